@@ -1,0 +1,3 @@
+import '@fontsource-variable/inter/wght.css';
+import '@xyflow/react/dist/base.css';
+import './styles.css';
