@@ -1,0 +1,38 @@
+// `npm start`: sets the machine up, builds what changed since the last build and opens the studio.
+import { spawn } from 'node:child_process';
+import { readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root, run, setUp } from './setup.js';
+
+const SOURCES = ['package-lock.json', 'shared', 'studio', 'player'];
+const stamp = join(root, 'dist/built');
+
+setUp('chromium', 'ffmpeg', 'fonts-noto-cjk', 'zenity');
+if (SOURCES.some((name) => isNewer(join(root, name), lastBuild()))) build();
+
+// npm changes into the project's folder; a relative `--project` belongs to the folder the user is in.
+const cwd = process.env.INIT_CWD ?? process.cwd();
+const studio = spawn(process.execPath, [join(root, 'dist/desktop/main.js'), ...process.argv.slice(2)], {
+  cwd,
+  stdio: 'inherit',
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => studio.kill(signal));
+studio.on('exit', (code) => process.exit(code ?? 1));
+
+function lastBuild() {
+  return statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
+
+function build() {
+  const began = new Date();
+  if (!run('npm', 'run', '--silent', 'build')) process.exit(1);
+  writeFileSync(stamp, '');
+  // A file saved while the build ran may have missed it.
+  utimesSync(stamp, began, began);
+}
+
+function isNewer(path, time) {
+  const info = statSync(path);
+  if (info.mtimeMs > time) return true;
+  return info.isDirectory() && readdirSync(path).some((name) => isNewer(join(path, name), time));
+}

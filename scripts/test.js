@@ -1,0 +1,19 @@
+// `npm test`: sets the machine up, checks and builds everything, runs all tests and ends with their count.
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { root, run, setUp } from './setup.js';
+
+setUp('chromium', 'ffmpeg', 'fonts-noto-cjk', 'zenity');
+const results = join(root, '.cache/results');
+rmSync(results, { recursive: true, force: true });
+
+if (!run('npm', 'run', '--silent', 'check')) process.exit(1);
+const runs = [run('npm', 'run', '--silent', 'test:unit'), run('npm', 'run', '--silent', 'test:e2e')];
+
+const read = (name) => JSON.parse(readFileSync(join(results, `${name}.json`), 'utf8'));
+const unit = read('unit');
+const { stats } = read('e2e');
+const passed = unit.numPassedTests + stats.expected + stats.flaky;
+const failed = unit.numFailedTests + stats.unexpected;
+console.log(`${passed} passed, ${failed} failed`);
+process.exitCode = runs.every(Boolean) && passed > 0 && failed === 0 ? 0 : 1;
