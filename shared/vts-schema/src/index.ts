@@ -1,1 +1,1 @@
-export {};
+export * from './ploq/reading.ts';

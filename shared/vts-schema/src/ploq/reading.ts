@@ -1,0 +1,42 @@
+/**
+ * How every stored record is read. Records are zod objects; these habits keep them reading alike:
+ *
+ * - `.default(value)` and `.prefault({})` fill an absent key only. `.prefault` runs its value through the schema, so a
+ *   sub-record comes out complete with its own defaults.
+ * - Null and other wrong values are issues. Loading removes such keys with a warning, and then the default applies, so a
+ *   record never hides a bad value behind `.catch()`.
+ * - Numbers that authors set are `clampedNumber`; `z.number()` is for plain numbers that must be stored right.
+ */
+import { z } from 'zod';
+
+export interface ClampedNumberOptions {
+  /** Round to a whole number after clamping. */
+  int?: boolean;
+}
+
+/** A number that forgives: numeric text is read, and a value outside the range moves to the nearest bound. */
+export function clampedNumber(min: number, max = Number.POSITIVE_INFINITY, { int = false }: ClampedNumberOptions = {}) {
+  const read = (value: unknown): number | undefined => {
+    const number = typeof value === 'string' ? numberFromText(value) : value;
+    if (typeof number !== 'number' || !Number.isFinite(number)) return undefined;
+    const clamped = Math.min(Math.max(number, min), max);
+    return int ? Math.round(clamped) : clamped;
+  };
+  // The range is told to whoever reads the schema (tool parameters), but is no check: nothing is outside it by then.
+  const range = {
+    ...(int && { type: 'integer' }),
+    ...(Number.isFinite(min) && { minimum: min }),
+    ...(Number.isFinite(max) && { maximum: max }),
+  };
+  return z.preprocess<number | undefined, z.ZodNumber, number | string>(read, z.number().meta(range));
+}
+
+/** The number that a whole text spells out; "12px" and the empty text are none. */
+function numberFromText(text: string): number | undefined {
+  const literal = text.trim();
+  return literal === '' ? undefined : Number(literal);
+}
+
+/** What a variable can hold: a text, a number or a flag. */
+export const VariableValueSchema = z.union([z.string(), z.number(), z.boolean()]);
+export type VariableValue = z.infer<typeof VariableValueSchema>;
