@@ -1,0 +1,55 @@
+import { createContext, useContext } from 'react';
+
+/** The account as the backend reports it. The page keeps every field it receives and never builds one itself. */
+export interface AuthUser {
+  userId: string;
+  username: string;
+  nickname: string;
+  avatarUrl?: string;
+  credits: number;
+  creditsUsedTotal?: number;
+  isAdmin?: boolean;
+  /** End of the account's validity, a date and time. */
+  expiresAt?: string;
+}
+
+export interface AuthState {
+  user: AuthUser | null;
+  /** True until the first look at who is signed in has ended. */
+  loading: boolean;
+  loginModalOpen: boolean;
+  loginReason: string;
+  openLoginModal: (reason?: string) => void;
+  closeLoginModal: () => void;
+  creditsModalOpen: boolean;
+  creditsEstimate?: number;
+  openCreditsModal: (options?: { estimatedRequiredCredits?: number }) => void;
+  closeCreditsModal: () => void;
+  updateCredits: (credits: number) => void;
+  setUser: (user: AuthUser | null) => void;
+  refreshUser: () => Promise<AuthUser | null>;
+  logout: () => Promise<void>;
+  /** True when signed in; otherwise asks for a sign-in and answers false. */
+  requireLogin: (reason?: string) => boolean;
+}
+
+const nothing = () => undefined;
+
+export const AuthContext = createContext<AuthState>({
+  user: null,
+  loading: true,
+  loginModalOpen: false,
+  loginReason: '',
+  openLoginModal: nothing,
+  closeLoginModal: nothing,
+  creditsModalOpen: false,
+  openCreditsModal: nothing,
+  closeCreditsModal: nothing,
+  updateCredits: nothing,
+  setUser: nothing,
+  refreshUser: () => Promise.resolve(null),
+  logout: () => Promise.resolve(),
+  requireLogin: () => false,
+});
+
+export const useAuth = (): AuthState => useContext(AuthContext);

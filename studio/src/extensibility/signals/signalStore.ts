@@ -1,0 +1,36 @@
+import { useSyncExternalStore } from 'react';
+
+export interface SignalStore<T> {
+  get: () => T;
+  /** Takes the next value, or a function from the current value to the next. Equal values notify nobody. */
+  set: (next: T | ((current: T) => T)) => void;
+  subscribe: (listener: () => void) => () => void;
+}
+
+/** One value that modules and views share without a common owner. */
+export function createSignalStore<T>(
+  initial: T,
+  { equals = Object.is }: { equals?: (a: T, b: T) => boolean } = {},
+): SignalStore<T> {
+  let value = initial;
+  const listeners = new Set<() => void>();
+
+  return {
+    get: () => value,
+    set(next) {
+      const nextValue = typeof next === 'function' ? (next as (current: T) => T)(value) : next;
+      if (equals(value, nextValue)) return;
+      value = nextValue;
+      // Over a copy: a listener that subscribes another waits with it for the next change.
+      [...listeners].forEach((listener) => listener());
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+
+export function useSignalStore<T>(store: SignalStore<T>): T {
+  return useSyncExternalStore(store.subscribe, store.get);
+}
