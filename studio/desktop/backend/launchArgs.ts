@@ -1,0 +1,142 @@
+/** What another launch of the studio, most often by the sibling canvas product, says on the command line. */
+export interface ArgvAuthCode {
+  code: string;
+  codeVerifier?: string;
+}
+
+export interface ArgvToken {
+  jwt: string;
+  /** Unix seconds. */
+  expiresAt: number;
+}
+
+export interface ParentUser {
+  userId: string;
+  username?: string;
+  nickname?: string;
+  avatarUrl?: string;
+  phone?: string;
+  email?: string;
+  rawProfile?: Record<string, unknown>;
+}
+
+export interface LaunchInfo {
+  parentAppId: string | null;
+  parentVersion: string | null;
+  launchedFromParentApp: boolean;
+  parentUser: ParentUser | null;
+  hasAuthCode: boolean;
+}
+
+const DAY_SECONDS = 86_400;
+
+export function parseArgvAuthCode(argv = process.argv): ArgvAuthCode | null {
+  const code = valueOf(argv, '--auth-code=', '--code=')?.trim();
+  if (!code) return null;
+  const verifier = valueOf(argv, '--code-verifier=');
+  return verifier === undefined ? { code } : { code, codeVerifier: verifier.trim() };
+}
+
+export function parseArgvToken(argv = process.argv): ArgvToken | null {
+  const jwt = valueOf(argv, '--auth-token=')?.trim();
+  if (!jwt) return null;
+  const expiry = valueOf(argv, '--auth-token-exp=');
+  const expiresAt = expiry === undefined ? Math.floor(Date.now() / 1000) + DAY_SECONDS : Number.parseInt(expiry, 10);
+  return Number.isNaN(expiresAt) ? null : { jwt, expiresAt };
+}
+
+export function parseParentUser(argv = process.argv): ParentUser | null {
+  return userFromPayload(valueOf(argv, '--parent-user-payload=')?.trim()) ?? userFromFields(argv);
+}
+
+function userFromPayload(payload: string | undefined): ParentUser | null {
+  if (!payload) return null;
+  try {
+    const profile: unknown = JSON.parse(Buffer.from(payload, 'base64').toString('utf8'));
+    if (typeof profile !== 'object' || profile === null) return null;
+    const record = profile as Record<string, unknown>;
+    const read = (...names: string[]) => names.map((name) => record[name]).find((value) => typeof value === 'string');
+    const userId = read('userId', 'id')?.trim();
+    if (!userId) return null;
+    return {
+      userId,
+      ...present({
+        username: read('username')?.trim(),
+        nickname: read('nickname', 'name')?.trim(),
+        avatarUrl: read('avatarUrl', 'avatar')?.trim(),
+        phone: read('phone', 'mobile')?.trim(),
+        email: read('email')?.trim(),
+      }),
+      rawProfile: record,
+    };
+  } catch (error) {
+    console.warn('[argv] 解析 --parent-user-payload 异常:', error);
+    return null;
+  }
+}
+
+function userFromFields(argv: string[]): ParentUser | null {
+  const read = (name: string) => valueOf(argv, `--parent-${name}=`)?.trim() || undefined;
+  const userId = read('user-id');
+  if (!userId) return null;
+  return {
+    userId,
+    ...present({
+      username: read('username'),
+      nickname: decoded(read('nickname')),
+      avatarUrl: decoded(read('avatar')),
+      phone: read('phone'),
+      email: read('email'),
+    }),
+  };
+}
+
+/** The argument behind `--project` is a folder whatever it looks like. */
+export function parseProjectArg(argv = process.argv): string | null {
+  for (const [index, argument] of argv.entries()) {
+    if (argument === '--project' || argument === '-p') {
+      const folder = argv[index + 1]?.trim();
+      if (folder) return folder;
+    }
+    if (argument.startsWith('--project=')) return argument.slice('--project='.length).trim() || null;
+  }
+  return null;
+}
+
+export function hasLoginArg(argv = process.argv): boolean {
+  return argv.includes('--login');
+}
+
+export function getLaunchInfo(argv = process.argv): LaunchInfo {
+  const parentAppId = valueOf(argv, '--parent-app=') ?? null;
+  return {
+    parentAppId,
+    parentVersion: valueOf(argv, '--parent-version=') ?? null,
+    launchedFromParentApp: parentAppId !== null,
+    parentUser: parseParentUser(argv),
+    hasAuthCode: parseArgvAuthCode(argv) !== null,
+  };
+}
+
+/** The rest of the first argument that begins with one of the prefixes, also when that rest is empty. */
+function valueOf(argv: string[], ...prefixes: string[]): string | undefined {
+  for (const argument of argv) {
+    const prefix = prefixes.find((one) => argument.startsWith(one));
+    if (prefix) return argument.slice(prefix.length);
+  }
+  return undefined;
+}
+
+function decoded(text: string | undefined): string | undefined {
+  try {
+    return text && decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+function present<T extends Record<string, string | undefined>>(fields: T): { [K in keyof T]?: string } {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
+    [K in keyof T]?: string;
+  };
+}
