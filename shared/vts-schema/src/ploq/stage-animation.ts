@@ -1,0 +1,182 @@
+/** What only some entities carry: dragging, Lottie and PAG playback, polygons and their flowing glow. */
+import { z } from 'zod';
+import { clampedNumber } from './reading.ts';
+
+const seconds = () => clampedNumber(0, 7200);
+
+export const StageReboundModeSchema = z.enum(['none', 'on_miss', 'always']);
+export type StageReboundMode = z.infer<typeof StageReboundModeSchema>;
+
+export const StageReboundSpeedSchema = z.enum(['slow', 'normal', 'fast', 'instant']);
+export type StageReboundSpeed = z.infer<typeof StageReboundSpeedSchema>;
+
+/** Where a sliding entity is to arrive, placed like an entity: centre offsets and sizes as fractions of the layout box. */
+export const StageTargetZoneSchema = z.object({
+  enabled: z.boolean().default(true),
+  x: clampedNumber(-0.5, 0.5).default(0.3),
+  y: clampedNumber(-0.5, 0.5).default(0),
+  w: clampedNumber(0, 1).default(0.18),
+  h: clampedNumber(0, 1).default(0.065),
+  snapOnOverlap: z.boolean().default(true),
+  overlapThreshold: clampedNumber(0.1, 1).default(0.5),
+});
+export type StageTargetZone = z.infer<typeof StageTargetZoneSchema>;
+
+/** Resistance outside the corridor between start and target. */
+export const StageDampingConfigSchema = z.object({
+  enabled: z.boolean().default(false),
+  intensity: clampedNumber(1, 10).default(5),
+  corridorHalfWidth: clampedNumber(0.001, 0.5).default(0.008),
+  maxStretch: clampedNumber(0.01, 5).default(3),
+});
+export type StageDampingConfig = z.infer<typeof StageDampingConfigSchema>;
+
+/** The point an entity turns about, in entity widths and heights from its own centre. */
+export const StageRadialPivotSchema = z.object({
+  pivotX: clampedNumber(-5, 5).default(-0.5),
+  pivotY: clampedNumber(-5, 5).default(0),
+  direction: z.enum(['clockwise', 'counter_clockwise']).default('clockwise'),
+  maxAngleDeg: clampedNumber(1, 360).default(90),
+  startAngleDeg: clampedNumber(-360, 360).default(0),
+  targetAngleDeg: clampedNumber(-360, 360).default(90),
+  allowReverse: z.boolean().default(true),
+});
+export type StageRadialPivot = z.infer<typeof StageRadialPivotSchema>;
+
+export const StageDraggableConfigSchema = z.object({
+  enabled: z.boolean().default(false),
+  type: z.enum(['translate', 'rotate']).default('translate'),
+  targetZone: StageTargetZoneSchema.optional(),
+  damping: StageDampingConfigSchema.optional(),
+  radialPivot: StageRadialPivotSchema.optional(),
+  reboundMode: StageReboundModeSchema.default('on_miss'),
+  reboundSpeed: StageReboundSpeedSchema.default('normal'),
+  /** Older works describe the rebound with these two. */
+  reboundOnRelease: z.boolean().default(true),
+  reboundDurationSec: clampedNumber(0, 5).default(0.25),
+});
+export type StageDraggableConfig = z.infer<typeof StageDraggableConfigSchema>;
+
+export const StagePlayModeSchema = z.enum(['standard', 'segmented_loop', 'frozen_init']);
+export type StagePlayMode = z.infer<typeof StagePlayModeSchema>;
+
+export const StageEndBehaviorSchema = z.enum(['freeze_last_frame', 'freeze_first_frame', 'freeze_at_time', 'loop']);
+export type StageEndBehavior = z.infer<typeof StageEndBehaviorSchema>;
+
+/** An intro that plays once, and the stretch that repeats after it. */
+export const StageSegmentedConfigSchema = z.object({
+  introEndSec: seconds().default(1),
+  loopStartSec: seconds().default(1),
+  loopEndSec: seconds().default(5),
+});
+export type StageSegmentedConfig = z.infer<typeof StageSegmentedConfigSchema>;
+
+/** Which quantity of a motion stream maps onto animation time. */
+export const StageMotionMappingSchema = z.enum(['progress', 'angle', 'x_axis', 'y_axis']);
+export type StageMotionMapping = z.infer<typeof StageMotionMappingSchema>;
+
+/** What an animation does once the motion stream lets go of it. */
+export const StageTakeoverEndBehaviorSchema = z.enum(['freeze_current', 'resume_playback', 'play_to_end']);
+export type StageTakeoverEndBehavior = z.infer<typeof StageTakeoverEndBehaviorSchema>;
+
+/** The stretch of an animation that a stream scrubs; an end of -1 leaves it open. */
+export const StageScrubTimeRangeSchema = z.object({
+  startSec: seconds().default(0),
+  endSec: clampedNumber(-1, 7200).default(-1),
+});
+export type StageScrubTimeRange = z.infer<typeof StageScrubTimeRangeSchema>;
+
+export const StageAnimatedPropsSchema = z.object({
+  format: z.enum(['lottie', 'pag']).default('lottie'),
+  assetId: z.string().default(''),
+  playMode: StagePlayModeSchema.default('standard'),
+  autoplay: z.boolean().default(true),
+  speed: clampedNumber(0.1, 5).default(1),
+  endBehavior: StageEndBehaviorSchema.default('loop'),
+  freezeTimeSec: seconds().default(0),
+  segmentedConfig: StageSegmentedConfigSchema.optional(),
+  /** A continuous signal, or the id of a draggable entity, that scrubs the animation. */
+  listenMotionSignal: z.string().default(''),
+  motionMapping: StageMotionMappingSchema.default('progress'),
+  scrubTimeRange: StageScrubTimeRangeSchema.optional(),
+  takeoverEndBehavior: StageTakeoverEndBehaviorSchema.default('freeze_current'),
+  variableBinding: z
+    .object({ variableName: z.string(), min: z.number().default(0), max: z.number().default(100) })
+    .optional(),
+});
+export type StageAnimatedProps = z.infer<typeof StageAnimatedPropsSchema>;
+
+/** A vertex as a fraction of the entity's own box, measured from its top left corner. */
+export const StagePolygonPointSchema = z.object({
+  id: z.string(),
+  name: z.string().default(''),
+  x: clampedNumber(0, 1).default(0),
+  y: clampedNumber(0, 1).default(0),
+});
+export type StagePolygonPoint = z.infer<typeof StagePolygonPointSchema>;
+
+export const DEFAULT_STAGE_POLYGON_POINTS: readonly Readonly<StagePolygonPoint>[] = [
+  { id: 'pt_1', name: '左上', x: 0, y: 0 },
+  { id: 'pt_2', name: '右上', x: 1, y: 0 },
+  { id: 'pt_3', name: '右下', x: 1, y: 1 },
+  { id: 'pt_4', name: '左下', x: 0, y: 1 },
+];
+
+/** The shape at a moment of the stage's media; between two keyframes it moves linearly. */
+export const PolygonKeyframeSchema = z.object({
+  time: seconds().default(0),
+  visible: z.boolean().default(true),
+  points: z.array(StagePolygonPointSchema).default([]),
+});
+export type PolygonKeyframe = z.infer<typeof PolygonKeyframeSchema>;
+
+export const PolygonBakeMetaSchema = z.object({
+  refTimeSec: seconds().default(0),
+  scopeStartSec: seconds().default(0),
+  scopeEndSec: seconds().default(0),
+  sampleFps: clampedNumber(1, 60, { int: true }).default(15),
+});
+export type PolygonBakeMeta = z.infer<typeof PolygonBakeMetaSchema>;
+
+export const FlowEffectTypeSchema = z.enum([
+  'laser_circuit',
+  'neon_pulse',
+  'shimmer_sweep',
+  'orbit_particles',
+  'energy_shield',
+  'inward_rings',
+  'vertical_scan',
+  'radar_fan',
+  'outline_draw',
+  'alternating_edges',
+  'wave_curtain',
+  'ripple_fill',
+  'electric_arc',
+  'vertex_rays',
+  'tile_wave',
+]);
+export type FlowEffectType = z.infer<typeof FlowEffectTypeSchema>;
+
+export const FlowGlowConfigSchema = z.object({
+  enabled: z.boolean().default(true),
+  effectType: FlowEffectTypeSchema.default('laser_circuit'),
+  presetId: z.string().optional(),
+  primaryColor: z.string().default('#38bdf8'),
+  secondaryColor: z.string().default('#818cf8'),
+  strokeWidth: clampedNumber(1, 20).default(2.5),
+  glowRadius: clampedNumber(0, 30).default(6),
+  speed: clampedNumber(0.2, 5).default(1.5),
+  fillOpacity: clampedNumber(0, 1).default(0.12),
+});
+export type FlowGlowConfig = z.infer<typeof FlowGlowConfigSchema>;
+
+export const StagePolygonConfigSchema = z.object({
+  points: z.array(StagePolygonPointSchema).prefault(() => DEFAULT_STAGE_POLYGON_POINTS.map((point) => ({ ...point }))),
+  lockPoints: z.boolean().default(false),
+  /** The vertex selected in the editor. */
+  activePointId: z.string().default(''),
+  glowEffect: FlowGlowConfigSchema.optional(),
+  keyframes: z.array(PolygonKeyframeSchema).optional(),
+  bakeMeta: PolygonBakeMetaSchema.optional(),
+});
+export type StagePolygonConfig = z.infer<typeof StagePolygonConfigSchema>;
