@@ -1,0 +1,128 @@
+import { z } from 'zod';
+import { PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
+import { type PloqChapterSchema, PloqConnectionSchema } from './chapter.ts';
+import { PloqCommercialSchema } from './commercial.ts';
+import { ControlLayoutSchema, PloqEscapeDialogRefSchema } from './control-layout.ts';
+import type { ViewResultVariables } from './extension-config.ts';
+import {
+  PLOQ_OFFICIAL_EXTENSIONS_PATH,
+  type PloqOfficialExtensionSchema,
+  type PloqRuntimeExtensionSchema,
+} from './extensions.ts';
+import { PloqLoadingScreenSchema } from './loading-screen.ts';
+import type { PloqResourcesSchema } from './resources.ts';
+import { createDefaultThemes, PloqThemeSchema } from './theme.ts';
+import type { PloqVariablesFileSchema } from './variables.ts';
+
+export const PloqScreenOrientationSchema = z.enum(['landscape', 'portrait']);
+export type PloqScreenOrientation = z.infer<typeof PloqScreenOrientationSchema>;
+
+/** Falls back silently, alone among the records: an unknown rate is no reason to bother anybody with a warning. */
+export const PloqLongPressSpeedSchema = z
+  .object({
+    enabled: z.boolean().catch(true),
+    rate: z.literal([1.25, 1.5, 2]).catch(1.5),
+  })
+  .catch(() => ({ enabled: true, rate: 1.5 as const }));
+
+export const PloqBriefSchema = z.object({
+  premise: z.string(),
+  genres: z.array(z.string()),
+  audience: z.string(),
+  tone: z.string(),
+  lengthHint: z.string(),
+  notes: z.string().default(''),
+});
+
+export const PloqBibleEntrySchema = z.object({
+  id: z.string(),
+  category: z.enum(['character', 'world', 'setting', 'prop', 'relationship']),
+  name: z.string(),
+  description: z.string(),
+});
+export type PloqBibleEntry = z.infer<typeof PloqBibleEntrySchema>;
+
+export const PloqMetaSchema = z.object({
+  schemaVersion: z.string(),
+  kind: z.literal('kestrin-interactive-play-snapshot'),
+  /** Also the work's storage key on the server. */
+  bundleId: z.string().regex(/^[A-Za-z0-9_-]{1,128}$/, 'bundleId 只能包含字母、数字、下划线和连字符（1-128 位）'),
+  createdAt: z.string(),
+  generator: z.string().optional(),
+  title: z.string(),
+  contentType: z.string(),
+  authoringMode: z.string(),
+  sourceMode: z.string(),
+  status: z.string(),
+  graphVariant: z.string(),
+  screenOrientation: PloqScreenOrientationSchema.default('portrait'),
+  longPressSpeed: PloqLongPressSpeedSchema,
+  permissions: z.array(z.string()).default([]),
+  /** Retired: the progress bar follows the playback state. Carried for older players. */
+  showProgressBar: z.boolean().default(true),
+  gameCoverAssetId: z.string().default(''),
+  gameVideoAssetId: z.string().default(''),
+  brief: PloqBriefSchema,
+  logline: z.string(),
+  synopsisText: z.string(),
+  bible: z.array(PloqBibleEntrySchema),
+});
+export type PloqMeta = z.infer<typeof PloqMetaSchema>;
+
+/** Names a bundle entry together with the checksum of its text. */
+export const PloqEntryRef = z.object({ path: z.string(), checksum: z.string() });
+export type PloqEntryRef = z.infer<typeof PloqEntryRef>;
+
+export const PloqChapterRefSchema = z.object({
+  index: z.number(),
+  /** Ties the reference to its chapter, wherever either moves. */
+  unitId: z.string(),
+  label: z.string(),
+  title: z.string(),
+  path: z.string(),
+  checksum: z.string(),
+});
+export type PloqChapterRef = z.infer<typeof PloqChapterRefSchema>;
+
+/** The root manifest "main.json", which names every other entry of the bundle. */
+export const PloqMainSchema = z.object({
+  meta: PloqMetaSchema,
+  chapters: z.array(PloqChapterRefSchema),
+  /** Connections whose ends lie in different chapters. */
+  globalConnections: z.array(PloqConnectionSchema).default([]),
+  globalEndpoints: z.array(z.unknown()).default([]),
+  variables: PloqEntryRef,
+  markdown: PloqEntryRef,
+  resources: PloqEntryRef.optional(),
+  runtimeExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_RUNTIME_EXTENSIONS_PATH) }).optional(),
+  officialExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_OFFICIAL_EXTENSIONS_PATH) }).optional(),
+  /** Grouped by node type; the first of each group is the base theme. */
+  themes: z.array(PloqThemeSchema).default(createDefaultThemes),
+  /** System permissions that the work needs, "record" for the microphone. */
+  permissions: z.array(z.string()).default([]),
+  loadingScreen: PloqLoadingScreenSchema.optional(),
+  commercial: PloqCommercialSchema.optional(),
+  controlLayout: ControlLayoutSchema.optional(),
+  /** How the player's controls come back after a surface closes; absent means "immersive". */
+  controlsAfterSurface: z.enum(['immersive', 'restore-on-return']).optional(),
+  escapeDialog: PloqEscapeDialogRefSchema.optional(),
+  /** Checksum by entry path, for every entry but this one. */
+  checksums: z.record(z.string(), z.string()),
+});
+export type PloqMain = z.infer<typeof PloqMainSchema>;
+
+/** The work in memory. Chapter i is the file that the manifest's chapter reference i names. */
+export interface PloqSnapshot {
+  main: PloqMain;
+  variables: z.infer<typeof PloqVariablesFileSchema>;
+  markdown: string;
+  chapters: z.infer<typeof PloqChapterSchema>[];
+  resources?: z.infer<typeof PloqResourcesSchema>;
+  runtimeExtensions?: z.infer<typeof PloqRuntimeExtensionSchema>[];
+  officialExtensions?: z.infer<typeof PloqOfficialExtensionSchema>[];
+  /**
+   * By official extension and view. Never stored: callers attach it so that the normalizer knows which stage variables
+   * the official views declare.
+   */
+  officialViewResultVariables?: Record<string, ViewResultVariables>;
+}

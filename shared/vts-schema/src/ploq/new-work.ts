@@ -1,0 +1,106 @@
+import { sha256Hex } from '../checksum.ts';
+import {
+  MINIMAL_CHAPTER_PATH,
+  MINIMAL_MARKDOWN_PATH,
+  MINIMAL_RESOURCES_PATH,
+  MINIMAL_VARIABLES_PATH,
+} from './bundle-entries.ts';
+import { PloqChapterSchema } from './chapter.ts';
+import { CONTROL_ITEM_EVIDENCE, CONTROL_ITEM_STARMAP, HUD_MIN_TOP_DEFAULT } from './control-layout.ts';
+import { createDefaultLoadingScreen } from './loading-screen.ts';
+import { PloqMainSchema, type PloqSnapshot } from './main.ts';
+import { createEmptyPloqResources, PloqResourcesSchema } from './resources.ts';
+import { PloqSceneSchema } from './scene.ts';
+import { createDefaultThemes } from './theme.ts';
+import { PloqVariablesFileSchema } from './variables.ts';
+
+/** `crypto` is missing from some hosts, and `randomUUID` from pages that were not loaded securely. */
+const { crypto } = globalThis as { crypto?: { randomUUID?: () => string } };
+
+export function generateDraftBundleId(): string {
+  const uuid = crypto?.randomUUID?.().replaceAll('-', '').slice(0, 16);
+  return `draft-${Date.now().toString(36)}-${uuid ?? randomDigits() + randomDigits()}`;
+}
+
+function randomDigits(): string {
+  return Math.random().toString(36).slice(2, 10);
+}
+
+export function currentIsoTimestamp(): string {
+  return new Date().toISOString();
+}
+
+/** A new work: one chapter with its opening scene. */
+export function createMinimalPloqSnapshot(overrides: { bundleId?: string; title?: string } = {}): PloqSnapshot {
+  const chapterIdentity = { index: 0, unitId: '1', label: 'prologue', title: '第一章 序章' };
+  const chapter = PloqChapterSchema.parse({
+    ...chapterIdentity,
+    scenes: [createEntryScene()],
+    interactions: [],
+    connections: [],
+  });
+  const variables = PloqVariablesFileSchema.parse({ importantInfo: [], props: [] });
+  const resources = PloqResourcesSchema.parse(createEmptyPloqResources());
+  const markdown = '';
+
+  const checksums = {
+    [MINIMAL_VARIABLES_PATH]: sha256Hex(JSON.stringify(variables, null, 2)),
+    [MINIMAL_MARKDOWN_PATH]: sha256Hex(markdown),
+    [MINIMAL_RESOURCES_PATH]: sha256Hex(JSON.stringify(resources, null, 2)),
+    [MINIMAL_CHAPTER_PATH]: sha256Hex(JSON.stringify(chapter, null, 2)),
+  };
+  const entry = (path: keyof typeof checksums) => ({ path, checksum: checksums[path] });
+  const themes = createDefaultThemes();
+
+  const main = PloqMainSchema.parse({
+    meta: {
+      schemaVersion: '1.0',
+      kind: 'kestrin-interactive-play-snapshot',
+      bundleId: overrides.bundleId ?? generateDraftBundleId(),
+      createdAt: currentIsoTimestamp(),
+      generator: 'vantoro-ai-studio',
+      title: overrides.title ?? '未命名作品',
+      contentType: 'interactive-narrative',
+      authoringMode: 'manual',
+      sourceMode: 'scratch',
+      status: 'draft',
+      graphVariant: 'scene-first',
+      brief: { premise: '', genres: [], audience: '', tone: '', lengthHint: '短片' },
+      logline: '',
+      synopsisText: '',
+      bible: [],
+    },
+    chapters: [{ ...chapterIdentity, ...entry(MINIMAL_CHAPTER_PATH) }],
+    globalConnections: [],
+    globalEndpoints: [],
+    variables: entry(MINIMAL_VARIABLES_PATH),
+    markdown: entry(MINIMAL_MARKDOWN_PATH),
+    resources: entry(MINIMAL_RESOURCES_PATH),
+    themes,
+    controlLayout: {
+      hudItems: [CONTROL_ITEM_EVIDENCE, CONTROL_ITEM_STARMAP],
+      overlays: [],
+      hudStyle: { size: 'm', gap: 8, minTop: HUD_MIN_TOP_DEFAULT },
+    },
+    checksums,
+  });
+  main.loadingScreen = createDefaultLoadingScreen(main.themes, main.meta.screenOrientation);
+
+  return { main, variables, markdown, chapters: [chapter], resources, runtimeExtensions: [] };
+}
+
+/** Its end handle gives outgoing connections something to hang on; without one the scene would be a dead end. */
+function createEntryScene() {
+  return PloqSceneSchema.parse({
+    id: 'scene-entry',
+    unitId: '1',
+    number: '1',
+    label: '开场',
+    slugline: '故事从这里开始',
+    characters: [],
+    totalDuration: 0,
+    handles: [{ id: 'handle-entry-end', timestamp: 0, label: '场景结束' }],
+    isEntry: true,
+    endingType: 'victory',
+  });
+}
