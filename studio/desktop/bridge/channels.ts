@@ -1,0 +1,339 @@
+// The one table of everything that a studio page can ask of the main process, and hear from it. The page's object
+// `vantoroDesktop`, its types and those of the handlers all come from here. Records that travel are in records.ts.
+import { call, constant, event, post, type } from './members.ts';
+import type { Call, Event, Flat, PageObject, Post } from './members.ts';
+import type * as R from './records.ts';
+
+const project = {
+  // Folders, drafts and pickers
+  pickParentDirectory: call('project:pick-parent-directory', type<() => string | null>),
+  pickExportDirectory: call('project:pick-export-directory', type<(defaultPath?: string) => string | null>),
+  getDraftsDirectory: call('project:get-drafts-directory', type<() => string>),
+  pickDraftsDirectory: call('project:pick-drafts-directory', type<() => string | null>),
+  pickSingleFile: call('project:pick-single-file', type<(options?: R.PickFileOptions | null) => string | null>, {
+    absent: [{}],
+  }),
+  setDraftsDirectory: call('project:set-drafts-directory', type<(dir: string) => string>),
+  createFolder: call('project:create-folder', type<(parentDir: string, title: string, meta: R.ProjectMeta) => string>),
+  pickExistingFolder: call(
+    'project:pick-existing-folder',
+    type<() => { path: string; meta: R.ProjectMeta | null } | null>,
+  ),
+
+  // Meta and local state
+  readMeta: call('project:read-meta', type<(projectRoot: string) => R.ProjectMeta | null>),
+  writeMeta: call('project:write-meta', type<(projectRoot: string, meta: R.ProjectMeta) => void>),
+  readLocalState: call('project:read-local-state', type<(projectRoot: string) => R.LocalState>),
+  patchLocalState: call('project:patch-local-state', type<(projectRoot: string, patch: R.LocalState) => void>),
+
+  // Files
+  readDirTree: call('project:read-dir-tree', type<(rootPath: string) => R.TreeNode>),
+  readDirTreeIfExists: call('project:read-dir-tree-if-exists', type<(rootPath: string) => R.TreeNode | null>),
+  readTextFile: call('project:read-text-file', type<(absPath: string) => string>),
+  readTextFileIfExists: call('project:read-text-file-if-exists', type<(absPath: string) => string | null>),
+  readBinaryFileIfExists: call('project:read-binary-file-if-exists', type<(absPath: string) => string | null>),
+  pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
+  writeTextFile: call('project:write-text-file', type<(absPath: string, content: string) => void>),
+  writeBinaryFile: call('project:write-binary-file', type<(absPath: string, base64Content: string) => void>),
+  createSubfolder: call('project:create-subfolder', type<(parentDir: string, name: string) => string>),
+  importPaths: call('project:import-paths', type<(paths: string[], targetDir: string) => R.ImportResult>),
+  cancelImport: call('project:cancel-import', type<() => void>),
+  onImportProgress: event('project:import-progress', type<R.ImportProgress>),
+  deletePath: call('project:delete-path', type<(absPath: string) => void>),
+  renamePath: call('project:rename-path', type<(absPath: string, newName: string) => string>),
+  copyPaths: call('project:copy-paths', type<(paths: string[], targetDir: string) => void>),
+  movePaths: call('project:move-paths', type<(paths: string[], targetDir: string) => void>),
+  revealInFileManager: call('project:reveal-in-file-manager', type<(absPath: string) => void>),
+  openPathInFileManager: call('project:open-path-in-file-manager', type<(absPath: string) => string>),
+  logDiskOp: call('app:log-disk-op', type<(entry: R.Fields) => unknown>),
+  getPathForFile: { kind: 'path-of-file' },
+
+  // Watching the project folder
+  watchDir: call('project:watch-dir', type<(projectRoot: string) => void>),
+  unwatchDir: call('project:unwatch-dir', type<() => void>),
+  onDirChanged: event('project:dir-changed'),
+  onDevExtensionsDirChanged: event('extensions:dev-dir-changed'),
+
+  // Recent and trashed projects
+  getRecent: call('project:get-recent', type<() => R.RecentProject[]>),
+  touchRecent: call('project:touch-recent', type<(projectPath: string, title: string) => unknown>),
+  removeRecent: call('project:remove-recent', type<(projectPath: string) => unknown>),
+  getTrashed: call('project:get-trashed', type<() => R.TrashedProject[]>),
+  trashProject: call('project:trash', type<(projectPath: string) => unknown>),
+  restoreTrashedProject: call('project:restore-trashed', type<(projectPath: string) => unknown>),
+  hardDeleteTrashedProject: call('project:hard-delete-trashed', type<(projectPath: string) => unknown>),
+  clearAllTrashedProjects: call('project:clear-all-trashed', type<() => unknown>),
+
+  // Crash-safe snapshot
+  commitSnapshot: call(
+    'project:commit-snapshot',
+    type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => void>,
+  ),
+  recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.SnapshotRecovery>),
+
+  // Flush before close
+  onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
+  ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean) => void>, ['id', 'ok']),
+  onFlushTimeout: event('project:flush-timeout'),
+
+  // Build output and web export
+  exportBuildDistAssets: call(
+    'project:export-build-dist-assets',
+    type<(projectRoot: string, relativePaths: string[], options?: R.Fields) => R.BuildAssetsResult>,
+  ),
+  cancelExportBuildDist: call('project:cancel-export-build-dist', type<() => void>),
+  onExportBuildDistProgress: event('project:export-build-dist-progress', type<R.BuildAssetsProgress>),
+  installWebPlayerShell: call(
+    'project:install-web-player-shell',
+    type<(distDir: string, projectTitle: string, extensionOptions?: R.Fields | null) => unknown>,
+  ),
+  packageWebZip: call(
+    'project:package-web-zip',
+    type<(projectRoot: string, distDir: string, projectTitle: string, customOutputDir?: string) => unknown>,
+  ),
+
+  // Media
+  cancelTranscode: call('project:cancel-transcode', type<() => void>),
+  probeHardware: call('project:probe-hardware', type<() => unknown>),
+  getBuildCacheInfo: call('project:get-build-cache-info', type<(projectRoot: string) => unknown>),
+  clearBuildCache: call('project:clear-build-cache', type<(projectRoot: string) => unknown>),
+  extractVideoFrame: call(
+    'project:extract-video-frame',
+    type<(projectRoot: string, videoRelativePath: string, outputRelativePath: string, options?: R.Fields) => unknown>,
+  ),
+  sampleVisionFrames: call(
+    'project:sample-vision-frames',
+    type<(projectRoot: string, videoRelativePath: string, timestamps: number[], quality?: string) => unknown>,
+  ),
+  sliceVideoSegment: call(
+    'project:slice-video-segment',
+    type<(projectRoot: string, videoRelativePath: string, outputRelativePath: string, options?: R.Fields) => unknown>,
+  ),
+  getOrGenerateThumbnail: call(
+    'project:get-or-generate-thumbnail',
+    type<(projectRoot: string, relativeAssetPath: string, options?: R.Fields) => R.Thumbnail>,
+  ),
+  cancelThumbnails: call('project:cancel-thumbnails', type<(projectRoot?: string) => number>),
+  clearThumbnailCache: call('project:clear-thumbnail-cache', type<(projectRoot: string) => boolean>),
+  transcodeBatch: call('project:transcode-batch', type<(request: R.Fields) => unknown>),
+  onTranscodeProgress: event('project:transcode-progress', type<R.TranscodeProgress>),
+
+  // Packaging
+  generateCertificate: call(
+    'project:generate-certificate',
+    type<(projectRoot: string, appName: string, validYears: number) => unknown>,
+  ),
+  getAndroidBaseStatus: call('project:get-android-base-status', type<(variant?: string) => unknown>),
+  packageAndroidApk: call(
+    'project:package-android-apk',
+    type<(projectRoot: string, distDir: string, config: R.Fields, jobId?: string) => unknown>,
+  ),
+  beginAndroidPackage: call('project:begin-android-package', type<(jobId: string) => unknown>),
+  cancelAndroidPackage: call('project:cancel-android-package', type<(jobId: string) => unknown>),
+  endAndroidPackage: call('project:end-android-package', type<(jobId: string) => unknown>),
+  onAndroidPackageProgress: event('project:package-android-apk-progress', type<R.Fields>),
+  packageDesktopApp: call(
+    'project:package-desktop-app',
+    type<(projectRoot: string, distDir: string, config: R.Fields, jobId: string) => unknown>,
+  ),
+  beginDesktopPackage: call('project:begin-desktop-package', type<(jobId: string) => unknown>),
+  cancelDesktopPackage: call('project:cancel-desktop-package', type<(jobId: string) => unknown>),
+  endDesktopPackage: call('project:end-desktop-package', type<(jobId: string) => unknown>),
+  onDesktopPackageProgress: event('project:package-desktop-app-progress', type<R.Fields>),
+  inspectPlayerHost: call('project:inspect-player-host', type<(platform: string) => unknown>),
+  clearPlayerHostCache: call('project:clear-player-host-cache', type<() => unknown>),
+  generateWindowsSigningCertificate: call(
+    'project:generate-windows-signing-cert',
+    type<(projectRoot: string, commonName: string, fallbackCommonName?: string) => unknown>,
+  ),
+
+  // Code checkpoints and sandboxed commands
+  createCodeCheckpoint: call('project:create-code-checkpoint', type<(projectRoot: string, taskId: string) => unknown>),
+  restoreCodeCheckpoint: call(
+    'project:restore-code-checkpoint',
+    type<(projectRoot: string, commit: string) => unknown>,
+  ),
+  runSandboxCommand: call('project:run-sandbox-command', type<(projectRoot: string, request: R.Fields) => unknown>),
+} as const;
+
+const templates = {
+  download: call('templates:download', type<(request: R.Fields) => unknown>),
+  openOnline: call('templates:open-online', type<(request: R.Fields) => unknown>),
+  openOnlineReview: call('templates:open-online-review', type<(request: R.Fields) => unknown>),
+  refreshOnline: call('templates:refresh-online', type<(request: R.Fields) => unknown>),
+  localize: call('templates:localize', type<(request: R.Fields) => unknown>),
+  downloadReview: call('templates:download-review', type<(request: R.Fields) => unknown>),
+  onDownloadProgress: event('templates:download-progress', type<R.Fields>),
+  prepare: call('templates:prepare', type<(request: R.Fields) => unknown>),
+  upload: call('templates:upload', type<(request: R.Fields) => unknown>),
+  onUploadProgress: event('templates:upload-progress', type<R.Fields>),
+  release: call('templates:release', type<(taskId: string) => unknown>),
+} as const;
+
+const extensions = {
+  list: call('extensions:list', type<() => unknown>),
+  pickZipFile: call('extensions:pick-zip-file', type<() => string | null>),
+  installFromZip: call('extensions:install-from-zip', type<(zipPath: string) => unknown>),
+  installFromUrl: call(
+    'extensions:install-from-url',
+    type<(url: string, sha256?: string, options?: R.Fields) => unknown>,
+  ),
+  uploadPackage: call('extensions:upload-package', type<(request: R.Fields) => unknown>),
+  uninstall: call('extensions:uninstall', type<(id: string) => unknown>),
+  setEnabled: call('extensions:set-enabled', type<(id: string, enabled: boolean) => unknown>),
+  setOrder: call('extensions:set-order', type<(id: string, order: number) => unknown>),
+  readReadme: call('extensions:read-readme', type<(id: string) => string | null>),
+  readMainSource: call('extensions:read-main-source', type<(id: string) => string | null>),
+  readFile: call('extensions:read-file', type<(id: string, relativePath: string) => string | null>),
+  readDir: call('extensions:read-dir', type<(id: string, relativePath?: string) => unknown>, {
+    absent: [undefined, ''],
+  }),
+  readBinaryFile: call('extensions:read-binary-file', type<(id: string, relativePath: string) => string | null>),
+  packageDevExtension: call(
+    'extensions:package-dev-extension',
+    type<(extensionDir: string, outputDir?: string) => unknown>,
+  ),
+  packageInstalledExtension: call('extensions:package-installed', type<(id: string, outputDir?: string) => unknown>),
+  packageDigest: call('extensions:package-digest', type<(zipPath: string) => unknown>),
+} as const;
+
+const canvasAssetKeys = {
+  list: call('canvasAssetKeys:list', type<() => unknown>),
+  add: call('canvasAssetKeys:add', type<(input: R.Fields) => unknown>),
+  change: call('canvasAssetKeys:change', type<(input: R.Fields) => unknown>),
+  update: call('canvasAssetKeys:update', type<(input: R.Fields) => unknown>),
+  remove: call('canvasAssetKeys:remove', type<(id: string) => unknown>),
+  copy: call('canvasAssetKeys:copy', type<(id: string) => unknown>),
+  request: call('canvasAssetKeys:request', type<(input: R.Fields) => unknown>),
+  abort: call('canvasAssetKeys:abort', type<(requestId: string) => unknown>),
+  download: call('canvasAssetKeys:download', type<(input: R.Fields) => unknown>),
+  abortDownload: call('canvasAssetKeys:abortDownload', type<(requestId: string) => unknown>),
+  onDownloadProgress: event('canvasAssetKeys:downloadProgress', type<R.Fields>),
+} as const;
+
+const llm = {
+  getConfig: call('llm:get-local-config', type<() => unknown>),
+  saveConfig: call('llm:save-local-config', type<(input: R.Fields) => unknown>),
+  clearKey: call('llm:clear-local-key', type<() => unknown>),
+  chat: call('llm:chat-local', type<(input: R.Fields) => unknown>),
+  abortChat: call('llm:abort-local', type<(requestId: string) => unknown>),
+} as const;
+
+const mcp = {
+  setActiveProject: call('mcp:set-active-project', type<(projectRoot: string | null, title?: string | null) => void>),
+  getBridgeInfo: call('mcp:get-bridge-info', type<() => unknown>),
+  writeProjectConfig: call('mcp:write-project-config', type<(projectRoot: string) => unknown>),
+  sendMcpResponse: post(
+    'vts:mcp-response',
+    type<(callId: string, success: boolean, data?: unknown, error?: string) => void>,
+    ['callId', 'success', 'data', 'error'],
+  ),
+  onCreateProject: event('vts:mcp-create-project', type<{ callId: string; title: string }>),
+  onOpenProject: event('vts:mcp-open-project', type<{ callId?: string; projectRoot: string; title: string }>),
+  onCallApi: event('vts:mcp-call-api', type<{ callId: string; apiId: string; params: unknown }>),
+  onAgentTask: event('vts:mcp-agent-task', type<R.AgentTaskRequest>),
+  onAgentChat: event('vts:mcp-agent-chat', type<R.AgentChatRequest>),
+  onAgentSteer: event('vts:mcp-agent-steer', type<{ callId: string; taskId: string; instruction: string }>),
+  onAgentTranscript: event('vts:mcp-agent-transcript', type<{ callId: string; sessionId: string }>),
+  onProjectState: event('vts:mcp-project-state', type<{ callId: string }>),
+  onGetTools: event('vts:mcp-get-tools', type<{ callId: string }>),
+} as const;
+
+export const BRIDGE = {
+  // Captures for AI tools
+  captureStageScreenshot: call('stage:capture-screenshot', type<() => R.Capture>),
+  capturePreviewScreenshot: call(
+    'preview:capture-screenshot',
+    type<(options?: { window: 'auto' | 'require-visible' } | null) => R.Capture>,
+    { dropFalsy: true },
+  ),
+  captureSimulatorScreenshot: call('simulator:capture-screenshot', type<() => R.Capture>),
+
+  // Backend calls and task events
+  apiRequest: call('vts:api-request', type<(payload: R.ApiRequestPayload) => R.ApiProxyResponse>),
+  apiRequestStream: call(
+    'vts:api-stream',
+    type<(payload: R.ApiRequestPayload & { requestId: string }) => R.ApiStreamHead>,
+  ),
+  abortApiStream: call('vts:api-stream-abort', type<(requestId: string) => void>),
+  onApiStreamEvent: event('vts:api-stream-event', type<R.ApiStreamEvent>),
+  onTaskEvent: event('vts:task-event', type<R.TaskEvent>),
+
+  // Sign-in token
+  getCurrentToken: call('auth:get-current-token', type<() => R.HeldToken | null>),
+  refreshToken: call('auth:refresh-token', type<() => R.HeldToken | null>),
+  setToken: call('auth:set-token', type<(token: R.DesktopToken) => true>),
+  clearToken: call('auth:clear-token', type<() => true>),
+  startOidcLogin: call('auth:start-oidc-login', type<() => R.DesktopToken | null>),
+  wechatAuthorize: call(
+    'auth:wechat-authorize',
+    type<(request: { authUrl: string; redirectUri: string }) => R.WechatAnswer>,
+  ),
+  onAuthTokenUpdated: event('auth:token-updated', type<R.DesktopToken | null>),
+  onOpenLogin: event('auth:open-login'),
+
+  // Application
+  getLaunchInfo: call('app:get-launch-info', type<() => R.LaunchInfo>),
+  notifyAppReady: call('app:ready', type<() => true>),
+  isPackaged: constant('isPackaged', type<boolean>),
+  getAppInfo: call('app:get-info', type<() => { version: string; isPackaged: boolean }>),
+  getAppVersion: call('app:get-version', type<() => string>),
+  getHardwareProfile: call('app:get-hardware-profile', type<() => R.HardwareProfile>),
+  reportCrash: call('app:report-crash', type<(report: R.PageCrashReport) => boolean>),
+  updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),
+  onGpuCompositingDegraded: event('gpu:compositing-degraded'),
+  relaunchApp: call('app:relaunch', type<() => true>),
+  getExtensionSdkDocsRoot: call('app:get-extension-sdk-docs-root', type<() => string>),
+  getLogDir: call('app:get-log-dir', type<() => string>),
+
+  // Updates
+  startAppUpdate: call('update:start', type<() => unknown>),
+  checkForUpdate: call('update:check', type<() => unknown>),
+  getUpdateStatus: call('update:get-status', type<() => R.UpdateStatus>),
+  quitAndInstallUpdate: call('update:quit-and-install', type<() => unknown>),
+  onUpdateStatus: event('update:status', type<R.UpdateStatus>),
+  getUpdateNotice: call('update:get-notice', type<() => unknown>),
+
+  // Windows
+  openNewWindow: call('window:new', type<() => void>),
+  isFullscreen: call('window:is-fullscreen', type<() => boolean>),
+  onFullscreenChange: event('window:fullscreen', type<boolean>),
+
+  performance: {
+    apply: call(
+      'performance:apply',
+      type<(settings: { thumbnailConcurrency: number; transcodeThreads: number }) => { ok: true }>,
+    ),
+  },
+  perfLog: {
+    getDir: call('perf:log-dir', type<() => string>),
+    openSession: call('perf:log-open', type<(name: string) => string>),
+    append: call('perf:log-append', type<(name: string, lines: string[]) => boolean>),
+    reveal: call('perf:log-reveal', type<(name: string) => true>),
+    memory: call('perf:memory', type<() => R.PageMemory | null>),
+  },
+  project,
+  templates,
+  extensions,
+  canvasAssetKeys,
+  llm,
+  mcp,
+  extDebugServer: {
+    getInfo: call('ext-debug:get-info', type<() => { port: number; token: string; url: string } | null>),
+    publishStory: post('ext-debug:story-changed', type<(story: { revision: string; snapshot: unknown }) => void>),
+  },
+} as const;
+
+/** The page's global object `vantoroDesktop`. */
+export type VantoroDesktop = PageObject<typeof BRIDGE>;
+
+type AnyMember = Flat<typeof BRIDGE>;
+/** Signatures of the request-and-reply channels, by channel. */
+export type Calls = {
+  [M in Extract<AnyMember, Call> as M['channel']]: NonNullable<M['signature']>;
+};
+/** Payloads of the events, by channel. */
+export type Events = {
+  [M in Extract<AnyMember, Event> as M['channel']]: M extends Event<string, infer Payload> ? Payload : never;
+};
+export type PostChannel = Extract<AnyMember, Post>['channel'];

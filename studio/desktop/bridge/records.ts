@@ -1,0 +1,232 @@
+// Records that travel between a page and the main process. Plain data only: they go as JSON.
+
+export type Fields = Record<string, unknown>;
+
+// ---- Projects
+
+export interface PickFileOptions {
+  title?: string;
+  defaultPath?: string;
+  extensions?: string[];
+}
+
+export interface ProjectMeta {
+  bundleId?: string;
+  title?: string;
+  importedAt?: number;
+  schemaVersion?: number;
+  [field: string]: unknown;
+}
+
+/** What this machine remembers of a project's views; each feature keeps its own key. */
+export type LocalState = Fields;
+
+export type TreeNode =
+  | { name: string; path: string; relativePath: string; isDir: false; size: number; mtimeMs: number }
+  | { name: string; path: string; relativePath: string; isDir: true; children: TreeNode[] };
+
+export interface ImportFailure {
+  path: string;
+  error: string;
+}
+
+export interface ImportResult {
+  paths: string[];
+  failures: ImportFailure[];
+  cancelled: boolean;
+}
+
+export interface ImportProgress {
+  current: number;
+  total: number;
+  currentFile: string;
+  phase: 'copying' | 'cancelled' | 'done' | 'error';
+  percent: number;
+  importedCount: number;
+  failedCount: number;
+  failures?: ImportFailure[];
+}
+
+export interface RecentProject {
+  path: string;
+  title: string;
+  lastOpenedAt: number;
+}
+
+export interface TrashedProject extends RecentProject {
+  deletedAt: number;
+  expireAt: number;
+}
+
+export interface SnapshotRecovery {
+  action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
+}
+
+// ---- Media and builds
+
+export interface BuildAssetsResult {
+  entries: { relativePath: string; resourceId: string; fileName: string; size: number }[];
+  failures: { relativePath: string; error: string }[];
+  hardwareFallbacks: string[];
+  cancelled: boolean;
+}
+
+export interface BuildAssetsProgress {
+  current: number;
+  total: number;
+  currentFile?: string;
+  phase?: string;
+  detail?: string;
+}
+
+export interface Thumbnail {
+  success: boolean;
+  thumbnailRelativePath?: string;
+  [field: string]: unknown;
+}
+
+export interface TranscodeProgress {
+  current: number;
+  total: number;
+  currentFile: string;
+  percent: number;
+  stage: 'probing' | 'transcoding' | 'copying' | 'done' | 'error';
+  fps?: number;
+  speed?: string | number;
+  detail?: string;
+  hardwareEncoder?: string;
+}
+
+/** A picture of a page or of a part of it, the image as base64 text. */
+export type Capture = Fields;
+
+// ---- Backend
+
+export type ApiFormPart =
+  | { kind: 'field'; name: string; value: string }
+  | { kind: 'file'; name: string; fileName: string; type: string; dataBase64: string };
+
+/** At most one of the three bodies counts, the first that is present. */
+export interface ApiRequestPayload {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+  bodyBase64?: string;
+  bodyFormData?: ApiFormPart[];
+  requestId?: string;
+}
+
+export interface ApiProxyResponse {
+  status: number;
+  statusText: string;
+  headers: Record<string, string>;
+  bodyText: string;
+}
+
+/** Without `bodyText` the body follows as events. */
+export interface ApiStreamHead extends Omit<ApiProxyResponse, 'bodyText'> {
+  requestId: string;
+  bodyText?: string;
+}
+
+export type ApiStreamEvent =
+  | { requestId: string; type: 'chunk'; chunkBase64: string }
+  | { requestId: string; type: 'end' }
+  | { requestId: string; type: 'error'; message: string };
+
+export interface TaskEvent {
+  seq?: number;
+  topic: string;
+  type: string;
+  payload: unknown;
+}
+
+// ---- Account
+
+export interface HeldToken {
+  jwt: string;
+  /** Unix seconds. */
+  expiresAt: number;
+  vtsUserId: string;
+  nickname: string;
+}
+
+export interface DesktopToken extends HeldToken {
+  avatarUrl?: string;
+  isAdmin?: boolean;
+}
+
+export type WechatAnswer = { code: string; state: string } | null;
+
+// ---- Application
+
+export interface ParentUser {
+  userId: string;
+  username?: string;
+  nickname?: string;
+  avatarUrl?: string;
+  phone?: string;
+  email?: string;
+  rawProfile?: Fields;
+}
+
+export interface LaunchInfo {
+  parentAppId: string | null;
+  parentVersion: string | null;
+  launchedFromParentApp: boolean;
+  parentUser: ParentUser | null;
+  hasAuthCode: boolean;
+}
+
+export interface HardwareProfile {
+  hasDedicatedGpu: boolean;
+  gpuModel: string;
+  vramMb: number;
+  totalRamGb: number;
+  cpuCores: number;
+  tier: 'dedicated' | 'integrated';
+  /** Pages are drawn without GPU compositing. */
+  softwareRendering: boolean;
+}
+
+export interface PageCrashReport {
+  kind: string;
+  reason?: string;
+  message?: string;
+  stack?: string;
+  occurredAt?: number;
+  detail?: Fields;
+}
+
+export interface UpdateStatus {
+  phase: 'idle' | 'checking' | 'available' | 'not-available' | 'downloading' | 'downloaded' | 'error';
+  version?: string;
+  percent?: number;
+  message?: string;
+}
+
+export interface PageMemory {
+  pid: number;
+  workingSetMb: number;
+  peakWorkingSetMb: number;
+}
+
+// ---- Requests of outside AI tools
+
+export interface AgentTaskRequest {
+  callId: string;
+  prompt: string;
+  mode?: string;
+  sessionId?: string;
+  sender?: string;
+  wait?: boolean;
+}
+
+export interface AgentChatRequest {
+  callId: string;
+  message: string;
+  sessionId?: string;
+  sender?: string;
+  systemPersona?: string;
+}

@@ -1,0 +1,195 @@
+// The desktop runtime as the rest of the main process knows it. Whoever needs a window, a dialog or a folder of the
+// application asks this interface; which page engine stands behind it is decided in this folder alone.
+import type { Calls, Events, PostChannel } from '../bridge/channels.ts';
+
+export type Off = () => void;
+/** A listener may stop what was asked for. */
+export interface Preventable {
+  prevent(): void;
+}
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface DesktopRuntime {
+  app: Application;
+  windows: Windows;
+  channels: Channels;
+  schemes: Schemes;
+  system: SystemServices;
+  secrets: Secrets;
+}
+
+export interface Application {
+  readonly isPackaged: boolean;
+  readonly version: string;
+  readonly resourcesFolder: string;
+  readonly userDataFolder: string;
+  /** The user's own folder of that name, as the system has it. */
+  userFolder(name: 'desktop' | 'documents' | 'downloads'): string;
+  /** Only while the main script loads. */
+  configure(settings: { name: string; id: string; icon?: string; disableGpu?: boolean }): void;
+  /** False: this launch's arguments have reached the instance that runs already, and this one should quit. */
+  takeInstanceLock(): Promise<boolean>;
+  ready(): Promise<void>;
+  /** Both ask the "quit-request" listeners first, in the order in which they were added. */
+  quit(): void;
+  relaunch(): void;
+  setMenu(menu: MenuItem[] | null): void;
+  /** For example "gpu_compositing": "enabled". */
+  gpuFeatures(): Promise<Record<string, string>>;
+  on(event: 'second-launch', listener: (launch: Launch) => void): Off;
+  on(event: 'quit-request', listener: (request: Preventable) => void): Off;
+  on(event: 'activate' | 'all-windows-closed' | 'gpu-changed', listener: () => void): Off;
+  on(event: 'child-gone', listener: (child: GoneChild) => void): Off;
+}
+export interface Launch {
+  argv: string[];
+  workingFolder: string;
+}
+export interface GoneChild {
+  type: string;
+  name: string;
+  reason: string;
+  exitCode?: number;
+}
+export interface MenuItem {
+  id?: string;
+  label?: string;
+  role?: string;
+  type?: string;
+  accelerator?: string;
+  submenu?: MenuItem[];
+  click?(): void;
+}
+
+export interface WindowOptions extends Partial<Rectangle> {
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  title?: string;
+  /** "#rrggbb", shown until the page paints. */
+  background?: string;
+  icon?: string;
+  show?: boolean;
+  /** A wish: where the system can't do it, the window has the system's own frame. */
+  frame?: 'system' | 'overlay' | 'none';
+  /** Only "studio" pages get the bridge and the custom addresses; "outside" pages have a storage of their own. */
+  kind?: 'studio' | 'plain' | 'outside';
+  popOuts?: { prefix: string; options(name: string, features: string): WindowOptions };
+  /** Asked before every navigation of the window's page, redirects included. */
+  mayNavigate?(address: string): boolean;
+}
+export interface Windows {
+  create(options: WindowOptions): Promise<DesktopWindow>;
+}
+
+export interface DesktopWindow {
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  /** Address of the page on show, or "". */
+  readonly address: string;
+  load(address: string): Promise<void>;
+  show(): Promise<void>;
+  hide(): Promise<void>;
+  minimise(): Promise<void>;
+  setFullScreen(on: boolean): Promise<void>;
+  setBounds(to: Partial<Rectangle>): Promise<void>;
+  state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }>;
+  /** Asks the "close-request" listeners first. */
+  close(): void;
+  destroy(): Promise<void>;
+  /** An event for this window's page. */
+  send<Channel extends keyof Events>(channel: Channel, ...payload: EventArguments<Events[Channel]>): void;
+  /** Runs a script in the page itself. */
+  run<T>(script: string): Promise<T>;
+  /** PNG of the page, or of a part of it. */
+  capture(clip?: Rectangle): Promise<Uint8Array>;
+  memory(): Promise<{ pid: number; workingSetKb: number; peakWorkingSetKb: number } | null>;
+  openDeveloperTools(): void;
+  on(event: WindowMoment, listener: () => void): Off;
+  on(event: 'close-request', listener: (request: Preventable) => void): Off;
+  on(event: 'full-screen', listener: (on: boolean) => void): Off;
+  on(event: 'page-gone', listener: (how: { reason: string; exitCode?: number }) => void): Off;
+  /** A warning or an error that the page wrote into its console. */
+  on(event: 'console', listener: (line: ConsoleLine) => void): Off;
+  /** The page asked for a window that it doesn't get; web addresses belong into the system's browser. */
+  on(event: 'open-refused', listener: (asked: { address: string; name: string }) => void): Off;
+  on(event: 'pop-out', listener: (child: DesktopWindow) => void): Off;
+}
+export type WindowMoment =
+  | 'ready-to-show'
+  | 'load-finished'
+  | 'load-failed'
+  | 'unresponsive'
+  | 'closed'
+  | 'focus'
+  | 'blur';
+export interface ConsoleLine {
+  level: 'warn' | 'error';
+  text: string;
+  source: string;
+  line: number;
+}
+export type EventArguments<Payload> = [Payload] extends [void] ? [] : [payload: Payload];
+
+type Answer<T> = T | Promise<T>;
+/** A handler may ask for less than the table's types promise; what pages send is to be checked anyway. */
+export type CallHandler<Channel extends keyof Calls> = {
+  handler(from: DesktopWindow, ...args: Parameters<Calls[Channel]>): Answer<Awaited<ReturnType<Calls[Channel]>>>;
+}['handler'];
+
+/** Messages of pages. `from` is always the window whose own page, not a frame in it, has sent the message. */
+export interface Channels {
+  /** Request and reply. A channel has one handler; a second one throws. */
+  handle<Channel extends keyof Calls>(channel: Channel, handler: CallHandler<Channel>): void;
+  /** One-way; the payload is whatever the page sent. */
+  listen(channel: PostChannel, listener: (from: DesktopWindow, payload: unknown) => void): Off;
+}
+
+export interface SchemeRequest {
+  address: string;
+  method: string;
+  headers: Record<string, string | undefined>;
+}
+export interface SchemeAnswer {
+  status: number;
+  headers?: Record<string, string | number>;
+  body?: NodeJS.ReadableStream | Uint8Array | string;
+}
+export type SchemeHandler = (request: SchemeRequest) => Answer<SchemeAnswer>;
+export interface Schemes {
+  handle(scheme: string, handler: SchemeHandler): void;
+}
+
+export interface ChooserOptions {
+  title?: string;
+  defaultPath?: string;
+  /** File name endings without the dot. */
+  extensions?: string[];
+  multiple?: boolean;
+  /** The window that asks. */
+  owner?: DesktopWindow;
+}
+export interface SystemServices {
+  openAddress(address: string): Promise<void>;
+  openFile(path: string): Promise<void>;
+  showInFileManager(path: string): Promise<void>;
+  moveToTrash(path: string): Promise<void>;
+  /** Null or an empty list: the user cancelled. */
+  chooseFolder(options: ChooserOptions): Promise<string | null>;
+  chooseFiles(options: ChooserOptions): Promise<string[]>;
+  chooseSaveFile(options: ChooserOptions): Promise<string | null>;
+  writeClipboard(text: string): Promise<void>;
+}
+
+/** Encryption by the system's key service. Where there is none, `isAvailable` is false and the others throw. */
+export interface Secrets {
+  readonly isAvailable: boolean;
+  encrypt(text: string): Uint8Array;
+  decrypt(data: Uint8Array): string;
+}
