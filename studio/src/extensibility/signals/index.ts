@@ -1,1 +1,5 @@
 export * from './signalStore.ts';
+export * from './simulator.ts';
+export * from './usageFlags.ts';
+export * from './agentMention.ts';
+export * from './extensionState.ts';
