@@ -1,0 +1,26 @@
+/** From an asset reference, as records store it, to an address that can be loaded. */
+import {
+  findAssetById,
+  logicalAssetPath,
+  poolEntryUrl,
+  type PloqAssetKind,
+  type PloqResources,
+  resolveLocalPath,
+} from './ploq/resources.ts';
+
+export function resolveAssetUrl(
+  resources: PloqResources | null | undefined,
+  kind: PloqAssetKind,
+  reference: string,
+): string {
+  if (reference === '') return '';
+  const id = logicalAssetPath(reference.trim());
+  const tree = resources?.[kind];
+  const entry = tree && findAssetById(tree, id);
+  if (entry) return poolEntryUrl(entry.url?.trim() ?? '', entry.ossKey?.trim() ?? '');
+  return resolveLocalPath(id);
+}
+
+export function resolveSceneVideoUrl(resources: PloqResources | null | undefined, videoAssetId: string): string {
+  return resolveAssetUrl(resources, 'videos', videoAssetId);
+}

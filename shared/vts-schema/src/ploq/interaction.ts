@@ -1,0 +1,48 @@
+/** Interaction nodes of the story graph: a question to the player, whose exits are the outputs of the node's stage. */
+import { z } from 'zod';
+import { BackgroundMusicSchema } from './background-music.ts';
+import { CinematicFxSchema } from './cinematic-fx.ts';
+import { InteractionLayoutSchema } from './interaction-layout.ts';
+import { PloqOptionSchema } from './legacy-options.ts';
+import { clampedNumber } from './reading.ts';
+import { PloqCanvasPositionSchema } from './scene.ts';
+import { UniversalStageDataSchema } from './stage.ts';
+import { PloqZoneMusicSchema } from './zone-music.ts';
+
+export const PloqInteractionSchema = z.object({
+  id: z.string(),
+  unitId: z.string(),
+  label: z.string(),
+  number: z.string(),
+  slugline: z.string(),
+  summary: z.string().default(''),
+  /** The question put to the player. */
+  choicePrompt: z.string(),
+  characters: z.array(z.string()).default([]),
+  /** Filled by older versions only; opening a work moves them onto the stage. */
+  options: z.array(PloqOptionSchema),
+  canvasPosition: PloqCanvasPositionSchema.optional(),
+  /** -1 waits for ever, 0 settles at once without showing the interaction, more counts down on the wall clock. */
+  timeoutSeconds: clampedNumber(-1, 120, { int: true }).default(-1),
+  /** The video that plays while the player decides. */
+  videoAssetId: z.string().default(''),
+  videoVolume: clampedNumber(0, 100, { int: true }).default(100),
+  /** "after_video_ends" keeps the choice back until the waiting video is over. */
+  transitionTiming: z.enum(['immediate', 'after_video_ends']).default('immediate'),
+  bgm: BackgroundMusicSchema.prefault({}),
+  zoneMusic: PloqZoneMusicSchema.optional(),
+  groupName: z.string().optional(),
+  /** Always true: every interaction follows the active theme's layout. */
+  inheritTheme: z.boolean().default(true),
+  inheritThemeBgm: z.boolean().default(true),
+  inheritThemeFx: z.boolean().default(true),
+  /** Filled by older versions only. */
+  layout: InteractionLayoutSchema.prefault({}),
+  fx: CinematicFxSchema.optional(),
+  /** Data that extensions keep on this node, by extension id. */
+  ext: z.record(z.string(), z.unknown()).default({}),
+  stage: UniversalStageDataSchema.optional(),
+  /** Stages that the author restyled for one plugin, by plugin id. */
+  pluginStages: z.record(z.string(), UniversalStageDataSchema).default({}),
+});
+export type PloqInteraction = z.infer<typeof PloqInteractionSchema>;

@@ -1,0 +1,62 @@
+/** Scene nodes of the story graph: a video with exits on its timeline. */
+import { z } from 'zod';
+import { SceneCinematicFxSchema } from './cinematic-fx.ts';
+import { EndingThemeSchema, ThemeEndingStagesSchema } from './ending.ts';
+import { clampedNumber } from './reading.ts';
+import { PloqZoneMusicSchema } from './zone-music.ts';
+
+/** A node's fixed place on the blueprint canvas; a node without one is placed by the automatic layout. */
+export const PloqCanvasPositionSchema = z.object({ x: z.number(), y: z.number() });
+export type PloqCanvasPosition = z.infer<typeof PloqCanvasPositionSchema>;
+
+export const CoverScaleModeSchema = z.enum(['cover', 'contain']);
+export type CoverScaleMode = z.infer<typeof CoverScaleModeSchema>;
+
+/** An exit anchor on the scene's timeline; the scene's connections hang on its handles. */
+export const PloqHandleSchema = z.object({
+  id: z.string(),
+  /** Seconds into the scene video. */
+  timestamp: z.number(),
+  label: z.string(),
+  /** Above 0, this many seconds from `timestamp` on repeat, as the waiting picture of the interaction that follows. */
+  loopDuration: clampedNumber(0).default(0),
+  /** Percent of the scene's own volume; silent by default, which hides the click at the loop point. */
+  loopVolume: clampedNumber(0, 100, { int: true }).default(0),
+});
+export type PloqHandle = z.infer<typeof PloqHandleSchema>;
+
+/** Which ending a scene without a way on shows: "victory" completes the story, "failure" is a bad end. */
+export const EndingTypeSchema = z.enum(['victory', 'failure']);
+export type EndingType = z.infer<typeof EndingTypeSchema>;
+
+export const PloqSceneSchema = z.object({
+  id: z.string(),
+  unitId: z.string(),
+  /** As shown to the author, such as "1" or "1.2". */
+  number: z.string(),
+  label: z.string(),
+  slugline: z.string(),
+  summary: z.string().default(''),
+  characters: z.array(z.string()).default([]),
+  /** Seconds. */
+  totalDuration: z.number(),
+  handles: z.array(PloqHandleSchema),
+  /** The chapter starts here. */
+  isEntry: z.boolean(),
+  endingType: EndingTypeSchema.default('failure'),
+  canvasPosition: PloqCanvasPositionSchema.optional(),
+  videoAssetId: z.string().default(''),
+  videoVolume: clampedNumber(0, 100, { int: true }).default(100),
+  coverAssetId: z.string().default(''),
+  coverScaleMode: CoverScaleModeSchema.default('cover'),
+  fx: SceneCinematicFxSchema.optional(),
+  zoneMusic: PloqZoneMusicSchema.optional(),
+  /** The star chart folds the nodes of one group into its entry scene. */
+  groupName: z.string().optional(),
+  borderOverrideColor: z.string().optional(),
+  /** False shows `endingTheme` instead of the active ending theme's presentation. */
+  inheritEndingTheme: z.boolean().default(true),
+  endingTheme: EndingThemeSchema.optional(),
+  endingStage: ThemeEndingStagesSchema.optional(),
+});
+export type PloqScene = z.infer<typeof PloqSceneSchema>;

@@ -1,0 +1,192 @@
+/**
+ * Node themes: how interaction nodes and ending screens look and sound. One theme of each node type is active.
+ *
+ * Stage buttons follow the active interaction theme for as long as their style is bound to it (`styleInherit`). The theme's
+ * button style is the option style of its layout.
+ */
+import { z } from 'zod';
+import { BackgroundMusicSchema } from './background-music.ts';
+import { CinematicFxSchema } from './cinematic-fx.ts';
+import {
+  DEFAULT_ENDING_THEME,
+  EndingThemeSchema,
+  type PloqThemeNodeType,
+  PloqThemeNodeTypeSchema,
+  ThemeEndingStagesSchema,
+} from './ending.ts';
+import {
+  DEFAULT_INTERACTION_LAYOUT,
+  type InteractionLayout,
+  InteractionLayoutSchema,
+  OPTION_STYLE_FIELDS,
+  type OptionLayoutChoice,
+  type OptionStyle,
+  resolveInteractionLayout,
+} from './interaction-layout.ts';
+import { type StageEntity, type StageTransform, type StageVisualConfig, StageVisualConfigSchema } from './stage.ts';
+
+export const PloqThemeSchema = z.object({
+  id: z.string(),
+  name: z.string(),
+  nodeType: PloqThemeNodeTypeSchema.default('interaction'),
+  /** A basic theme that cannot be deleted. */
+  isProtected: z.boolean().default(false),
+  isActive: z.boolean().default(false),
+  layout: InteractionLayoutSchema.prefault(DEFAULT_INTERACTION_LAYOUT),
+  bgm: BackgroundMusicSchema.prefault({}),
+  fx: CinematicFxSchema.optional(),
+  ending: EndingThemeSchema.prefault(DEFAULT_ENDING_THEME),
+  endingStage: ThemeEndingStagesSchema.optional(),
+});
+export type PloqTheme = z.infer<typeof PloqThemeSchema>;
+
+export function createDefaultThemes(): PloqTheme[] {
+  const basic = { isProtected: true, isActive: true };
+  return [
+    PloqThemeSchema.parse({ ...basic, id: 'basic-interaction', name: '交互节点基础主题', nodeType: 'interaction' }),
+    PloqThemeSchema.parse({ ...basic, id: 'basic-ending', name: '结局基础主题', nodeType: 'ending' }),
+  ];
+}
+
+type Themes = readonly PloqTheme[] | null | undefined;
+type Layout = InteractionLayout | null | undefined;
+
+/** The theme in force for a type of node: the first one marked active, else the first of that type. */
+export function resolveActiveTheme(themes: Themes, nodeType: PloqThemeNodeType = 'interaction'): PloqTheme | undefined {
+  // Opening a work asks before its themes have been read, so the list and its entries may be anything.
+  const group = Array.isArray(themes) ? (themes as PloqTheme[]).filter((theme) => theme?.nodeType === nodeType) : [];
+  return group.find((theme) => theme.isActive === true) ?? group[0];
+}
+
+/** The look that a layout gives a stage button. */
+export function buttonVisualFromLayout(layout?: Layout, text = ''): StageVisualConfig {
+  const style = layout ?? DEFAULT_INTERACTION_LAYOUT;
+  const hasImage = style.optionShowBackground && style.optionBackgroundImage !== '';
+  const border = style.optionShowBorder;
+  const shadow = style.optionShowShadow;
+  return StageVisualConfigSchema.parse({
+    text,
+    fontSize: style.optionFontSize,
+    fontColor: style.optionTextColor,
+    fontWeight: 'medium',
+    textAlign: style.optionTextAlign,
+    lineClamp: style.optionLineClamp,
+    padding: style.optionPadding,
+    backgroundType: !style.optionShowBackground ? 'none' : hasImage ? 'image' : 'color',
+    backgroundColor: style.optionBackgroundColor,
+    gradientColorEnd: style.optionBackgroundColor,
+    backgroundAssetId: hasImage ? style.optionBackgroundImage : '',
+    backgroundFit: style.optionBgFit,
+    imageFit: style.optionBgFit === 'contain' || style.optionBgFit === 'fill' ? style.optionBgFit : 'cover',
+    borderRadius: style.optionRadius,
+    borderWidth: border ? style.optionBorderWidth : 0,
+    borderColor: style.optionBorderColor,
+    borderAssetId: border ? style.optionBorderImage : '',
+    borderSlice: style.optionBorderSlice,
+    shadowColor: shadow ? style.optionShadowColor : '',
+    shadowBlur: shadow ? style.optionShadowBlur : 0,
+    shadowX: shadow ? style.optionShadowOffsetX : 0,
+    shadowY: shadow ? style.optionShadowOffsetY : 0,
+    hoverBorderColor: border ? style.optionHoverBorderColor : '',
+    hoverShadowColor: style.optionHoverShadowColor,
+    hoverShadowBlur: style.optionHoverShadowBlur,
+    clickSoundAssetId: style.optionClickSound,
+    normalizeVisual: true,
+  });
+}
+
+export function buttonVisualFromThemes(themes: Themes, text = ''): StageVisualConfig {
+  return buttonVisualFromLayout(resolveActiveTheme(themes)?.layout, text);
+}
+
+export function buttonVisualFromOptionLayout(parent: Layout, option: OptionLayoutChoice, text: string) {
+  return buttonVisualFromLayout(resolveInteractionLayout(parent, option), text);
+}
+
+export type ButtonSize = Pick<StageTransform, 'w' | 'h' | 'lockAspectRatio' | 'fixedSize'>;
+
+/** Both axes are measured on the short side of the design size. */
+const REFERENCE_PIXELS = 1080;
+
+export function buttonSizeFromLayout(layout?: Layout): ButtonSize {
+  const { optionWidth, optionHeight } = layout ?? DEFAULT_INTERACTION_LAYOUT;
+  const width = optionWidth > 0 ? optionWidth : 0;
+  const height = optionHeight > 0 ? optionHeight : 0;
+  const isFixed = width > 0 && height > 0;
+  return {
+    w: width > 0 ? Math.min(1, width / REFERENCE_PIXELS) : 0.16,
+    h: height > 0 ? Math.min(1, height / REFERENCE_PIXELS) : 0.06,
+    lockAspectRatio: !isFixed,
+    ...(isFixed && { fixedSize: { width, height } }),
+  };
+}
+
+export function buttonSizeFromThemes(themes: Themes): ButtonSize {
+  return buttonSizeFromLayout(resolveActiveTheme(themes)?.layout);
+}
+
+/** Gives the stickers that the theme arranges the theme's button size. */
+export function applyStickerSizeInheritance(entities: readonly StageEntity[], themeLayout?: Layout): StageEntity[] {
+  const size = buttonSizeFromLayout(themeLayout);
+  return entities.map((entity) =>
+    entity.layoutMode === 'layout' ? { ...entity, transform: { ...entity.transform, ...size } } : entity,
+  );
+}
+
+type StickerStyle = Pick<StageEntity, 'styleInherit'> & { visual?: Partial<StageVisualConfig> | undefined };
+
+/** What a sticker looks like: the theme's button style with the sticker's own text while bound, else its own look. */
+export function resolveStickerVisual(entity: StickerStyle, themeLayout?: Layout): StageVisualConfig {
+  if (entity.styleInherit === true) return buttonVisualFromLayout(themeLayout, entity.visual?.text);
+  return StageVisualConfigSchema.parse(entity.visual ?? {});
+}
+
+/** The look that a bound sticker keeps when an edit of its style unbinds it. */
+export function detachStickerVisual(
+  entity: StickerStyle,
+  edit: Partial<StageVisualConfig>,
+  themeLayout?: Layout,
+): StageVisualConfig {
+  return StageVisualConfigSchema.parse({ ...resolveStickerVisual(entity, themeLayout), ...edit });
+}
+
+export function canOverwriteButtonTheme(theme: PloqTheme | null | undefined): theme is PloqTheme {
+  return theme?.nodeType === 'interaction';
+}
+
+/** Makes a sticker's look the button style of a theme's layout. */
+export function overwriteThemeButtonStyle(layout: InteractionLayout, visual: StageVisualConfig): InteractionLayout {
+  const { backgroundFit } = visual;
+  const keepsFit = backgroundFit === 'contain' || backgroundFit === 'fill' || backgroundFit === 'repeat';
+  return {
+    ...layout,
+    optionFontSize: visual.fontSize,
+    optionTextColor: visual.fontColor,
+    optionTextAlign: visual.textAlign,
+    optionLineClamp: visual.lineClamp ?? 0,
+    optionPadding: visual.padding ?? 8,
+    optionShowBackground: visual.backgroundType !== 'none',
+    optionBackgroundColor: visual.backgroundColor,
+    optionBackgroundImage: visual.backgroundType === 'image' ? visual.backgroundAssetId : '',
+    optionBgFit: keepsFit ? backgroundFit : 'cover',
+    optionRadius: visual.borderRadius,
+    optionShowBorder: visual.borderWidth > 0,
+    optionBorderWidth: visual.borderWidth,
+    optionBorderColor: visual.borderColor,
+    optionBorderImage: visual.borderAssetId ?? '',
+    optionBorderSlice: visual.borderSlice ?? 0,
+    optionShowShadow: Boolean(visual.shadowBlur),
+    optionShadowBlur: visual.shadowBlur ?? 12,
+    optionShadowColor: visual.shadowColor || 'rgba(0, 0, 0, 0.3)',
+    optionShadowOffsetX: visual.shadowX ?? 0,
+    optionShadowOffsetY: visual.shadowY ?? 4,
+    optionHoverBorderColor: visual.hoverBorderColor ?? '#3b82f6',
+    optionHoverShadowBlur: visual.hoverShadowBlur ?? 0,
+    optionHoverShadowColor: visual.hoverShadowColor ?? 'rgba(59, 130, 246, 0.6)',
+  };
+}
+
+/** The option style of a layout on its own, as older works keep it on each advanced button. */
+export function createAdvancedButtonStyleFromLayout(layout: InteractionLayout): OptionStyle {
+  return Object.fromEntries(OPTION_STYLE_FIELDS.map((field) => [field, layout[field]])) as unknown as OptionStyle;
+}
