@@ -1,0 +1,138 @@
+import type { ApiRequestPayload, ApiStreamEvent, ApiStreamHead } from '../bridge/records.ts';
+import {
+  collectResponseHeaders,
+  failure,
+  gatewayTimeout,
+  prepareAuthorizedFetch,
+  resolveRequestMethod,
+  type TokenSource,
+} from './apiProxy.ts';
+
+/** The page that started a call: the only one that hears of it. */
+export interface StreamListener {
+  readonly isDestroyed: boolean;
+  send(channel: 'vts:api-stream-event', event: ApiStreamEvent): void;
+}
+
+type StreamPayload = ApiRequestPayload & { requestId: string };
+interface RunningCall {
+  abort: AbortController;
+  reason?: 'user' | 'timeout';
+}
+
+const MAX_FINISHED_IDS = 256;
+
+/** Streamed backend calls: the head is answered, the body follows as events, exactly one of which ends it. */
+export class ApiStreams {
+  readonly #running = new Map<string, RunningCall>();
+  readonly #abortedBeforeStart = new Set<string>();
+  /** A cancel that comes late must not hit a later call, so the last ids are remembered. */
+  readonly #finished = new Set<string>();
+
+  async handleApiStreamRequest(
+    payload: StreamPayload,
+    token: TokenSource,
+    page: StreamListener,
+  ): Promise<ApiStreamHead> {
+    const { requestId } = payload;
+    const call: RunningCall = { abort: new AbortController() };
+    let timer: NodeJS.Timeout | undefined;
+    const release = () => {
+      clearTimeout(timer);
+      this.#running.delete(requestId);
+      this.#markFinished(requestId);
+    };
+    const answer = (head: Omit<ApiStreamHead, 'requestId'>): ApiStreamHead => {
+      release();
+      return { ...head, requestId };
+    };
+
+    if (this.#abortedBeforeStart.has(requestId)) return answer(abortedStart('user'));
+    this.#running.set(requestId, call);
+    try {
+      const { headers, body, timeoutMs } = prepareAuthorizedFetch(payload, await tokenOf(token), 'text/event-stream');
+      timer = setTimeout(() => abort(call, 'timeout'), timeoutMs);
+      if (call.reason) return answer(abortedStart(call.reason));
+
+      const response = await fetch(payload.url, {
+        method: resolveRequestMethod(payload.method, body),
+        headers,
+        body,
+        redirect: 'manual',
+        signal: call.abort.signal,
+      });
+      const { status, statusText } = response;
+      const head = { status, statusText, headers: collectResponseHeaders(response) };
+      const isStream = response.ok && response.headers.get('content-type')?.includes('text/event-stream');
+      if (!isStream || !response.body) return answer({ ...head, bodyText: await response.text() });
+
+      void pumpSseBody(response.body, page, requestId, call).finally(release);
+      return { ...head, requestId };
+    } catch (error) {
+      if (error instanceof TokenFailure) {
+        release();
+        throw error.cause;
+      }
+      if (call.reason) return answer(abortedStart(call.reason));
+      const message = error instanceof Error ? error.message : String(error);
+      console.warn('[apiStreamProxy] 转发失败:', payload.url, message);
+      return answer(gatewayTimeout(message));
+    }
+  }
+
+  abortApiStream(requestId: unknown): void {
+    if (typeof requestId !== 'string' || !requestId || this.#finished.has(requestId)) return;
+    const call = this.#running.get(requestId);
+    if (call) abort(call, 'user');
+    else this.#abortedBeforeStart.add(requestId);
+  }
+
+  #markFinished(requestId: string): void {
+    this.#abortedBeforeStart.delete(requestId);
+    this.#finished.add(requestId);
+    const [oldest] = this.#finished;
+    if (this.#finished.size > MAX_FINISHED_IDS && oldest !== undefined) this.#finished.delete(oldest);
+  }
+}
+
+/** Without a token source nothing can be sent: the call itself fails, not the network. */
+class TokenFailure extends Error {}
+
+function tokenOf(token: TokenSource): Promise<string> {
+  return token().catch((cause: unknown) => {
+    throw new TokenFailure('no token', { cause });
+  });
+}
+
+function abort(call: RunningCall, reason: 'user' | 'timeout'): void {
+  call.reason ??= reason;
+  call.abort.abort();
+}
+
+const abortedStart = (reason: 'user' | 'timeout') =>
+  reason === 'timeout' ? gatewayTimeout('请求超时') : failure(499, 'Client Closed Request', '请求已取消');
+
+/** Hands each read on as it comes; a page that has gone ends the call. */
+async function pumpSseBody(
+  body: ReadableStream<Uint8Array>,
+  page: StreamListener,
+  requestId: string,
+  call: RunningCall,
+): Promise<void> {
+  const send = (event: ApiStreamEvent) => {
+    if (!page.isDestroyed) page.send('vts:api-stream-event', event);
+  };
+  try {
+    for await (const bytes of body) {
+      if (page.isDestroyed) abort(call, 'user');
+      if (call.reason) break;
+      if (bytes.length > 0) send({ requestId, type: 'chunk', chunkBase64: Buffer.from(bytes).toString('base64') });
+    }
+    send(call.reason ? { requestId, type: 'error', message: endMessage(call.reason) } : { requestId, type: 'end' });
+  } catch (error) {
+    const message = call.reason ? endMessage(call.reason) : error instanceof Error ? error.message : String(error);
+    send({ requestId, type: 'error', message });
+  }
+}
+
+const endMessage = (reason: 'user' | 'timeout') => (reason === 'timeout' ? '请求超时' : '请求已取消');

@@ -1,0 +1,61 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { startDevBackend } from '../../../tools/dev-backend/server.ts';
+import { DesktopTokens } from './token.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'token-'));
+  return () => rm(folder, { recursive: true });
+});
+
+const swap = (text: string) => text.split('').toReversed().join('');
+const safe = {
+  isAvailable: true,
+  encrypt: (text: string) => Buffer.from(swap(text)),
+  decrypt: (data: Uint8Array) => swap(Buffer.from(data).toString()),
+};
+const none = { ...safe, isAvailable: false };
+const inSeconds = (seconds: number) => Math.floor(Date.now() / 1000) + seconds;
+const saved = () => readFile(join(folder, 'desktop-token.json'), 'utf8');
+
+test('a session outlives a restart, encrypted wherever the system can', async () => {
+  const token = { jwt: 'secret', expiresAt: inSeconds(500), vtsUserId: '7', nickname: '阿雨' };
+  await new DesktopTokens(folder, none, { argv: [] }).setCurrentToken(token);
+  expect(await saved()).toContain('"jwt": "secret"');
+
+  const restarted = new DesktopTokens(folder, safe, { argv: [] });
+  expect(await Promise.all([restarted.ensureValidToken(), restarted.ensureValidToken()])).toEqual(['secret', 'secret']);
+  expect(await saved()).not.toContain('secret');
+  expect(await new DesktopTokens(folder, safe, { argv: [] }).bootstrapToken()).toEqual(token);
+
+  await restarted.clearCurrentToken();
+  expect(await restarted.ensureValidToken()).toBe('');
+});
+
+test('a token that is about to end, or a damaged file, counts as signed out', async () => {
+  for (const record of ['{', '{}', JSON.stringify({ jwt: 'x', expiresAt: inSeconds(119) })]) {
+    await writeFile(join(folder, 'desktop-token.json'), record);
+    expect(await new DesktopTokens(folder, none, { argv: [] }).ensureValidToken()).toBe('');
+  }
+});
+
+test('launch data signs in until the user signs out himself', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const backend = await startDevBackend();
+  const options = { apiBase: backend.url, argv: ['--code=once', '--auth-token=given'] };
+  const tokens = new DesktopTokens(folder, safe, options);
+  expect(await tokens.bootstrapToken()).toMatchObject({ jwt: 'dev-token', nickname: '本地作者' });
+  expect(await tokens.checkUserSession()).toEqual({ authenticated: true, isAdmin: true });
+
+  backend.setFault('503', '/api/auth/oidc');
+  expect(await new DesktopTokens(folder, safe, options).ensureValidToken()).toBe('given');
+  expect(warn).toHaveBeenCalledWith('[desktopAuth] OIDC 兑换接口返回 HTTP', 503);
+
+  await tokens.clearCurrentToken();
+  expect(await tokens.ensureValidToken()).toBe('');
+  expect(await tokens.checkUserSession()).toMatchObject({ authenticated: false, reason: '用户未登录' });
+  await backend.close();
+});

@@ -1,0 +1,218 @@
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { DesktopToken } from '../bridge/records.ts';
+import { type ArgvAuthCode, type ArgvToken, parseArgvAuthCode, parseArgvToken } from './launchArgs.ts';
+import {
+  BACKEND_START_HINT,
+  clearOutage,
+  describeNetworkFailure,
+  logOutageOnce,
+  VTS_API_BASE,
+} from './reachability.ts';
+
+/** A token about to expire counts as gone, so that no call is sent with one that ends on the way. */
+export const TOKEN_TTL_BUFFER_MS = 120_000;
+export const SESSION_OUTAGE_KEY = 'desktopAuth:/api/auth/me';
+const WEEK_SECONDS = 604_800;
+
+/** The operating system's credential encryption. */
+export interface CredentialSafe {
+  readonly isAvailable: boolean;
+  encrypt(text: string): Uint8Array;
+  decrypt(data: Uint8Array): string;
+}
+
+export interface UserSession {
+  authenticated: boolean;
+  isAdmin: boolean;
+  reason?: string;
+}
+
+interface SignInReply {
+  success?: boolean;
+  token?: string;
+  expiresAt?: number;
+  message?: string;
+  user?: { userId: string; nickname?: string; username?: string; avatarUrl?: string; isAdmin?: boolean };
+}
+
+/** The only holder of the signed-in user's bearer token. */
+export class DesktopTokens {
+  readonly #folder: string;
+  readonly #secrets: CredentialSafe;
+  readonly #base: string;
+  #argv: string[];
+  #current: DesktopToken | null = null;
+  #bootstrap: Promise<DesktopToken | null> | null = null;
+
+  constructor(userDataFolder: string, secrets: CredentialSafe, { apiBase = VTS_API_BASE, argv = process.argv } = {}) {
+    this.#folder = userDataFolder;
+    this.#secrets = secrets;
+    this.#base = apiBase;
+    this.#argv = argv;
+  }
+
+  /** The held token, also when it has expired. */
+  getCurrentToken(): DesktopToken | null {
+    return this.#current;
+  }
+
+  async ensureValidToken(): Promise<string> {
+    const token = isValid(this.#current) ? this.#current : await this.bootstrapToken();
+    return token?.jwt ?? '';
+  }
+
+  async bootstrapToken(): Promise<DesktopToken | null> {
+    if (isValid(this.#current)) return this.#current;
+    this.#bootstrap ??= this.#runBootstrap().finally(() => void (this.#bootstrap = null));
+    return this.#bootstrap;
+  }
+
+  async #runBootstrap(): Promise<DesktopToken | null> {
+    const launched = await this.#adoptLaunchData(this.#argv);
+    if (launched) return launched;
+    const saved = await this.loadCachedToken();
+    this.#current = saved && isValid(saved.token) ? saved.token : null;
+    // Saved in the clear by a machine without credential encryption, which may have come since.
+    if (this.#current && saved?.wasClear) await this.persistToken(this.#current).catch(() => undefined);
+    return this.#current;
+  }
+
+  /** Sign-in data of this launch, or of a later one that handed over its arguments. */
+  async refreshCurrentToken(argv?: string[]): Promise<DesktopToken | null> {
+    return (argv && (await this.#adoptLaunchData(argv))) ?? this.bootstrapToken();
+  }
+
+  async #adoptLaunchData(argv: string[]): Promise<DesktopToken | null> {
+    const code = parseArgvAuthCode(argv);
+    const exchanged = code && (await this.exchangeOidcAuthCode(code));
+    if (exchanged) return exchanged;
+    const given = parseArgvToken(argv);
+    if (!given) return null;
+    this.#current = argvTokenToDesktopToken(given);
+    await this.persistToken(this.#current);
+    return this.#current;
+  }
+
+  async setCurrentToken(token: DesktopToken): Promise<void> {
+    this.#forgetLaunchData();
+    this.#current = token;
+    await this.persistToken(token);
+  }
+
+  /** A session that an outside client opened: never in place of the user's own, and gone with the process. */
+  applyConnectorSession(token: DesktopToken): void {
+    if (!isValid(this.#current)) this.#current = token;
+  }
+
+  async clearCurrentToken(): Promise<void> {
+    this.#forgetLaunchData();
+    this.#current = null;
+    await rm(this.tokenCachePath(), { force: true }).catch(() => undefined);
+  }
+
+  /** After the user has signed in or out himself, the launch's sign-in data must not undo it. */
+  #forgetLaunchData(): void {
+    this.#argv = [];
+  }
+
+  async exchangeOidcAuthCode(code: ArgvAuthCode & { redirectUri?: string }): Promise<DesktopToken | null> {
+    try {
+      const answer = await fetch(`${this.#base}/api/auth/oidc/exchange`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(code),
+      });
+      if (!answer.ok) {
+        console.warn('[desktopAuth] OIDC 兑换接口返回 HTTP', answer.status);
+        return null;
+      }
+      const reply = (await answer.json()) as SignInReply;
+      if (!reply.success || !reply.token || !reply.user) {
+        console.warn('[desktopAuth] OIDC 授权码兑换未通过:', reply.message);
+        return null;
+      }
+      this.#current = tokenFromReply(reply.token, reply.user, reply.expiresAt);
+      await this.persistToken(this.#current);
+      return this.#current;
+    } catch (error) {
+      console.warn('[desktopAuth] OIDC 授权码兑换网络请求异常:', error);
+      return null;
+    }
+  }
+
+  tokenCachePath(): string {
+    return join(this.#folder, 'desktop-token.json');
+  }
+
+  async persistToken({ jwt, expiresAt, vtsUserId, nickname, avatarUrl, isAdmin }: DesktopToken): Promise<void> {
+    const secret = this.#secrets.isAvailable
+      ? { jwtEnc: Buffer.from(this.#secrets.encrypt(jwt)).toString('base64') }
+      : { jwt };
+    const record = { ...secret, expiresAt, vtsUserId, nickname, avatarUrl, isAdmin };
+    await mkdir(this.#folder, { recursive: true });
+    const temporary = `${this.tokenCachePath()}.${process.pid}.${Date.now()}.tmp`;
+    await writeFile(temporary, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600 });
+    await rename(temporary, this.tokenCachePath());
+  }
+
+  /** Anything that cannot be read or decrypted counts as no saved session. */
+  async loadCachedToken(): Promise<{ token: DesktopToken; wasClear: boolean } | null> {
+    try {
+      const { jwtEnc, jwt, ...record } = JSON.parse(await readFile(this.tokenCachePath(), 'utf8')) as Partial<
+        DesktopToken & { jwtEnc: string }
+      >;
+      const isEncrypted = typeof jwtEnc === 'string' && this.#secrets.isAvailable;
+      const secret = isEncrypted ? this.#secrets.decrypt(Buffer.from(jwtEnc, 'base64')) : jwt;
+      if (typeof secret !== 'string' || !secret || typeof record.expiresAt !== 'number') return null;
+      return {
+        token: { vtsUserId: '', nickname: '', ...record, expiresAt: record.expiresAt, jwt: secret },
+        wasClear: !isEncrypted,
+      };
+    } catch {
+      return null;
+    }
+  }
+
+  async checkUserSession(): Promise<UserSession> {
+    const refused = (reason: string): UserSession => ({ authenticated: false, isAdmin: false, reason });
+    const address = `${this.#base}/api/auth/me`;
+    const unreachable = refused(`无法连接鉴权服务器（${this.#base}）`);
+    const token = await this.ensureValidToken();
+    if (!token) return refused('用户未登录');
+    try {
+      const answer = await fetch(address, {
+        headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
+      });
+      clearOutage(SESSION_OUTAGE_KEY);
+      if (answer.status === 401) return refused('会话失效或未授权');
+      if (!answer.ok) return refused(`鉴权服务器返回 HTTP ${answer.status}`);
+      const { success, user } = (await answer.json()) as SignInReply;
+      return success && user ? { authenticated: true, isAdmin: Boolean(user.isAdmin) } : unreachable;
+    } catch (error) {
+      logOutageOnce(SESSION_OUTAGE_KEY, () =>
+        console.warn(`[desktopAuth] 会话校验失败（${address}）:`, describeNetworkFailure(error), BACKEND_START_HINT),
+      );
+      return unreachable;
+    }
+  }
+}
+
+export function argvTokenToDesktopToken({ jwt, expiresAt }: ArgvToken): DesktopToken {
+  return { jwt, expiresAt, vtsUserId: '', nickname: '' };
+}
+
+function tokenFromReply(jwt: string, user: NonNullable<SignInReply['user']>, expiresAt?: number): DesktopToken {
+  return {
+    jwt,
+    expiresAt: expiresAt || Math.floor(Date.now() / 1000) + WEEK_SECONDS,
+    vtsUserId: user.userId,
+    nickname: user.nickname || user.username || '',
+    avatarUrl: user.avatarUrl,
+    isAdmin: Boolean(user.isAdmin),
+  };
+}
+
+function isValid(token: DesktopToken | null): token is DesktopToken {
+  return token !== null && token.expiresAt * 1000 > Date.now() + TOKEN_TTL_BUFFER_MS;
+}

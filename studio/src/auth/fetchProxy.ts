@@ -1,0 +1,172 @@
+import type { ApiFormPart, ApiRequestPayload, ApiStreamEvent, VantoroDesktop } from '../desktopBridge.ts';
+
+/** Page code writes a backend address as this prefix and a path that begins "/api/". */
+export const API_BASE = '';
+
+type Fetch = typeof fetch;
+
+/** The page's own, whatever is installed over it later. */
+const nativeFetch: Fetch = globalThis.fetch
+  ? globalThis.fetch.bind(globalThis)
+  : () => Promise.reject(new Error('fetch not available in current environment'));
+
+/** In the desktop application every backend call goes through the main process, which holds the token. */
+export function installDesktopFetchProxy(): void {
+  const bridge = globalThis.vantoroDesktop;
+  if (!bridge?.apiRequest) return;
+  globalThis.fetch = async (input, init) => {
+    if (!isVtsApiPath(input)) return nativeFetch(input, init);
+    const payload = await buildApiRequestPayload(input, init);
+    if (shouldStreamApiRequest(payload.url, payload.body)) {
+      const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined);
+      return desktopStreamFetch(bridge, payload, signal);
+    }
+    const { bodyText, ...head } = await bridge.apiRequest(payload);
+    return toResponse(bodyText, head);
+  };
+}
+
+/** Looks at the path only: an address of any origin below "/api/" means the backend. */
+export function isVtsApiPath(input: unknown): boolean {
+  if (!(typeof input === 'string' || input instanceof URL || input instanceof Request)) return false;
+  return extractApiPath(input).startsWith('/api/');
+}
+
+export function extractApiPath(input: RequestInfo | URL): string {
+  const address = input instanceof Request ? input.url : String(input);
+  if (address.startsWith('/api/') || !URL.canParse(address, location.origin)) return address;
+  const { pathname, search, hash } = new URL(address, location.origin);
+  return `${pathname}${search}${hash}`;
+}
+
+export async function buildApiRequestPayload(
+  input: RequestInfo | URL,
+  init: RequestInit = {},
+): Promise<ApiRequestPayload> {
+  const request = input instanceof Request ? input : undefined;
+  const headers = new Headers(request?.headers);
+  new Headers(init.headers).forEach((value, name) => headers.set(name, value));
+  return {
+    url: extractApiPath(input),
+    method: init.method ?? request?.method,
+    headers: Object.fromEntries(headers),
+    ...(init.body ? await readBody(init.body) : await readRequestBody(request)),
+  };
+}
+
+type PayloadBody = Pick<ApiRequestPayload, 'body' | 'bodyBase64' | 'bodyFormData'>;
+
+async function readBody(body: BodyInit): Promise<PayloadBody> {
+  if (typeof body === 'string') return { body };
+  if (body instanceof URLSearchParams) return { body: body.toString() };
+  if (body instanceof FormData) return { bodyFormData: await Promise.all(Array.from(body, toFormPart)) };
+  if (body instanceof Blob) return { bodyBase64: await encodeBase64(body) };
+  if (body instanceof ArrayBuffer || ArrayBuffer.isView(body))
+    return { bodyBase64: await encodeBase64(new Blob([body])) };
+  return {};
+}
+
+async function readRequestBody(request: Request | undefined): Promise<PayloadBody> {
+  if (!request || request.method === 'GET' || request.method === 'HEAD') return {};
+  const bytes = await request.clone().blob();
+  return bytes.size > 0 ? { bodyBase64: await encodeBase64(bytes) } : {};
+}
+
+async function toFormPart([name, value]: [string, FormDataEntryValue]): Promise<ApiFormPart> {
+  if (typeof value === 'string') return { kind: 'field', name, value };
+  return { kind: 'file', name, fileName: value.name, type: value.type, dataBase64: await encodeBase64(value) };
+}
+
+/** By the engine's own encoder, which copes with files of any size. */
+function encodeBase64(bytes: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve((reader.result as string).replace(/^[^,]*,/, ''));
+    reader.onerror = () => reject(reader.error ?? new Error('unreadable body'));
+    reader.readAsDataURL(bytes);
+  });
+}
+
+export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
+}
+
+/** Only the agent's chat streams, unless its body says otherwise. */
+export function shouldStreamApiRequest(address: string, body?: string): boolean {
+  if (!address.includes('/agent/chat')) return false;
+  try {
+    return !body || (JSON.parse(body) as { stream?: unknown } | null)?.stream !== false;
+  } catch {
+    return true;
+  }
+}
+
+/** The head comes as the answer, the body as events, which may arrive before the head. */
+export async function desktopStreamFetch(
+  bridge: VantoroDesktop,
+  payload: ApiRequestPayload,
+  signal?: AbortSignal | null,
+): Promise<Response> {
+  const requestId = crypto.randomUUID();
+  const cancel = () => void bridge.abortApiStream(requestId).catch(() => undefined);
+  let controller: ReadableStreamDefaultController<Uint8Array>;
+  const body = new ReadableStream<Uint8Array>({ start: (own) => void (controller = own), cancel });
+  let failure: Error | undefined;
+  let isClosed = false;
+
+  const close = (error?: Error) => {
+    if (isClosed) return;
+    isClosed = true;
+    failure = error;
+    unsubscribe();
+    signal?.removeEventListener('abort', onAbort);
+    if (error) controller.error(error);
+    else controller.close();
+  };
+  const onAbort = () => {
+    cancel();
+    close(abortError());
+  };
+  const unsubscribe = bridge.onApiStreamEvent((event: ApiStreamEvent) => {
+    if (event.requestId !== requestId || isClosed) return;
+    if (event.type === 'chunk') controller.enqueue(decodeBase64ToBytes(event.chunkBase64));
+    else if (event.type === 'end') close();
+    else close(streamError(event.message, signal));
+  });
+
+  if (signal?.aborted) {
+    close(abortError());
+    throw abortError();
+  }
+  signal?.addEventListener('abort', onAbort, { once: true });
+  try {
+    const { bodyText, ...head } = await bridge.apiRequestStream({ ...payload, requestId });
+    if (signal?.aborted || head.status === 499) throw abortError();
+    if (failure) throw failure;
+    if (bodyText === undefined) return toResponse(body, head);
+    close();
+    return toResponse(bodyText, head);
+  } catch (error) {
+    close();
+    throw error;
+  }
+}
+
+const abortError = () => new DOMException('The operation was aborted.', 'AbortError');
+
+function streamError(message: string, signal?: AbortSignal | null): Error {
+  return signal?.aborted || message === '请求已取消' ? abortError() : new Error(message || '流式请求失败');
+}
+
+interface Head {
+  status: number;
+  statusText: string;
+  headers: Record<string, string>;
+}
+
+/** These answers have no body, and the response object refuses even an empty text for them. */
+const BODILESS = new Set([101, 204, 205, 304]);
+
+function toResponse(body: BodyInit, { status, statusText, headers }: Head): Response {
+  return new Response(BODILESS.has(status) ? null : body, { status, statusText, headers });
+}

@@ -1,0 +1,149 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { type ApiCall, type Answer, type Routes, routes as everyRoute } from './routes.ts';
+
+/** How the backend misbehaves when it is told to. */
+export type Fault = '401' | '402' | '503' | 'html' | 'silence';
+export const FAULTS: readonly Fault[] = ['401', '402', '503', 'html', 'silence'];
+
+export const DEV_TOKEN = 'dev-token';
+
+export interface DevBackend {
+  url: string;
+  /** Every call that came in, oldest first. */
+  calls: ApiCall[];
+  /** Paths that begin with the prefix misbehave until the fault is taken back with null. */
+  setFault(fault: Fault | null, pathPrefix?: string): void;
+  /** Answers a path in place of, or beside, the standing ones. */
+  answer(route: `${'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'} /${string}`, answer: Routes[string]): void;
+  pushTaskEvent(event: { topic: string; type: string; payload: unknown }): void;
+  close(): Promise<void>;
+}
+
+/** A stand-in of the creator backend on this machine: for development and for tests. */
+export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
+  const calls: ApiCall[] = [];
+  const faults = new Map<string, Fault>();
+  const routes: Routes = { ...everyRoute };
+  const sockets = new WebSocketServer({ noServer: true });
+  const events: { seq: number; topic: string; type: string; payload: unknown }[] = [];
+
+  const setFault: DevBackend['setFault'] = (fault, pathPrefix = '/api/') => {
+    if (fault) faults.set(pathPrefix, fault);
+    else faults.delete(pathPrefix);
+  };
+  const server = createServer((request, response) => {
+    void respond(request, response).catch((error: unknown) => {
+      if (!response.headersSent) response.writeHead(500);
+      response.end(String(error));
+    });
+  });
+
+  async function respond(request: IncomingMessage, response: ServerResponse) {
+    const call = await readCall(request);
+    if (call.method === 'POST' && call.path === '/dev/fault') {
+      const { fault, path } = call.json as { fault: Fault | null; path?: string };
+      setFault(fault, path);
+      return send(response, { body: { success: true } });
+    }
+    calls.push(call);
+    const fault = [...faults].find(([prefix]) => call.path.startsWith(prefix))?.[1];
+    if (fault) return misbehave(response, fault);
+    const route = routes[`${call.method} ${call.path}`] ?? byPrefix(routes, call);
+    if (!route) return send(response, failed(404, 'NOT_FOUND', '没有这个接口'));
+    const isOpen = call.path === '/healthz' || OPEN_PATHS.some((path) => call.path.startsWith(path));
+    if (!isOpen && !isSignedIn(request)) return send(response, failed(401, 'UNAUTHORIZED', '未登录'));
+    return send(response, await route(call));
+  }
+
+  server.on('upgrade', (request, socket, head) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+    if (pathname !== '/api/task-events' || !isSignedIn(request)) {
+      socket.end('HTTP/1.1 401 Unauthorized\r\nContent-Length: 0\r\n\r\n');
+      return;
+    }
+    sockets.handleUpgrade(request, socket, head, (client: WebSocket) => {
+      const since = Number(searchParams.get('sinceSeq'));
+      for (const event of events) if (event.seq > since) client.send(JSON.stringify(event));
+    });
+  });
+
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    calls,
+    setFault,
+    answer: (route, answer) => void (routes[route] = answer),
+    pushTaskEvent(event) {
+      const numbered = { seq: events.length + 1, ...event };
+      events.push(numbered);
+      for (const client of sockets.clients) client.send(JSON.stringify(numbered));
+    },
+    close: () =>
+      new Promise((resolve) => {
+        for (const client of sockets.clients) client.terminate();
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+/** What a signed-out page or a page process that is gone may call. */
+const OPEN_PATHS = ['/api/auth/oidc/', '/api/auth/captcha', '/api/auth/login', '/api/auth/otp/', '/api/telemetry/'];
+
+const isSignedIn = (request: IncomingMessage) => request.headers.authorization === `Bearer ${DEV_TOKEN}`;
+
+const failed = (status: number, code: string, message: string): Answer => ({
+  status,
+  body: { success: false, code, message },
+});
+
+/** A route that ends in "/*" answers everything below it; the longest wins. */
+function byPrefix(routes: Routes, call: ApiCall): Routes[string] | undefined {
+  const [longest] = Object.keys(routes)
+    .filter((route) => route.endsWith('/*') && `${call.method} ${call.path}`.startsWith(route.slice(0, -1)))
+    .toSorted((a, b) => b.length - a.length);
+  return longest === undefined ? undefined : routes[longest];
+}
+
+async function readCall(request: IncomingMessage): Promise<ApiCall> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  const body = Buffer.concat(chunks);
+  const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+  const isJson = body.length > 0 && request.headers['content-type']?.includes('json');
+  const json: unknown = isJson ? JSON.parse(body.toString('utf8')) : undefined;
+  const query = Object.fromEntries(searchParams);
+  return { method: request.method ?? 'GET', path: pathname, query, headers: request.headers, body, json };
+}
+
+function misbehave(response: ServerResponse, fault: Fault): void {
+  if (fault === 'silence') return;
+  if (fault === 'html') {
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html><title>Gateway</title>');
+    return;
+  }
+  const answers = {
+    '401': failed(401, 'SESSION_REPLACED', '账号已在其他设备登录'),
+    '402': {
+      status: 402,
+      body: { success: false, code: 'INSUFFICIENT_CREDITS', message: '积分不足', requiredCredits: 5 },
+    },
+    '503': failed(503, 'UNAVAILABLE', '服务暂不可用'),
+  };
+  void send(response, answers[fault]);
+}
+
+async function send(response: ServerResponse, { status = 200, headers, body, stream }: Answer): Promise<void> {
+  if (stream) {
+    response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
+    for await (const data of stream)
+      response.write(`data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`);
+    response.end();
+    return;
+  }
+  const isRaw = body instanceof Uint8Array || typeof body === 'string';
+  response.writeHead(status, { ...(isRaw ? {} : { 'content-type': 'application/json' }), ...headers });
+  response.end(isRaw ? body : JSON.stringify(body));
+}
