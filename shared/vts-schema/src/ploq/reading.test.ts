@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { clampedNumber } from './reading.ts';
+import { clampedNumber, freeMap } from './reading.ts';
 
 const whole = z.object({ value: clampedNumber(0, 100, { int: true }).default(7) });
 
@@ -34,4 +34,12 @@ test('the range reaches the JSON schema of a record', () => {
   expect(z.toJSONSchema(field, { io: 'input' }).properties).toEqual({
     n: { type: 'integer', minimum: 1, maximum: 9, description: 'count' },
   });
+});
+
+test('a free map keeps every key and its order', () => {
+  const text = '{"b":1,"__proto__":2,"a":3}';
+  const map = freeMap(z.number());
+  expect(JSON.stringify(map.parse(JSON.parse(text)))).toBe(text);
+  expect(map.safeParse({ a: 'x' }).error?.issues[0]).toMatchObject({ path: ['a'], code: 'invalid_type' });
+  expect([null, [], 'text'].map((value) => map.safeParse(value).success)).toEqual([false, false, false]);
 });

@@ -40,3 +40,23 @@ function numberFromText(text: string): number | undefined {
 /** What a variable can hold: a text, a number or a flag. */
 export const VariableValueSchema = z.union([z.string(), z.number(), z.boolean()]);
 export type VariableValue = z.infer<typeof VariableValueSchema>;
+
+const PROTO = '__proto__';
+const PROTO_STAND_IN = `\u0000${PROTO}`;
+
+/**
+ * A map whose keys come from authors or extensions. Every key is kept: zod leaves "__proto__" out of its records, so that
+ * one is read under another name.
+ */
+export function freeMap<V extends z.ZodType>(values: V) {
+  const record = z.record(z.string(), values).overwrite((map) => renameKey(map, PROTO_STAND_IN, PROTO));
+  return z.preprocess<unknown, typeof record, Record<string, z.input<V>>>(
+    (map) => renameKey(map, PROTO, PROTO_STAND_IN),
+    record,
+  );
+}
+
+function renameKey<T>(map: T, from: string, to: string): T {
+  if (typeof map !== 'object' || map === null || !Object.hasOwn(map, from)) return map;
+  return Object.fromEntries(Object.entries(map).map(([key, value]) => [key === from ? to : key, value])) as T;
+}

@@ -1,6 +1,6 @@
 /** How a stage behaves: gestures emit signals, receivers answer them with actions, outputs lead back into the story. */
 import { z } from 'zod';
-import { clampedNumber, VariableValueSchema } from './reading.ts';
+import { clampedNumber, freeMap, VariableValueSchema } from './reading.ts';
 import {
   FlowGlowConfigSchema,
   StageEndBehaviorSchema,
@@ -177,7 +177,7 @@ const targetFields = {
   glowBurstPreset: z.enum(['shockwave', 'sparkle', 'flash']).optional(),
   pluginId: z.string().optional(),
   pluginActionId: z.string().optional(),
-  payload: z.record(z.string(), z.unknown()).optional(),
+  payload: freeMap(z.unknown()).optional(),
   variableMutation: StageVariableMutationSchema.optional(),
 };
 

@@ -63,12 +63,12 @@ export type StageMotionChannelTarget = z.infer<typeof StageMotionChannelTargetSc
 
 type MotionChannelsInput = Partial<Record<StageMotionChannel, z.input<typeof StageMotionChannelTargetSchema>>>;
 
-/** An unknown channel is an unknown enumeration value, so that loading drops the whole action and not half a motion. */
+/** An unknown channel is an invalid key, not a superfluous one, so that loading drops the action and not half a motion. */
 const MotionChannelsSchema = z.preprocess<unknown, z.ZodType<MotionChannelsInput>, MotionChannelsInput>(
   (channels, context) => {
     for (const key of Object.keys(channels ?? {})) {
-      if (StageMotionChannelSchema.safeParse(key).success) continue;
-      context.issues.push({ code: 'invalid_value', values: [...STAGE_MOTION_CHANNELS], input: key, path: [key] });
+      const issues = StageMotionChannelSchema.safeParse(key).error?.issues;
+      if (issues) context.issues.push({ code: 'invalid_key', origin: 'record', issues, input: key, path: [key] });
     }
     return channels;
   },

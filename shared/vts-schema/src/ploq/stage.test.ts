@@ -132,7 +132,7 @@ test('a motion knows its channels, and timelines do not nest', () => {
     steps: [{ spec: { kind: 'timeline', channels: { x: { keyframes: [[0, 1, 2]] } } } }],
   };
   expect(issuesOf(StageMotionSpecSchema, broken)).toEqual([
-    ['channels.width', 'invalid_value'],
+    ['channels.width', 'invalid_key'],
     ['steps.0.atSec', 'invalid_type'],
     ['steps.0.spec.kind', 'invalid_value'],
     ['steps.0.spec.channels.x.keyframes.0', 'too_big'],
