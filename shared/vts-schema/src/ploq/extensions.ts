@@ -3,12 +3,13 @@ import { z } from 'zod';
 import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP } from './bundle-entries.ts';
 import { assertEngineRangeCompatible } from './engine-range.ts';
 import { ConfigSchemaZ, ViewConfigSchemasZ, ViewResultVariablesZ } from './extension-config.ts';
+import { freeMap } from './reading.ts';
 
 export const PLOQ_OFFICIAL_EXTENSIONS_PATH = 'official-extensions.json';
 
 const requiredText = z.string().min(1);
-const textMap = z.record(z.string(), z.string());
-const settings = z.record(z.string(), z.unknown());
+const textMap = freeMap(z.string());
+const settings = freeMap(z.unknown());
 const sha256Digest = z.string().regex(/^[0-9a-f]{64}$/);
 
 /** Mounts a view. Without a `viewId` it stands for every view of its extension. */
@@ -112,7 +113,7 @@ export const PloqExtensionSourceSchema = z.object({
     .string()
     .regex(/^extensions-dev\/[A-Za-z0-9_-][A-Za-z0-9_.-]*$/)
     .optional(),
-  files: z.record(z.string(), z.object({ encoding: z.enum(['utf8', 'base64']), content: z.string() })),
+  files: freeMap(z.object({ encoding: z.enum(['utf8', 'base64']), content: z.string() })),
   digest: sha256Digest,
 });
 export type PloqExtensionSource = z.infer<typeof PloqExtensionSourceSchema>;
@@ -139,7 +140,7 @@ const RuntimeExtensionMembersSchema = z.object({
   digest: sha256Digest,
   ...declarations,
   /** Settings of views that are not mounted yet; mounting copies them into the binding. */
-  viewConfigs: z.record(z.string(), settings).default({}),
+  viewConfigs: freeMap(settings).default({}),
   trust: z.literal('unknown').default('unknown'),
   capabilities: z.array(PloqExtensionCapabilitySchema).default([]),
   views: z.array(PloqExtensionViewSchema).default([]),

@@ -4,7 +4,7 @@ import { BackgroundMusicSchema } from './background-music.ts';
 import { CinematicFxSchema } from './cinematic-fx.ts';
 import { InteractionLayoutSchema } from './interaction-layout.ts';
 import { PloqOptionSchema } from './legacy-options.ts';
-import { clampedNumber } from './reading.ts';
+import { clampedNumber, freeMap } from './reading.ts';
 import { PloqCanvasPositionSchema } from './scene.ts';
 import { UniversalStageDataSchema } from './stage.ts';
 import { PloqZoneMusicSchema } from './zone-music.ts';
@@ -40,9 +40,9 @@ export const PloqInteractionSchema = z.object({
   layout: InteractionLayoutSchema.prefault({}),
   fx: CinematicFxSchema.optional(),
   /** Data that extensions keep on this node, by extension id. */
-  ext: z.record(z.string(), z.unknown()).default({}),
+  ext: freeMap(z.unknown()).default({}),
   stage: UniversalStageDataSchema.optional(),
   /** Stages that the author restyled for one plugin, by plugin id. */
-  pluginStages: z.record(z.string(), UniversalStageDataSchema).default({}),
+  pluginStages: freeMap(UniversalStageDataSchema).default({}),
 });
 export type PloqInteraction = z.infer<typeof PloqInteractionSchema>;

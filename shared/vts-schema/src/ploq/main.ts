@@ -13,6 +13,7 @@ import { PloqLoadingScreenSchema } from './loading-screen.ts';
 import type { PloqResourcesSchema } from './resources.ts';
 import { createDefaultThemes, PloqThemeSchema } from './theme.ts';
 import type { PloqVariablesFileSchema } from './variables.ts';
+import { freeMap } from './reading.ts';
 
 export const PloqScreenOrientationSchema = z.enum(['landscape', 'portrait']);
 export type PloqScreenOrientation = z.infer<typeof PloqScreenOrientationSchema>;
@@ -107,7 +108,7 @@ export const PloqMainSchema = z.object({
   controlsAfterSurface: z.enum(['immersive', 'restore-on-return']).optional(),
   escapeDialog: PloqEscapeDialogRefSchema.optional(),
   /** Checksum by entry path, for every entry but this one. */
-  checksums: z.record(z.string(), z.string()),
+  checksums: freeMap(z.string()),
 });
 export type PloqMain = z.infer<typeof PloqMainSchema>;
 

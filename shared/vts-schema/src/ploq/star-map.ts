@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { clampedNumber } from './reading.ts';
+import { clampedNumber, freeMap } from './reading.ts';
 
 const ScaleModeSchema = z.enum(['cover', 'contain']);
 const OrientationSchema = z.enum(['horizontal', 'vertical']);
@@ -53,8 +53,8 @@ export const StarChartPresentationSchema = z.object({
   rowGap: z.number().min(0).max(200).default(46),
   orientation: OrientationSchema.default('horizontal'),
   chartStyle: z.enum(['classic', 'scroll']).default('scroll'),
-  nodePositions: z.record(z.string(), StarChartNodePositionSchema).default({}),
-  edgeAnnotations: z.record(z.string(), StarChartEdgeAnnotationSchema).default({}),
+  nodePositions: freeMap(StarChartNodePositionSchema).default({}),
+  edgeAnnotations: freeMap(StarChartEdgeAnnotationSchema).default({}),
   regions: z.array(StarChartRegionSchema).default([]),
   lanes: z.array(StarChartLaneSchema).default([]),
 });
