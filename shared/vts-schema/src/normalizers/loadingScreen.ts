@@ -1,5 +1,5 @@
 /** Brings stored loading screens of any age to what they are today: a stage and nothing else. */
-import { resolveInteractionLayout } from '../ploq/interaction-layout.ts';
+import { readInteractionLayout, resolveInteractionLayout } from '../ploq/interaction-layout.ts';
 import { createDefaultLoadingScreen, type PloqLoadingScreen, PloqLoadingScreenSchema } from '../ploq/loading-screen.ts';
 import { type StageEntity, StageEntitySchema, type UniversalStageData } from '../ploq/stage.ts';
 import { buttonVisualFromThemes, type PloqTheme, resolveActiveTheme } from '../ploq/theme.ts';
@@ -15,8 +15,15 @@ export function normalizeLoadingScreen(raw: unknown, themes: unknown, orientatio
   const reading = PloqLoadingScreenSchema.safeParse({ stage, inheritTheme: raw.inheritTheme === true });
   // A damaged stage goes on as it is: reading the manifest removes what is wrong with it, and says so.
   if (!reading.success) return { stage: addLegacyBackground(stage, raw.background) as UniversalStageData };
-  const screen = applyLoadingScreenTheme(healDefaultLoadingScreenSizing(reading.data), themes as PloqTheme[]);
+  const screen = applyLoadingScreenTheme(healDefaultLoadingScreenSizing(reading.data), readActiveTheme(themes));
   return { stage: addLegacyBackground(screen.stage, raw.background) };
+}
+
+/** The active theme as far as it matters here, which is its layout. */
+function readActiveTheme(themes: unknown): PloqTheme[] {
+  const theme = resolveActiveTheme(themes as PloqTheme[]);
+  const layout = readInteractionLayout(theme?.layout);
+  return theme && layout ? [{ ...theme, layout }] : [];
 }
 
 /** Gives a screen that once followed the theme that theme's look for good. */

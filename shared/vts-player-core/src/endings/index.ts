@@ -1,0 +1,2 @@
+export * from './playback.ts';
+export * from './template.ts';

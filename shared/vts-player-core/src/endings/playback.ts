@@ -1,0 +1,67 @@
+/** Which ending a scene shows: the author's own stage, or else the default template in the presentation that applies. */
+import {
+  DEFAULT_ENDING_THEME,
+  type EndingCopy,
+  type EndingCopyVariant,
+  type EndingTheme,
+  type EndingThemePresentation,
+  type EndingType,
+  type PloqScene,
+  type PloqTheme,
+  resolveActiveTheme,
+  type UniversalStageData,
+} from '#schema';
+import { buildDefaultEndingTemplate } from './template.ts';
+
+type SceneEnding = Pick<PloqScene, 'endingStage'> & Partial<Pick<PloqScene, 'inheritEndingTheme' | 'endingTheme'>>;
+type Themes = readonly PloqTheme[] | null | undefined;
+
+export function resolvePlaybackEndingPresentation(
+  theme: Partial<EndingTheme> | null | undefined,
+  variant: EndingCopyVariant,
+): EndingThemePresentation {
+  const presentation = { ...DEFAULT_ENDING_THEME[variant], ...theme?.[variant] };
+  return { ...presentation, buttons: [...(presentation.buttons ?? [])] };
+}
+
+export function resolvePlaybackEndingTheme(scene: SceneEnding | null | undefined, themes: Themes): EndingTheme {
+  const theme = scene?.inheritEndingTheme === false ? scene.endingTheme : resolveActiveTheme(themes, 'ending')?.ending;
+  return {
+    failure: resolvePlaybackEndingPresentation(theme, 'failure'),
+    completion: resolvePlaybackEndingPresentation(theme, 'completion'),
+  };
+}
+
+/**
+ * The stage that the author made for this ending, on the scene or else in the active theme. It applies whether or not the
+ * scene inherits the theme's presentation, and also when it is empty.
+ */
+export function resolveAuthoredEndingStage(
+  scene: SceneEnding | null | undefined,
+  themes: Themes,
+  variant: EndingType | EndingCopyVariant,
+): UniversalStageData | undefined {
+  const ending = variant === 'completion' ? 'victory' : variant;
+  return scene?.endingStage?.[ending] ?? resolveActiveTheme(themes, 'ending')?.endingStage?.[ending];
+}
+
+export function resolveEndingStage(
+  scene: SceneEnding | null | undefined,
+  themes: Themes,
+  variant: EndingType,
+  presentation: EndingThemePresentation,
+  copy: EndingCopy,
+): UniversalStageData {
+  const authored = resolveAuthoredEndingStage(scene, themes, variant);
+  return authored ?? healEndingStage(scene, variant === 'victory' ? 'completion' : variant, presentation, copy);
+}
+
+/** The stage of a scene whose author made none. */
+export function healEndingStage(
+  _scene: SceneEnding | null | undefined,
+  variant: EndingCopyVariant,
+  presentation: EndingThemePresentation,
+  copy: EndingCopy,
+): UniversalStageData {
+  return buildDefaultEndingTemplate(variant, presentation, copy);
+}
