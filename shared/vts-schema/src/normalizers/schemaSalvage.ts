@@ -25,7 +25,7 @@ export type SalvageResult<T> =
 export const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
 
 // Issues appear inside Chinese warnings and load errors.
-const inChinese = { error: z.locales.zhCN().localeError };
+export const inChinese = { error: z.locales.zhCN().localeError };
 
 export function salvageParse<S extends z.ZodType>(
   schema: S,

@@ -1,0 +1,222 @@
+/** Opens a work: the texts of its bundle entries become a snapshot. */
+import type { z } from 'zod';
+import { verifyChecksum } from './checksum.ts';
+import { repairExitHandle } from './normalizers/connectionNormalizer.ts';
+import { normalizeInteractionNode } from './normalizers/interactionNormalizer.ts';
+import { normalizeLoadingScreen } from './normalizers/loadingScreen.ts';
+import { normalizeSceneNode } from './normalizers/sceneNormalizer.ts';
+import {
+  type DropReport,
+  formatSchemaIssues,
+  inChinese,
+  isPlainObject,
+  salvageParse,
+  type SalvageDrop,
+} from './normalizers/schemaSalvage.ts';
+import { normalizeChapterIndexes, normalizeThemeStyle } from './normalizers/snapshotNormalizer.ts';
+import { PloqChapterSchema, type PloqChapter } from './ploq/chapter.ts';
+import { healControlLayout } from './ploq/control-layout.ts';
+import { PloqOfficialExtensionSchema, PloqRuntimeExtensionSchema } from './ploq/extensions.ts';
+import { type PloqEntryRef, type PloqMain, PloqMainSchema, type PloqSnapshot } from './ploq/main.ts';
+import { createEmptyPloqResources, PloqResourcesSchema } from './ploq/resources.ts';
+import { PloqVariablesFileSchema } from './ploq/variables.ts';
+
+export type PloqLoadPhase = 'main' | 'schema' | 'variables' | 'markdown' | 'chapter';
+
+/** A work that cannot be opened at all. */
+export class PloqLoadError extends Error {
+  override readonly name = 'PloqLoadError';
+  readonly phase: PloqLoadPhase;
+  readonly path: string;
+
+  constructor(phase: PloqLoadPhase, text: string, path: string, cause?: unknown) {
+    super(`[PLOQ loader:${phase}] ${text}`, { cause });
+    this.phase = phase;
+    this.path = path;
+  }
+
+  toDetails() {
+    const { phase, path, message, cause } = this;
+    return { phase, path, message, cause };
+  }
+}
+
+/** Something that was left out; the rest of the work opened. */
+export interface PloqLoadWarning {
+  code: 'schema' | 'checksum';
+  message: string;
+  /** Name of the entry. */
+  path: string;
+}
+
+export interface PloqLoadOptions {
+  onWarning?: (warning: PloqLoadWarning) => void;
+  /** Fail where data would have to be left out. */
+  strict?: boolean;
+}
+
+type Entries = Readonly<Record<string, string>>;
+
+export function ingestPloqEntries(entries: Entries, options: PloqLoadOptions = {}): PloqSnapshot {
+  const load = (phase: PloqLoadPhase, path: string, missing = `包内缺少 ${path}`) => {
+    const text = textOf(entries, path);
+    if (text === undefined) throw new PloqLoadError(phase, missing, path);
+    return text;
+  };
+  const main = readEntry(
+    PloqMainSchema,
+    load('main', 'main.json', '包内缺少 main.json 根清单'),
+    'main.json',
+    options,
+    healMain,
+  );
+  const variables = readEntry(
+    PloqVariablesFileSchema,
+    load('variables', main.variables.path),
+    main.variables.path,
+    options,
+  );
+  const markdown = load('markdown', main.markdown.path);
+  const chapters = main.chapters.map(({ path }) =>
+    readEntry(PloqChapterSchema, load('chapter', path, `包内缺少章节文件 ${path}`), path, options, healChapter),
+  );
+  const resources = main.resources
+    ? readEntry(PloqResourcesSchema, load('schema', main.resources.path), main.resources.path, options)
+    : createEmptyPloqResources();
+  repairSourceHandles(main, chapters);
+
+  const readExtensions = <S extends z.ZodType>(schema: S, label: string, reference: PloqEntryRef | undefined) =>
+    reference ? readExtensionEntry(schema, label, reference, main, entries, options) : [];
+  const runtimeExtensions = readExtensions(PloqRuntimeExtensionSchema, '运行扩展', main.runtimeExtensions);
+  const officialExtensions = readExtensions(PloqOfficialExtensionSchema, '官方扩展', main.officialExtensions);
+  const { controlLayout } = healControlLayout(main, runtimeExtensions);
+
+  return normalizeChapterIndexes({
+    main: { ...main, controlLayout },
+    variables,
+    markdown,
+    chapters,
+    resources,
+    runtimeExtensions,
+    officialExtensions,
+  });
+}
+
+function textOf(entries: Entries, path: string): string | undefined {
+  return Object.hasOwn(entries, path) ? entries[path] : undefined;
+}
+
+/** Whatever goes wrong with an entry is reported with its name. */
+function readEntry<S extends z.ZodType>(
+  schema: S,
+  text: string,
+  path: string,
+  options: PloqLoadOptions,
+  heal: (raw: unknown, report: DropReport) => unknown = (raw) => raw,
+): z.output<S> {
+  try {
+    const drops: SalvageDrop[] = [];
+    const healed = heal(JSON.parse(text), (drop) => drops.push(drop));
+    return parseSegment(schema, healed, path, options, drops);
+  } catch (error) {
+    if (error instanceof PloqLoadError) throw error;
+    throw new PloqLoadError('schema', `${path} 不符合 PLOQ schema：${formatSchemaIssues(error)}`, path, error);
+  }
+}
+
+function parseSegment<S extends z.ZodType>(
+  schema: S,
+  value: unknown,
+  path: string,
+  { strict, onWarning }: PloqLoadOptions,
+  healerDrops: SalvageDrop[],
+): z.output<S> {
+  const result = salvageParse(schema, value);
+  if (!result.success) {
+    throw new PloqLoadError('schema', `${path} 不符合 PLOQ schema：${formatSchemaIssues(result)}`, path);
+  }
+  const drops = [...healerDrops, ...result.drops];
+  if (drops.length > 0 && strict) {
+    const text = `${path} 含当前版本不支持的数据（strict 模式禁止丢弃）：${formatDrops(drops)}`;
+    throw new PloqLoadError('schema', text, path);
+  }
+  if (drops.length > 0) onWarning?.({ code: 'schema', path, message: describeDrops(path, drops) });
+  return result.data;
+}
+
+function describeDrops(path: string, drops: SalvageDrop[]): string {
+  const total = drops.length;
+  const more = total > 5 ? `；等共 ${total} 处` : '';
+  return `${path} 含当前版本不支持的数据，已自动丢弃 ${total} 处（前向兼容自愈，其余内容照常装载）：${formatDrops(drops.slice(0, 5))}${more}`;
+}
+
+function formatDrops(drops: SalvageDrop[]): string {
+  return drops.map(({ path, reason }) => `${path}: ${reason}`).join('; ');
+}
+
+function healMain(raw: unknown): unknown {
+  if (!isPlainObject(raw)) return raw;
+  const themes = Array.isArray(raw.themes) ? raw.themes.map(normalizeThemeStyle) : raw.themes;
+  const meta = isPlainObject(raw.meta) ? raw.meta : {};
+  const loadingScreen = normalizeLoadingScreen(raw.loadingScreen, themes, meta.screenOrientation);
+  return { ...raw, themes, loadingScreen };
+}
+
+function healChapter(raw: unknown, report: DropReport): unknown {
+  if (!isPlainObject(raw)) return raw;
+  const chapter = { ...raw };
+  if (Array.isArray(chapter.scenes)) chapter.scenes = chapter.scenes.map(normalizeSceneNode);
+  if (Array.isArray(chapter.interactions)) {
+    chapter.interactions = chapter.interactions.map((node, index) =>
+      normalizeInteractionNode(node, undefined, (drop) =>
+        report({ ...drop, path: `interactions.${index}.${drop.path}` }),
+      ),
+    );
+  }
+  return chapter;
+}
+
+/** Connections whose handle is gone hang on the first handle of their scene, or on the exit that the handle meant. */
+function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): void {
+  const scenes = new Map(chapters.flatMap((chapter) => chapter.scenes).map((scene) => [scene.id, scene]));
+  const interactions = new Map(chapters.flatMap((chapter) => chapter.interactions).map((node) => [node.id, node]));
+  for (const connection of [...chapters.flatMap((chapter) => chapter.connections), ...main.globalConnections]) {
+    const handles = scenes.get(connection.source)?.handles ?? [];
+    if (handles[0] && !handles.some(({ id }) => id === connection.sourceHandle))
+      connection.sourceHandle = handles[0].id;
+    const interaction = interactions.get(connection.source);
+    if (interaction) connection.sourceHandle = repairExitHandle(interaction, connection.sourceHandle);
+  }
+}
+
+/** Extensions carry code, so their entries alone must match their checksums. The story opens without them. */
+function readExtensionEntry<S extends z.ZodType>(
+  schema: S,
+  label: string,
+  { path, checksum }: PloqEntryRef,
+  { checksums }: PloqMain,
+  entries: Entries,
+  { onWarning }: PloqLoadOptions,
+): z.output<S>[] {
+  const warn = (message: string, code: PloqLoadWarning['code'] = 'schema') => {
+    onWarning?.({ code, message, path });
+    return [];
+  };
+  const text = textOf(entries, path);
+  const isListed = Object.hasOwn(checksums, path) && checksums[path] === checksum;
+  if (text === undefined || !isListed || !verifyChecksum(text, checksum)) {
+    return warn(`${label}文件缺失或摘要不匹配：该段已降级为空，作品正文不受影响`, 'checksum');
+  }
+  let list: unknown;
+  try {
+    list = JSON.parse(text);
+  } catch {
+    return warn(`${label}不是合法 JSON：该段已降级为空，作品正文不受影响`);
+  }
+  if (!Array.isArray(list)) return warn(`${label}顶层结构不是数组：该段已降级为空，作品正文不受影响`);
+  return list.flatMap((raw: unknown) => {
+    const reading = schema.safeParse(raw, inChinese);
+    if (reading.success) return [reading.data];
+    return warn(`${label}条目不符合 PLOQ schema（已丢弃该条，其余保留）：${formatSchemaIssues(reading.error)}`);
+  });
+}

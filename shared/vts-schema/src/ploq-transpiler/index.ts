@@ -1,0 +1,3 @@
+export * from './capabilities.ts';
+export * from './interactionNode.ts';
+export * from './transpiler.ts';

@@ -1,0 +1,117 @@
+import { normalizeInteractionNode } from '../normalizers/interactionNormalizer.ts';
+import type {
+  VtsCinematicFx,
+  VtsCondition,
+  VtsEffect,
+  VtsInteractionNode,
+  VtsOption,
+  VtsSceneCinematicFx,
+  VtsTransition,
+} from '../player-package.ts';
+import type { PloqConnection } from '../ploq/chapter.ts';
+import { type CinematicFx, isCinematicClipActive, resolveCinematicFx } from '../ploq/cinematic-fx.ts';
+import type { PloqInteraction } from '../ploq/interaction.ts';
+import type { PloqCondition, PloqVariableEffect } from '../ploq/stage-behaviour.ts';
+import { type PloqTheme, resolveActiveTheme } from '../ploq/theme.ts';
+import { normalizeInteractionExits } from '../stage-branches.ts';
+
+/** Nothing for an interaction without exits: players could not leave it. */
+export function buildInteractionNode(
+  interaction: PloqInteraction,
+  connections: readonly PloqConnection[],
+  themes?: readonly PloqTheme[],
+): VtsInteractionNode | undefined {
+  const theme = resolveActiveTheme(themes, 'interaction');
+  const node =
+    interaction.options?.length > 0
+      ? (normalizeInteractionNode(interaction, theme?.layout) as unknown as PloqInteraction)
+      : interaction;
+  const exits = normalizeInteractionExits(node);
+  if (exits.length === 0) return undefined;
+
+  const { inheritTheme, videoAssetId, videoVolume } = node;
+  // Works edited in memory are healed but not validated: members with a default may be missing.
+  const inheritThemeBgm = node.inheritThemeBgm ?? true;
+  const music = (inheritThemeBgm && theme?.bgm) || node.bgm;
+  const fx = toWireFx(resolveCinematicFx(theme?.fx, node.fx, node.inheritThemeFx));
+  return {
+    id: node.id,
+    type: 'interaction',
+    prompt: node.choicePrompt,
+    label: node.label,
+    slugline: node.slugline,
+    options: exits.map(({ id, name, requiredConditions, variableEffects }): VtsOption => {
+      const transition = findOptionTransition(node.id, id, connections);
+      return {
+        id,
+        text: name,
+        ...(requiredConditions.length > 0 && { conditions: requiredConditions.map(mapCondition) }),
+        ...(variableEffects.length > 0 && { effects: variableEffects.map(mapEffect) }),
+        ...(transition && { transition }),
+      };
+    }),
+    inheritTheme,
+    inheritThemeBgm,
+    // Asset ids, which the player exchanges for addresses when it plays them.
+    ...(videoAssetId && { video: { src: videoAssetId, loop: true }, videoVolume }),
+    ...(music?.audioAssetId && {
+      bgm: { audioId: music.audioAssetId, loop: music.loop ?? true, volume: music.volume ?? 100 },
+    }),
+    ...(fx && { fx }),
+  };
+}
+
+/** An exact handle wins over one that only ends with the option's id, or "b" would take the way of "option-a-b". */
+export function findOptionTransition(
+  interactionId: string,
+  optionId: string,
+  connections: readonly PloqConnection[],
+): VtsTransition | undefined {
+  const own = connections.filter(({ source, sourceHandle }) => source === interactionId && sourceHandle);
+  const connection =
+    own.find(({ sourceHandle }) => sourceHandle === `option-${optionId}` || sourceHandle === optionId) ??
+    own.find(({ sourceHandle }) => sourceHandle.endsWith(`-${optionId}`));
+  return connection && { nextNodeId: connection.target };
+}
+
+export function mapCondition({ variableName, operator, value }: PloqCondition): VtsCondition {
+  return { type: 'variable', key: variableName, operator: mapConditionOperator(operator), value };
+}
+
+/** Players know every operator of the authoring format under the same name. */
+export function mapConditionOperator(operator: PloqCondition['operator']): VtsCondition['operator'] {
+  return operator;
+}
+
+export function mapEffect({ variableName: key, operator, value }: PloqVariableEffect): VtsEffect {
+  switch (operator) {
+    case '=':
+      return { type: 'setVariable', key, value };
+    case '+':
+      return { type: 'addVariable', key, value: Number(value) };
+    case '-':
+      return { type: 'addVariable', key, value: -Number(value) };
+    case '*':
+      return { type: 'mulVariable', key, value: Number(value) };
+    case '/':
+      return { type: 'divVariable', key, value: Number(value) };
+  }
+}
+
+const FX_SLOTS = ['enter', 'idle', 'listening', 'urgency', 'hit', 'exit'] as const;
+
+export function toWireFx(fx?: CinematicFx | null): VtsCinematicFx | undefined {
+  const wire: VtsCinematicFx = {};
+  for (const slot of FX_SLOTS) {
+    const clip = fx?.[slot];
+    if (!isCinematicClipActive(clip)) continue;
+    const { preset, intensity, durationMs } = clip;
+    wire[slot] = { preset, intensity: intensity ?? 'm', ...(durationMs !== undefined && { durationMs }) };
+  }
+  return Object.keys(wire).length > 0 ? wire : undefined;
+}
+
+/** A scene has only two moments for effects. */
+export function toWireSceneFx(fx?: CinematicFx | null): VtsSceneCinematicFx | undefined {
+  return toWireFx(fx && { enter: fx.enter, exit: fx.exit });
+}

@@ -1,0 +1,158 @@
+import { resolveAssetUrl } from '../asset-urls.ts';
+import type {
+  VtsAssets,
+  VtsEndings,
+  VtsItems,
+  VtsManifest,
+  VtsNode,
+  VtsSceneNode,
+  VtsStory,
+  VtsVariable,
+  VtsVariables,
+} from '../player-package.ts';
+import type { PloqChapter, PloqConnection } from '../ploq/chapter.ts';
+import type { PloqSnapshot } from '../ploq/main.ts';
+import type { PloqScene } from '../ploq/scene.ts';
+import type { PloqProp, PloqVariable } from '../ploq/variables.ts';
+import { detectPloqCapabilities, detectPloqPermissions } from './capabilities.ts';
+import { buildInteractionNode, toWireSceneFx } from './interactionNode.ts';
+
+export interface VtsIssue {
+  level: 'error';
+  code: string;
+  message: string;
+}
+
+export interface VtsPackage {
+  manifest: VtsManifest;
+  story: VtsStory;
+  variables: VtsVariables;
+  items: VtsItems;
+  endings: VtsEndings;
+  assets: VtsAssets;
+  issues: VtsIssue[];
+}
+
+export const LENGTH_HINT_MINUTES: Readonly<Record<string, number>> = { 短片: 5, 中篇: 20, 长篇: 60 };
+
+/** Runs after every edit: reads the snapshot once and changes nothing in it. */
+export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
+  const { main, chapters, variables } = snapshot;
+  const scenes = chapters.flatMap((chapter) => chapter.scenes);
+  const start = scenes.find(({ isEntry }) => isEntry);
+  const issues: VtsIssue[] = start
+    ? []
+    : [{ level: 'error', code: 'NO_ENTRY_SCENE', message: '未找到任何 isEntry:true 场景，无法推导 startNodeId' }];
+
+  const connections = connectionsBySource(chapters);
+  const nodes: [string, VtsNode][] = scenes.map((scene) => [scene.id, buildSceneNode(scene)]);
+  for (const interaction of chapters.flatMap((chapter) => chapter.interactions)) {
+    const node = buildInteractionNode(interaction, connections.get(interaction.id) ?? [], main.themes);
+    if (node) nodes.push([node.id, node]);
+  }
+
+  return {
+    manifest: buildManifest(snapshot, start?.id ?? ''),
+    story: { nodes: Object.fromEntries(nodes) },
+    variables: Object.fromEntries(variables.importantInfo.map((variable) => [variable.name, buildVariable(variable)])),
+    items: {
+      items: variables.props.map(({ id, name, description }) => ({ id, type: 'item', name, description, icon: '' })),
+    },
+    endings: {
+      endings: scenes
+        .filter(({ endingType }) => endingType === 'victory')
+        .map(({ id, label, summary }) => ({
+          id,
+          type: 'normal_ending',
+          title: label,
+          description: summary ?? '',
+          cover: '',
+        })),
+    },
+    assets: { baseCdnUrl: '', videos: {}, images: {}, audios: {} },
+    issues,
+  };
+}
+
+function connectionsBySource(chapters: readonly PloqChapter[]): Map<string, PloqConnection[]> {
+  const bySource = new Map<string, PloqConnection[]>();
+  for (const connection of chapters.flatMap((chapter) => chapter.connections)) {
+    const own = bySource.get(connection.source);
+    if (own) own.push(connection);
+    else bySource.set(connection.source, [connection]);
+  }
+  return bySource;
+}
+
+function buildManifest(snapshot: PloqSnapshot, startNodeId: string): VtsManifest {
+  const { meta } = snapshot.main;
+  const { genres, lengthHint } = meta.brief;
+  const { required, optional } = detectPloqCapabilities(snapshot);
+  return {
+    vtsVersion: '1.0',
+    runtimeVersion: '1.0',
+    gameId: meta.bundleId,
+    title: meta.title,
+    description: meta.synopsisText.slice(0, 200),
+    orientation: 'landscape',
+    startNodeId,
+    cover: resolveAssetUrl(snapshot.resources, 'images', meta.gameCoverAssetId),
+    poster: resolveAssetUrl(snapshot.resources, 'videos', meta.gameVideoAssetId),
+    genres,
+    language: 'zh-CN',
+    estimatedMinutes: (Object.hasOwn(LENGTH_HINT_MINUTES, lengthHint) && LENGTH_HINT_MINUTES[lengthHint]) || 0,
+    ageRating: 'ALL',
+    contentMode: 'single_player',
+    requiredCapabilities: required,
+    optionalCapabilities: optional,
+    permissions: detectPloqPermissions(snapshot),
+  };
+}
+
+function buildVariable({ initialValue, min, max, description }: PloqVariable): VtsVariable {
+  const isNumber = typeof initialValue === 'number';
+  const hint = min !== undefined && max !== undefined ? ` [${min}~${max}]` : '';
+  return {
+    type: isNumber ? 'number' : typeof initialValue === 'boolean' ? 'boolean' : 'string',
+    defaultValue: initialValue,
+    description: (description ?? '') + hint,
+    cloudSync: false,
+    ...(isNumber && min !== undefined && { minValue: min }),
+    ...(isNumber && max !== undefined && { maxValue: max }),
+  };
+}
+
+function buildSceneNode(scene: PloqScene): VtsSceneNode {
+  const { id, label, totalDuration, videoVolume, slugline, isEntry, endingType } = scene;
+  const fx = toWireSceneFx(scene.fx);
+  return {
+    id,
+    type: 'scene',
+    title: label,
+    video: { src: '', duration: totalDuration, loop: false },
+    videoVolume,
+    subtitle: slugline,
+    handles: scene.handles.map(({ id: handle, timestamp, label: name, loopDuration, loopVolume }) => {
+      return { id: handle, timestamp, label: name, loopDuration, loopVolume };
+    }),
+    isEntry,
+    endingType,
+    ...(endingType === 'victory' && { endingId: id }),
+    ...(fx && { fx }),
+  };
+}
+
+/** Where a chapter is entered. */
+export function pickEntryScene(chapter?: PloqChapter | null): PloqScene | undefined {
+  return chapter?.scenes.find(({ isEntry }) => isEntry) ?? chapter?.scenes[0];
+}
+
+const PROP_CATEGORY_LABELS: Partial<Record<PloqProp['category'], string>> = {
+  physical: '核心物证',
+  testimony: '人证口供',
+  timeline: '时间线证据',
+};
+
+export function getPropCategoryLabel(category?: PloqProp['category']): string {
+  return (category && PROP_CATEGORY_LABELS[category]) ?? '搜集线索';
+}
