@@ -1,0 +1,58 @@
+/** What both layouts ask of a chapter's graph. Chains may be thousands of nodes long: no search nests calls. */
+import { edgeKey } from '../starchart/scrollGraph.ts';
+
+export interface LayoutEdge {
+  source: string;
+  target: string;
+}
+
+/** Targets of every node, each once, in edge order. Links to oneself and to unknown nodes do not count. */
+export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEdge[]): Map<string, string[]> {
+  const targets = new Map<string, Set<string>>();
+  for (const id of nodes) targets.set(id, new Set());
+  for (const { source, target } of edges) {
+    if (source !== target && targets.has(target)) targets.get(source)?.add(target);
+  }
+  return new Map([...targets].map(([id, ids]) => [id, [...ids]]));
+}
+
+/** Edges that run back against the story: into an entry, or into a node that the search is still below. */
+export function collectRewindEdgeKeys(
+  nodeIds: readonly string[],
+  edges: readonly LayoutEdge[],
+  entryIds: readonly string[] = [],
+): Set<string> {
+  const targets = collectTargets(nodeIds, edges);
+  const entries = entryIds.filter((id) => targets.has(id));
+  return findRewinds([...entries, ...nodeIds], targets, new Set(entries));
+}
+
+export function findRewinds(
+  searchOrder: readonly string[],
+  targetsOf: ReadonlyMap<string, readonly string[]>,
+  entries: ReadonlySet<string>,
+): Set<string> {
+  const rewinds = new Set<string>();
+  const visited = new Set<string>();
+  const onPath = new Set<string>();
+  for (const root of searchOrder) {
+    if (visited.has(root)) continue;
+    const path = [{ id: root, next: 0 }];
+    visited.add(root);
+    onPath.add(root);
+    for (let top = path.at(-1); top; top = path.at(-1)) {
+      const target = targetsOf.get(top.id)?.[top.next++];
+      if (target === undefined) {
+        onPath.delete(top.id);
+        path.pop();
+      } else if (entries.has(target) || onPath.has(target)) {
+        rewinds.add(edgeKey(top.id, target));
+      } else if (!visited.has(target)) {
+        visited.add(target);
+        onPath.add(target);
+        path.push({ id: target, next: 0 });
+      }
+    }
+  }
+  return rewinds;
+}

@@ -1,0 +1,226 @@
+/**
+ * Places a chapter's graph on the canvas: columns are story depth, and a straight story runs along one row with its
+ * branches fanning out above and below.
+ */
+import { buildScrollGraphModel, edgeKey } from '../starchart/scrollGraph.ts';
+import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
+
+export interface BlueprintPosition {
+  x: number;
+  y: number;
+}
+
+/** Top-left corners by node id. */
+export type BlueprintPositions = Record<string, BlueprintPosition>;
+
+export const DEFAULTS = { nodeWidth: 240, nodeHeight: 165, columnGap: 140, rowGap: 40, startX: 40, startY: 0 } as const;
+
+export interface BlueprintLayoutOptions extends Partial<Record<keyof typeof DEFAULTS, number>> {
+  entryIds?: readonly string[];
+  /** By node id; nodes without one have the default height. */
+  heights?: Readonly<Record<string, number>>;
+  /** The author's order of branches, as `collectChildOrder` gives it. */
+  childOrder?: Readonly<Record<string, number>>;
+}
+
+export function layoutBlueprintNodes(
+  nodeIds: readonly string[],
+  edges: readonly LayoutEdge[],
+  options: BlueprintLayoutOptions = {},
+): BlueprintPositions {
+  const nodes = [...new Set(nodeIds)].filter((id) => typeof id === 'string' && id !== '');
+  if (nodes.length === 0) return {};
+  const { nodeWidth, columnGap, startX } = { ...DEFAULTS, ...options };
+  const tree = buildTree(nodes, edges, options);
+  const rowOf = placeRows(tree);
+  const topOf = stackRows(rowOf, options);
+  return Object.fromEntries(
+    nodes.map((id) => {
+      const x = Math.round(startX + tree.depthOf.get(id)! * (nodeWidth + columnGap));
+      return [id, { x, y: Math.round(topOf.get(rowOf.get(id)!)!) }];
+    }),
+  );
+}
+
+interface Child {
+  id: string;
+  /** Rows from the child that continues the main line. */
+  offset: number;
+}
+
+interface Tree {
+  nodes: readonly string[];
+  roots: readonly string[];
+  depthOf: ReadonlyMap<string, number>;
+  childrenOf: ReadonlyMap<string, readonly Child[]>;
+  /** Length of the longest line below a node. */
+  lineOf: ReadonlyMap<string, number>;
+}
+
+function buildTree(nodes: readonly string[], edges: readonly LayoutEdge[], options: BlueprintLayoutOptions): Tree {
+  const targets = collectTargets(nodes, edges);
+  const roots = findRoots(nodes, targets, options.entryIds);
+  const rewinds = findRewinds([...roots, ...nodes], targets, new Set(roots));
+  const forward = new Map(
+    [...targets].map(([id, ids]) => [id, ids.filter((target) => !rewinds.has(edgeKey(id, target)))] as const),
+  );
+  const feeders = new Map<string, string[]>(nodes.map((id) => [id, []]));
+  for (const [id, ids] of forward) for (const target of ids) feeders.get(target)!.push(id);
+  const orderIndex = new Map(nodes.map((id, index) => [id, index]));
+
+  const model = buildScrollGraphModel({
+    sceneIds: new Set(nodes),
+    forwardOf: (id) => forward.get(id) ?? [],
+    rootId: roots[0],
+    inView: () => true,
+    rep: (id) => id,
+    orderIndexOf: (id) => orderIndex.get(id)!,
+    directFeedersOf: (id) => feeders.get(id) ?? [],
+    preserveAuthorOrder: true,
+  });
+
+  const childOrder = new Map(Object.entries(options.childOrder ?? {}));
+  const lineOf = new Map<string, number>();
+  const childrenOf = new Map<string, Child[]>();
+  // Children lie deeper than their parent, so from the deepest up each node finds its children finished.
+  for (const id of deepestFirst(nodes, model.depthOf)) {
+    const order = (child: string) => childOrder.get(edgeKey(id, child)) ?? orderIndex.get(child)!;
+    const children = [...(model.childrenOf.get(id) ?? []), ...(model.mergeChildrenByParent.get(id) ?? [])].toSorted(
+      (a, b) => order(a) - order(b),
+    );
+    const longest = children.reduce((length, child) => Math.max(length, lineOf.get(child)!), -1);
+    const mainLine = children.findIndex((child) => lineOf.get(child) === longest);
+    lineOf.set(id, longest + 1);
+    childrenOf.set(
+      id,
+      children.map((child, index) => ({ id: child, offset: index - mainLine })),
+    );
+  }
+  return { nodes, roots, depthOf: model.depthOf, childrenOf, lineOf };
+}
+
+function findRoots(
+  nodes: readonly string[],
+  targets: ReadonlyMap<string, readonly string[]>,
+  entryIds: readonly string[] = [],
+): string[] {
+  const entries = entryIds.filter((id) => targets.has(id));
+  if (entries.length > 0) return entries;
+  const led = new Set([...targets.values()].flat());
+  const sources = nodes.filter((id) => !led.has(id));
+  return sources.length > 0 ? sources : nodes.slice(0, 1);
+}
+
+function deepestFirst(nodes: readonly string[], depthOf: ReadonlyMap<string, number>): string[] {
+  return nodes.toSorted((a, b) => depthOf.get(b)! - depthOf.get(a)!);
+}
+
+/** A subtree as one piece: its nodes with their rows, counted from its own top node. */
+interface Shape {
+  cells: { id: string; row: number; depth: number }[];
+  taken: Cells;
+}
+
+class Cells {
+  readonly #taken = new Set<number>();
+
+  add(row: number, depth: number): void {
+    this.#taken.add(cellKey(row, depth));
+  }
+
+  fits({ cells }: Shape, shift: number): boolean {
+    return cells.every(({ row, depth }) => !this.#taken.has(cellKey(row + shift, depth)));
+  }
+}
+
+/** Depths stay far below this; rows may be negative. */
+const DEPTHS_PER_ROW = 2 ** 24;
+
+function cellKey(row: number, depth: number): number {
+  return row * DEPTHS_PER_ROW + depth;
+}
+
+const MOST_SHIFTS_IN_SHAPE = 400;
+const MOST_ROWS_AWAY = 4000;
+
+function placeRows(tree: Tree): Map<string, number> {
+  const shapes = buildShapes(tree);
+  const taken = new Cells();
+  const rowOf = new Map<string, number>();
+  const place = (id: string, row: number) => {
+    rowOf.set(id, row);
+    taken.add(row, tree.depthOf.get(id)!);
+  };
+  for (const [row, root] of tree.roots.entries()) if (!rowOf.has(root)) place(root, row);
+  for (const root of new Set(tree.roots)) {
+    const byLine = tree.childrenOf.get(root)!.toSorted((a, b) => tree.lineOf.get(b.id)! - tree.lineOf.get(a.id)!);
+    for (const { id, offset } of byLine) {
+      const shape = shapes.get(id)!;
+      const shift = findFreeRow(taken, shape, rowOf.get(root)! + offset, Math.sign(offset) || 1);
+      for (const cell of shape.cells) place(cell.id, cell.row + shift);
+    }
+  }
+  // What no root leads to goes below everything, a row each.
+  let last = [...rowOf.values()].reduce((lowest, row) => Math.max(lowest, row), 0);
+  for (const id of tree.nodes) if (!rowOf.has(id)) place(id, ++last);
+  return rowOf;
+}
+
+function findFreeRow(taken: Cells, shape: Shape, wanted: number, direction: number): number {
+  if (taken.fits(shape, wanted)) return wanted;
+  for (let step = 1; step <= MOST_ROWS_AWAY; step++) {
+    for (const row of [wanted + direction * step, wanted - direction * step]) if (taken.fits(shape, row)) return row;
+  }
+  return wanted;
+}
+
+/**
+ * The shapes below the roots. A node grows the shape of the child that continues its line instead of copying it, so a long
+ * chain costs no more than its nodes; only shapes that nobody has taken over remain whole.
+ */
+function buildShapes({ nodes, roots, depthOf, childrenOf }: Tree): Map<string, Shape> {
+  const shapes = new Map<string, Shape>();
+  const isRoot = new Set(roots);
+  for (const id of deepestFirst(nodes, depthOf)) {
+    if (isRoot.has(id)) continue;
+    const children = childrenOf.get(id)!;
+    const mainLine = children.find(({ offset }) => offset === 0);
+    const shape = (mainLine && shapes.get(mainLine.id)) ?? { cells: [], taken: new Cells() };
+    const add = (cell: Shape['cells'][number]) => {
+      shape.cells.push(cell);
+      shape.taken.add(cell.row, cell.depth);
+    };
+    add({ id, row: 0, depth: depthOf.get(id)! });
+    const branches = children.filter((child) => child !== mainLine);
+    for (const { id: branch, offset } of branches.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset))) {
+      const part = shapes.get(branch)!;
+      const direction = Math.sign(offset);
+      let step = 0;
+      while (step < MOST_SHIFTS_IN_SHAPE && !shape.taken.fits(part, offset + direction * step)) step++;
+      for (const cell of part.cells) add({ ...cell, row: cell.row + offset + direction * step });
+      shapes.delete(branch);
+    }
+    if (mainLine) shapes.delete(mainLine.id);
+    shapes.set(id, shape);
+  }
+  return shapes;
+}
+
+/** Top edge of every row in use. A row is as tall as its tallest node, and all its nodes are aligned at the top. */
+function stackRows(rowOf: ReadonlyMap<string, number>, options: BlueprintLayoutOptions): Map<number, number> {
+  const { nodeHeight, rowGap, startY } = { ...DEFAULTS, ...options };
+  const given = new Map(Object.entries(options.heights ?? {}));
+  const heightOf = new Map<number, number>();
+  for (const [id, row] of rowOf) {
+    const height = given.get(id) ?? 0;
+    const usable = height > 0 && Number.isFinite(height) ? height : nodeHeight;
+    heightOf.set(row, Math.max(heightOf.get(row) ?? nodeHeight, usable));
+  }
+  const topOf = new Map<number, number>();
+  let top = startY;
+  for (const [row, height] of [...heightOf].toSorted(([a], [b]) => a - b)) {
+    topOf.set(row, top);
+    top += height + rowGap;
+  }
+  return topOf;
+}

@@ -1,0 +1,2 @@
+export * from './layoutCalculator.ts';
+export * from './scrollGraph.ts';

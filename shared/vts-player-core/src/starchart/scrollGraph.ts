@@ -1,0 +1,244 @@
+/**
+ * Turns a story graph, loops and all, into a layered tree: a depth for every node, one parent, and children in order.
+ * Long stories are long chains, so every search keeps its own stack.
+ */
+
+export interface ScrollGraphInput {
+  sceneIds: ReadonlySet<string>;
+  forwardOf: (id: string) => readonly string[];
+  /** Where the story should start, if that node is shown. */
+  rootId: string | undefined;
+  inView: (id: string) => boolean;
+  /** The node that stands for this one; folded nodes are not part of the model. */
+  rep: (id: string) => string;
+  /** The author's order, smaller first. */
+  orderIndexOf: (id: string) => number;
+  directFeedersOf: (id: string) => Iterable<string>;
+  /** Links to cut in any case, by `edgeKey`. */
+  rewindPairsOf?: () => Iterable<string>;
+  /** Keep the author's order instead of putting the main line first. */
+  preserveAuthorOrder: boolean;
+}
+
+export interface ScrollGraphModel {
+  /** In the author's order. */
+  nodes: string[];
+  start: string | undefined;
+  /** Longest chain of feeders; 0 for the start. */
+  depthOf: Map<string, number>;
+  /** Longest chain of children in the tree. */
+  heightOf: Map<string, number>;
+  parentOf: Map<string, string>;
+  childrenOf: Map<string, string[]>;
+  /** Children that several branches lead into. */
+  mergeChildrenByParent: Map<string, string[]>;
+  feedersOf: Map<string, string[]>;
+  isMerge: (id: string) => boolean;
+  /** Targets over links that were not cut. */
+  forwardOf: (id: string) => readonly string[];
+}
+
+export function edgeKey(source: string, target: string): string {
+  return `${source}>${target}`;
+}
+
+export function buildScrollGraphModel(input: ScrollGraphInput): ScrollGraphModel {
+  const { sceneIds, inView, rep, orderIndexOf } = input;
+  const nodes = [...sceneIds]
+    .filter((id) => inView(id) && rep(id) === id)
+    .toSorted((a, b) => orderIndexOf(a) - orderIndexOf(b));
+  const start = nodes.includes(input.rootId ?? '') ? input.rootId : nodes[0];
+  const isMerge = (id: string) => new Set(input.directFeedersOf(id)).size > 1;
+
+  const cut = new Set(input.rewindPairsOf?.());
+  const known = new Set(nodes);
+  const shownLinks = new Map(
+    nodes.map((id) => [id, input.forwardOf(id).filter((target) => known.has(target))] as const),
+  );
+  for (const key of loopClosingLinks(nodes, start, shownLinks)) cut.add(key);
+
+  const links = new Map(
+    nodes.map((id) => [id, input.forwardOf(id).filter((target) => !cut.has(edgeKey(id, target)))] as const),
+  );
+  const feedersOf = collectFeeders(nodes, links);
+  const depthOf = longestPathFrom(nodes, (id) => feedersOf.get(id) ?? []);
+  const startDepth = depthOf.get(start ?? '') ?? 0;
+  if (startDepth !== 0) for (const [id, depth] of depthOf) depthOf.set(id, depth - startDepth);
+
+  const tree = chooseTree(nodes, links, feedersOf, depthOf, isMerge);
+  if (!input.preserveAuthorOrder) {
+    for (const children of tree.childrenOf.values()) putMainLineFirst(children, tree.heightOf);
+  }
+  return { nodes, start, depthOf, ...tree, feedersOf, isMerge, forwardOf: (id) => links.get(id) ?? [] };
+}
+
+/** Within a loop, every link back to the start or to an earlier node closes it. */
+function loopClosingLinks(
+  nodes: readonly string[],
+  start: string | undefined,
+  links: ReadonlyMap<string, readonly string[]>,
+): string[] {
+  const component = stronglyConnectedComponents(nodes, links);
+  const rank = new Map(nodes.map((id, index) => [id, id === start ? -1 : index]));
+  return nodes.flatMap((id) =>
+    (links.get(id) ?? [])
+      .filter((target) => component.get(id) === component.get(target) && rank.get(target)! <= rank.get(id)!)
+      .map((target) => edgeKey(id, target)),
+  );
+}
+
+/** Kosaraju's method: finish order of one search, then a search against the links in reverse of that order. */
+function stronglyConnectedComponents(
+  nodes: readonly string[],
+  links: ReadonlyMap<string, readonly string[]>,
+): Map<string, number> {
+  const finished: string[] = [];
+  const seen = new Set<string>();
+  for (const root of nodes) {
+    if (seen.has(root)) continue;
+    seen.add(root);
+    const path = [{ id: root, next: 0 }];
+    for (let top = path.at(-1); top; top = path.at(-1)) {
+      const target = links.get(top.id)?.[top.next++];
+      if (target === undefined) {
+        finished.push(top.id);
+        path.pop();
+      } else if (!seen.has(target)) {
+        seen.add(target);
+        path.push({ id: target, next: 0 });
+      }
+    }
+  }
+
+  const backward = collectFeeders(nodes, links);
+  const component = new Map<string, number>();
+  for (const [number, root] of finished.toReversed().entries()) {
+    const open = component.has(root) ? [] : [root];
+    for (let id = open.pop(); id !== undefined; id = open.pop()) {
+      if (component.has(id)) continue;
+      component.set(id, number);
+      open.push(...(backward.get(id) ?? []));
+    }
+  }
+  return component;
+}
+
+/** Who leads into each node, in node order. */
+function collectFeeders(
+  nodes: readonly string[],
+  links: ReadonlyMap<string, readonly string[]>,
+): Map<string, string[]> {
+  const feeders = new Map<string, string[]>(nodes.map((id) => [id, []]));
+  for (const id of nodes) {
+    for (const target of new Set(links.get(id))) feeders.get(target)?.push(id);
+  }
+  return feeders;
+}
+
+/** Length of the longest chain of successors from every node; a loop ends where it meets itself. */
+export function longestPathFrom(
+  nodes: readonly string[],
+  successorsOf: (id: string) => readonly string[],
+): Map<string, number> {
+  const lengths = new Map<string, number>();
+  const onPath = new Set<string>();
+  for (const root of nodes) {
+    if (lengths.has(root)) continue;
+    const path = [{ id: root, successors: successorsOf(root), next: 0, length: 0 }];
+    onPath.add(root);
+    for (let top = path.at(-1); top; top = path.at(-1)) {
+      const successor = top.successors[top.next];
+      if (successor === undefined) {
+        lengths.set(top.id, top.length);
+        onPath.delete(top.id);
+        path.pop();
+        continue;
+      }
+      const length = onPath.has(successor) ? 0 : lengths.get(successor);
+      if (length === undefined) {
+        onPath.add(successor);
+        path.push({ id: successor, successors: successorsOf(successor), next: 0, length: 0 });
+      } else {
+        top.length = Math.max(top.length, length + 1);
+        top.next++;
+      }
+    }
+  }
+  return lengths;
+}
+
+type Tree = Pick<ScrollGraphModel, 'heightOf' | 'parentOf' | 'childrenOf' | 'mergeChildrenByParent'>;
+
+/** The choice of parents depends on heights and the other way round; a few rounds settle both. */
+function chooseTree(
+  nodes: readonly string[],
+  links: ReadonlyMap<string, readonly string[]>,
+  feedersOf: ReadonlyMap<string, readonly string[]>,
+  depthOf: ReadonlyMap<string, number>,
+  isMerge: (id: string) => boolean,
+): Tree {
+  const known = new Set(nodes);
+  const merges = new Set(nodes.filter(isMerge));
+  let heightOf = longestPathFrom(nodes, (id) => (links.get(id) ?? []).filter((target) => known.has(target)));
+  let parentOf = pickParents(nodes, feedersOf, depthOf, heightOf);
+  let childrenOf = new Map<string, string[]>();
+  let mergeChildrenByParent = new Map<string, string[]>();
+  for (let pass = 0; pass < 4; pass++) {
+    childrenOf = groupByParent(parentOf, (id) => !merges.has(id));
+    mergeChildrenByParent = groupByParent(parentOf, (id) => merges.has(id));
+    const children = new Map(
+      nodes.map((id) => [id, [...(childrenOf.get(id) ?? []), ...(mergeChildrenByParent.get(id) ?? [])]] as const),
+    );
+    const heights = longestPathFrom(nodes, (id) => children.get(id) ?? []);
+    const parents = pickParents(nodes, feedersOf, depthOf, heights);
+    const isStable = sameEntries(heights, heightOf) && sameEntries(parents, parentOf);
+    heightOf = heights;
+    parentOf = parents;
+    if (isStable) break;
+  }
+  return { heightOf, parentOf, childrenOf, mergeChildrenByParent };
+}
+
+/** The deepest feeder, then the one with the longest line below it, then the author's first. */
+function pickParents(
+  nodes: readonly string[],
+  feedersOf: ReadonlyMap<string, readonly string[]>,
+  depthOf: ReadonlyMap<string, number>,
+  heightOf: ReadonlyMap<string, number>,
+): Map<string, string> {
+  const isBetter = (feeder: string, chosen: string) => {
+    const deeper = depthOf.get(feeder)! - depthOf.get(chosen)!;
+    return deeper > 0 || (deeper === 0 && heightOf.get(feeder)! > heightOf.get(chosen)!);
+  };
+  const parents = new Map<string, string>();
+  for (const id of nodes) {
+    // Feeders stand in the author's order, so an equal one never replaces an earlier one.
+    let parent: string | undefined;
+    for (const feeder of feedersOf.get(id) ?? []) {
+      if (parent === undefined || isBetter(feeder, parent)) parent = feeder;
+    }
+    if (parent !== undefined) parents.set(id, parent);
+  }
+  return parents;
+}
+
+function groupByParent(parentOf: ReadonlyMap<string, string>, takes: (id: string) => boolean): Map<string, string[]> {
+  const groups = new Map<string, string[]>();
+  for (const [id, parent] of parentOf) {
+    if (!takes(id)) continue;
+    const group = groups.get(parent);
+    if (group) group.push(id);
+    else groups.set(parent, [id]);
+  }
+  return groups;
+}
+
+function sameEntries<T>(a: ReadonlyMap<string, T>, b: ReadonlyMap<string, T>): boolean {
+  return a.size === b.size && [...a].every(([key, value]) => b.get(key) === value);
+}
+
+function putMainLineFirst(children: string[], heightOf: ReadonlyMap<string, number>): void {
+  const mainLine = children.reduce((best, id) => (heightOf.get(id)! > heightOf.get(best)! ? id : best), children[0]!);
+  children.splice(children.indexOf(mainLine), 1);
+  children.unshift(mainLine);
+}
