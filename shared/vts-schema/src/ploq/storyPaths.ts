@@ -1,0 +1,32 @@
+import { PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
+
+/** The story files at the root of a work's folder; everything else there is media, build output or the system folder. */
+export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
+  'main.json',
+  'variables.json',
+  'interactive.md',
+  'resources.json',
+  PLOQ_RUNTIME_EXTENSIONS_PATH,
+  'official-extensions.json',
+];
+
+const CHAPTER_FILE = /^chapters\/[^/]+\.json$/;
+
+/**
+ * The one form of a path inside a work: forward slashes, no "." and no empty parts, so that "./main.json" is known
+ * for what it is. A path that could leave the folder throws.
+ */
+export function normalizePloqRelPath(path: string): string {
+  const slashed = path.replaceAll('\\', '/');
+  const parts = slashed.split('/').filter((part) => part !== '' && part !== '.');
+  if (parts.length === 0 || slashed.startsWith('/') || slashed.includes('..') || slashed.includes('\0')) {
+    throw new Error(`非法快照路径: ${path}`);
+  }
+  return parts.join('/');
+}
+
+/** Whether a path names a story file. An unsafe path throws. */
+export function isPloqSnapshotRelPath(path: string): boolean {
+  const normal = normalizePloqRelPath(path);
+  return PLOQ_LIVE_ROOT_FILES.includes(normal) || CHAPTER_FILE.test(normal);
+}

@@ -1,0 +1,131 @@
+// For tests: a disk in memory that can die or fill up at any chosen change.
+import fs from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { vi } from 'vitest';
+
+interface Content {
+  bytes: Buffer;
+  isFlushed: boolean;
+}
+const FOLDER = 'folder';
+type Fault = (change: 'write' | 'move' | 'delete') => void;
+
+const refuse = (code: string, path: string): never => {
+  throw Object.assign(new Error(`${code}: ${path}`), { code });
+};
+
+/**
+ * Stands behind Node's file functions until `vi.restoreAllMocks()`. `fault` is asked before every change and may throw.
+ * Deleting a folder is one change for each file in it, and a write can end half-way.
+ */
+export class FaultyDisk {
+  fault: Fault = () => undefined;
+  deletesBackwards = false;
+  #entries = new Map<string, Content | typeof FOLDER>([['/', FOLDER]]);
+
+  /** Begins with one folder. */
+  constructor(folder: string) {
+    const on = <
+      Name extends 'stat' | 'lstat' | 'readdir' | 'readFile' | 'mkdir' | 'rename' | 'link' | 'rm' | 'unlink' | 'open',
+    >(
+      name: Name,
+      work: (...args: never[]) => unknown,
+    ) => vi.spyOn(fs, name).mockImplementation((async (...args: never[]) => work(...args)) as never);
+
+    on('stat', (path: string) => this.#state(path));
+    on('lstat', (path: string) => this.#state(path));
+    on('readdir', (path: string) => this.namesIn(path).map((name) => ({ name, ...this.#state(join(path, name)) })));
+    on('readFile', (path: string) => this.#file(path).bytes);
+    on('mkdir', (path: string) => this.#makeFolder(path));
+    on('rename', (from: string, to: string) => this.#move(from, to));
+    on('link', (from: string, to: string) => {
+      this.fault('write');
+      this.#entry(dirname(to));
+      this.#entries.set(to, this.#file(from));
+    });
+    on('rm', (path: string) => this.#remove(path));
+    on('unlink', (path: string) => this.#remove(path));
+    on('open', (path: string) => this.#create(path));
+    this.#makeFolder(folder);
+  }
+
+  /** The texts below a folder, without hidden folders and the remains of interrupted writes. */
+  textsIn(folder: string): Record<string, string> {
+    const paths = [...this.#entries.keys()].filter(
+      (path) => path.startsWith(`${folder}/`) && !/\/\.|\.tmp-/.test(path),
+    );
+    const files = paths.filter((path) => this.#entries.get(path) !== FOLDER);
+    return Object.fromEntries(files.map((path) => [path.slice(folder.length + 1), String(this.#file(path).bytes)]));
+  }
+
+  namesIn(folder: string): string[] {
+    this.#entry(resolve(folder));
+    const paths = [...this.#entries.keys()].filter((path) => path !== '/' && dirname(path) === resolve(folder));
+    return paths.map((path) => basename(path)).toSorted();
+  }
+
+  /** What was written and never flushed is gone. */
+  cutPower(): void {
+    for (const entry of this.#entries.values()) {
+      if (entry !== FOLDER && !entry.isFlushed) entry.bytes = Buffer.alloc(0);
+    }
+  }
+
+  #entry(path: string) {
+    return this.#entries.get(path) ?? refuse('ENOENT', path);
+  }
+  #file(path: string): Content {
+    const entry = this.#entry(path);
+    return entry === FOLDER ? refuse('EISDIR', path) : entry;
+  }
+  #state(path: string) {
+    const isFolder = this.#entry(path) === FOLDER;
+    return { isFile: () => !isFolder, isDirectory: () => isFolder, isSymbolicLink: () => false };
+  }
+  #makeFolder(path: string): void {
+    if (this.#entries.has(path)) return;
+    this.#makeFolder(dirname(path));
+    this.fault('write');
+    this.#entries.set(path, FOLDER);
+  }
+  #move(from: string, to: string): void {
+    const entry = this.#entry(from);
+    this.fault('move');
+    if (entry === FOLDER && this.#entries.has(to)) refuse('ENOTEMPTY', to);
+    // Two names of one file: as the standard has it, nothing happens.
+    if (entry !== FOLDER && this.#entries.get(to) === entry) return;
+    for (const [path, moved] of this.#entries) {
+      if (path !== from && !path.startsWith(`${from}/`)) continue;
+      this.#entries.delete(path);
+      this.#entries.set(to + path.slice(from.length), moved);
+    }
+  }
+  #remove(path: string): void {
+    const entry = this.#entries.get(path);
+    if (!entry) return;
+    if (entry === FOLDER) {
+      const names = this.namesIn(path);
+      for (const name of this.deletesBackwards ? names.toReversed() : names) this.#remove(join(path, name));
+    }
+    this.fault('delete');
+    this.#entries.delete(path);
+  }
+  #create(path: string) {
+    this.#entry(dirname(path));
+    this.fault('write');
+    const file: Content = { bytes: Buffer.alloc(0), isFlushed: false };
+    this.#entries.set(path, file);
+    return {
+      writeFile: async (content: string | Uint8Array) => {
+        const bytes = Buffer.from(content as string);
+        file.bytes = bytes.subarray(0, bytes.length / 2);
+        this.fault('write');
+        file.bytes = bytes;
+      },
+      sync: async () => {
+        file.isFlushed = true;
+      },
+      close: async () => undefined,
+    };
+  }
+}

@@ -1,0 +1,221 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative } from 'node:path';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { FaultyDisk } from './faultyDisk.ts';
+import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
+
+type Story = Record<string, string>;
+
+const mainNaming = (paths: string[], note = '') =>
+  JSON.stringify({ note, variables: { path: 'variables.json' }, chapters: paths.map((path) => ({ path })) });
+
+/** A whole story; from one version to the next some chapters change, one comes and one goes. */
+function version(n: number): Story {
+  const chapters = Array.from({ length: 4 }, (_, i) => `chapters/${n + i}.json`);
+  const texts = chapters.map((path, i) => [path, `{"text":"${i % 2 ? 'same' : `of ${n}`}"}`]);
+  return { 'main.json': mainNaming(chapters, `v${n}`), 'variables.json': `{"n":${n}}`, ...Object.fromEntries(texts) };
+}
+
+const changesOf = (story: Story, base: Story): Story =>
+  Object.fromEntries(Object.entries(story).filter(([path, text]) => base[path] !== text));
+
+describe('interrupted saves', () => {
+  const root = '/story';
+  const killed = new Error('killed');
+  const full = new Error('no space left');
+
+  /** The process dies after so many changes: nothing reaches the disk from then on. */
+  const killAfter = (count: number) => () => {
+    if (count-- <= 0) throw killed;
+  };
+  const fullAfter = (count: number) => (change: string) => {
+    if (change === 'write' && count-- <= 0) throw full;
+  };
+
+  async function diskWith(story: Story): Promise<FaultyDisk> {
+    const disk = new FaultyDisk(root);
+    await commitSnapshot(root, story);
+    return disk;
+  }
+
+  /** Does the work while the disk has a fault; tells whether it succeeded. */
+  async function during(disk: FaultyDisk, fault: FaultyDisk['fault'], work: () => Promise<unknown>): Promise<boolean> {
+    disk.fault = fault;
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      if (error !== killed && error !== full) throw error;
+      return false;
+    } finally {
+      disk.fault = () => undefined;
+    }
+  }
+
+  test.each([false, true])(
+    'a cut at any step leaves the old or the new story (deletes backwards: %s)',
+    async (backwards) => {
+      const outcomes = { old: 0, new: 0 };
+      for (let step = 0, isFinished = false; !isFinished; step++) {
+        const disk = await diskWith(version(1));
+        disk.deletesBackwards = backwards;
+        const save = () => commitSnapshot(root, changesOf(version(2), version(1)), Object.keys(version(2)));
+        isFinished = await during(disk, killAfter(step), save);
+        disk.cutPower();
+        await recoverSnapshot(root);
+
+        const story = disk.textsIn(root);
+        const isNew = isFinished || story['main.json'] === version(2)['main.json'];
+        expect(story, `cut after ${step} changes`).toEqual(version(isNew ? 2 : 1));
+        outcomes[isNew ? 'new' : 'old']++;
+        expect(disk.namesIn(`${root}/.HV`)).toEqual(['last-good']);
+      }
+      expect(Math.min(outcomes.old, outcomes.new)).toBeGreaterThan(10);
+    },
+  );
+
+  test('a hundred sessions with full disks, kills and interrupted openings lose no finished save', async () => {
+    for (let seed = 1; seed <= 100; seed++) {
+      let state = seed;
+      const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
+      const disk = await diskWith(version(0));
+      let base = version(0);
+      /** What the disk may hold: the last finished save, or one begun since. */
+      let possible = [base];
+
+      for (let n = 1; n <= 6; n++) {
+        disk.deletesBackwards = random(2) === 1;
+        const next = version(n);
+        const fault = [killAfter(Infinity), fullAfter(random(60)), killAfter(random(100))][random(3)]!;
+        const isSaved = await during(disk, fault, () => commitSnapshot(root, changesOf(next, base), Object.keys(next)));
+        possible = isSaved ? [next] : [...possible, next];
+        base = isSaved ? next : {};
+        if (random(2) === 1) continue;
+
+        disk.cutPower();
+        await during(disk, killAfter(random(60)), () => recoverSnapshot(root));
+        await recoverSnapshot(root);
+        base = disk.textsIn(root);
+        expect(possible, `seed ${seed}, version ${n}`).toContainEqual(base);
+        possible = [base];
+      }
+    }
+  });
+
+  test('a whole work opens from a disk that takes no writes', async () => {
+    const disk = await diskWith(version(1));
+    disk.fault = () => {
+      throw full;
+    };
+    expect(await recoverSnapshot(root)).toEqual({ action: 'none' });
+    await expect(commitSnapshot(root, version(2))).rejects.toBe(full);
+    expect(disk.textsIn(root)).toEqual(version(1));
+  });
+});
+
+async function projectWith(files: Story): Promise<string> {
+  const root = await mkdtemp(join(tmpdir(), 'journal-'));
+  onTestFinished(() => rm(root, { recursive: true, force: true }));
+  await put(root, files);
+  return root;
+}
+
+async function put(root: string, files: Story): Promise<void> {
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), text);
+  }
+}
+
+async function storyOf(root: string): Promise<Story> {
+  const files = (await readdir(root, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
+  const paths = files
+    .map((entry) => relative(root, join(entry.parentPath, entry.name)))
+    .filter((path) => !path.startsWith('.'));
+  return Object.fromEntries(
+    await Promise.all(paths.map(async (path) => [path, await readFile(join(root, path), 'utf8')])),
+  );
+}
+
+describe('what a save accepts', () => {
+  test('chapters that the story has no more go, everything else in the folder stays', async () => {
+    const others = { 'assets/a.png': 'picture', 'chapters/notes.txt': 'notes', 'chapters/old/1.json': '{}' };
+    const root = await projectWith(others);
+    await commitSnapshot(root, version(1));
+    const entries = { ...version(2), 'assets/a.png': 'no story file', 'chapters\\9.json': '{}' };
+    await commitSnapshot(root, entries, [...Object.keys(version(2)), './chapters/9.json']);
+    expect(await storyOf(root)).toEqual({ ...version(2), ...others, 'chapters/9.json': '{}' });
+    expect(await readdir(join(root, '.HV'))).toEqual(['last-good']);
+  });
+
+  test.each<[string, Story, string[] | undefined, string]>([
+    ['no manifest', { 'variables.json': '{}' }, undefined, '缺少 main.json'],
+    ['a climbing path', { ...version(2), '../x.json': '' }, undefined, '非法快照路径: ../x.json'],
+    ['an absolute path in the list', version(2), ['main.json', '/etc/x'], '非法快照路径: /etc/x'],
+    ['no text', { 'main.json': 7 as never }, undefined, '条目不是文本: main.json'],
+    ['no chapter any more', { 'main.json': '{}' }, undefined, '章节数为 0'],
+    [
+      'a chapter that nobody has',
+      { 'main.json': '{}' },
+      ['main.json', 'chapters/77.json'],
+      '作品文件已丢失: chapters/77.json',
+    ],
+  ])('refused before anything is written: %s', async (_, entries, manifest, message) => {
+    const root = await projectWith(version(1));
+    await expect(commitSnapshot(root, entries, manifest)).rejects.toThrow(message);
+    expect(await storyOf(root)).toEqual(version(1));
+    expect(await readdir(root)).not.toContain('.HV');
+  });
+
+  test('a folder that vanished is not made again from a part of the story', async () => {
+    const root = join(await projectWith({}), 'unplugged');
+    await expect(commitSnapshot(root, version(1))).rejects.toThrow('作品文件夹不存在');
+    await expect(readdir(root)).rejects.toThrow('ENOENT');
+  });
+
+  test('nothing is read or written through links of a foreign folder', async () => {
+    const outside = await projectWith({ READY: '', 'main.json': 'secret', 'chapters/1.json': 'mine' });
+    for (const link of ['.HV', '.HV/incoming', '.HV/last-good', 'chapters']) {
+      const root = await projectWith({ 'main.json': mainNaming([]) });
+      await mkdir(dirname(join(root, link)), { recursive: true });
+      await symlink(link === 'chapters' ? join(outside, 'chapters') : outside, join(root, link));
+      await expect(commitSnapshot(root, version(2))).rejects.toThrow(`不能是链接: ${join(root, link)}`);
+      await expect(recoverSnapshot(root)).rejects.toThrow('不能是链接');
+    }
+    const root = await projectWith({});
+    await symlink(join(outside, 'main.json'), join(root, 'main.json'));
+    await commitSnapshot(root, version(2));
+    expect(await storyOf(root)).toEqual(version(2));
+    expect(await storyOf(outside)).toEqual({ READY: '', 'main.json': 'secret', 'chapters/1.json': 'mine' });
+  });
+});
+
+describe('opening a damaged work', () => {
+  test.each(['main.json', 'variables.json', 'chapters/3.json'])('%s is gone', async (path) => {
+    const root = await projectWith({});
+    await commitSnapshot(root, version(1));
+    await rm(join(root, path));
+    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
+    expect(await storyOf(root)).toEqual(version(1));
+  });
+
+  test.each(['{"half', '{"chapters":[]}'])('main.json holds %s', async (text) => {
+    const root = await projectWith({});
+    expect(await recoverSnapshot(root)).toEqual({ action: 'none' });
+    await commitSnapshot(root, version(1));
+    await put(root, { 'main.json': text });
+    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
+    expect(await storyOf(root)).toEqual(version(1));
+  });
+
+  test('a staging that lost its list and most of its files deletes no chapter that the work names', async () => {
+    const root = await projectWith({
+      ...version(1),
+      '.HV/incoming/READY': '1',
+      '.HV/incoming/chapters/2.json': '{"new":1}',
+    });
+    expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install' });
+    expect(await storyOf(root)).toEqual({ ...version(1), 'chapters/2.json': '{"new":1}' });
+  });
+});

@@ -1,0 +1,446 @@
+// Saves the story files of a work so that a crash, a full disk or a power cut at any moment leaves either the old story
+// or the new one. A save is staged whole in a hidden folder and marked ready before the first live file changes;
+// whatever stops it after that, the next save or the next opening finishes it. A second copy of the last good story
+// lies beside it for the day on which the live files are damaged from outside.
+import fs from 'node:fs/promises';
+import { join } from 'node:path';
+import { isPloqSnapshotRelPath, normalizePloqRelPath, PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
+import { createQueues } from './queue.ts';
+import { dropMarkedFolder, errorCode, forAll, linkFileAtomicStrict, writeFileAtomicStrict } from './strictWrite.ts';
+
+export type RecoveryAction = 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
+
+export const JOURNAL_DIR = '.HV';
+export const INCOMING_DIR = 'incoming';
+export const LAST_GOOD_DIR = 'last-good';
+export const LAST_GOOD_NEXT_DIR = 'last-good.next';
+export const LAST_GOOD_BAK_DIR = 'last-good.bak';
+export const MANIFEST_FILE = 'MANIFEST';
+export const READY_FILE = 'READY';
+export const COMPLETE_FILE = 'COMPLETE';
+/** Holds a newer save while an older one that could not be installed still lies in the staging folder. */
+const INCOMING_NEXT_DIR = 'incoming.next';
+const MAIN = 'main.json';
+
+export class SnapshotJournalError extends Error {
+  override name = 'SnapshotJournalError';
+}
+
+export function journalPaths(projectRoot: string) {
+  const at = (name: string) => join(projectRoot, JOURNAL_DIR, name);
+  return {
+    incoming: at(INCOMING_DIR),
+    ready: join(at(INCOMING_DIR), READY_FILE),
+    incomingNext: at(INCOMING_NEXT_DIR),
+    lastGood: at(LAST_GOOD_DIR),
+    lastGoodNext: at(LAST_GOOD_NEXT_DIR),
+    lastGoodBak: at(LAST_GOOD_BAK_DIR),
+  };
+}
+
+const inProjectOrder = createQueues();
+
+/** Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. */
+export const commitSnapshot = (
+  projectRoot: string,
+  entries: Record<string, string>,
+  manifestPaths?: string[],
+): Promise<void> => inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths));
+
+/** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
+export const recoverSnapshot = (projectRoot: string): Promise<{ action: RecoveryAction }> =>
+  inProjectOrder(projectRoot, () => recoverSnapshotUnqueued(projectRoot));
+
+async function commitSnapshotUnqueued(
+  projectRoot: string,
+  entries: Record<string, string>,
+  manifestPaths?: string[],
+): Promise<void> {
+  const paths = journalPaths(projectRoot);
+  const story = normalizeEntries(entries);
+  const manifest = resolveManifestPaths(story, manifestPaths);
+  await refuseForeignFolders(projectRoot);
+  if (!manifest.some(isChapter) && (await liveChapterCount(projectRoot)) > 0) {
+    throw new SnapshotJournalError('拒绝保存：待写入章节数为 0，但磁盘工程已有章节');
+  }
+  const lost = await findLostFiles(projectRoot, story, manifest);
+
+  const stuck = await finishEarlierSave(projectRoot);
+  // Half of an older save may be installed: only a save that brings every file can take its place.
+  if (stuck && !manifest.every((path) => story.has(path))) throw stuck.error;
+
+  const dirty = await selectDirtyEntries(projectRoot, story);
+  if (dirty.size === 0) {
+    if (stuck || !(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
+    await discardIncoming(projectRoot);
+    return;
+  }
+  const lastGoodIsInStep = !stuck && lost.length === 0 && (await lastGoodMainMatchesLive(projectRoot));
+  if (stuck) {
+    await stageIncoming(paths.incomingNext, dirty, manifest);
+    await settleIncoming(projectRoot);
+  } else {
+    await stageIncoming(paths.incoming, dirty, manifest);
+  }
+  await installIncoming(projectRoot);
+  if (lastGoodIsInStep) {
+    await updateLastGoodFromDelta(projectRoot, dirty, manifest);
+  } else {
+    await bringBackMissingFiles(projectRoot);
+    await copyLiveToLastGood(projectRoot);
+  }
+  await discardIncoming(projectRoot);
+}
+
+async function recoverSnapshotUnqueued(projectRoot: string): Promise<{ action: RecoveryAction }> {
+  const { incoming, incomingNext, ready } = journalPaths(projectRoot);
+  await refuseForeignFolders(projectRoot);
+  await settleLastGoodDirs(projectRoot);
+  const wasInterrupted = (await exists(incoming)) || (await exists(incomingNext));
+  await settleIncoming(projectRoot);
+  if (await exists(ready)) {
+    await finishInstall(projectRoot);
+    return { action: 'replay-install' };
+  }
+  if (wasInterrupted) await discardIncoming(projectRoot);
+  if (await maybeRestoreLastGoodIfLiveBroken(projectRoot)) return { action: 'restore-last-good' };
+  return { action: wasInterrupted ? 'discard-incoming' : 'none' };
+}
+
+// What a caller hands in
+
+/** The path in its one form, or null for a safe path that is no story file. */
+export function assertSafeRelPath(relPath: string): string | null {
+  try {
+    return isPloqSnapshotRelPath(relPath) ? normalizePloqRelPath(relPath) : null;
+  } catch (error) {
+    throw new SnapshotJournalError((error as Error).message);
+  }
+}
+
+function normalizeEntries(entries: Record<string, string>): Map<string, string> {
+  const story = new Map<string, string>();
+  for (const [key, text] of Object.entries(entries)) {
+    if (typeof text !== 'string') throw new SnapshotJournalError(`条目不是文本: ${key}`);
+    const path = assertSafeRelPath(key);
+    if (path) story.set(path, text);
+  }
+  return story;
+}
+
+function resolveManifestPaths(story: Map<string, string>, manifestPaths?: string[]): string[] {
+  const paths = (manifestPaths ?? [...story.keys()]).map(assertSafeRelPath).filter((path) => path !== null);
+  if (!paths.includes(MAIN)) throw new SnapshotJournalError('缺少 main.json');
+  return paths;
+}
+
+/** The journal's folders and the chapters may be links in a folder from elsewhere: following one would write outside. */
+async function refuseForeignFolders(projectRoot: string): Promise<void> {
+  if (!(await exists(projectRoot))) throw new SnapshotJournalError(`作品文件夹不存在或无法访问: ${projectRoot}`);
+  const { incoming, incomingNext, lastGood, lastGoodNext, lastGoodBak } = journalPaths(projectRoot);
+  const chapters = [join(projectRoot, 'chapters'), join(lastGood, 'chapters')];
+  const folders = [
+    join(projectRoot, JOURNAL_DIR),
+    incoming,
+    incomingNext,
+    lastGood,
+    lastGoodNext,
+    lastGoodBak,
+    ...chapters,
+  ];
+  const found = await Promise.all(folders.map((folder) => fs.lstat(folder).catch(nullWhenAbsent)));
+  const link = folders.find((_, i) => found[i]?.isSymbolicLink());
+  if (link) throw new SnapshotJournalError(`作品的故事文件夹不能是链接: ${link}`);
+}
+
+/**
+ * Files of the story that are neither handed in nor in the folder any more, but in one of its copies. When a copy lacks
+ * them too, a delta on top of the rest would report a story as saved that cannot be opened again.
+ */
+async function findLostFiles(projectRoot: string, story: Map<string, string>, manifest: string[]): Promise<string[]> {
+  const live = new Set(await listStoryFiles(projectRoot));
+  const lost = manifest.filter((path) => !story.has(path) && !live.has(path));
+  if (lost.length === 0) return lost;
+  const { lastGood, incoming, incomingNext } = journalPaths(projectRoot);
+  const copies = new Set((await Promise.all([lastGood, incoming, incomingNext].map(listStoryFiles))).flat());
+  const gone = lost.find((path) => !copies.has(path));
+  if (gone) throw new SnapshotJournalError(`作品文件已丢失: ${gone}`);
+  return lost;
+}
+
+// Staging and installing
+
+async function selectDirtyEntries(projectRoot: string, story: Map<string, string>): Promise<Map<string, string>> {
+  const dirty = new Map<string, string>();
+  for (const [path, text] of story) {
+    const live = await readOwnFile(join(projectRoot, path)).catch(() => null);
+    if (live?.toString() !== text) dirty.set(path, text);
+  }
+  return dirty;
+}
+
+async function stageIncoming(folder: string, files: Map<string, string | Uint8Array>, manifest: string[]) {
+  await dropMarkedFolder(folder, READY_FILE);
+  await fs.mkdir(join(folder, 'chapters'), { recursive: true });
+  await forAll([...files, [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const], ([path, content]) =>
+    writeFileAtomicStrict(join(folder, path), content),
+  );
+  await writeMarker(join(folder, READY_FILE));
+}
+
+const serializeIncomingManifest = (paths: string[]): string => JSON.stringify({ version: 1, paths });
+
+function readIncomingManifest(content: Buffer): string[] | null {
+  const paths = asRecord(parseJson(content))?.paths;
+  return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : null;
+}
+
+/** Puts the staged files in the place of the live ones, `main.json` last, and deletes the chapters that the story has no more. */
+async function installIncoming(projectRoot: string): Promise<void> {
+  const { incoming, ready } = journalPaths(projectRoot);
+  if (!(await exists(ready))) throw new SnapshotJournalError('installIncoming 要求 READY 已存在');
+  const staged = await listStoryFiles(incoming);
+  const installOne = (path: string) => linkFileAtomicStrict(join(projectRoot, path), join(incoming, path));
+  await forAll(
+    staged.filter((path) => path !== MAIN),
+    installOne,
+  );
+  if (staged.includes(MAIN)) await installOne(MAIN);
+
+  const manifest = await readOwnFile(join(incoming, MANIFEST_FILE));
+  if (manifest) {
+    await pruneOrphanChapters(projectRoot, readIncomingManifest(manifest) ?? []);
+    return;
+  }
+  // The list is lost, and the staging may hold a part of the chapters only.
+  const main = asRecord(await readJson(join(projectRoot, MAIN)));
+  if (main) await pruneOrphanChapters(projectRoot, [...staged, ...namedFiles(main)]);
+}
+
+/** A list without chapters deletes nothing: it says more about the list than about the story. */
+async function pruneOrphanChapters(projectRoot: string, keep: string[]): Promise<void> {
+  if (!keep.some(isChapter)) return;
+  const orphans = (await listStoryFiles(projectRoot)).filter((path) => isChapter(path) && !keep.includes(path));
+  for (const path of orphans) await fs.rm(join(projectRoot, path), { force: true });
+}
+
+/** Everything that follows on a staging marked ready, also one that a crash left behind. */
+async function finishInstall(projectRoot: string): Promise<void> {
+  await installIncoming(projectRoot);
+  await bringBackMissingFiles(projectRoot);
+  await copyLiveToLastGood(projectRoot);
+  await discardIncoming(projectRoot);
+}
+
+/** Finishes a save that failed half-way, so that the new one starts from a whole story; answers why when it can't. */
+async function finishEarlierSave(projectRoot: string): Promise<{ error: unknown } | null> {
+  await settleIncoming(projectRoot);
+  if (!(await exists(journalPaths(projectRoot).ready))) return null;
+  try {
+    await finishInstall(projectRoot);
+    return null;
+  } catch (error) {
+    return { error };
+  }
+}
+
+/** A complete newer save takes the place of the one that could not be installed; an incomplete one goes. */
+async function settleIncoming(projectRoot: string): Promise<void> {
+  const { incoming, incomingNext } = journalPaths(projectRoot);
+  if (!(await exists(incomingNext))) return;
+  if (await exists(join(incomingNext, READY_FILE))) {
+    await dropMarkedFolder(incoming, READY_FILE);
+    await fs.rename(incomingNext, incoming);
+  } else {
+    await dropMarkedFolder(incomingNext, READY_FILE);
+  }
+}
+
+const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(projectRoot).incoming, READY_FILE);
+
+// The last good copy
+
+async function lastGoodMainMatchesLive(projectRoot: string): Promise<boolean> {
+  const folders = [projectRoot, journalPaths(projectRoot).lastGood];
+  const [live, copy] = await Promise.all(folders.map((folder) => readOwnFile(join(folder, MAIN)).catch(() => null)));
+  return Boolean(live && copy && live.equals(copy));
+}
+
+async function copyLiveToLastGood(projectRoot: string): Promise<void> {
+  const { lastGoodNext } = journalPaths(projectRoot);
+  await dropMarkedFolder(lastGoodNext, COMPLETE_FILE);
+  await fs.mkdir(lastGoodNext, { recursive: true });
+  await forAll(await listStoryFiles(projectRoot), (path) => copyStoryFile(projectRoot, lastGoodNext, path));
+  await writeMarker(join(lastGoodNext, COMPLETE_FILE));
+  await promoteLastGoodNext(projectRoot);
+}
+
+/**
+ * Writes the changed files into the copy in its place. A cut in between does no harm: the live story is whole by now,
+ * and the staging, still marked ready, has the copy made anew at the next opening.
+ */
+async function updateLastGoodFromDelta(projectRoot: string, changed: Map<string, string>, manifest: string[]) {
+  const { lastGood } = journalPaths(projectRoot);
+  const copied = await listStoryFiles(lastGood);
+  const stays = (path: string) => !isChapter(path) || manifest.includes(path);
+  await forAll(
+    [...changed].filter(([path]) => stays(path)),
+    ([path, text]) => writeFileAtomicStrict(join(lastGood, path), text),
+  );
+  for (const path of copied) if (!stays(path)) await fs.rm(join(lastGood, path), { force: true });
+  const missing = manifest.filter((path) => !copied.includes(path) && !changed.has(path));
+  await forAll(missing, (path) => copyStoryFile(projectRoot, lastGood, path));
+}
+
+async function promoteLastGoodNext(projectRoot: string): Promise<void> {
+  const { lastGood, lastGoodNext, lastGoodBak } = journalPaths(projectRoot);
+  if (await exists(lastGood)) {
+    await dropMarkedFolder(lastGoodBak, COMPLETE_FILE);
+    await fs.rename(lastGood, lastGoodBak);
+  }
+  try {
+    await fs.rename(lastGoodNext, lastGood);
+  } catch (error) {
+    if (!(await exists(lastGood))) await fs.rename(lastGoodBak, lastGood).catch(() => undefined);
+    throw error;
+  }
+  await dropMarkedFolder(lastGoodBak, COMPLETE_FILE);
+}
+
+async function settleLastGoodDirs(projectRoot: string): Promise<void> {
+  const { lastGood, lastGoodNext, lastGoodBak } = journalPaths(projectRoot);
+  if (await exists(join(lastGoodNext, COMPLETE_FILE))) await promoteLastGoodNext(projectRoot);
+  else if (await exists(lastGoodNext)) await dropMarkedFolder(lastGoodNext, COMPLETE_FILE);
+  if (!(await exists(lastGoodBak))) return;
+  if (await exists(lastGood)) await dropMarkedFolder(lastGoodBak, COMPLETE_FILE);
+  else await fs.rename(lastGoodBak, lastGood);
+}
+
+// Mending a damaged story
+
+/** Puts single files back that the live `main.json` names and the folder has lost, before the copy forgets them too. */
+async function bringBackMissingFiles(projectRoot: string): Promise<void> {
+  const { lastGood } = journalPaths(projectRoot);
+  const main = asRecord(await readJson(join(projectRoot, MAIN)));
+  if (!main) return;
+  for (const path of namedFiles(main)) {
+    if (!(await exists(join(projectRoot, path)))) await copyStoryFile(lastGood, projectRoot, path);
+  }
+}
+
+export async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<boolean> {
+  if (!(await needsLastGoodRestore(projectRoot, journalPaths(projectRoot).lastGood))) return false;
+  return restoreLastGood(projectRoot);
+}
+
+/** Whether the live story cannot be opened, or has lost all its chapters while the copy has some. */
+export async function needsLastGoodRestore(projectRoot: string, lastGood: string): Promise<boolean> {
+  if (!(await exists(join(projectRoot, MAIN)))) return true;
+  const main = asRecord(await readJson(join(projectRoot, MAIN)));
+  if (!main) return true;
+  if (chapterReferences(main).length === 0) {
+    const copy = asRecord(await readJson(join(lastGood, MAIN)));
+    if (copy && chapterReferences(copy).length > 0) return true;
+  }
+  const present = await Promise.all(namedFiles(main).map((path) => exists(join(projectRoot, path))));
+  return present.includes(false);
+}
+
+/** Installs the copy like any other save, so that a cut in between is finished at the next opening. */
+export async function restoreLastGood(projectRoot: string): Promise<boolean> {
+  const { incoming, lastGood } = journalPaths(projectRoot);
+  const files = new Map<string, Uint8Array>();
+  for (const path of await listStoryFiles(lastGood)) {
+    const content = await readOwnFile(join(lastGood, path));
+    if (content) files.set(path, content);
+  }
+  if (files.size === 0) return false;
+  await stageIncoming(incoming, files, [...files.keys()]);
+  await installIncoming(projectRoot);
+  await discardIncoming(projectRoot);
+  return true;
+}
+
+const chapterReferences = (main: Record<string, unknown>): unknown[] =>
+  Array.isArray(main.chapters) ? main.chapters : [];
+
+/** The files without which a work cannot be opened. Paths that leave the folder are nobody's story. */
+function namedFiles(main: Record<string, unknown>): string[] {
+  const { variables, markdown, resources, runtimeExtensions, officialExtensions } = main;
+  const references = [
+    variables,
+    markdown,
+    resources,
+    runtimeExtensions,
+    officialExtensions,
+    ...chapterReferences(main),
+  ];
+  return references.flatMap((reference) => {
+    const path = asRecord(reference)?.path;
+    if (typeof path !== 'string') return [];
+    try {
+      return [normalizePloqRelPath(path)];
+    } catch {
+      return [];
+    }
+  });
+}
+
+// Reading
+
+const isChapter = (path: string): boolean => path.startsWith('chapters/');
+
+/** The story files that a folder holds, in the live project and in its copies alike. Links are no story files. */
+async function listStoryFiles(folder: string): Promise<string[]> {
+  const entriesIn = async (below: string) =>
+    (await fs.readdir(join(folder, below), { withFileTypes: true }).catch(nullWhenAbsent)) ?? [];
+  const root = await entriesIn('');
+  const files = new Set(root.filter((entry) => entry.isFile()).map((entry) => entry.name));
+  const hasChapters = root.some((entry) => entry.name === 'chapters' && entry.isDirectory());
+  const chapters = hasChapters ? (await entriesIn('chapters')).filter((entry) => entry.isFile()) : [];
+  return [
+    ...PLOQ_LIVE_ROOT_FILES.filter((name) => files.has(name)),
+    ...chapters
+      .map((entry) => `chapters/${entry.name}`)
+      .filter((path) => !path.includes('..') && isPloqSnapshotRelPath(path)),
+  ];
+}
+
+async function copyStoryFile(from: string, to: string, path: string): Promise<void> {
+  const content = await readOwnFile(join(from, path));
+  if (content) await writeFileAtomicStrict(join(to, path), content);
+}
+
+/** A regular file's content; null when it is absent or a link that might lead out of the work. */
+async function readOwnFile(path: string): Promise<Buffer | null> {
+  const state = await fs.lstat(path).catch(nullWhenAbsent);
+  return state?.isFile() ? fs.readFile(path) : null;
+}
+
+const readJson = async (path: string): Promise<unknown> => parseJson(await readOwnFile(path));
+
+function parseJson(content: Buffer | null): unknown {
+  try {
+    return JSON.parse(String(content));
+  } catch {
+    return null;
+  }
+}
+
+const asRecord = (value: unknown): Record<string, unknown> | null =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : null;
+
+async function liveChapterCount(projectRoot: string): Promise<number> {
+  const main = asRecord(await readJson(join(projectRoot, MAIN)));
+  return main ? chapterReferences(main).length : 0;
+}
+
+const writeMarker = (path: string) => writeFileAtomicStrict(path, `${Date.now()}\n`);
+
+const exists = async (path: string): Promise<boolean> => (await fs.stat(path).catch(nullWhenAbsent)) !== null;
+
+/** Only a plain "not found" means absent: a file that cannot be read for now must not be dropped or replaced. */
+function nullWhenAbsent(error: unknown): null {
+  if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return null;
+  throw error;
+}
