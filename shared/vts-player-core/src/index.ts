@@ -5,3 +5,6 @@ export * from './clock/index.ts';
 export * from './engine/index.ts';
 export * from './flow-glow/index.ts';
 export * from './stage/index.ts';
+export * from './extensions/index.ts';
+export * from './preview/index.ts';
+export * from './voice/index.ts';

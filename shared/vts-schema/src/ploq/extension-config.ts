@@ -3,7 +3,7 @@
  * interaction views hand to the author's branch conditions.
  */
 import { z } from 'zod';
-import { isPlainObject } from '../normalizers/schemaSalvage.ts';
+import { inChinese, isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { normalizeInteractionExits } from '../stage-branches.ts';
 import {
   CONFIG_FIELD_TYPES,
@@ -235,7 +235,7 @@ export function validateViewResultVariables(value: unknown): ViewResultVariables
     if (!Array.isArray(entries)) return refuseResult(`${path} 必须是数组`);
     const names = new Set<string>();
     return entries.map((entry, index) => {
-      const reading = InteractionResultVariableSchema.safeParse(entry);
+      const reading = InteractionResultVariableSchema.safeParse(entry, inChinese);
       if (!reading.success) {
         const issues = reading.error.issues.map((issue) =>
           issue.path.length > 0 ? `${issue.path.join('.')}: ${issue.message}` : issue.message,

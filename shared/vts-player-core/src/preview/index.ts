@@ -1,0 +1,3 @@
+export * from './storyRevision.ts';
+export * from './previewEvents.ts';
+export * from './semanticBadge.ts';

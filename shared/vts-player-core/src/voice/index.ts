@@ -1,0 +1,3 @@
+export { bandAverage, voiceBandLevels } from './bandLevels.ts';
+export * from './levelDisplay.ts';
+export * from './billingKeyNeed.ts';
