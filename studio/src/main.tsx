@@ -1,3 +1,2 @@
 import '@fontsource-variable/inter/wght.css';
-import '@xyflow/react/dist/base.css';
 import './styles.css';

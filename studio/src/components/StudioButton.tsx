@@ -1,0 +1,47 @@
+import clsx from 'clsx';
+import type { ComponentProps } from 'react';
+
+export type ButtonVariant = 'primary' | 'secondary' | 'ghost' | 'danger';
+export type ButtonSize = 'default' | 'compact';
+
+export interface StudioButtonProps extends ComponentProps<'button'> {
+  variant?: ButtonVariant;
+  size?: ButtonSize;
+  /** Shows that the work goes on, and takes no further clicks. */
+  loading?: boolean;
+}
+
+export function studioButtonClassName(
+  variant: ButtonVariant = 'secondary',
+  size: ButtonSize = 'default',
+  loading = false,
+  className?: string,
+): string {
+  return clsx(
+    'studio-btn',
+    `studio-btn--${variant}`,
+    size === 'compact' && 'studio-btn--compact',
+    loading && 'is-loading',
+    className,
+  );
+}
+
+/** The standard button. With an icon alone, give it the class "is-icon" and a title. */
+export function StudioButton({
+  variant,
+  size,
+  loading = false,
+  type = 'button',
+  className,
+  disabled,
+  ...rest
+}: StudioButtonProps) {
+  return (
+    <button
+      {...rest}
+      type={type}
+      className={studioButtonClassName(variant, size, loading, className)}
+      disabled={disabled || loading}
+    />
+  );
+}

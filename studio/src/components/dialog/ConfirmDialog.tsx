@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react';
+import { StudioButton } from '../StudioButton.tsx';
+import { DialogWindow } from './DialogWindow.tsx';
+
+export interface ConfirmDialogProps {
+  open: boolean;
+  title?: string;
+  message: ReactNode;
+  detail?: ReactNode;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  alwaysAllowLabel?: string;
+  /** What is confirmed destroys something: the focus starts on the way out. */
+  danger?: boolean;
+  note?: ReactNode;
+  onConfirm: () => void;
+  onCancel: () => void;
+  onAlwaysAllow?: () => void;
+}
+
+export function ConfirmDialog({
+  open,
+  title = '确认操作',
+  message,
+  detail,
+  confirmLabel = '确认',
+  cancelLabel = '取消',
+  alwaysAllowLabel,
+  danger = false,
+  note,
+  onConfirm,
+  onCancel,
+  onAlwaysAllow,
+}: ConfirmDialogProps) {
+  if (!open) return null;
+  return (
+    <DialogWindow
+      title={title}
+      titleExtra={danger && <span className="hv-badge">危险</span>}
+      className={danger ? 'is-danger' : undefined}
+      width={420}
+      height="fit-content"
+      onClose={onCancel}
+      footer={
+        <>
+          <StudioButton autoFocus={danger} onClick={onCancel}>
+            {cancelLabel}
+          </StudioButton>
+          {alwaysAllowLabel && onAlwaysAllow && <StudioButton onClick={onAlwaysAllow}>{alwaysAllowLabel}</StudioButton>}
+          <StudioButton variant={danger ? 'danger' : 'primary'} autoFocus={!danger} onClick={onConfirm}>
+            {confirmLabel}
+          </StudioButton>
+        </>
+      }
+    >
+      <p>{message}</p>
+      {detail && <p className="hv-note">{detail}</p>}
+      {note && <p className="hv-note">{note}</p>}
+    </DialogWindow>
+  );
+}

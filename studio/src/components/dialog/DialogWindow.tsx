@@ -1,0 +1,137 @@
+import { Dialog } from '@base-ui/react/dialog';
+import clsx from 'clsx';
+import { X } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { isComposing } from '../keyboard.ts';
+import { StudioButton } from '../StudioButton.tsx';
+import { useWindowDocument } from '../windowDocument.ts';
+import { isTopDialogLayer, useDialogLayer, useIsTopDialogLayer } from './layers.ts';
+import { useDialogPosition } from './position.ts';
+
+export interface DialogWindowProps {
+  title: ReactNode;
+  icon?: ReactNode;
+  children: ReactNode;
+  /** A row of buttons under the body. */
+  footer?: ReactNode;
+  width?: number;
+  height?: number | string;
+  /** Dims and blocks the page behind, and keeps the focus inside. */
+  modal?: boolean;
+  maskClosable?: boolean;
+  escClosable?: boolean;
+  titleExtra?: ReactNode;
+  ariaLabel?: string;
+  /** Keeps the focus inside a dialog that isn't modal. */
+  trapFocus?: boolean;
+  /** False when the content brings a scrolling region of its own. */
+  bodyScroll?: boolean;
+  /** Asks the owner to stop rendering the dialog. */
+  onClose: () => void;
+  /** Remembers under this name where the dialog was dragged. */
+  storageKey?: string;
+  className?: string;
+}
+
+/** The movable window in which every dialog of the studio is shown. */
+export function DialogWindow({
+  title,
+  icon,
+  children,
+  footer,
+  width = 720,
+  height = 'min(640px, 84vh)',
+  modal = true,
+  maskClosable = true,
+  escClosable = true,
+  titleExtra,
+  ariaLabel,
+  trapFocus = false,
+  bodyScroll = true,
+  onClose,
+  storageKey,
+  className,
+}: DialogWindowProps) {
+  const { window: view, document } = useWindowDocument();
+  const { zIndex, raise } = useDialogLayer();
+  const isTop = useIsTopDialogLayer(zIndex);
+  const windowRef = useRef<HTMLDivElement>(null);
+  const { position, startDrag } = useDialogPosition(windowRef, width, storageKey);
+  const [opener] = useState(() => document.activeElement as HTMLElement | null);
+  const keepsFocus = modal || trapFocus;
+
+  useEffect(() => {
+    const closeOnEscape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
+      if (!escClosable || !isTopDialogLayer(zIndex)) return;
+      event.preventDefault();
+      onClose();
+    };
+    view.addEventListener('keydown', closeOnEscape);
+    return () => view.removeEventListener('keydown', closeOnEscape);
+  }, [view, zIndex, escClosable, onClose]);
+
+  // The focus goes back only if it would be lost, never out of another dialog.
+  const returnFocus = () => {
+    const focused = document.activeElement;
+    const isLost = !focused || focused === document.body || windowRef.current?.contains(focused);
+    return isLost && keepsFocus ? opener : false;
+  };
+
+  return (
+    <Dialog.Root
+      open
+      modal={keepsFocus && isTop ? 'trap-focus' : false}
+      disablePointerDismissal
+      onOpenChange={(_, change) => {
+        // Escape is ours: it has to respect the stack of dialogs, which may not be nested in each other.
+        change.cancel();
+        change.allowPropagation();
+      }}
+    >
+      <Dialog.Portal container={document.body}>
+        <div className={clsx('hv-layer', modal && 'is-modal')} style={{ zIndex }} onMouseDown={raise}>
+          {modal && (
+            <div
+              className="hv-mask"
+              data-dialog-mask
+              role="presentation"
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={maskClosable ? onClose : undefined}
+            />
+          )}
+          <Dialog.Popup
+            ref={windowRef}
+            className={clsx('hv-window', !bodyScroll && 'is-body-contained', className)}
+            style={{ width, height, ...(position && { inset: 'auto', left: position.x, top: position.y, margin: 0 }) }}
+            data-dialog-native-drag
+            aria-modal={modal}
+            aria-label={ariaLabel}
+            initialFocus={keepsFocus && windowRef}
+            finalFocus={returnFocus}
+          >
+            <div className="hv-titlebar" onPointerDown={startDrag}>
+              {icon && <span className="hv-icon">{icon}</span>}
+              <Dialog.Title render={<div />} className="hv-title">
+                {title}
+              </Dialog.Title>
+              {titleExtra}
+              <StudioButton
+                variant="ghost"
+                className="hv-close is-icon"
+                title="关闭"
+                aria-label="关闭"
+                disabled={!maskClosable && !escClosable}
+                onClick={onClose}
+              >
+                <X />
+              </StudioButton>
+            </div>
+            <div className="hv-body">{children}</div>
+            {footer && <div className="hv-footer">{footer}</div>}
+          </Dialog.Popup>
+        </div>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,96 @@
+import { Menu } from '@base-ui/react/menu';
+import clsx from 'clsx';
+import { type KeyboardEvent, type ReactElement, type ReactNode, useState } from 'react';
+import { useWindowDocument } from '../windowDocument.ts';
+import { type DropdownMenuItem, DropdownMenuList } from './DropdownMenuList.tsx';
+import { PopupShutter } from './PopupShutter.tsx';
+import { resolvePopupZIndex, useOpenPopupFlag } from './popupLayer.ts';
+
+export interface DropdownMenuProps {
+  /** The button that opens the menu. */
+  trigger?: ReactElement<{ id?: string; disabled?: boolean }>;
+  /** When given, the owner decides and hears of every change that is asked for. */
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  items?: readonly DropdownMenuItem[];
+  onPick?: (id: string) => void;
+  /** Further content after the items. */
+  children?: (close: () => void) => ReactNode;
+  /** For context menus, in place of a trigger: where the pointer was. */
+  anchorPoint?: { x: number; y: number };
+  align?: 'start' | 'center' | 'end';
+  side?: 'top' | 'bottom' | 'left' | 'right';
+  sideOffset?: number;
+  minWidth?: number;
+  contentClassName?: string;
+  ariaLabel?: string;
+  closeOnPick?: boolean;
+  testId?: string;
+}
+
+/** The studio's one floating menu: actions under a button, a choice among values, or a context menu. */
+export function DropdownMenu({
+  trigger,
+  open: controlledOpen,
+  onOpenChange,
+  items = [],
+  onPick,
+  children,
+  anchorPoint,
+  align = 'start',
+  side = 'bottom',
+  sideOffset = 4,
+  minWidth = 220,
+  contentClassName,
+  ariaLabel,
+  closeOnPick = true,
+  testId,
+}: DropdownMenuProps) {
+  const { document } = useWindowDocument();
+  const [ownOpen, setOwnOpen] = useState(false);
+  const open = controlledOpen ?? ownOpen;
+  const changeOpen = (next: boolean) => {
+    setOwnOpen(next);
+    onOpenChange?.(next);
+  };
+  const close = () => changeOpen(false);
+  useOpenPopupFlag(open);
+
+  const zIndex = open ? resolvePopupZIndex() : undefined;
+  const place = trigger
+    ? { side, sideOffset, align }
+    : { side: 'bottom' as const, sideOffset: 0, align: 'start' as const, anchor: pointAnchor(anchorPoint) };
+  return (
+    <Menu.Root open={open} onOpenChange={changeOpen} modal={false}>
+      {trigger && (
+        <span data-dropdown-trigger className="contents">
+          <Menu.Trigger render={trigger} id={trigger.props.id} disabled={trigger.props.disabled} />
+        </span>
+      )}
+      <Menu.Portal container={document.body}>
+        {zIndex && <PopupShutter zIndex={zIndex - 1} onDismiss={close} />}
+        <Menu.Positioner {...place} collisionPadding={8} style={{ zIndex }}>
+          <Menu.Popup
+            className={clsx('dropdown-menu', contentClassName)}
+            style={{ minWidth }}
+            aria-label={ariaLabel}
+            data-testid={testId}
+          >
+            <DropdownMenuList items={items} onPick={onPick} closeOnPick={closeOnPick} />
+            {children && <div onKeyDown={keepTyping}>{children(close)}</div>}
+          </Menu.Popup>
+        </Menu.Positioner>
+      </Menu.Portal>
+    </Menu.Root>
+  );
+}
+
+function pointAnchor(point: { x: number; y: number } | undefined) {
+  return point && { getBoundingClientRect: () => new DOMRect(point.x, point.y, 0, 0) };
+}
+
+/** Arrows and letters typed into a field of the menu are the field's, not a way to move among the items. */
+function keepTyping(event: KeyboardEvent): void {
+  const isField = (event.target as Element).matches('input, textarea, select, [contenteditable]');
+  if (isField && event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation();
+}

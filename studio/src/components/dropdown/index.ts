@@ -1,0 +1,4 @@
+export * from './popupLayer.ts';
+export * from './PopupShutter.tsx';
+export * from './DropdownMenuList.tsx';
+export * from './DropdownMenu.tsx';

@@ -1,0 +1,133 @@
+import { Popover } from '@base-ui/react/popover';
+import clsx from 'clsx';
+import { type CSSProperties, memo, useState } from 'react';
+import { RgbaColorPicker } from 'react-colorful';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { resolvePopupZIndex } from '../dropdown/popupLayer.ts';
+import { StudioButton } from '../StudioButton.tsx';
+import { useWindowDocument } from '../windowDocument.ts';
+import { useTrailingCommit } from './bufferedEdit.ts';
+import { parseToRgba, type RgbaColor, rgbaToCss } from './colors.ts';
+
+const PRESET_SWATCHES = [
+  ['透明', 'transparent'],
+  ['纯白', '#ffffff'],
+  ['浅灰', '#e5e5ea'],
+  ['深石墨', '#28282a'],
+  ['极黑底', '#121214'],
+  ['成功绿', '#30d158'],
+  ['警告黄', '#ffd60a'],
+  ['危险红', '#ff453a'],
+] as const;
+
+export interface ColorPickerInputProps {
+  value: string;
+  onChange: (color: string) => void;
+  disabled?: boolean;
+  debounceMs?: number;
+  className?: string;
+  style?: CSSProperties;
+}
+
+/** What the picker shows. The colour is kept beside its text, which forgets the hue of black and of transparent. */
+interface LocalColor {
+  text: string;
+  rgba: RgbaColor;
+}
+
+const localColor = (text: string): LocalColor => ({ text, rgba: parseToRgba(text.trim()) });
+
+/** A swatch that opens a panel with a colour picker, a text field and the usual colours. */
+export const ColorPickerInput = memo(function ColorPickerInput({
+  value,
+  onChange,
+  disabled = false,
+  debounceMs = 120,
+  className,
+  style,
+}: ColorPickerInputProps) {
+  const { t } = useLanguage();
+  const { document } = useWindowDocument();
+  const [open, setOpen] = useState(false);
+  const [local, setLocal] = useState(() => localColor(value));
+  const trailing = useTrailingCommit(debounceMs);
+
+  // The picker's own commits come back as the value: they must not disturb a drag that has gone on since.
+  const [seen, setSeen] = useState(value);
+  const [sent, setSent] = useState<string>();
+  if (value !== seen) {
+    setSeen(value);
+    if (value !== sent) setLocal(localColor(value));
+  }
+
+  const commit = (text: string) => {
+    setSent(text);
+    onChange(text);
+  };
+  const commitSoon = (next: LocalColor) => {
+    setLocal(next);
+    trailing.schedule(() => commit(next.text));
+  };
+  const commitNow = (text: string) => {
+    trailing.clear();
+    setLocal(localColor(text));
+    commit(text);
+  };
+  const changeOpen = (next: boolean) => {
+    trailing.flush();
+    if (next) setLocal(localColor(value));
+    setOpen(next);
+  };
+
+  const swatch = { '--swatch': rgbaToCss(parseToRgba(open ? local.text : value)) } as CSSProperties;
+  return (
+    <Popover.Root open={open} onOpenChange={changeOpen}>
+      <Popover.Trigger
+        className={clsx('color-swatch', className)}
+        style={{ ...swatch, ...style }}
+        disabled={disabled}
+        title={value || t('stage.inspector.color_picker_title', '点击选择颜色与透明度')}
+      />
+      <Popover.Portal container={document.body}>
+        <Popover.Positioner sideOffset={6} align="start" collisionPadding={8} style={{ zIndex: resolvePopupZIndex() }}>
+          <Popover.Popup className="popover-panel color-panel" initialFocus={false}>
+            <RgbaColorPicker color={local.rgba} onChange={(rgba) => commitSoon({ rgba, text: rgbaToCss(rgba) })} />
+            <input
+              className="studio-input"
+              placeholder="#000000 / rgba(...) / transparent"
+              value={local.text}
+              onChange={(event) => commitSoon(localColor(event.target.value))}
+              spellCheck={false}
+            />
+            <div className="color-presets">
+              {PRESET_SWATCHES.map(([label, preset]) => (
+                <button
+                  key={preset}
+                  type="button"
+                  className={clsx('color-preset', preset === local.text && 'is-active')}
+                  style={{ '--swatch': preset } as CSSProperties}
+                  title={label}
+                  aria-label={label}
+                  onClick={() => commitNow(preset)}
+                />
+              ))}
+            </div>
+            <div className="color-actions">
+              <StudioButton size="compact" onClick={() => commitNow('')}>
+                {t('inspector.interaction.layout_color_none', '无颜色')}
+              </StudioButton>
+              <StudioButton size="compact" onClick={() => commitNow('transparent')}>
+                {t('inspector.interaction.layout_color_transparent', '透明')}
+              </StudioButton>
+              <StudioButton size="compact" variant="primary" onClick={() => changeOpen(false)}>
+                {t('inspector.interaction.layout_done', '完成')}
+              </StudioButton>
+            </div>
+          </Popover.Popup>
+        </Popover.Positioner>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+});
+
+export { ColorPickerInput as BufferedColorPickerInput };

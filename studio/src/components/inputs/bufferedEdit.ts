@@ -1,0 +1,102 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+
+export const DEFAULT_DEBOUNCE_MS = 300;
+
+/** For this long after a key press, a value from outside doesn't replace what is being typed. */
+export const TYPE_GUARD_MS = 1000;
+
+/** One commit that waits for a pause. It isn't lost when its field goes away first. */
+export function useTrailingCommit(pauseMs: number) {
+  const waiting = useRef<{ timer: number; run: () => void }>(null);
+  const commits = useMemo(() => {
+    const clear = () => {
+      window.clearTimeout(waiting.current?.timer);
+      waiting.current = null;
+    };
+    const flush = () => {
+      const run = waiting.current?.run;
+      clear();
+      run?.();
+    };
+    const schedule = (run: () => void) => {
+      clear();
+      waiting.current = { run, timer: window.setTimeout(flush, pauseMs) };
+    };
+    return { schedule, flush, clear, hasPending: () => waiting.current !== null };
+  }, [pauseMs]);
+  useEffect(() => commits.flush, [commits]);
+  return commits;
+}
+
+interface BufferedEdit<Value, Draft> {
+  value: Value;
+  /** Called once for each new value, with the owner that the field had when it was typed. */
+  onCommit: (value: Value) => void;
+  pauseMs: number;
+  toDraft: (value: Value) => Draft;
+  /** Nothing for a draft that gives no value. */
+  fromDraft: (draft: Draft) => Value | undefined;
+}
+
+/**
+ * What a field shows while it is edited. The owner hears of a change after a pause or when the edit ends, so that it
+ * keeps one step of undo for each change and not for each key.
+ */
+export function useBufferedEdit<Value, Draft>({
+  value,
+  onCommit,
+  pauseMs,
+  toDraft,
+  fromDraft,
+}: BufferedEdit<Value, Draft>) {
+  const [draft, setDraft] = useState(() => toDraft(value));
+  const committed = useRef(value);
+  const editedAt = useRef(-Infinity);
+  const trailing = useTrailingCommit(pauseMs);
+  const latestToDraft = useRef(toDraft);
+  useEffect(() => {
+    latestToDraft.current = toDraft;
+  });
+
+  useEffect(() => {
+    let timer: number | undefined;
+    const takeOver = () => {
+      const guardLeft = editedAt.current + TYPE_GUARD_MS - performance.now();
+      if (guardLeft > 0) {
+        timer = window.setTimeout(takeOver, guardLeft);
+      } else if (!Object.is(value, committed.current)) {
+        committed.current = value;
+        setDraft(latestToDraft.current(value));
+      }
+    };
+    takeOver();
+    return () => window.clearTimeout(timer);
+  }, [value]);
+
+  const commit = (next: Draft) => {
+    const nextValue = fromDraft(next);
+    if (nextValue === undefined || Object.is(nextValue, committed.current)) return;
+    committed.current = nextValue;
+    onCommit(nextValue);
+  };
+
+  return {
+    draft,
+    edit: (next: Draft) => {
+      editedAt.current = performance.now();
+      setDraft(next);
+      trailing.schedule(() => commit(next));
+    },
+    /** Takes a value that was chosen, not typed. */
+    set: (next: Draft) => {
+      trailing.clear();
+      setDraft(next);
+      commit(next);
+    },
+    /** The edit has ended: commits it at once and shows the value that holds. */
+    finish: () => {
+      trailing.flush();
+      setDraft(toDraft(committed.current));
+    },
+  };
+}

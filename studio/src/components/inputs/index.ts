@@ -1,0 +1,6 @@
+export * from './bufferedEdit.ts';
+export * from './DebouncedFields.tsx';
+export * from './SliderInput.tsx';
+export * from './choices.tsx';
+export * from './colors.ts';
+export * from './ColorPickerInput.tsx';

@@ -1,0 +1,4 @@
+/** True while an input method is composing text: its Enter and Escape belong to the method, not to the field. */
+export function isComposing(event: { keyCode: number; isComposing?: boolean; nativeEvent?: KeyboardEvent }): boolean {
+  return event.keyCode === 229 || Boolean((event.nativeEvent ?? event).isComposing);
+}

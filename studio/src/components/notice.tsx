@@ -1,0 +1,51 @@
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Toaster, toast } from 'sonner';
+
+export type NoticeKind = 'success' | 'info' | 'warning' | 'error' | 'loading';
+
+export interface NoticeOptions {
+  /** A notice takes the place of an earlier one with the same id. */
+  id?: string;
+  action?: { label: string; run: () => void };
+  /** How long it stays, in milliseconds; Infinity until it is dismissed. */
+  duration?: number;
+}
+
+/** Tells the author something in passing. A failure is given as it was caught: its message shows. */
+export function notify(kind: NoticeKind, message: ReactNode | Error, { id, action, duration }: NoticeOptions = {}) {
+  return toast[kind](message instanceof Error ? message.message : message, {
+    id,
+    duration,
+    action: action && { label: action.label, onClick: action.run },
+  });
+}
+
+export function dismissNotice(id: string | number): void {
+  toast.dismiss(id);
+}
+
+const ICONS = {
+  success: <CircleCheck size={16} className="text-ok" />,
+  info: <Info size={16} className="text-accent" />,
+  warning: <TriangleAlert size={16} className="text-warn" />,
+  error: <CircleAlert size={16} className="text-err" />,
+  loading: <LoaderCircle size={16} className="animate-spin text-muted" />,
+};
+
+/** Where the notices show; the page has one. */
+export function Notices() {
+  return (
+    <Toaster
+      position="bottom-center"
+      offset={32}
+      gap={8}
+      expand
+      icons={ICONS}
+      toastOptions={{
+        unstyled: true,
+        classNames: { toast: 'notice', actionButton: 'studio-btn studio-btn--secondary studio-btn--compact' },
+      }}
+    />
+  );
+}

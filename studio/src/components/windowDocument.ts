@@ -1,0 +1,18 @@
+import { createContext, useContext } from 'react';
+
+export interface WindowDocument {
+  window: Window;
+  document: Document;
+}
+
+/** The window in which a component stands: the main one, unless a panel was moved into a window of its own. */
+export const WindowDocumentContext = createContext<WindowDocument>({
+  get window() {
+    return window;
+  },
+  get document() {
+    return document;
+  },
+});
+
+export const useWindowDocument = (): WindowDocument => useContext(WindowDocumentContext);
