@@ -1,0 +1,42 @@
+// The platform's own timers: every host has them, though this package is built without page or Node types.
+declare function setTimeout(handler: () => void, delayMs: number): unknown;
+declare function clearTimeout(timerId: unknown): void;
+declare function setInterval(handler: () => void, intervalMs: number): unknown;
+declare function clearInterval(timerId: unknown): void;
+
+/** Time in milliseconds and the timers that follow it. Timer ids are whatever the clock hands out. */
+export interface Clock {
+  now(): number;
+  setTimeout(handler: () => void, delayMs: number): unknown;
+  clearTimeout(timerId: unknown): void;
+  setInterval(handler: () => void, intervalMs: number): unknown;
+  clearInterval(timerId: unknown): void;
+}
+
+/** What a stage needs to know of the game's clock: whether the game is on. */
+export interface GameClockView {
+  onTick(listener: (reading: { active: boolean }) => void): () => void;
+}
+
+/** The wall clock. */
+export class SystemClock implements Clock {
+  now(): number {
+    return Date.now();
+  }
+
+  setTimeout(handler: () => void, delayMs: number): unknown {
+    return setTimeout(handler, delayMs);
+  }
+
+  clearTimeout(timerId: unknown): void {
+    clearTimeout(timerId);
+  }
+
+  setInterval(handler: () => void, intervalMs: number): unknown {
+    return setInterval(handler, intervalMs);
+  }
+
+  clearInterval(timerId: unknown): void {
+    clearInterval(timerId);
+  }
+}

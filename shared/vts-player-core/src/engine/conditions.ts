@@ -1,0 +1,45 @@
+import type { PloqCondition, VariableValue } from '#schema';
+
+/** The story's variables by name and its props by id. */
+export type StoryVariables = ReadonlyMap<string, VariableValue>;
+
+/**
+ * Whether a story condition holds. Only two numbers can be ordered: with a text or a flag on either side, works rely on
+ * every ordering to pass.
+ */
+export function evaluateCondition(
+  { variableName, operator, value }: PloqCondition,
+  variables: StoryVariables,
+): boolean {
+  const current = variables.get(variableName) ?? neutralValue(value);
+  if (current === undefined) return false;
+  if (operator === '==' || operator === '!=') {
+    const isEqual =
+      typeof current === 'number' && typeof value === 'number' ? current === value : String(current) === String(value);
+    return isEqual === (operator === '==');
+  }
+  if (typeof current !== 'number' || typeof value !== 'number') return true;
+  switch (operator) {
+    case '>=':
+      return current >= value;
+    case '<=':
+      return current <= value;
+    case '>':
+      return current > value;
+    case '<':
+      return current < value;
+    default:
+      return true;
+  }
+}
+
+/** What a variable that nobody has set yet counts as. */
+function neutralValue(comparedWith: VariableValue): VariableValue | undefined {
+  if (typeof comparedWith === 'number') return 0;
+  if (typeof comparedWith === 'boolean') return false;
+  return typeof comparedWith === 'string' ? '' : undefined;
+}
+
+export function isOptionEnabled(option: { requiredConditions?: PloqCondition[] }, variables: StoryVariables): boolean {
+  return option.requiredConditions?.every((condition) => evaluateCondition(condition, variables)) ?? true;
+}

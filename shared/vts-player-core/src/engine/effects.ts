@@ -1,0 +1,45 @@
+import type { PloqVariableEffect, PloqVariablesFile, VariableValue } from '#schema';
+import type { StoryVariables } from './conditions.ts';
+
+export function createInitialVars(
+  variablesFile?: Pick<PloqVariablesFile, 'importantInfo' | 'props'> | null,
+): StoryVariables {
+  const variables = new Map<string, VariableValue>();
+  for (const { name, initialValue } of variablesFile?.importantInfo ?? []) variables.set(name, initialValue);
+  for (const { id, defaultValue } of variablesFile?.props ?? []) variables.set(id, defaultValue);
+  return variables;
+}
+
+/** The variables after an option is taken: the same map when it changes none, else a new one. */
+export function computeOptionEffects(
+  previous: StoryVariables,
+  option: { variableEffects?: PloqVariableEffect[] },
+): StoryVariables {
+  if (!option.variableEffects?.length) return previous;
+  const variables = new Map(previous);
+  for (const { variableName, operator, value } of option.variableEffects) {
+    const current = variables.get(variableName);
+    if (typeof current === 'number' && typeof value === 'number') {
+      const result = calculate(current, operator, value);
+      if (result !== undefined) variables.set(variableName, Math.round(result));
+    } else if (operator === '=') variables.set(variableName, value);
+  }
+  return variables;
+}
+
+function calculate(current: number, operator: PloqVariableEffect['operator'], operand: number): number | undefined {
+  switch (operator) {
+    case '+':
+      return current + operand;
+    case '-':
+      return current - operand;
+    case '*':
+      return current * operand;
+    case '/':
+      return operand === 0 ? undefined : current / operand;
+    case '=':
+      return operand;
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,3 @@
+export * from './conditions.ts';
+export * from './effects.ts';
+export * from './interactionOptions.ts';

@@ -1,0 +1,348 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { z } from 'zod';
+import { UniversalStageDataSchema, type StageEntity, type VariableValue } from '#schema';
+import type { StageRuntimeEngineOptions } from './engineOptions.ts';
+import { StageRuntimeEngine } from './stageRuntimeEngine.ts';
+
+type StageInput = z.input<typeof UniversalStageDataSchema>;
+type EntityInput = NonNullable<StageInput['entities']>[number];
+type ReceiverInput = NonNullable<EntityInput['receivers']>[number];
+
+let events: string[];
+beforeEach(() => {
+  vi.useFakeTimers();
+  events = [];
+});
+
+function play(stage: StageInput, options: Partial<StageRuntimeEngineOptions> = {}) {
+  const data = UniversalStageDataSchema.parse(stage);
+  const engine = new StageRuntimeEngine({
+    stage: data,
+    onLog: (level, message) => level === 'warn' && events.push(`warn ${message}`),
+    onPlayAudio: (asset) => events.push(asset),
+    onOutputTriggered: (id) => events.push(`output ${id}`),
+    onToast: (message) => events.push(message),
+    onSystemAction: (action, params) => events.push(`${action} ${params?.targetChapterIndex}`),
+    ...options,
+  });
+  const entity = (id: string): StageEntity => data.entities.find((candidate) => candidate.id === id)!;
+  return { engine, entity, click: (id: string) => engine.handleEntityGesture(entity(id), 'click') };
+}
+
+/** A receiver that makes itself heard, so that tests can tell what ran and in which order. */
+const sound = (audioAssetId: string, receiver: ReceiverInput = {}): ReceiverInput => ({
+  actionType: 'play_audio',
+  audioAssetId,
+  ...receiver,
+});
+const on = (listenSignal: string, receiver: ReceiverInput): ReceiverInput => ({ listenSignal, ...receiver });
+const add = (variableName: string, value: VariableValue = 1) => ({
+  actionType: 'modify_variable' as const,
+  variableMutation: { variableName, operator: 'add' as const, value },
+});
+const when = (variableName: string, operator: '==' | '>' | '<', compareValue: VariableValue) => ({
+  variableCondition: { variableName, operator, compareValue },
+});
+
+test('a stage plays from its entrance to an exit', () => {
+  const { engine, entity, click } = play(
+    {
+      localVariables: [{ name: 'hits' }],
+      outputs: [{ id: 'won', name: 'Won', requiredConditions: [{ variableName: 'key', operator: '==', value: true }] }],
+      entities: [
+        {
+          id: 'target',
+          timeWindow: { from: 1, to: 5 },
+          emitters: [{ signalName: 'hit', mutation: { variableName: 'hits' } }],
+        },
+        {
+          id: 'door',
+          defaultVisibility: 'hidden',
+          triggerBinding: { mode: 'output', outputId: 'won' },
+          receivers: [
+            {
+              listenSourceType: 'variable',
+              ...when('hits', '==', 2),
+              actionType: 'show_entity',
+              animationPreset: 'none',
+            },
+            { listenSourceType: 'stage_enter', ...sound('enter') },
+            on('hit', { ...when('hits', '>', 1), ...sound('second hit') }),
+            on('SYS:ENTITY_CREATED:door', sound('created')),
+          ],
+        },
+      ],
+    },
+    { globalVariables: { key: false } },
+  );
+  engine.start(100);
+  expect(engine.isEntityVisible(entity('target'))).toBe(false);
+  vi.advanceTimersByTime(1000);
+  expect(engine.isEntityVisible(entity('target'))).toBe(true);
+  click('target');
+  expect(engine.isEntityVisible(entity('door'))).toBe(false);
+  click('target');
+  expect(engine.isEntityVisible(entity('door'))).toBe(true);
+  expect(events).toEqual(['enter', 'created', 'second hit']);
+
+  events = [];
+  click('door');
+  expect(events).toEqual([expect.stringContaining('warn'), '未满足出口【Won】的前置条件']);
+  engine.updateGlobalVariables({ key: true });
+  events = [];
+  click('door');
+  expect(events).toEqual(['已激活蓝图出口: 【Won】', 'output won']);
+  engine.dispose();
+  click('door');
+  expect([events.length, engine.getAllVariables()]).toEqual([
+    2,
+    expect.objectContaining({ 'local:hits': 2, key: true }),
+  ]);
+});
+
+test('all guards of a signal are judged before its receivers run, and nested signals run to their end first', () => {
+  const { engine } = play({
+    localVariables: [{ name: 'x' }],
+    entities: [
+      {
+        id: 'e',
+        receivers: [
+          on('go', { actions: [add('x'), { actionType: 'emit_signal', signalName: ' nested ' }, sound('after')] }),
+          on('go', { ...when('x', '==', 1), ...sound('too late') }),
+          on(' nested', { ...when('x', '==', 1), ...sound('nested') }),
+          on('go', { listenSourceType: 'countdown_end', ...sound('other source') }),
+        ],
+      },
+    ],
+  });
+  engine.emitSignal('go');
+  expect(events).toEqual(['nested', 'after']);
+});
+
+test('delays count from the start of the pipeline, and the guard only when the receiver is triggered', () => {
+  const { engine } = play({
+    localVariables: [{ name: 'x' }],
+    entities: [
+      {
+        id: 'e',
+        receivers: [
+          on('go', { ...when('x', '==', 0), delaySec: 2, actions: [sound('3s', { delaySec: 1 }), sound('2s')] }),
+          on('go', sound('single 1s', { delaySec: 1 })),
+        ],
+      },
+    ],
+  });
+  engine.emitSignal('go');
+  engine.setVariable('x', 1);
+  const heardAfter = (ms: number) => (vi.advanceTimersByTime(ms), events.splice(0));
+  expect([heardAfter(1000), heardAfter(1000), heardAfter(999), heardAfter(1)]).toEqual([
+    ['single 1s'],
+    ['2s'],
+    [],
+    ['3s'],
+  ]);
+});
+
+test('a pause blocks input and delays, the transport only time, and the game clock only delays', () => {
+  let gameTick!: (reading: { active: boolean }) => void;
+  const { engine, click } = play(
+    {
+      entities: [
+        {
+          id: 'e',
+          emitters: [{ signalName: 'go' }],
+          receivers: [on('go', { actions: [sound('now'), sound('later', { delaySec: 1 })] })],
+        },
+      ],
+    },
+    { gameClock: { onTick: (listener) => ((gameTick = listener), () => {}) } },
+  );
+  const heardAfter = (ms: number) => (vi.advanceTimersByTime(ms), events.splice(0));
+
+  engine.pause();
+  click('e');
+  expect(heardAfter(0)).toEqual([]);
+  engine.emitSignal('go');
+  expect(heardAfter(5000)).toEqual(['now']);
+  engine.resume();
+  expect(heardAfter(1000)).toEqual(['later']);
+
+  engine.setTransportPaused(true);
+  click('e');
+  expect(heardAfter(5000)).toEqual(['now']);
+  engine.pause();
+  engine.resume();
+  expect(heardAfter(5000)).toEqual([]);
+  engine.setTransportPaused(false);
+  expect(heardAfter(1000)).toEqual(['later']);
+
+  gameTick({ active: false });
+  click('e');
+  expect(heardAfter(5000)).toEqual(['now']);
+  gameTick({ active: true });
+  expect(heardAfter(1000)).toEqual(['later']);
+});
+
+test('an entity stays visible during its exit, and one shown again meanwhile does not vanish', () => {
+  const { engine, entity } = play({
+    entities: [
+      {
+        id: 'e',
+        receivers: [
+          on('hide', { actionType: 'hide_entity' }),
+          on('show', { actionType: 'show_entity' }),
+          on('SYS:ENTITY_DESTROYED', sound('destroyed')),
+        ],
+      },
+    ],
+  });
+  const state = () => [engine.isEntityVisible(entity('e')), engine.isEntityExiting('e')];
+  engine.emitSignal('hide');
+  vi.advanceTimersByTime(299);
+  expect([state(), engine.getEntityExitInfo('e')]).toEqual([[true, true], { preset: 'fade_out', durationSec: 0.3 }]);
+  engine.emitSignal('show');
+  vi.advanceTimersByTime(1000);
+  expect([state(), events]).toEqual([[true, false], []]);
+  engine.emitSignal('hide');
+  vi.advanceTimersByTime(300);
+  expect([state(), events]).toEqual([[false, false], ['destroyed']]);
+});
+
+test('a click runs the emitters and then the binding; the timeout output is not for clicks', () => {
+  const bound = (id: string, triggerBinding: EntityInput['triggerBinding']): EntityInput => ({
+    id,
+    triggerBinding,
+    emitters: [{ signalName: 'clicked' }],
+  });
+  const { click } = play({
+    outputs: [{ id: 'timeout', name: 'Timeout' }],
+    entities: [
+      bound('late', { mode: 'output', outputId: 'timeout' }),
+      bound('restart', { mode: 'system', systemAction: 'restart' }),
+      { id: 'listener', receivers: [on('clicked', sound('clicked'))] },
+    ],
+  });
+  click('late');
+  click('restart');
+  expect(events).toEqual(['clicked', 'clicked', '触发系统动作: 【回到起点】', 'restart 0']);
+});
+
+test('receivers that trigger themselves for ever are stopped with one warning; chains that end run in full', () => {
+  const { engine } = play({
+    localVariables: [{ name: 'runs' }, { name: 'count', defaultValue: 100 }],
+    entities: [
+      {
+        id: 'e',
+        receivers: [
+          on('loop', { actions: [add('runs'), ...Array(2).fill({ actionType: 'emit_signal', signalName: 'loop' })] }),
+          { listenSourceType: 'variable', ...when('count', '<', 100), actions: [], ...add('count', -1) },
+          { listenSourceType: 'variable', ...when('never', '==', 1), ...sound('never') },
+        ],
+      },
+    ],
+  });
+  engine.emitSignal('loop');
+  expect(events).toEqual([expect.stringContaining('触发链')]);
+  expect(engine.getVariableValue('runs')).toBe(10_000);
+  engine.setVariable('count', 99);
+  expect(events).toHaveLength(2);
+});
+
+test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
+  const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
+  const { engine } = play(
+    {
+      entities: [
+        {
+          id: 'e',
+          receivers: [
+            { listenSourceType: 'media_start', ...sound('media') },
+            on('SYS:MEDIA_START', sound('by name')),
+            { listenSourceType: 'countdown_tick', ...sound('tick') },
+            { listenSourceType: 'countdown_progress', ...sound('progress') },
+            { listenSourceType: 'countdown_progress', id: 'stream', actionType: 'stream_opacity' },
+            on('SYS:COUNTDOWN_END', sound('end')),
+          ],
+        },
+      ],
+    },
+    { onTakeoverAnimation: takeover },
+  );
+  engine.handleMediaStart();
+  engine.handleCountdownTick(3, 0);
+  engine.handleCountdownTick(3, 10);
+  engine.handleCountdownEnd(10);
+  expect(events).toEqual(['media', 'by name', 'tick', 'tick', 'progress', 'end']);
+  expect(engine.hasCountdownEndReceiver()).toBe(true);
+  expect(takeover.mock.calls).toEqual([
+    [
+      expect.objectContaining({
+        receiver: expect.objectContaining({ id: 'stream' }),
+        payload: expect.objectContaining({ progress: 0.3 }),
+      }),
+    ],
+  ]);
+});
+
+test('a drag drives the animations that follow it and ends as a gesture', () => {
+  const followed: string[] = [];
+  const { engine, entity } = play(
+    {
+      entities: [
+        {
+          id: 'handle',
+          emitters: [
+            { event: 'drag_move', signalName: 'drag' },
+            { event: 'drag_reach_target', signalName: 'reached' },
+            { event: 'hold_stream', signalName: 'drag' },
+          ],
+        },
+        { id: 'by-id', animated: { listenMotionSignal: 'handle' }, receivers: [on('reached', sound('reached'))] },
+        { id: 'by-signal', animated: { listenMotionSignal: 'drag' } },
+        {
+          id: 'by-receiver',
+          receivers: [on('drag', { actions: [{ actionType: 'takeover_animation' }] }), on('drag', sound('signal'))],
+        },
+      ],
+    },
+    { onTakeoverAnimation: ({ targetEntityId, payload }) => followed.push(`${targetEntityId} ${payload.progress}`) },
+  );
+  engine.handleEntityMotionStream(entity('handle'), { phase: 'moving', progress: 0.5 });
+  engine.handleEntityMotionStream(entity('handle'), { phase: 'reached_target', progress: 1 });
+  expect(followed.slice(0, 3)).toEqual(['by-signal 0.5', 'by-receiver 0.5', 'by-id 0.5']);
+  expect(events).toEqual(['reached']);
+  followed.length = 0;
+  engine.handleEntityGesture(entity('handle'), 'hold_stream');
+  expect([followed, events]).toEqual([
+    ['by-signal 1', 'by-receiver 1'],
+    ['reached', 'signal'],
+  ]);
+});
+
+test('a reset rewinds the run and drops what is pending; story variables go only when new ones are given', () => {
+  const onStateChange = vi.fn<() => void>();
+  const { engine } = play(
+    {
+      localVariables: [{ name: 'x', defaultValue: 7 }],
+      entities: [{ id: 'e', receivers: [on('go', sound('late', { delaySec: 1 }))] }],
+    },
+    { globalVariables: { story: 1 }, onStateChange },
+  );
+  expect(onStateChange).not.toHaveBeenCalled();
+  engine.setVariable('x', 1);
+  engine.setEntityState('e', { scale: 1.2 });
+  engine.setEntityState('e', { opacity: 0.5 });
+  expect(engine.getEntityStateOverride('e')).toEqual({ scale: 1.2, opacity: 0.5 });
+  engine.emitSignal('go');
+  engine.reset();
+  vi.advanceTimersByTime(5000);
+  expect([engine.getVariableValue('x'), engine.getVariableValue('story'), events]).toEqual([7, 1, []]);
+  expect(engine.getEntityStateOverride('e')).toBeUndefined();
+  engine.reset({});
+  expect(engine.getVariableValue('story')).toBeUndefined();
+
+  onStateChange.mockClear();
+  engine.updateGlobalVariables({ story: 2 });
+  engine.updateGlobalVariables({ story: 2 });
+  expect(onStateChange).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,469 @@
+import type {
+  StageEmitterEvent,
+  StageEntity,
+  StageEntityState,
+  StageOutput,
+  StageSignalReceiver,
+  StageVariableCondition,
+  StageVariableMutationOperator,
+  UniversalStageData,
+  VariableValue,
+} from '#schema';
+import { SystemClock, TimerScheduler } from '../clock/index.ts';
+import { entityExitKey, executeStageReceiverAction, type StageReceiverContext } from './actions.ts';
+import type { RunnableReceiver } from './callbacks.ts';
+import { evaluateStageCondition, evaluateStageMultiCondition } from './conditions.ts';
+import { broadcastStageSignal, checkStageVariableWatchers, dispatchEntityGestureEmitters } from './dispatch.ts';
+import type { StageExitInfo, StageLifecycle, StageRuntimeEngineOptions, StageTimeParams } from './engineOptions.ts';
+import { StageRuntimeMediaCountdown } from './mediaCountdown.ts';
+import {
+  isStageOutputEnabled,
+  mapSystemActionToStageActionType,
+  triggerStageEnterReceivers,
+} from './runtimeHelpers.ts';
+import { dispatchStageMotionStream, type StageMotionPayload } from './streams.ts';
+import { advanceStageTimeTick, evaluateEntityVisibility, evaluateTimeWatchers, isEntityInTimeWindow } from './time.ts';
+import { TriggerChain } from './triggerChain.ts';
+import { bindStageVariableScope, getStageVariableSnapshot, type StageVariableController } from './variables.ts';
+
+const AUTO_TICKER_KEY = 'stage_auto_ticker';
+
+/**
+ * Plays one stage against time. The host feeds it gestures, drags, media and countdown events, times and story variables;
+ * the engine decides what they lead to and reports it through the callbacks.
+ */
+export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
+  protected stage: UniversalStageData;
+  private readonly scheduler: TimerScheduler;
+  private readonly variables: StageVariableController;
+  private readonly chain = new TriggerChain(() =>
+    this.log('warn', '[Stage:触发链] 接收器连续互相触发过多（可能在反复触发自身），后续触发已忽略'),
+  );
+
+  private lifecycle: StageLifecycle = 'idle';
+  private transportPaused = false;
+  private elapsedTime = 0;
+  private videoRelativeTime = 0;
+  /** The time by which time windows are judged. */
+  private currentTime = 0;
+  private readonly triggeredTimeReceivers = new Set<string>();
+  /** What actions have shown or hidden; it wins over everything but a running exit animation. */
+  private readonly visibilityOverrides = new Map<string, boolean>();
+  private readonly stateOverrides = new Map<string, StageEntityState>();
+  private readonly exitingEntities = new Map<string, StageExitInfo>();
+  private unsubscribeGameClock?: () => void;
+
+  // Callbacks into the engine, made once: ticks and streams arrive at frame rate.
+  private readonly readVariable = (name: string) => this.getVariableValue(name);
+  private readonly judgeCondition = (condition: StageVariableCondition) => this.evaluateCondition(condition);
+  private readonly judgeGroup: StageReceiverContext['evaluateMultiCondition'] = (group, single) =>
+    evaluateStageMultiCondition(group, single, this.readVariable);
+  private readonly runReceiver = (entity: StageEntity, receiver: StageSignalReceiver, skipGuard?: boolean) =>
+    this.executeReceiverAction(entity, receiver, skipGuard);
+  private readonly mutateVariable = (name: string, operator: StageVariableMutationOperator, operand: VariableValue) =>
+    this.applyMutation(name, operator, operand);
+  private readonly scheduleDelay = (key: string, delaySec: number, handler: () => void) => {
+    if (this.isDisposed) return;
+    this.scheduler.setTimeout(key, handler, Math.round(delaySec * 1000), this.options.gameClock ? 'gameplay' : 'wall');
+  };
+
+  constructor(protected readonly options: StageRuntimeEngineOptions) {
+    super();
+    this.stage = options.stage;
+    this.scheduler = new TimerScheduler(options.clock ?? new SystemClock());
+    this.unsubscribeGameClock = options.gameClock?.onTick(({ active }) => this.scheduler.setGameplaySuspended(!active));
+    this.variables = bindStageVariableScope(options, new Map(), new Map(), () => this.stage.localVariables ?? [], {
+      onChanged: () => {
+        this.checkVariableWatchers();
+        this.notifyStateChange();
+      },
+      onLog: options.onLog,
+      onGlobalMutation: options.onVariableMutation,
+    });
+    this.init(options.globalVariables ?? {}, true);
+    this.variables.setReadOnly(options.readOnlyGlobalVariables ?? []);
+  }
+
+  // Lifecycle
+
+  get state(): StageLifecycle {
+    return this.lifecycle;
+  }
+
+  get isPaused(): boolean {
+    return this.lifecycle === 'paused';
+  }
+
+  get isDisposed(): boolean {
+    return this.lifecycle === 'disposed';
+  }
+
+  get isRunning(): boolean {
+    return this.lifecycle === 'running';
+  }
+
+  /** Freezes time but not input, as when the player's transport stands still. */
+  setTransportPaused(paused: boolean): void {
+    this.transportPaused = paused;
+    if (paused || !this.isRunning) this.scheduler.pause();
+    else this.scheduler.resume();
+  }
+
+  log(level: 'info' | 'warn', message: string): void {
+    this.options.onLog?.(level, message);
+  }
+
+  notifyStateChange(): void {
+    if (!this.isDisposed) this.options.onStateChange?.();
+  }
+
+  init(globalVariables: Readonly<Record<string, VariableValue>>, silent = false): void {
+    this.reset(globalVariables, silent);
+    if (silent) return;
+    this.log('info', '[Stage] 舞台微交互运行时已初始化');
+    this.checkVariableWatchers();
+    this.notifyStateChange();
+  }
+
+  updateGlobalVariables(globalVariables: Readonly<Record<string, VariableValue>>): void {
+    const { global } = this.variables;
+    let hasChanged = false;
+    for (const [name, value] of Object.entries(globalVariables)) {
+      if (Object.is(global.get(name), value)) continue;
+      global.set(name, value);
+      hasChanged = true;
+    }
+    if (!hasChanged) return;
+    this.checkVariableWatchers();
+    this.notifyStateChange();
+  }
+
+  /** Takes an edited stage without starting over. */
+  updateStage(stage: UniversalStageData): void {
+    this.stage = stage;
+    this.variables.ensureLocals();
+  }
+
+  /** Begins the run; with an interval, the elapsed time then advances by itself. */
+  start(autoTickIntervalMs = 0): void {
+    this.lifecycle = 'running';
+    this.log('info', '[Stage] 舞台微交互运行时已就绪');
+    this.checkVariableWatchers();
+    this.triggerStageEnterReceivers();
+    if (autoTickIntervalMs <= 0) return;
+    // Rounded to microseconds, or ten steps of 0.1 s would not quite reach 1 s.
+    const next = () => Math.round(this.elapsedTime * 1e6 + autoTickIntervalMs * 1e3) / 1e6;
+    const tick = () => this.onTimeTick({ elapsedSec: next() });
+    this.scheduler.setInterval(AUTO_TICKER_KEY, tick, autoTickIntervalMs);
+  }
+
+  triggerStageEnterReceivers(): void {
+    triggerStageEnterReceivers(this.stage.entities, this.runReceiver);
+  }
+
+  pause(): void {
+    if (!this.isRunning) return;
+    this.lifecycle = 'paused';
+    this.scheduler.pause();
+    this.log('info', '[Stage] 舞台微交互已显性暂停（延迟信号与时钟挂起）');
+    this.notifyStateChange();
+  }
+
+  resume(): void {
+    if (!this.isPaused) return;
+    this.lifecycle = 'running';
+    if (!this.transportPaused) this.scheduler.resume();
+    this.log('info', '[Stage] 舞台微交互已恢复运行');
+    this.notifyStateChange();
+  }
+
+  clearDelayedSignals(): void {
+    for (const prefix of ['emitter_delay_', 'action_delay_emit_', entityExitKey('')]) {
+      this.scheduler.clearTimeouts(prefix);
+    }
+    this.log('info', '[Stage] 已清理所有未决的延迟信号');
+  }
+
+  clearAllSignals(): void {
+    this.clearDelayedSignals();
+    this.triggeredTimeReceivers.clear();
+  }
+
+  /** Rewinds the run. Without new story variables the present ones stay. */
+  reset(globalVariables?: Readonly<Record<string, VariableValue>>, silent = false): void {
+    this.lifecycle = 'running';
+    this.scheduler.dispose();
+    if (this.transportPaused) this.scheduler.pause();
+    this.forgetRun();
+    this.elapsedTime = 0;
+    this.videoRelativeTime = 0;
+    this.currentTime = 0;
+    if (globalVariables) {
+      this.variables.global.clear();
+      for (const [name, value] of Object.entries(globalVariables)) this.variables.global.set(name, value);
+    }
+    this.variables.resetLocals();
+    if (silent) return;
+    this.log('info', '[Stage] 舞台微交互状态已完全重置（回溯）');
+    this.checkVariableWatchers();
+    this.notifyStateChange();
+  }
+
+  /** Ends the engine; its variables stay readable. */
+  dispose(): void {
+    this.lifecycle = 'disposed';
+    this.scheduler.dispose();
+    this.unsubscribeGameClock?.();
+    this.unsubscribeGameClock = undefined;
+    this.forgetRun();
+  }
+
+  private forgetRun(): void {
+    this.exitingEntities.clear();
+    this.triggeredTimeReceivers.clear();
+    this.visibilityOverrides.clear();
+    this.stateOverrides.clear();
+  }
+
+  // Variables and outputs
+
+  getAllVariables(): Record<string, VariableValue> {
+    const { local, global, readOnlyNames } = this.variables;
+    return getStageVariableSnapshot(local, global, readOnlyNames);
+  }
+
+  getVariableValue(name: string): VariableValue | undefined {
+    return this.variables.get(name);
+  }
+
+  /** Sets one of the stage's own variables. */
+  setVariable(name: string, value: VariableValue): void {
+    this.variables.set(name, value);
+  }
+
+  applyMutation(name: string, operator: StageVariableMutationOperator, operand: VariableValue): void {
+    this.variables.mutate(name, operator, operand);
+  }
+
+  setReadOnlyGlobalVariables(names: readonly string[]): void {
+    this.variables.setReadOnly(names);
+  }
+
+  evaluateCondition(condition: StageVariableCondition | undefined): boolean {
+    return evaluateStageCondition(condition, this.readVariable);
+  }
+
+  /** Runs every variable receiver whose conditions hold now. */
+  checkVariableWatchers(): void {
+    this.chain.enter();
+    try {
+      checkStageVariableWatchers(this.entities, this.judgeCondition, this.runReceiver);
+    } finally {
+      this.chain.leave();
+    }
+  }
+
+  isOutputEnabled(outputId: string): boolean {
+    return isStageOutputEnabled(this.outputs, outputId, this, this.isRunning);
+  }
+
+  // Signals, gestures and streams
+
+  emitSignal(signalName: string, senderEntityName?: string): void {
+    const signal = signalName.trim();
+    if (this.isDisposed || !signal) return;
+    const sender = senderEntityName ? `贴片【${senderEntityName}】` : '';
+    this.options.onLog?.('info', `[Stage:信号] ${sender}广播信号: [${signal}]`);
+    this.chain.enter();
+    try {
+      broadcastStageSignal(this.entities, signal, this.judgeCondition, this.runReceiver, this.judgeGroup);
+    } finally {
+      this.chain.leave();
+    }
+  }
+
+  executeReceiverAction(entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void {
+    if (this.isDisposed || !this.chain.admitReceiver()) return;
+    this.chain.enter();
+    try {
+      executeStageReceiverAction(this.receiverContext(entity, receiver, skipGuard));
+    } finally {
+      this.chain.leave();
+    }
+  }
+
+  handleEntityGesture(entity: StageEntity, gesture: StageEmitterEvent): void {
+    if (!this.isRunning || entity.ignoreEvents) return;
+    dispatchEntityGestureEmitters({
+      entity,
+      gesture,
+      allEntities: this.entities,
+      onEmitSignal: (signal) => this.emitSignal(signal, entity.name),
+      onMutation: this.mutateVariable,
+      onTakeoverAnimation: this.options.onTakeoverAnimation,
+      onScheduleDelay: this.scheduleDelay,
+      onLog: this.options.onLog,
+    });
+    if (gesture === 'click' || gesture === 'drag_reach_target') this.followTriggerBinding(entity);
+  }
+
+  private followTriggerBinding(entity: StageEntity): void {
+    const { mode, outputId, systemAction } = entity.triggerBinding ?? {};
+    if (mode === 'output' && outputId && outputId !== 'timeout') {
+      this.executeReceiverAction(entity, { actionType: 'trigger_output', targetOutputId: outputId });
+    } else if (mode === 'system' && systemAction) {
+      this.executeReceiverAction(entity, { actionType: mapSystemActionToStageActionType(systemAction) });
+    }
+  }
+
+  /** One sample of an entity's drag. */
+  handleEntityMotionStream(entity: StageEntity, payload: StageMotionPayload): void {
+    if (!this.isRunning || entity.ignoreEvents) return;
+    this.options.onMotionStream?.(payload);
+    dispatchStageMotionStream({
+      entity,
+      payload,
+      allEntities: this.entities,
+      onTakeoverAnimation: this.options.onTakeoverAnimation,
+      onReachTarget: () => this.handleEntityGesture(entity, 'drag_reach_target'),
+      onRelease: () => this.handleEntityGesture(entity, 'drag_release'),
+    });
+  }
+
+  // Time
+
+  /** Playback has moved on. */
+  onTimeTick(params: StageTimeParams): void {
+    if (this.isPaused || this.isDisposed || this.transportPaused) return;
+    this.applyTimeTick(params, true);
+  }
+
+  /** The position was moved: no time receiver fires, but those that lie ahead again may fire once more. */
+  seekPosition(params: StageTimeParams): void {
+    if (!this.isDisposed) this.applyTimeTick(params, false);
+  }
+
+  setTime(timeSec: number): void {
+    this.seekPosition({ elapsedSec: timeSec, videoRelativeSec: timeSec });
+  }
+
+  /** Runs the time receivers between the given moment and now. */
+  checkTimeWatchers(prevElapsed = 0, prevVideoRel = 0): void {
+    evaluateTimeWatchers(
+      this.entities,
+      prevElapsed,
+      this.elapsedTime,
+      prevVideoRel,
+      this.videoRelativeTime,
+      this.triggeredTimeReceivers,
+      this.runReceiver,
+    );
+  }
+
+  applyTimeTick({ elapsedSec, videoRelativeSec }: StageTimeParams, evaluateReceivers: boolean): void {
+    const result = advanceStageTimeTick({
+      entities: this.entities,
+      prevElapsed: this.elapsedTime,
+      prevVideoRel: this.videoRelativeTime,
+      nextElapsed: elapsedSec,
+      nextVideoRel: videoRelativeSec,
+      timeWindowClock: this.options.timeWindowClock,
+      triggeredTimeReceivers: this.triggeredTimeReceivers,
+      onTriggerReceiver: this.runReceiver,
+      evaluateReceivers,
+    });
+    this.elapsedTime = result.elapsedTime;
+    this.videoRelativeTime = result.videoRelativeTime;
+    this.currentTime = result.currentTime;
+    if (result.hasStateChanged) this.notifyStateChange();
+  }
+
+  // Entities
+
+  isEntityInTimeWindow(entity: StageEntity, timeSec: number): boolean {
+    return isEntityInTimeWindow(entity, timeSec);
+  }
+
+  isEntityVisible(entity: StageEntity): boolean {
+    if (this.exitingEntities.has(entity.id)) return true;
+    const override = this.visibilityOverrides.get(entity.id);
+    return evaluateEntityVisibility(entity, this.currentTime, override, this.judgeCondition, {
+      hideDisabledOutputs: true,
+      outputs: this.outputs,
+    });
+  }
+
+  isEntityExiting(entityId: string): boolean {
+    return this.exitingEntities.has(entityId);
+  }
+
+  getEntityExitInfo(entityId: string): StageExitInfo | undefined {
+    return this.exitingEntities.get(entityId);
+  }
+
+  /** Lays a state over an entity's own look until it is reset. */
+  setEntityState(entityId: string, state: StageEntityState): void {
+    this.stateOverrides.set(entityId, { ...this.stateOverrides.get(entityId), ...state });
+    this.notifyStateChange();
+  }
+
+  resetEntityState(entityId: string): void {
+    this.stateOverrides.delete(entityId);
+    this.notifyStateChange();
+  }
+
+  getEntityStateOverride(entityId: string): StageEntityState | undefined {
+    return this.stateOverrides.get(entityId);
+  }
+
+  private overrideVisibility(entityId: string, visible: boolean): void {
+    this.visibilityOverrides.set(entityId, visible);
+    if (!visible) return;
+    // An entity that comes back during its exit must not vanish when the exit would have ended.
+    this.scheduler.clearTimeout(entityExitKey(entityId));
+    this.exitingEntities.delete(entityId);
+  }
+
+  private get entities(): readonly StageEntity[] {
+    return this.stage.entities ?? [];
+  }
+
+  private get outputs(): readonly StageOutput[] {
+    return this.stage.outputs ?? [];
+  }
+
+  private receiverContext(entity: StageEntity, rc: RunnableReceiver, skipGuard?: boolean): StageReceiverContext {
+    const { options } = this;
+    return {
+      entity,
+      rc,
+      skipGuard,
+      outputs: this.outputs,
+      isEntityVisible: (candidate) => this.isEntityVisible(candidate),
+      evaluateCondition: this.judgeCondition,
+      evaluateMultiCondition: this.judgeGroup,
+      applyMutation: this.mutateVariable,
+      setVisibilityOverride: (id, visible) => this.overrideVisibility(id, visible),
+      onEmitSignal: (signal) => this.emitSignal(signal, entity.name),
+      onScheduleDelay: this.scheduleDelay,
+      onEntityExitStart: (id, preset, durationSec) => this.exitingEntities.set(id, { preset, durationSec }),
+      onEntityExitFinalize: (id) => this.exitingEntities.delete(id),
+      onEntityEnter: (entered) => this.handleEntityGesture(entered, 'entity_enter'),
+      onEntityExit: (exited) => this.handleEntityGesture(exited, 'entity_exit'),
+      onSetEntityState: (id, state) => this.setEntityState(id, state),
+      onResetEntityState: (id) => this.resetEntityState(id),
+      onStateChange: () => this.notifyStateChange(),
+      // Named one by one: spreading the options here would take longer than the rest of a receiver's run.
+      onLog: options.onLog,
+      onAnimation: options.onAnimation,
+      onVisualTransition: options.onVisualTransition,
+      onMotion: options.onMotion,
+      onPlayModeChange: options.onPlayModeChange,
+      onOutputTriggered: options.onOutputTriggered,
+      onSystemAction: options.onSystemAction,
+      onPluginAction: options.onPluginAction,
+      onToast: options.onToast,
+      onPlayAudio: options.onPlayAudio,
+    };
+  }
+}

@@ -1,0 +1,42 @@
+/** Far more than any stage needs, and few enough that a runaway chain ends before anybody notices. */
+const MAX_RECEIVER_RUNS = 10_000;
+/**
+ * Calls that may nest, two for each receiver that triggers the next one. A chain lives on the call stack, which this keeps
+ * from overflowing with room to spare for the host's own calls.
+ */
+const MAX_DEPTH = 400;
+
+/**
+ * Receivers may trigger each other, and themselves, without end. This counts everything that one outside event sets off
+ * and says when to stop.
+ */
+export class TriggerChain {
+  private depth = 0;
+  private receiverRuns = 0;
+  private isCut = false;
+
+  /** The callback is told once per outside event that receivers were held back. */
+  constructor(private readonly onCut: () => void) {}
+
+  enter(): void {
+    this.depth++;
+  }
+
+  leave(): void {
+    this.depth--;
+    if (this.depth > 0) return;
+    this.receiverRuns = 0;
+    this.isCut = false;
+  }
+
+  /** Whether one more receiver may run. */
+  admitReceiver(): boolean {
+    if (this.depth < MAX_DEPTH && this.receiverRuns < MAX_RECEIVER_RUNS) {
+      this.receiverRuns++;
+      return true;
+    }
+    if (!this.isCut) this.onCut();
+    this.isCut = true;
+    return false;
+  }
+}
