@@ -346,3 +346,29 @@ test('a reset rewinds the run and drops what is pending; story variables go only
   engine.updateGlobalVariables({ story: 2 });
   expect(onStateChange).toHaveBeenCalledTimes(1);
 });
+
+test('a stage that rewinds itself at a moment starts over from 0', () => {
+  const { engine } = play(
+    {
+      entities: [
+        {
+          id: 'e',
+          receivers: [
+            { listenSourceType: 'time_elapsed', timeThreshold: 2, actionType: 'system_retry' },
+            { listenSourceType: 'time_elapsed', timeThreshold: 1, ...sound('1s') },
+          ],
+        },
+      ],
+    },
+    {
+      onSystemAction: () => {
+        engine.reset();
+        engine.start(500);
+      },
+      onToast: undefined,
+    },
+  );
+  engine.start(500);
+  vi.advanceTimersByTime(3000);
+  expect(events).toEqual(['1s', '1s']);
+});

@@ -46,6 +46,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private videoRelativeTime = 0;
   /** The time by which time windows are judged. */
   private currentTime = 0;
+  /** Counts the moves in time, so that one notices when another overtook it. */
+  private timeMoves = 0;
   private readonly triggeredTimeReceivers = new Set<string>();
   /** What actions have shown or hidden; it wins over everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
@@ -195,6 +197,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.scheduler.dispose();
     if (this.transportPaused) this.scheduler.pause();
     this.forgetRun();
+    this.timeMoves++;
     this.elapsedTime = 0;
     this.videoRelativeTime = 0;
     this.currentTime = 0;
@@ -361,6 +364,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   }
 
   applyTimeTick({ elapsedSec, videoRelativeSec }: StageTimeParams, evaluateReceivers: boolean): void {
+    const move = ++this.timeMoves;
     const result = advanceStageTimeTick({
       entities: this.entities,
       prevElapsed: this.elapsedTime,
@@ -372,6 +376,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onTriggerReceiver: this.runReceiver,
       evaluateReceivers,
     });
+    // A receiver has made the host rewind or seek: that time holds.
+    if (move !== this.timeMoves) return;
     this.elapsedTime = result.elapsedTime;
     this.videoRelativeTime = result.videoRelativeTime;
     this.currentTime = result.currentTime;
