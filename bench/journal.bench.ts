@@ -21,8 +21,8 @@ export const rows: BenchRow[] = [
 
         let edit = 0;
         const edited = () => ({ 'main.json': `${main} ${++edit}`, 'chapters/7.json': `${CHAPTER_TEXT} ${edit}` });
-        const save = await fastest(10, () => commitSnapshot(root, edited(), Object.keys(story)));
-        const flush = await fastest(10, async () => {
+        const save = await fastest(40, () => commitSnapshot(root, edited(), Object.keys(story)));
+        const flush = await fastest(40, async () => {
           for (const [index, text] of Object.values(edited()).entries())
             await writeFlushed(join(root, `${index}`), text);
         });

@@ -44,7 +44,10 @@ export class FaultyDisk {
       this.#entries.set(to, this.#file(from));
     });
     on('rm', (path: string) => this.#remove(path));
-    on('unlink', (path: string) => this.#remove(path));
+    on('unlink', (path: string) => {
+      this.#file(path);
+      this.#remove(path);
+    });
     on('open', (path: string) => this.#create(path));
     this.#makeFolder(folder);
   }

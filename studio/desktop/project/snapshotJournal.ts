@@ -2,11 +2,12 @@
 // or the new one. A save is staged whole in a hidden folder and marked ready before the first live file changes;
 // whatever stops it after that, the next save or the next opening finishes it. A second copy of the last good story
 // lies beside it for the day on which the live files are damaged from outside.
+import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath, PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from './queue.ts';
-import { dropMarkedFolder, errorCode, forAll, linkFileAtomicStrict, writeFileAtomicStrict } from './strictWrite.ts';
+import { dropMarkedFolder, errorCode, forAll, moveFileAtomicStrict, writeFileAtomicStrict } from './strictWrite.ts';
 
 export type RecoveryAction = 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
 
@@ -20,6 +21,9 @@ export const READY_FILE = 'READY';
 export const COMPLETE_FILE = 'COMPLETE';
 /** Holds a newer save while an older one that could not be installed still lies in the staging folder. */
 const INCOMING_NEXT_DIR = 'incoming.next';
+/** Marks a staged file's second copy. */
+const COPY_SUFFIX = '.copy';
+const JOURNAL_FOLDERS = [INCOMING_DIR, INCOMING_NEXT_DIR, LAST_GOOD_DIR, LAST_GOOD_NEXT_DIR, LAST_GOOD_BAK_DIR];
 const MAIN = 'main.json';
 
 export class SnapshotJournalError extends Error {
@@ -59,32 +63,36 @@ async function commitSnapshotUnqueued(
   const paths = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
-  await refuseForeignFolders(projectRoot);
+  const [folders, live] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
   if (!manifest.some(isChapter) && (await liveChapterCount(projectRoot)) > 0) {
     throw new SnapshotJournalError('拒绝保存：待写入章节数为 0，但磁盘工程已有章节');
   }
-  const lost = await findLostFiles(projectRoot, story, manifest);
+  const lost = await findLostFiles(projectRoot, live, story, manifest);
 
-  const stuck = await finishEarlierSave(projectRoot);
+  const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
+  const stuck = wasInterrupted ? await finishEarlierSave(projectRoot) : null;
   // Half of an older save may be installed: only a save that brings every file can take its place.
   if (stuck && !manifest.every((path) => story.has(path))) throw stuck.error;
 
-  const dirty = await selectDirtyEntries(projectRoot, story);
+  const [dirty, isInStep] = await Promise.all([
+    selectDirtyEntries(projectRoot, story),
+    lastGoodMainMatchesLive(projectRoot),
+  ]);
   if (dirty.size === 0) {
     if (stuck || !(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
-    await discardIncoming(projectRoot);
+    if (wasInterrupted) await discardIncoming(projectRoot);
     return;
   }
-  const lastGoodIsInStep = !stuck && lost.length === 0 && (await lastGoodMainMatchesLive(projectRoot));
+  const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
   if (stuck) {
     await stageIncoming(paths.incomingNext, dirty, manifest);
     await settleIncoming(projectRoot);
   } else {
-    await stageIncoming(paths.incoming, dirty, manifest);
+    await stageIncoming(paths.incoming, dirty, manifest, lastGoodIsInStep);
   }
   await installIncoming(projectRoot);
   if (lastGoodIsInStep) {
-    await updateLastGoodFromDelta(projectRoot, dirty, manifest);
+    await updateLastGoodFromDelta(projectRoot, [...dirty.keys()], manifest);
   } else {
     await bringBackMissingFiles(projectRoot);
     await copyLiveToLastGood(projectRoot);
@@ -93,16 +101,17 @@ async function commitSnapshotUnqueued(
 }
 
 async function recoverSnapshotUnqueued(projectRoot: string): Promise<{ action: RecoveryAction }> {
-  const { incoming, incomingNext, ready } = journalPaths(projectRoot);
-  await refuseForeignFolders(projectRoot);
+  const folders = await findJournalFolders(projectRoot);
   await settleLastGoodDirs(projectRoot);
-  const wasInterrupted = (await exists(incoming)) || (await exists(incomingNext));
-  await settleIncoming(projectRoot);
-  if (await exists(ready)) {
-    await finishInstall(projectRoot);
-    return { action: 'replay-install' };
+  const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
+  if (wasInterrupted) {
+    await settleIncoming(projectRoot);
+    if (await exists(journalPaths(projectRoot).ready)) {
+      await finishInstall(projectRoot);
+      return { action: 'replay-install' };
+    }
+    await discardIncoming(projectRoot);
   }
-  if (wasInterrupted) await discardIncoming(projectRoot);
   if (await maybeRestoreLastGoodIfLiveBroken(projectRoot)) return { action: 'restore-last-good' };
   return { action: wasInterrupted ? 'discard-incoming' : 'none' };
 }
@@ -134,32 +143,32 @@ function resolveManifestPaths(story: Map<string, string>, manifestPaths?: string
   return paths;
 }
 
-/** The journal's folders and the chapters may be links in a folder from elsewhere: following one would write outside. */
-async function refuseForeignFolders(projectRoot: string): Promise<void> {
-  if (!(await exists(projectRoot))) throw new SnapshotJournalError(`作品文件夹不存在或无法访问: ${projectRoot}`);
-  const { incoming, incomingNext, lastGood, lastGoodNext, lastGoodBak } = journalPaths(projectRoot);
-  const chapters = [join(projectRoot, 'chapters'), join(lastGood, 'chapters')];
-  const folders = [
-    join(projectRoot, JOURNAL_DIR),
-    incoming,
-    incomingNext,
-    lastGood,
-    lastGoodNext,
-    lastGoodBak,
-    ...chapters,
-  ];
-  const found = await Promise.all(folders.map((folder) => fs.lstat(folder).catch(nullWhenAbsent)));
-  const link = folders.find((_, i) => found[i]?.isSymbolicLink());
-  if (link) throw new SnapshotJournalError(`作品的故事文件夹不能是链接: ${link}`);
+/** The names in the system folder. In a work from elsewhere it may hold links, which would lead the journal outside. */
+async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
+  const [own, system] = await Promise.all([entriesIn(projectRoot), entriesIn(join(projectRoot, JOURNAL_DIR))]);
+  if (!own) throw new SnapshotJournalError(`作品文件夹不存在或无法访问: ${projectRoot}`);
+  own.filter((entry) => entry.name === JOURNAL_DIR || entry.name === 'chapters').forEach(refuseLink);
+  system?.filter((entry) => JOURNAL_FOLDERS.includes(entry.name)).forEach(refuseLink);
+  return new Set(system?.map((entry) => entry.name));
+}
+
+function refuseLink(entry: Dirent): void {
+  if (!entry.isSymbolicLink()) return;
+  throw new SnapshotJournalError(`作品的故事文件夹不能是链接: ${join(entry.parentPath, entry.name)}`);
 }
 
 /**
  * Files of the story that are neither handed in nor in the folder any more, but in one of its copies. When a copy lacks
  * them too, a delta on top of the rest would report a story as saved that cannot be opened again.
  */
-async function findLostFiles(projectRoot: string, story: Map<string, string>, manifest: string[]): Promise<string[]> {
-  const live = new Set(await listStoryFiles(projectRoot));
-  const lost = manifest.filter((path) => !story.has(path) && !live.has(path));
+async function findLostFiles(
+  projectRoot: string,
+  live: string[],
+  story: Map<string, string>,
+  manifest: string[],
+): Promise<string[]> {
+  const present = new Set(live);
+  const lost = manifest.filter((path) => !story.has(path) && !present.has(path));
   if (lost.length === 0) return lost;
   const { lastGood, incoming, incomingNext } = journalPaths(projectRoot);
   const copies = new Set((await Promise.all([lastGood, incoming, incomingNext].map(listStoryFiles))).flat());
@@ -172,19 +181,25 @@ async function findLostFiles(projectRoot: string, story: Map<string, string>, ma
 
 async function selectDirtyEntries(projectRoot: string, story: Map<string, string>): Promise<Map<string, string>> {
   const dirty = new Map<string, string>();
-  for (const [path, text] of story) {
+  await forAll(story, async ([path, text]) => {
     const live = await readOwnFile(join(projectRoot, path)).catch(() => null);
     if (live?.toString() !== text) dirty.set(path, text);
-  }
+  });
   return dirty;
 }
 
-async function stageIncoming(folder: string, files: Map<string, string | Uint8Array>, manifest: string[]) {
+/** All files are flushed together, also the second copies that will go into the last good story. */
+async function stageIncoming(
+  folder: string,
+  files: Map<string, string | Uint8Array>,
+  manifest: string[],
+  withCopies = false,
+): Promise<void> {
   await dropMarkedFolder(folder, READY_FILE);
   await fs.mkdir(join(folder, 'chapters'), { recursive: true });
-  await forAll([...files, [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const], ([path, content]) =>
-    writeFileAtomicStrict(join(folder, path), content),
-  );
+  const copies = withCopies ? [...files].map(([path, content]) => [path + COPY_SUFFIX, content] as const) : [];
+  const list = [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const;
+  await forAll([...files, ...copies, list], ([path, content]) => writeFileAtomicStrict(join(folder, path), content));
   await writeMarker(join(folder, READY_FILE));
 }
 
@@ -195,17 +210,18 @@ function readIncomingManifest(content: Buffer): string[] | null {
   return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : null;
 }
 
-/** Puts the staged files in the place of the live ones, `main.json` last, and deletes the chapters that the story has no more. */
+/**
+ * Moves the staged files into the place of the live ones, `main.json` last, and deletes the chapters that the story has
+ * no more. After a cut the files still staged are exactly those that wait for their turn.
+ */
 async function installIncoming(projectRoot: string): Promise<void> {
   const { incoming, ready } = journalPaths(projectRoot);
   if (!(await exists(ready))) throw new SnapshotJournalError('installIncoming 要求 READY 已存在');
   const staged = await listStoryFiles(incoming);
-  const installOne = (path: string) => linkFileAtomicStrict(join(projectRoot, path), join(incoming, path));
-  await forAll(
-    staged.filter((path) => path !== MAIN),
-    installOne,
-  );
-  if (staged.includes(MAIN)) await installOne(MAIN);
+  if (staged.some(isChapter)) await fs.mkdir(join(projectRoot, 'chapters'), { recursive: true });
+  for (const path of [...staged.filter((path) => path !== MAIN), ...staged.filter((path) => path === MAIN)]) {
+    await moveFileAtomicStrict(join(incoming, path), join(projectRoot, path));
+  }
 
   const manifest = await readOwnFile(join(incoming, MANIFEST_FILE));
   if (manifest) {
@@ -276,19 +292,19 @@ async function copyLiveToLastGood(projectRoot: string): Promise<void> {
 }
 
 /**
- * Writes the changed files into the copy in its place. A cut in between does no harm: the live story is whole by now,
- * and the staging, still marked ready, has the copy made anew at the next opening.
+ * Puts the changed files into the copy itself. A cut in between does no harm: the live story is whole by now, and the
+ * staging, still marked ready, has the copy made anew at the next opening.
  */
-async function updateLastGoodFromDelta(projectRoot: string, changed: Map<string, string>, manifest: string[]) {
-  const { lastGood } = journalPaths(projectRoot);
+async function updateLastGoodFromDelta(projectRoot: string, changed: string[], manifest: string[]): Promise<void> {
+  const { incoming, lastGood } = journalPaths(projectRoot);
   const copied = await listStoryFiles(lastGood);
   const stays = (path: string) => !isChapter(path) || manifest.includes(path);
-  await forAll(
-    [...changed].filter(([path]) => stays(path)),
-    ([path, text]) => writeFileAtomicStrict(join(lastGood, path), text),
-  );
+  if (!copied.some(isChapter)) await fs.mkdir(join(lastGood, 'chapters'), { recursive: true });
+  for (const path of changed.filter(stays)) {
+    await moveFileAtomicStrict(join(incoming, path + COPY_SUFFIX), join(lastGood, path));
+  }
   for (const path of copied) if (!stays(path)) await fs.rm(join(lastGood, path), { force: true });
-  const missing = manifest.filter((path) => !copied.includes(path) && !changed.has(path));
+  const missing = manifest.filter((path) => !copied.includes(path) && !changed.includes(path));
   await forAll(missing, (path) => copyStoryFile(projectRoot, lastGood, path));
 }
 
@@ -392,19 +408,21 @@ const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
 /** The story files that a folder holds, in the live project and in its copies alike. Links are no story files. */
 async function listStoryFiles(folder: string): Promise<string[]> {
-  const entriesIn = async (below: string) =>
-    (await fs.readdir(join(folder, below), { withFileTypes: true }).catch(nullWhenAbsent)) ?? [];
-  const root = await entriesIn('');
-  const files = new Set(root.filter((entry) => entry.isFile()).map((entry) => entry.name));
-  const hasChapters = root.some((entry) => entry.name === 'chapters' && entry.isDirectory());
-  const chapters = hasChapters ? (await entriesIn('chapters')).filter((entry) => entry.isFile()) : [];
+  const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
+  root?.filter((entry) => entry.name === 'chapters').forEach(refuseLink);
+  const names = new Set(root?.filter((entry) => entry.isFile()).map((entry) => entry.name));
   return [
-    ...PLOQ_LIVE_ROOT_FILES.filter((name) => files.has(name)),
-    ...chapters
+    ...PLOQ_LIVE_ROOT_FILES.filter((name) => names.has(name)),
+    ...(chapters ?? [])
+      .filter((entry) => entry.isFile())
       .map((entry) => `chapters/${entry.name}`)
       .filter((path) => !path.includes('..') && isPloqSnapshotRelPath(path)),
   ];
 }
+
+/** Null for a folder that isn't there. */
+const entriesIn = (folder: string): Promise<Dirent[] | null> =>
+  fs.readdir(folder, { withFileTypes: true }).catch(nullWhenAbsent);
 
 async function copyStoryFile(from: string, to: string, path: string): Promise<void> {
   const content = await readOwnFile(join(from, path));

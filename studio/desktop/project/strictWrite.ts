@@ -12,63 +12,59 @@ export const errorCode = (error: unknown): string | undefined => (error as NodeJ
 
 /** Writes so that the target holds either the old or the new content whole, also after a power cut. */
 export const writeFileAtomicStrict = (targetPath: string, content: string | Uint8Array): Promise<void> =>
-  placeFile(targetPath, (temporary) => writeFlushed(temporary, content));
+  withRetries(() => writeFileAtomicStrictOnce(targetPath, content));
 
-/** The same with the content of a flushed file that nobody changes any more: the two share it instead of copying. */
-export const linkFileAtomicStrict = (targetPath: string, source: string): Promise<void> =>
-  placeFile(targetPath, async (temporary) => {
-    try {
-      await fs.link(source, temporary);
-    } catch {
-      // Memory sticks and some network drives know no links.
-      await writeFlushed(temporary, await fs.readFile(source));
-    }
-  });
+/** Moves a file that was written and flushed before into the place of another. */
+export const moveFileAtomicStrict = (from: string, targetPath: string): Promise<void> =>
+  withRetries(() => replaceFile(from, targetPath));
 
-async function placeFile(targetPath: string, fill: (temporary: string) => Promise<void>): Promise<void> {
+async function withRetries(work: () => Promise<void>): Promise<void> {
   for (const delay of WRITE_RETRY_DELAYS_MS) {
     try {
-      return await placeFileOnce(targetPath, fill);
+      return await work();
     } catch (error) {
       if (!RETRYABLE_FS_ERROR_CODES.has(errorCode(error) ?? '')) throw error;
       await sleep(delay);
     }
   }
-  await placeFileOnce(targetPath, fill);
+  await work();
 }
 
-async function placeFileOnce(targetPath: string, fill: (temporary: string) => Promise<void>): Promise<void> {
-  const stamp = `${process.pid}-${Date.now()}`;
-  const temporary = `${targetPath}.tmp-${stamp}-${Math.random().toString(36).slice(2, 8)}`;
+async function writeFileAtomicStrictOnce(targetPath: string, content: string | Uint8Array): Promise<void> {
+  const random = Math.random().toString(36).slice(2, 8);
+  const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${random}`;
   try {
-    await fill(temporary).catch(async (error: unknown) => {
-      if (errorCode(error) !== 'ENOENT') throw error;
-      await fs.mkdir(dirname(targetPath), { recursive: true });
-      await fill(temporary);
-    });
-    await replaceFile(temporary, targetPath, `${targetPath}.bak-${stamp}`);
-  } finally {
-    // After a failure, and after a rename between two names of one file, which does nothing.
-    await fs.unlink(temporary).catch(() => undefined);
+    const file = await openNew(temporary);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await replaceFile(temporary, targetPath);
+  } catch (error) {
+    await fs.rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
   }
 }
 
-async function writeFlushed(path: string, content: string | Uint8Array): Promise<void> {
-  const file = await fs.open(path, 'wx');
+async function openNew(path: string) {
   try {
-    await file.writeFile(content);
-    await file.sync();
-  } finally {
-    await file.close();
+    return await fs.open(path, 'wx');
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    await fs.mkdir(dirname(path), { recursive: true });
+    return fs.open(path, 'wx');
   }
 }
 
 /** Some systems refuse to replace a file that another program reads, but let it be moved aside. */
-async function replaceFile(from: string, targetPath: string, aside: string): Promise<void> {
+async function replaceFile(from: string, targetPath: string): Promise<void> {
   try {
     await fs.rename(from, targetPath);
   } catch (refusal) {
     if (!RETRYABLE_FS_ERROR_CODES.has(errorCode(refusal) ?? '')) throw refusal;
+    const aside = `${targetPath}.bak-${process.pid}-${Date.now()}`;
     await fs.rename(targetPath, aside).catch(() => {
       throw refusal;
     });
@@ -84,7 +80,11 @@ async function replaceFile(from: string, targetPath: string, aside: string): Pro
 
 /** Deletes a folder whose marker says that it is complete: the marker first, so that no remainder ever looks complete. */
 export async function dropMarkedFolder(folder: string, marker: string): Promise<void> {
-  await fs.rm(join(folder, marker), { force: true });
+  try {
+    await fs.unlink(join(folder, marker));
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
   await fs.rm(folder, { recursive: true, force: true });
 }
 
