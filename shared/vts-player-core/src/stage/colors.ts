@@ -1,5 +1,6 @@
 /** From the looks that authors set, in pixels of the design size, to the numbers that a renderer draws at its own scale. */
 import type { StageVisualConfig } from '#schema';
+import { clamp } from './clamp.ts';
 
 export interface StageColor {
   /** From 0 to 255. */
@@ -254,8 +255,4 @@ export function resolveStageProgressTrackStyle(
 
 export function numberOr(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : fallback;
-}
-
-export function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value));
 }

@@ -3,7 +3,8 @@
  * and sizes as fractions of a box; lengths here are pixels of the surface.
  */
 import type { StageAnchorMode, StageCanvasPresetRatio, StageEntity, StageTransform, UniversalStageData } from '#schema';
-import { clamp, glowBlur, numberOr, resolveStageFilterRecipe } from './colors.ts';
+import { clamp } from './clamp.ts';
+import { glowBlur, numberOr, resolveStageFilterRecipe } from './colors.ts';
 
 export interface StageBox {
   left: number;

@@ -8,7 +8,7 @@ import {
   type StageEntity,
   type StageTransform,
 } from '#schema';
-import { clamp } from './colors.ts';
+import { clamp } from './clamp.ts';
 import { fixedSizeOf, type StageBox } from './geometry.ts';
 
 export interface StageLayoutContext {
