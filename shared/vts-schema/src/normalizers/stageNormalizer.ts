@@ -5,7 +5,6 @@
  */
 import { DEFAULT_STAGE_POLYGON_POINTS, FlowGlowConfigSchema } from '../ploq/stage-animation.ts';
 import {
-  StageReceiverActionItemSchema,
   StageSignalEmitterSchema,
   StageSignalReceiverSchema,
   StageSystemActionTypeSchema,
@@ -84,17 +83,17 @@ export function normalizeUniversalStageData(raw: unknown): RawRecord | undefined
   return stage;
 }
 
-const ENTITY_TYPE = vocabulary(StageEntitySchema.shape.type);
-const ANCHOR_MODE = vocabulary(StageEntitySchema.shape.anchorMode);
-const ENTITY_VOCABULARIES = [['defaultVisibility', vocabulary(StageEntitySchema.shape.defaultVisibility)]] as const;
+const ALLOWED_ENTITY_TYPES = vocabulary(StageEntitySchema.shape.type);
+const ALLOWED_ANCHOR_MODES = vocabulary(StageEntitySchema.shape.anchorMode);
+const ALLOWED_DEFAULT_VISIBILITY = vocabulary(StageEntitySchema.shape.defaultVisibility);
 
 export function normalizeStageEntity(raw: unknown): RawRecord {
   if (!isRawRecord(raw)) return {};
   const entity: RawRecord = { ...healBootEntity(raw) };
-  const type = known(ENTITY_TYPE, entity.type);
+  const type = known(ALLOWED_ENTITY_TYPES, entity.type);
   entity.type = type;
-  entity.anchorMode = known(ANCHOR_MODE, entity.anchorMode);
-  healPresent(entity, ENTITY_VOCABULARIES);
+  entity.anchorMode = known(ALLOWED_ANCHOR_MODES, entity.anchorMode);
+  healPresent(entity, [['defaultVisibility', ALLOWED_DEFAULT_VISIBILITY]]);
   entity.transform = normalizeTransform(entity.transform);
   entity.visual = normalizeVisual(entity.visual);
   if (entity.progress !== undefined || type === 'progress') entity.progress = normalizeStageProgress(entity.progress);
@@ -232,12 +231,12 @@ function normalizeDataBinding(raw: RawRecord): RawRecord {
 }
 
 const TRIGGER_MODE = vocabulary(StageTriggerBindingSchema.shape.mode);
-const SYSTEM_ACTIONS: ReadonlySet<unknown> = new Set(StageSystemActionTypeSchema.options);
+const ALLOWED_SYSTEM_ACTIONS: ReadonlySet<unknown> = new Set(StageSystemActionTypeSchema.options);
 
 export function normalizeTriggerBinding(raw: unknown): RawRecord {
   if (!isRawRecord(raw)) return { mode: 'none' };
   const binding: RawRecord = { ...raw, mode: known(TRIGGER_MODE, raw.mode) };
-  if (SYSTEM_ACTIONS.has(binding.systemAction)) return binding;
+  if (ALLOWED_SYSTEM_ACTIONS.has(binding.systemAction)) return binding;
   if (binding.mode === 'system') {
     binding.mode = 'none';
     delete binding.systemAction;
@@ -250,33 +249,47 @@ export function normalizeTriggerBinding(raw: unknown): RawRecord {
 /** No longer events. Their emitters stay as they are, so that loading drops them with a warning. */
 const LEGACY_EMITTER_EVENTS = ['pinch_stream', 'rotate_stream', 'variable_match', 'time_reach'];
 const emitterEvents = vocabulary(StageSignalEmitterSchema.shape.event);
-const EMITTER_EVENT = { ...emitterEvents, values: new Set([...emitterEvents.values, ...LEGACY_EMITTER_EVENTS]) };
+const ALLOWED_EMITTER_EVENTS = {
+  ...emitterEvents,
+  values: new Set([...emitterEvents.values, ...LEGACY_EMITTER_EVENTS]),
+};
 
 export function normalizeEmitter(raw: unknown): RawRecord {
   if (!isRawRecord(raw)) return { event: 'click', signalName: '' };
-  return { ...raw, event: known(EMITTER_EVENT, raw.event) };
+  return { ...raw, event: known(ALLOWED_EMITTER_EVENTS, raw.event) };
 }
 
 const receiverFields = StageSignalReceiverSchema.shape;
-const LISTEN_SOURCE = vocabulary(receiverFields.listenSourceType);
-const ACTION_TYPE = vocabulary(receiverFields.actionType);
-const ITEM_VOCABULARIES = (
-  ['animationIntensity', 'exitAnimationPreset', 'targetPlayMode', 'targetEndBehavior'] as const
-).map((key) => [key, vocabulary<string>(StageReceiverActionItemSchema.shape[key])] as const);
+const ALLOWED_LISTEN_SOURCE_TYPES = vocabulary(receiverFields.listenSourceType);
+const ALLOWED_ACTION_TYPES = vocabulary(receiverFields.actionType);
+const ALLOWED_ANIMATION_INTENSITY = vocabulary(receiverFields.animationIntensity);
+const ALLOWED_EXIT_ANIMATION = vocabulary(receiverFields.exitAnimationPreset);
+const ALLOWED_PLAY_MODE = vocabulary(receiverFields.targetPlayMode);
+const ALLOWED_END_BEHAVIOR = vocabulary(receiverFields.targetEndBehavior);
+const ALLOWED_TIME_OPERATOR = vocabulary(receiverFields.timeOperator);
+const ALLOWED_MOTION_MAPPING = vocabulary(receiverFields.motionMapping);
+const ALLOWED_TAKEOVER_END = vocabulary(receiverFields.takeoverEndBehavior);
+
+const ITEM_VOCABULARIES = [
+  ['animationIntensity', ALLOWED_ANIMATION_INTENSITY],
+  ['exitAnimationPreset', ALLOWED_EXIT_ANIMATION],
+  ['targetPlayMode', ALLOWED_PLAY_MODE],
+  ['targetEndBehavior', ALLOWED_END_BEHAVIOR],
+] as const;
 const RECEIVER_VOCABULARIES = [
   ...ITEM_VOCABULARIES,
-  ...(['timeOperator', 'motionMapping', 'takeoverEndBehavior'] as const).map(
-    (key) => [key, vocabulary<string>(receiverFields[key])] as const,
-  ),
-];
+  ['timeOperator', ALLOWED_TIME_OPERATOR],
+  ['motionMapping', ALLOWED_MOTION_MAPPING],
+  ['takeoverEndBehavior', ALLOWED_TAKEOVER_END],
+] as const;
 
 const currentActionType = (raw: unknown): string =>
-  raw === 'mutate_variable' ? 'modify_variable' : known(ACTION_TYPE, raw);
+  raw === 'mutate_variable' ? 'modify_variable' : known(ALLOWED_ACTION_TYPES, raw);
 
 export function normalizeReceiver(raw: unknown): RawRecord {
   if (!isRawRecord(raw)) return { listenSourceType: 'signal', actionType: 'play_animation' };
   const { voiceTargetMode: _mode, voiceTargetState: _state, ...receiver } = raw;
-  receiver.listenSourceType = known(LISTEN_SOURCE, receiver.listenSourceType);
+  receiver.listenSourceType = known(ALLOWED_LISTEN_SOURCE_TYPES, receiver.listenSourceType);
   receiver.actionType = currentActionType(receiver.actionType);
   if (Array.isArray(receiver.actions)) receiver.actions = receiver.actions.map(normalizeReceiverActionItem);
   healPresent(receiver, RECEIVER_VOCABULARIES);
