@@ -4,9 +4,91 @@
 // `runtime.channels.handle('area:verb-noun', (from, …) => …)` for each channel, whose types come from the table in
 // bridge/channels.ts, and is called below at its place. `from` is the window that asks: answer its page alone with
 // `from.send(event, payload)`, and end its work on `from.on('closed', …)`. A handler that throws rejects the call.
-import type { DesktopRuntime } from './runtime/index.ts';
+//
+// The order: backend calls, sign-in, application, performance settings, crashes, updater, full screen, project files,
+// templates, captures, logs, code checkpoints, sandboxed commands, local model, asset keys and downloads, extensions, outside
+// AI tools, extension debug server, new windows.
+import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
+import { getLaunchInfo } from './backend/launchArgs.ts';
+import { toMegabytes } from './diagnostics/perfLog.ts';
+import type { Studio } from './studio.ts';
 
-export function registerHandlers(runtime: DesktopRuntime): void {
+export function registerHandlers(studio: Studio): void {
+  registerBackendHandlers(studio);
+  registerSignInHandlers(studio);
+  registerApplicationHandlers(studio);
+  registerPerfLogHandlers(studio);
+  registerWindowHandlers(studio);
+}
+
+function registerBackendHandlers({ runtime: { channels }, tokens, apiStreams, allowedApiOrigins }: Studio): void {
+  const token = () => tokens.ensureValidToken();
+  channels.handle('vts:api-request', (_, payload) =>
+    handleApiRequest(resolveApiAddress(payload, allowedApiOrigins), token),
+  );
+  channels.handle('vts:api-stream', (from, payload) => {
+    const { requestId } = payload;
+    if (typeof requestId !== 'string' || !requestId) throw new Error('api-stream: payload.requestId required');
+    const request = { ...resolveApiAddress(payload, allowedApiOrigins, 'api-stream'), requestId };
+    return apiStreams.handleApiStreamRequest(request, token, from);
+  });
+  channels.handle('vts:api-stream-abort', (_, requestId) => apiStreams.abortApiStream(requestId));
+}
+
+function registerSignInHandlers({ runtime: { channels }, tokens, broadcastAuthUpdate }: Studio): void {
+  channels.handle('auth:get-current-token', () => tokens.getCurrentToken());
+  channels.handle('auth:refresh-token', () => tokens.refreshCurrentToken());
+  channels.handle('auth:set-token', async (_, token) => {
+    await tokens.setCurrentToken(token);
+    broadcastAuthUpdate(token);
+    return true;
+  });
+  channels.handle('auth:clear-token', async () => {
+    await tokens.clearCurrentToken();
+    broadcastAuthUpdate(null);
+    return true;
+  });
+}
+
+function registerApplicationHandlers(studio: Studio): void {
+  const { runtime, windows, hardware, crashes, extensionSdkDocsRoot } = studio;
   const { app, channels } = runtime;
+  channels.handle('app:ready', () => {
+    if (windows.lastFocusedWindow) studio.splash?.dismiss(windows.lastFocusedWindow);
+    return true;
+  });
+  channels.handle('app:get-launch-info', () => getLaunchInfo());
   channels.handle('app:get-version', () => app.version);
+  channels.handle('app:get-hardware-profile', () => hardware.getHardwareProfile());
+  channels.handle('app:report-crash', (_, report) => crashes.acceptPageReport(report));
+  channels.listen('app:crash-context', (_, context) => crashes.keepPageContext(context));
+  channels.handle('app:relaunch', () => {
+    app.relaunch();
+    return true;
+  });
+  channels.handle('app:get-extension-sdk-docs-root', () => extensionSdkDocsRoot);
+  channels.handle('window:is-fullscreen', async (from) => (await from.state()).fullScreen);
+}
+
+function registerPerfLogHandlers({ runtime: { channels, system }, perfLog }: Studio): void {
+  void perfLog.prepare();
+  channels.handle('perf:log-dir', () => perfLog.folder);
+  channels.handle('perf:log-open', (_, name) => perfLog.open(name));
+  channels.handle('perf:log-append', (_, name, lines) => perfLog.append(name, lines));
+  channels.handle('perf:log-reveal', async (_, name) => {
+    await system.showInFileManager(perfLog.sessionFilePath(name));
+    return true;
+  });
+  channels.handle('perf:memory', async (from) => {
+    const memory = await from.memory();
+    if (!memory) return null;
+    const { pid, workingSetKb, peakWorkingSetKb } = memory;
+    return { pid, workingSetMb: toMegabytes(workingSetKb), peakWorkingSetMb: toMegabytes(peakWorkingSetKb) };
+  });
+}
+
+function registerWindowHandlers({ runtime: { channels }, windows }: Studio): void {
+  channels.handle('window:new', async () => {
+    await windows.createMainWindow({ skipAutoRecent: true });
+  });
 }

@@ -11,7 +11,7 @@ const project = {
   getDraftsDirectory: call('project:get-drafts-directory', type<() => string>),
   pickDraftsDirectory: call('project:pick-drafts-directory', type<() => string | null>),
   pickSingleFile: call('project:pick-single-file', type<(options?: R.PickFileOptions | null) => string | null>, {
-    absent: [{}],
+    absent: { 0: {} },
   }),
   setDraftsDirectory: call('project:set-drafts-directory', type<(dir: string) => string>),
   createFolder: call('project:create-folder', type<(parentDir: string, title: string, meta: R.ProjectMeta) => string>),
@@ -186,7 +186,7 @@ const extensions = {
   readMainSource: call('extensions:read-main-source', type<(id: string) => string | null>),
   readFile: call('extensions:read-file', type<(id: string, relativePath: string) => string | null>),
   readDir: call('extensions:read-dir', type<(id: string, relativePath?: string) => unknown>, {
-    absent: [undefined, ''],
+    absent: { 1: '' },
   }),
   readBinaryFile: call('extensions:read-binary-file', type<(id: string, relativePath: string) => string | null>),
   packageDevExtension: call(
@@ -262,8 +262,8 @@ export const BRIDGE = {
   // Sign-in token
   getCurrentToken: call('auth:get-current-token', type<() => R.HeldToken | null>),
   refreshToken: call('auth:refresh-token', type<() => R.HeldToken | null>),
-  setToken: call('auth:set-token', type<(token: R.DesktopToken) => true>),
-  clearToken: call('auth:clear-token', type<() => true>),
+  setToken: call('auth:set-token', type<(token: R.DesktopToken) => boolean>),
+  clearToken: call('auth:clear-token', type<() => boolean>),
   startOidcLogin: call('auth:start-oidc-login', type<() => R.DesktopToken | null>),
   wechatAuthorize: call(
     'auth:wechat-authorize',
@@ -274,7 +274,7 @@ export const BRIDGE = {
 
   // Application
   getLaunchInfo: call('app:get-launch-info', type<() => R.LaunchInfo>),
-  notifyAppReady: call('app:ready', type<() => true>),
+  notifyAppReady: call('app:ready', type<() => boolean>),
   isPackaged: constant('isPackaged', type<boolean>),
   getAppInfo: call('app:get-info', type<() => { version: string; isPackaged: boolean }>),
   getAppVersion: call('app:get-version', type<() => string>),
@@ -282,7 +282,7 @@ export const BRIDGE = {
   reportCrash: call('app:report-crash', type<(report: R.PageCrashReport) => boolean>),
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),
   onGpuCompositingDegraded: event('gpu:compositing-degraded'),
-  relaunchApp: call('app:relaunch', type<() => true>),
+  relaunchApp: call('app:relaunch', type<() => boolean>),
   getExtensionSdkDocsRoot: call('app:get-extension-sdk-docs-root', type<() => string>),
   getLogDir: call('app:get-log-dir', type<() => string>),
 
@@ -309,7 +309,7 @@ export const BRIDGE = {
     getDir: call('perf:log-dir', type<() => string>),
     openSession: call('perf:log-open', type<(name: string) => string>),
     append: call('perf:log-append', type<(name: string, lines: string[]) => boolean>),
-    reveal: call('perf:log-reveal', type<(name: string) => true>),
+    reveal: call('perf:log-reveal', type<(name: string) => boolean>),
     memory: call('perf:memory', type<() => R.PageMemory | null>),
   },
   project,

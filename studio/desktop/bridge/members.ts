@@ -11,8 +11,8 @@ export const type = <T>(): T | undefined => undefined;
 export interface Call<Channel extends string = string, F extends Signature = Signature> {
   kind: 'call';
   channel: Channel;
-  /** What stands for arguments that are absent or null, by position. */
-  absent?: unknown[];
+  /** What stands for arguments that are absent or null, by their position. */
+  absent?: Record<number, unknown>;
   /** A falsy argument is left out altogether. */
   dropFalsy?: boolean;
   signature?: F;
@@ -66,7 +66,7 @@ export const event = <const Channel extends string, Payload = void>(
 export const constant = <Value>(name: string, _value: Carried<Value>): Constant<Value> => ({ kind: 'constant', name });
 
 type Asked<F extends Signature> = (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>;
-type Listener<Payload> = [Payload] extends [void] ? () => void : (payload: Payload) => void;
+type Listener<Payload> = [Payload] extends [void] ? () => unknown : (payload: Payload) => unknown;
 
 /** The object that a page sees for a table of members. */
 export type PageObject<Table> = {

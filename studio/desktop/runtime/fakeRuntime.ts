@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DesktopRuntime, DesktopWindow, Preventable, Rectangle, SchemeHandler, WindowOptions } from './index.ts';
+import type { DesktopRuntime, Preventable, Rectangle, SchemeHandler, WindowOptions } from './index.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any -- listeners of every event and channel
 type Listener = (...args: any[]) => unknown;
@@ -13,6 +13,7 @@ export class FakeWindow extends EventEmitter {
   readonly sent: [channel: string, ...payload: unknown[]][] = [];
   readonly did: string[] = [];
   isDestroyed = false;
+  hasPage = true;
   address = '';
   fullScreen = false;
   /** What run() answers. */
@@ -115,6 +116,7 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
   const app = {
     isPackaged: false,
     version: '1.0.0',
+    engineVersion: 'Fake/1',
     resourcesFolder: join(folder, 'resources'),
     userDataFolder: folder,
     userFolder: (name: string) => join(folder, name),
@@ -150,7 +152,10 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
         return () => void posts.off(channel, listener);
       },
     },
-    schemes: { handle: (scheme, handler) => void fake.schemeHandlers.set(scheme, handler) },
+    schemes: {
+      pageOrigin: 'http://studio.localhost',
+      handle: (scheme, handler) => void fake.schemeHandlers.set(scheme, handler),
+    },
     system: {
       openAddress: ask('open-address'),
       openFile: ask('open-file'),

@@ -2,6 +2,8 @@
 // application asks this interface; which page engine stands behind it is decided in this folder alone.
 import type { Calls, Events, PostChannel } from '../bridge/channels.ts';
 
+export { createRuntime } from './browserRuntime.ts';
+
 export type Off = () => void;
 /** A listener may stop what was asked for. */
 export interface Preventable {
@@ -26,6 +28,8 @@ export interface DesktopRuntime {
 export interface Application {
   readonly isPackaged: boolean;
   readonly version: string;
+  /** Name and version of the page engine; "" before the first window. */
+  readonly engineVersion: string;
   readonly resourcesFolder: string;
   readonly userDataFolder: string;
   /** The user's own folder of that name, as the system has it. */
@@ -63,7 +67,7 @@ export interface MenuItem {
   type?: string;
   accelerator?: string;
   submenu?: MenuItem[];
-  click?(): void;
+  click?: () => void;
 }
 
 export interface WindowOptions extends Partial<Rectangle> {
@@ -82,7 +86,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   kind?: 'studio' | 'plain' | 'outside';
   popOuts?: { prefix: string; options(name: string, features: string): WindowOptions };
   /** Asked before every navigation of the window's page, redirects included. */
-  mayNavigate?(address: string): boolean;
+  mayNavigate?: (address: string) => boolean;
 }
 export interface Windows {
   create(options: WindowOptions): Promise<DesktopWindow>;
@@ -91,6 +95,8 @@ export interface Windows {
 export interface DesktopWindow {
   readonly id: number;
   readonly isDestroyed: boolean;
+  /** False while the process that drew the page is gone. */
+  readonly hasPage: boolean;
   /** Address of the page on show, or "". */
   readonly address: string;
   load(address: string): Promise<void>;
@@ -163,6 +169,8 @@ export interface SchemeAnswer {
 }
 export type SchemeHandler = (request: SchemeRequest) => Answer<SchemeAnswer>;
 export interface Schemes {
+  /** Origin of the studio's own pages, whose requests the scheme "page" answers. */
+  readonly pageOrigin: string;
   handle(scheme: string, handler: SchemeHandler): void;
 }
 

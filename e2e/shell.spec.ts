@@ -1,0 +1,142 @@
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, type StudioApp, test } from './studio-app.ts';
+
+/** Processes whose command line names the studio's own folder. */
+function browserProcesses({ userData }: StudioApp): string[] {
+  return readdirSync('/proc').filter((id) => {
+    try {
+      return /^\d+$/.test(id) && readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(userData);
+    } catch {
+      return false;
+    }
+  });
+}
+
+test('pages reach the main process, and a part that is missing says so', async ({ page }) => {
+  const answers = await page.evaluate(async () => {
+    const studio = vantoroDesktop!;
+    const missing = await studio.templates.release('x').catch((error: Error) => error.message);
+    const story = 'x'.repeat(5_000_000);
+    const name = await studio.perfLog.openSession('rain');
+    const isKept = await studio.perfLog.append('rain', [story]);
+    return { version: await studio.getAppVersion(), packaged: studio.isPackaged, missing, name, isKept };
+  });
+  expect(answers).toMatchObject({ version: '0.1.0', packaged: false, isKept: true });
+  expect(answers.missing).toMatch(/^Error invoking remote method 'templates:release': Error: No handler registered/);
+  expect(readFileSync(answers.name).length).toBe(5_000_001);
+});
+
+test('pages load what belongs to their work and nothing else; frames get no bridge', async ({ page, studio }) => {
+  await page.evaluate(() => vantoroDesktop!.perfLog.openSession('x'));
+  const file = join(studio.userData, 'logs/perf/雨 #1?.txt');
+  const token = join(studio.userData, 'desktop-token.json');
+  writeFileSync(file, 'hello');
+  writeFileSync(token, '{}');
+  const load = (path: string) =>
+    page.evaluate(
+      async (address) => {
+        const answer = await fetch(address);
+        return `${answer.status} ${await answer.text()} ${answer.url === address}`;
+      },
+      `vantoro-local://local${encodeURI(path).replaceAll('#', '%23').replaceAll('?', '%3F')}`,
+    );
+  expect(await load(file)).toBe('200 hello true');
+  expect(await load(token)).toBe('404  true');
+  expect(await load('/etc/hostname')).toBe('404  true');
+
+  await page.evaluate(async () => {
+    const frame = document.createElement('iframe');
+    frame.src = 'vantoro-player://cocos-player/index.html';
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+  });
+  const frame = page.frames().find((one) => one !== page.mainFrame())!;
+  expect(await frame.evaluate(() => [document.title, typeof vantoroDesktop])).toEqual([
+    'Cocos 引擎已冻结',
+    'undefined',
+  ]);
+});
+
+test('links and navigations never replace the page; web addresses go to the system browser', async ({
+  page,
+  studio,
+}) => {
+  await page.evaluate(() => {
+    document.body.innerHTML =
+      '<a href="https://a.example/">here</a> <a href="https://b.example/" target="_blank">new</a>';
+    (globalThis as { edits?: number }).edits = 1;
+  });
+  await page.getByText('here').click();
+  await page.getByText('new').click();
+  await expect.poll(() => studio.opened).toEqual(['https://a.example/', 'https://b.example/']);
+  expect(await page.evaluate(() => [location.pathname, (globalThis as { edits?: number }).edits])).toEqual([
+    '/index.html',
+    1,
+  ]);
+});
+
+test('a panel pops out into a window of its own, which goes with its owner', async ({ page, studio }) => {
+  const popOut = page.context().waitForEvent('page');
+  await page.evaluate(() => {
+    const child = open('', 'hv-detached:settings', 'width=300,height=600,left=40,top=40')!;
+    child.document.body.textContent = 'settings';
+  });
+  const child = await popOut;
+  await expect
+    .poll(() => child.evaluate(() => [document.body.textContent, document.title, outerWidth]))
+    .toEqual(['settings', 'Vantoro.AI Studio', 640]);
+  expect(await child.evaluate(() => [typeof vantoroDesktop, open('https://a.example/')])).toEqual(['undefined', null]);
+  const ended = once(studio.main, 'exit');
+  await page.close({ runBeforeUnload: true });
+  expect(await ended).toEqual([0, null]);
+});
+
+test('a window closes after its page has saved, and stays when the save failed', async ({ page, studio }) => {
+  await page.evaluate(() => {
+    const { project, perfLog } = vantoroDesktop!;
+    let saves = 0;
+    project.onFlushBeforeClose(async ({ id }) => {
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      await perfLog.append('saves', [`save ${++saves}`]);
+      project.ackFlushBeforeClose(id, saves > 1);
+    });
+  });
+  const log = join(studio.userData, 'logs/perf/saves.jsonl');
+  const ended = once(studio.main, 'exit');
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toBe('save 1\n');
+  expect(await page.evaluate(() => document.title)).toBeTruthy();
+  await page.close({ runBeforeUnload: true });
+  expect(await ended).toEqual([0, null]);
+  expect(readFileSync(log, 'utf8')).toBe('save 1\nsave 2\n');
+});
+
+test('a second launch hands its project over and ends', async ({ page, studio }) => {
+  await page.evaluate(() => {
+    vantoroDesktop!.mcp.onOpenProject(({ projectRoot }) => (document.title = projectRoot));
+  });
+  const second = studio.launch({ args: ['--project', 'films/rain'] });
+  expect(await once(second, 'exit')).toEqual([0, null]);
+  await expect(page).toHaveTitle(join(studio.folder, 'films/rain'));
+});
+
+test('the files of an input and of a drop tell their paths', async ({ page, studio }) => {
+  const file = join(studio.folder, '雨夜.txt');
+  writeFileSync(file, 'x');
+  await page.setContent('<input type="file">');
+  const client = await page.context().newCDPSession(page);
+  const { result } = await client.send('Runtime.evaluate', { expression: 'document.querySelector("input")' });
+  await client.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
+  const path = await page.evaluate(() =>
+    vantoroDesktop!.project.getPathForFile(document.querySelector('input')!.files![0]!),
+  );
+  expect(path).toBe(file);
+});
+
+test('no browser is left when the main process is killed', async ({ studio }) => {
+  expect(browserProcesses(studio).length).toBeGreaterThan(1);
+  studio.main.kill('SIGKILL');
+  await expect.poll(() => browserProcesses(studio)).toEqual([]);
+});

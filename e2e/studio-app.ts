@@ -1,0 +1,98 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, expect, type Page, test as base } from '@playwright/test';
+
+export { expect };
+export type * from '#studio/desktopBridge.ts';
+
+const MAIN = fileURLToPath(new URL('../dist/desktop/main.js', import.meta.url));
+const START_TIMEOUT_MS = 30_000;
+
+interface StartOptions {
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+/** The whole built studio, main process included, with a user-data folder of its own and no window on the screen. */
+export class StudioApp {
+  readonly folder = mkdtempSync(join(tmpdir(), 'studio-app-'));
+  readonly userData = join(this.folder, 'user-data');
+  main!: ChildProcess;
+  browser!: Browser;
+  page!: Page;
+  output = '';
+
+  async start(options: StartOptions = {}): Promise<this> {
+    this.choose();
+    this.main = this.launch(options);
+    this.browser = await chromium.connectOverCDP(await this.debuggingAddress());
+    this.page = await this.waitForPage();
+    return this;
+  }
+
+  /** One more launch of the same installation. */
+  launch({ args = [], env = {} }: StartOptions = {}): ChildProcess {
+    const main = spawn(process.execPath, [MAIN, ...args], {
+      cwd: this.folder,
+      env: { ...process.env, VANTORO_TEST_RUN: this.folder, ...env },
+    });
+    for (const stream of [main.stdout, main.stderr]) stream.on('data', (part) => (this.output += String(part)));
+    return main;
+  }
+
+  /** Answers of the next chooser dialogs, in order; null is "cancelled". */
+  choose(...answers: (string | string[] | null)[]): void {
+    writeFileSync(join(this.folder, 'choices.json'), JSON.stringify(answers));
+  }
+
+  /** Addresses and files that were handed to the system. */
+  get opened(): string[] {
+    const file = join(this.folder, 'opened.txt');
+    return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+  }
+
+  /** The newest studio window that is not among the known ones. */
+  async waitForPage(known: Page[] = []): Promise<Page> {
+    const isNew = (page: Page) => page.url().startsWith('http://studio.localhost') && !known.includes(page);
+    await expect.poll(() => this.browser.contexts()[0]?.pages().some(isNew), { timeout: START_TIMEOUT_MS }).toBe(true);
+    const page = this.browser.contexts()[0]!.pages().find(isNew)!;
+    // Playwright would answer the question before a close, which is the main process's business.
+    page.on('dialog', () => {});
+    await page.waitForLoadState();
+    return page;
+  }
+
+  /** Ends the studio as the system does when the user logs out. */
+  async end(): Promise<void> {
+    if (this.main.exitCode === null && this.main.signalCode === null) {
+      this.main.kill('SIGTERM');
+      await Promise.race([once(this.main, 'exit'), sleep(10_000).then(() => this.main.kill('SIGKILL'))]);
+    }
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  }
+
+  private async debuggingAddress(): Promise<string> {
+    const file = join(this.userData, 'browser/DevToolsActivePort');
+    const isWritten = () => existsSync(file) && readFileSync(file, 'utf8').includes('\n');
+    for (const end = Date.now() + START_TIMEOUT_MS; !isWritten(); await sleep(20)) {
+      if (this.main.exitCode !== null || Date.now() > end) throw new Error(`The studio did not start:\n${this.output}`);
+    }
+    const [port, path] = readFileSync(file, 'utf8').split('\n');
+    return `ws://127.0.0.1:${port}${path}`;
+  }
+}
+
+/** `page` is the first window of a studio that was started for this test. */
+export const test = base.extend<{ studio: StudioApp }>({
+  studio: async ({}, provide) => {
+    const studio = await new StudioApp().start();
+    await provide(studio);
+    await studio.end();
+  },
+  page: ({ studio }, provide) => provide(studio.page),
+});

@@ -1,0 +1,119 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
+
+export const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 1500;
+/** Writes that the main process has already begun may take this much longer before it ends. */
+const LAST_WRITES_TIMEOUT_MS = 5000;
+
+/** "given-up": no answer in time, or the user closes again after a failed save. */
+type FlushOutcome = 'saved' | 'failed' | 'given-up';
+type OpenWindows = () => Iterable<DesktopWindow>;
+
+/**
+ * Pages write their edits a few seconds late. Before a window goes, its page is asked to write what is pending, for a bounded
+ * time: a page that hangs keeps neither its window open nor the application running. A page whose save failed has shown the
+ * error and keeps its window, until the user closes it once more.
+ */
+export class CloseFlush {
+  private readonly flushable = new WeakSet<DesktopWindow>();
+  private readonly flushing = new WeakSet<DesktopWindow>();
+  private readonly letThrough = new WeakSet<DesktopWindow>();
+  private readonly hasFailed = new WeakSet<DesktopWindow>();
+  private lastRequest = 0;
+  private allowQuit = false;
+  private quitFlushing = false;
+
+  /** `lastWrites` settles when the main process holds no story files that are still being written. */
+  constructor(
+    private readonly runtime: DesktopRuntime,
+    private readonly lastWrites: () => Promise<unknown> = async () => {},
+  ) {}
+
+  attachWindowCloseFlush(window: DesktopWindow): void {
+    this.flushable.add(window);
+    window.on('close-request', (request) => {
+      // Once only: the page's own question may keep the window open, and new edits follow.
+      if (this.allowQuit || this.letThrough.delete(window) || !window.hasPage) return;
+      request.prevent();
+      if (!this.flushing.has(window)) void this.flushAndClose(window);
+    });
+  }
+
+  private async flushAndClose(window: DesktopWindow): Promise<void> {
+    this.flushing.add(window);
+    const outcome = await this.flush(window);
+    this.flushing.delete(window);
+    if (window.isDestroyed || outcome === 'failed') return;
+    if (outcome === 'given-up') return window.destroy();
+    this.letThrough.add(window);
+    window.close();
+  }
+
+  /** Whether the page has written what was pending; true also when there is no page left to ask. */
+  async flushWindow(window: DesktopWindow): Promise<boolean> {
+    return (await this.ask(window)) === 'saved';
+  }
+
+  async flushAllWindows(openWindows: OpenWindows): Promise<boolean> {
+    const outcomes = await Promise.all(this.underFlush(openWindows).map((window) => this.ask(window)));
+    return outcomes.every((outcome) => outcome === 'saved');
+  }
+
+  /** An update is about to be installed, and everything has been flushed. */
+  markAllowQuit(): void {
+    this.allowQuit = true;
+  }
+
+  installAppQuitFlush(openWindows: OpenWindows): void {
+    this.runtime.app.on('quit-request', (request) => {
+      if (this.allowQuit) return;
+      request.prevent();
+      if (!this.quitFlushing) void this.flushAndQuit(openWindows);
+    });
+  }
+
+  private async flushAndQuit(openWindows: OpenWindows): Promise<void> {
+    this.quitFlushing = true;
+    const outcomes = await Promise.all(this.underFlush(openWindows).map((window) => this.flush(window)));
+    if (outcomes.includes('failed')) {
+      this.quitFlushing = false;
+      return;
+    }
+    await Promise.race([this.lastWrites(), sleep(LAST_WRITES_TIMEOUT_MS, undefined, { ref: false })]);
+    this.allowQuit = true;
+    for (const window of openWindows()) void window.destroy();
+    this.runtime.app.quit();
+  }
+
+  private underFlush(openWindows: OpenWindows): DesktopWindow[] {
+    return [...openWindows()].filter((window) => !window.isDestroyed && this.flushable.has(window));
+  }
+
+  private async flush(window: DesktopWindow): Promise<FlushOutcome> {
+    const outcome = await this.ask(window);
+    if (outcome !== 'failed') this.hasFailed.delete(window);
+    else if (this.hasFailed.has(window)) return 'given-up';
+    else this.hasFailed.add(window);
+    return outcome;
+  }
+
+  private ask(window: DesktopWindow): Promise<FlushOutcome> {
+    if (window.isDestroyed || !window.hasPage) return Promise.resolve('saved');
+    const id = ++this.lastRequest;
+    return new Promise((resolve) => {
+      const settle = (outcome: FlushOutcome) => {
+        clearTimeout(timer);
+        stopListening();
+        stopWatching();
+        resolve(outcome);
+      };
+      const timer = setTimeout(() => settle('given-up'), FLUSH_BEFORE_CLOSE_TIMEOUT_MS);
+      const stopWatching = window.on('closed', () => settle('saved'));
+      const stopListening = this.runtime.channels.listen('project:flush-ack', (from, payload) => {
+        const answer = payload as { id?: unknown; ok?: unknown } | null;
+        if (from === window && answer?.id === id) settle(answer.ok === false ? 'failed' : 'saved');
+      });
+      window.send('project:flush-before-close', { id, timeoutMs: FLUSH_BEFORE_CLOSE_TIMEOUT_MS });
+    });
+  }
+}

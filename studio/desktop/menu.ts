@@ -1,0 +1,47 @@
+import type { Application, MenuItem } from './runtime/index.ts';
+
+const STUDIO_NAME = 'Vantoro.AI Studio';
+const SEPARATOR: MenuItem = { type: 'separator' };
+const roles = (...names: string[]): MenuItem[] => names.map((role) => ({ role }));
+
+interface MenuInput {
+  appName: string;
+  isPackaged: boolean;
+}
+
+export function buildMacAppMenuTemplate({ appName, isPackaged }: MenuInput): MenuItem[] {
+  const newWindow = { id: 'new-window', label: '新建窗口', accelerator: 'Command+Shift+N' };
+  const editing = ['undo', 'redo'];
+  const clipboard = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'];
+  const menus: MenuItem[] = [
+    {
+      label: appName.trim() || STUDIO_NAME,
+      submenu: [
+        ...roles('about'),
+        SEPARATOR,
+        ...roles('services'),
+        SEPARATOR,
+        ...roles('hide', 'hideOthers', 'unhide'),
+        SEPARATOR,
+        ...roles('quit'),
+      ],
+    },
+    { label: '文件', submenu: [newWindow, SEPARATOR, ...roles('close')] },
+    { label: '编辑', submenu: [...roles(...editing), SEPARATOR, ...roles(...clipboard)] },
+    { label: '窗口', role: 'window', submenu: [...roles('minimize', 'zoom'), SEPARATOR, ...roles('front')] },
+  ];
+  if (!isPackaged) menus.push({ label: '开发', submenu: roles('toggleDevTools', 'reload') });
+  return menus;
+}
+
+/** Only macOS has a menu bar; elsewhere the pages' own top bar is all there is. */
+export function installMacApplicationMenu(app: Application, input: MenuInput & { onNewWindow: () => void }): void {
+  if (process.platform !== 'darwin') return app.setMenu(null);
+  const withActions = (items: MenuItem[]): MenuItem[] =>
+    items.map((item) => ({
+      ...item,
+      ...(item.id === 'new-window' && { click: input.onNewWindow }),
+      ...(item.submenu && { submenu: withActions(item.submenu) }),
+    }));
+  app.setMenu(withActions(buildMacAppMenuTemplate(input)));
+}

@@ -1,0 +1,126 @@
+// Runs the installed browser in app mode on its debugging pipe.
+import { spawn } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { findBrowser } from './findBrowser.ts';
+import type { Rectangle } from './index.ts';
+import { PipeClient } from './pipeClient.ts';
+
+export interface BrowserSettings {
+  /** In the user-data folder; never the user's own browser profile. */
+  profileFolder: string;
+  disableGpu?: boolean;
+  /** No windows on the screen, and a port to which a second client may connect. */
+  testRun?: boolean;
+}
+
+export interface Exit {
+  code: number | null;
+  signal: string | null;
+  /** Why the browser could not start. */
+  error?: Error;
+}
+
+export interface BrowserProcess {
+  client: PipeClient;
+  /** Never rejects. */
+  exited: Promise<Exit>;
+  stop(): Promise<void>;
+}
+
+/** What a window shows until it is given a page. No dots: its remembered placement has a dotted path as its key. */
+export const EMPTY_PAGE = 'data:text/html,<title>Studio</title>';
+
+export function startBrowser(settings: BrowserSettings, first: Rectangle & { background: string }): BrowserProcess {
+  const firstAddress = `${EMPTY_PAGE}<html style=background:${first.background.replace('#', '%23')}>`;
+  rememberPlacement(settings.profileFolder, firstAddress, first);
+  const child = spawn(findBrowser(), browserFlags(settings, firstAddress), {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Without the dark theme each window opens with a white flash.
+    env: { ...process.env, ...(process.platform === 'linux' && { GTK_THEME: 'Adwaita:dark' }) },
+  });
+  const client = new PipeClient(child);
+  const exited = new Promise<Exit>((resolve) => {
+    child.once('error', (error) => resolve({ code: null, signal: null, error }));
+    child.once('exit', (code, signal) => resolve({ code, signal }));
+  });
+
+  const kill = () => void child.kill('SIGKILL');
+  const killAfter = (ms: number) => {
+    const timer = setTimeout(kill, ms);
+    void exited.then(() => clearTimeout(timer));
+  };
+  // A pipe that broke leaves the browser running.
+  void client.closed.then(() => killAfter(2000));
+  process.once('exit', kill);
+  void exited.then(() => process.off('exit', kill));
+
+  return {
+    client,
+    exited,
+    async stop() {
+      client.browser.tell('Browser.close');
+      killAfter(5000);
+      await exited;
+    },
+  };
+}
+
+function browserFlags({ profileFolder, disableGpu, testRun }: BrowserSettings, firstAddress: string): string[] {
+  const flags = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profileFolder}`,
+    `--app=${firstAddress}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-sync',
+    '--disable-extensions',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-breakpad',
+    '--no-pings',
+    '--password-store=basic',
+    '--autoplay-policy=no-user-gesture-required',
+    '--disable-popup-blocking',
+    '--force-dark-mode',
+    '--lang=zh-CN',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
+  ];
+  if (process.platform === 'darwin') flags.push('--use-mock-keychain');
+  // Groups the windows under the application's own entry in docks and task bars.
+  if (process.platform === 'linux') flags.push('--class=vantoro-studio');
+  if (disableGpu) flags.push('--disable-gpu');
+  if (testRun) flags.push('--headless=new', '--remote-debugging-port=0');
+  // The browser's sandbox refuses root, as which containers run; the second flag hides the warning bar about the first.
+  if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
+  return flags;
+}
+
+/** The browser places an app window where the last one of its name was; a size flag would bind every later window. */
+function rememberPlacement(profileFolder: string, firstAddress: string, { x, y, width, height }: Rectangle): void {
+  const folder = join(profileFolder, 'Default');
+  const file = join(folder, 'Preferences');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const stored = readPreferences(file);
+  const placement = { left: x, top: y, right: x + width, bottom: y + height, maximized: false };
+  const key = `_${firstAddress.slice('data:'.length)}`;
+  const preferences = {
+    ...stored,
+    browser: { ...stored.browser, app_window_placement: { [key]: placement } },
+    credentials_enable_service: false,
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+  };
+  writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+}
+
+function readPreferences(file: string): { browser?: object } {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as { browser?: object };
+  } catch {
+    // A new profile, or one whose settings the browser would drop as well.
+    return {};
+  }
+}

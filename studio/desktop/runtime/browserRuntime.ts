@@ -1,0 +1,158 @@
+// The runtime on an installed browser: see index.ts for what each member promises.
+import { spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { BrowserWindows } from './browserWindows.ts';
+import type { BrowserSettings } from './browserProcess.ts';
+import type { Application, DesktopRuntime, MenuItem, Preventable } from './index.ts';
+import { Loopback, PAGE_ORIGIN } from './loopback.ts';
+import { MENU_CHANNEL, PageChannels } from './pageChannels.ts';
+import type { PageSettings } from './pageSetup.ts';
+import { systemSecrets } from './secrets.ts';
+import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
+import { keepDownloads, systemServices } from './systemServices.ts';
+import { findTestRun } from './testRun.ts';
+
+const NAME = 'Vantoro.AI Studio';
+
+/** `bridgeSource` is the source of a function that makes a page's global object from its transport. */
+export function createRuntime(bridgeSource: string): DesktopRuntime {
+  const isPackaged = import.meta.env.MODE === 'packaged';
+  const testRun = findTestRun(isPackaged);
+  const userDataFolder = testRun ? join(testRun.folder, 'user-data') : join(settingsFolder(), NAME);
+  const browserSettings: BrowserSettings = {
+    profileFolder: join(userDataFolder, 'browser'),
+    testRun: Boolean(testRun),
+  };
+  const loopback = new Loopback();
+  const channels = new PageChannels();
+  const pageSettings: Omit<PageSettings, 'client'> = {
+    loopback,
+    bridge: { source: bridgeSource, constants: { isPackaged } },
+    isPackaged,
+    menuKeys: [],
+  };
+  const windows = new BrowserWindows(browserSettings, pageSettings, channels);
+  const system = systemServices(testRun, () => windows.all);
+
+  const events = new EventEmitter().setMaxListeners(0);
+  let lock: InstanceLock | null = null;
+  let isEnding = false;
+  let startsAgain = false;
+  let menuActions = new Map<string, () => void>();
+
+  const quit = () => {
+    let isAllowed = true;
+    const request: Preventable = {
+      prevent() {
+        isAllowed = false;
+      },
+    };
+    events.emit('quit-request', request);
+    if (isAllowed && !isEnding) void end();
+  };
+  const end = async () => {
+    isEnding = true;
+    await windows.stop();
+    loopback.close();
+    lock?.release();
+    if (startsAgain) {
+      const args = [...process.execArgv, ...process.argv.slice(1)];
+      spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref();
+    }
+    process.exit();
+  };
+
+  windows.on('child-gone', (child) => events.emit('child-gone', child));
+  windows.on('gpu-changed', () => events.emit('gpu-changed'));
+  windows.on('all-closed', () => events.emit('all-windows-closed'));
+  windows.on('started', (browser) => {
+    const folder = join(tmpdir(), `studio-downloads-${process.pid}`);
+    keepDownloads(browser, folder, userFolder('downloads'), system).catch((error: unknown) => {
+      console.warn('[runtime] pages can offer no downloads:', error);
+    });
+  });
+  channels.listen(MENU_CHANNEL, (_, key) => menuActions.get(String(key))?.());
+
+  const app: Application = {
+    isPackaged,
+    version: import.meta.env.STUDIO_VERSION ?? '0.0.0',
+    get engineVersion() {
+      return windows.engineVersion;
+    },
+    resourcesFolder: fileURLToPath(new URL(isPackaged ? '../resources' : '../../studio/resources', import.meta.url)),
+    userDataFolder,
+    userFolder,
+    configure({ disableGpu }) {
+      browserSettings.disableGpu = disableGpu;
+    },
+    async takeInstanceLock() {
+      lock = await takeInstanceLock(userDataFolder, (launch) => events.emit('second-launch', launch));
+      return lock !== null;
+    },
+    ready: () => loopback.listen(),
+    quit,
+    relaunch() {
+      startsAgain = true;
+      quit();
+    },
+    setMenu(menu) {
+      menuActions = new Map(menu?.flatMap(menuKeysOf));
+      pageSettings.menuKeys = [...menuActions.keys()];
+    },
+    async gpuFeatures() {
+      const info = await windows.browser?.send('SystemInfo.getInfo');
+      return info?.gpu.featureStatus ?? {};
+    },
+    on: ((event: string, listener: () => void) => {
+      events.on(event, listener);
+      return () => void events.off(event, listener);
+    }) as Application['on'],
+  };
+  return {
+    app,
+    windows,
+    channels,
+    schemes: { pageOrigin: PAGE_ORIGIN, handle: (scheme, handler) => loopback.handle(scheme, handler) },
+    system,
+    secrets: systemSecrets(NAME),
+  };
+}
+
+/** The browser's own menu stays on macOS; the keys of our items are caught in the pages. */
+function menuKeysOf({ accelerator, click, submenu = [] }: MenuItem): [string, () => void][] {
+  const own: [string, () => void][] = accelerator && click ? [[pageChord(accelerator), click]] : [];
+  return [...own, ...submenu.flatMap(menuKeysOf)];
+}
+
+/** "Command+Shift+N" as the page script writes it: "c-s-n". */
+function pageChord(accelerator: string): string {
+  const letters: Record<string, string> = { Command: 'c', Control: 'c', Alt: 'a', Option: 'a', Shift: 's' };
+  return accelerator
+    .split('+')
+    .map((part) => letters[part] ?? part.toLowerCase())
+    .join('-');
+}
+
+function settingsFolder(): string {
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support');
+  if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData/Roaming');
+  return process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config');
+}
+
+function userFolder(name: 'desktop' | 'documents' | 'downloads'): string {
+  const usual = join(homedir(), name[0]!.toUpperCase() + name.slice(1));
+  if (process.platform !== 'linux') return usual;
+  try {
+    // Its names are in the user's language.
+    const folders = readFileSync(join(settingsFolder(), 'user-dirs.dirs'), 'utf8');
+    const kind = name === 'downloads' ? 'DOWNLOAD' : name.toUpperCase();
+    const named = new RegExp(`^XDG_${kind}_DIR="(.+)"`, 'm').exec(folders)?.[1];
+    return named?.replace('$HOME', homedir()) ?? usual;
+  } catch {
+    return usual;
+  }
+}

@@ -1,0 +1,211 @@
+import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { WebSocket } from 'ws';
+import type { DesktopWindow, Preventable, Rectangle, WindowOptions } from './index.ts';
+import type { Session } from './pipeClient.ts';
+import { pageMemory } from './pageMemory.ts';
+
+/** The browser's page behind a window. After a crash of the browser a window gets another one. */
+export interface Page {
+  targetId: string;
+  windowId: number;
+  session: Session;
+  browser: Session;
+}
+
+/** One message of a page: "call", "post" or "window", and what belongs to it. */
+export type PageMessage = [kind: string, ...rest: unknown[]];
+
+const PING_TIMEOUT_MS = 5000;
+const LEAVE_TIMEOUT_MS = 500;
+
+export class BrowserWindow implements DesktopWindow {
+  private static lastId = 0;
+  readonly id = ++BrowserWindow.lastId;
+  isDestroyed = false;
+  hasPage = true;
+  address = '';
+  /** A page behind an alert or a confirm box answers nothing, and is well. */
+  isAsking = false;
+  /** The main process has agreed to a close: a question that opens now is the page's own. */
+  isLeaving = false;
+  /** What its page said when it last opened a pop-out. */
+  lastPopOut = { name: '', features: '' };
+  private readonly events = new EventEmitter().setMaxListeners(0);
+  private socket: WebSocket | undefined;
+  private early: string[] = [];
+  private hangs = false;
+  private isFocused = false;
+
+  readonly on = ((event: string, listener: () => void) => {
+    this.events.on(event, listener);
+    return () => void this.events.off(event, listener);
+  }) as DesktopWindow['on'];
+
+  constructor(
+    readonly options: WindowOptions,
+    public page: Page,
+    readonly isPopOut = false,
+  ) {}
+
+  emit(event: string, detail?: unknown): void {
+    this.events.emit(event, detail);
+  }
+
+  async load(address: string): Promise<void> {
+    this.address = address;
+    const { errorText } = await this.page.session.send('Page.navigate', { url: address });
+    // A navigation that another one overtakes has not failed.
+    if (errorText && errorText !== 'net::ERR_ABORTED') this.emit('load-failed');
+  }
+
+  async show(): Promise<void> {
+    await this.setWindowState('normal');
+    await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    await this.page.session.send('Page.bringToFront');
+  }
+
+  /** No window can be invisible here: it is minimised, and its page kept painting as if it were shown. */
+  async hide(): Promise<void> {
+    await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    await this.minimise();
+  }
+
+  minimise(): Promise<void> {
+    return this.setWindowState('minimized');
+  }
+
+  setFullScreen(on: boolean): Promise<void> {
+    return this.setWindowState(on ? 'fullscreen' : 'normal');
+  }
+
+  async setBounds({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
+    const { browser, windowId } = this.page;
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } });
+  }
+
+  async state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }> {
+    const { browser, windowId } = this.page;
+    const { bounds } = await browser.send('Browser.getWindowBounds', { windowId });
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds;
+    return { x, y, width, height, minimised: windowState === 'minimized', fullScreen: windowState === 'fullscreen' };
+  }
+
+  close(): void {
+    if (this.isDestroyed) return;
+    let isAllowed = true;
+    const request: Preventable = {
+      prevent() {
+        isAllowed = false;
+      },
+    };
+    this.emit('close-request', request);
+    if (isAllowed) void this.leave();
+  }
+
+  async destroy(): Promise<void> {
+    if (this.isDestroyed) return;
+    const { browser, targetId } = this.page;
+    const closed = new Promise<void>((resolve) => this.on('closed', resolve));
+    // Already going: "closed" comes by itself.
+    browser.tell('Target.closeTarget', { targetId });
+    await closed;
+  }
+
+  send(channel: string, ...payload: unknown[]): void {
+    if (this.isDestroyed) throw new Error(`'${channel}': the window is closed`);
+    this.post('event', channel, ...payload);
+  }
+
+  run<T>(script: string): Promise<T> {
+    return this.page.session.run<T>(script);
+  }
+
+  async capture(clip?: Rectangle): Promise<Uint8Array> {
+    const asked: Promise<{ data: string } | void>[] = [];
+    while (asked.length < 8) {
+      // A resting page in a minimised window often paints nothing for one request; the next one wakes it.
+      const options = { format: 'png' as const, ...(clip && { clip: { ...clip, scale: 1 } }) };
+      asked.push(this.page.session.send('Page.captureScreenshot', options));
+      const answer = await Promise.race([...asked, sleep(200)]);
+      if (answer) return Buffer.from(answer.data, 'base64');
+    }
+    throw new Error('The window paints no frame');
+  }
+
+  memory(): ReturnType<DesktopWindow['memory']> {
+    return pageMemory(this.page);
+  }
+
+  openDeveloperTools(): void {
+    const { browser, targetId } = this.page;
+    browser.tell('Target.openDevTools', { targetId });
+  }
+
+  /** Takes the socket of the page that has just begun; the one before it closes with its page. */
+  connect(socket: WebSocket, take: (message: PageMessage) => void): void {
+    this.socket = socket;
+    for (const text of this.early.splice(0)) socket.send(text);
+    socket.on('message', (data) => {
+      // A text arrives as one buffer.
+      take(JSON.parse((data as Buffer).toString('utf8')) as PageMessage);
+    });
+    socket.on('close', () => {
+      if (this.socket === socket) this.socket = undefined;
+    });
+  }
+
+  /** Says something to the page. Until it has connected, its messages wait. */
+  post(...message: unknown[]): void {
+    const text = JSON.stringify(message);
+    if (this.socket) this.socket.send(text);
+    else if (this.options.kind === 'studio') this.early.push(text);
+  }
+
+  /** What the page script reports of its window. */
+  take(event: string, detail: unknown): void {
+    if (event === 'close') this.close();
+    else if (event === 'leaving') this.emit('leaving');
+    else if (event === 'open') this.emit('open-refused', detail);
+    else if (event === 'full-screen') this.emit('full-screen', detail);
+    else if (event === 'too-small' && detail) void this.growToMinimum();
+    else if (event === 'focus' && (detail || this.isFocused)) {
+      this.isFocused = Boolean(detail);
+      this.emit(detail ? 'focus' : 'blur');
+    }
+  }
+
+  /** Asks the page for a sign of life; one that gives none is reported once. */
+  async ping(): Promise<void> {
+    if (this.isAsking || !this.hasPage) return;
+    const answer = this.page.session.run('0').then(
+      () => true,
+      () => true,
+    );
+    const isAlive = await Promise.race([answer, sleep(PING_TIMEOUT_MS, false, { ref: false })]);
+    if (!isAlive && !this.hangs && !this.isDestroyed && !this.isAsking) this.emit('unresponsive');
+    this.hangs = !isAlive;
+  }
+
+  /** Closes as the page itself would: its own "beforeunload" listeners may still ask the user and keep the window. */
+  private async leave(): Promise<void> {
+    if (!this.socket || !this.hasPage) return this.destroy();
+    const agreed = new Promise<boolean>((resolve) => this.events.once('leaving', () => resolve(true)));
+    this.post('leave');
+    if (!(await Promise.race([agreed, sleep(LEAVE_TIMEOUT_MS, false)]))) return this.destroy();
+    this.isLeaving = true;
+    this.page.session.tell('Page.close');
+  }
+
+  private async growToMinimum(): Promise<void> {
+    const { minWidth = 0, minHeight = 0 } = this.options;
+    const { width, height, minimised, fullScreen } = await this.state();
+    if (minimised || fullScreen) return;
+    await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+  }
+
+  private async setWindowState(windowState: 'normal' | 'minimized' | 'fullscreen'): Promise<void> {
+    const { browser, windowId } = this.page;
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  }
+}

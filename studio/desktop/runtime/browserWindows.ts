@@ -1,0 +1,263 @@
+// The set of windows, and the browser that shows them. The browser runs while there is a window.
+import { EventEmitter } from 'node:events';
+import { type BrowserProcess, type BrowserSettings, type Exit, startBrowser } from './browserProcess.ts';
+import { BrowserWindow, type Page } from './browserWindow.ts';
+import type { GoneChild, Rectangle, WindowOptions, Windows } from './index.ts';
+import { type Attached, guardOutsidePage, openOutsidePage, openOutsideStore } from './outsidePage.ts';
+import type { PageChannels } from './pageChannels.ts';
+import { dressPopOut, type PageSettings, prepareWindow } from './pageSetup.ts';
+import type { Session } from './pipeClient.ts';
+import { Screen } from './screen.ts';
+
+interface TargetInfo {
+  targetId: string;
+  url: string;
+  openerId?: string;
+  canAccessOpener: boolean;
+  browserContextId?: string;
+}
+type Receiver = (page: Attached) => void;
+
+const HEALTH_CHECK_MS = 5000;
+/** A browser that dies again this soon after it was started anew stays down. */
+const RESTART_PAUSE_MS = 20_000;
+/** After so many crashes of its GPU process a browser ends itself. */
+const GPU_CRASHES = 3;
+
+/** Events: "started" (the browser's session), "child-gone" (GoneChild), "gpu-changed", "all-closed". */
+export class BrowserWindows extends EventEmitter implements Windows {
+  engineVersion = '';
+  private running: BrowserProcess | undefined;
+  private readonly open = new Map<string, BrowserWindow>();
+  private readonly screen: Screen;
+  private queue: Promise<unknown> = Promise.resolve();
+  private awaited: Receiver | undefined;
+  private readonly outside = new Map<string, Receiver>();
+  private gpuCrashes = 0;
+  private lastRestart = 0;
+  private isStopping = false;
+
+  constructor(
+    private readonly browserSettings: BrowserSettings,
+    private readonly pageSettings: Omit<PageSettings, 'client'>,
+    private readonly channels: PageChannels,
+  ) {
+    super();
+    this.screen = new Screen(browserSettings.profileFolder);
+  }
+
+  get all(): BrowserWindow[] {
+    return [...this.open.values()];
+  }
+
+  get browser(): Session | undefined {
+    return this.running?.client.browser;
+  }
+
+  /** One at a time, so that each new page is known for certain. */
+  create(options: WindowOptions): Promise<BrowserWindow> {
+    return this.inTurn(() => (options.kind === 'outside' ? this.openOutside(options) : this.openWindow(options)));
+  }
+
+  async stop(): Promise<void> {
+    this.isStopping = true;
+    await this.running?.stop();
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.queue.then(work);
+    this.queue = turn.catch(() => {});
+    return turn;
+  }
+
+  private async openWindow(options: WindowOptions): Promise<BrowserWindow> {
+    const place = this.screen.place(options);
+    const page = await this.openPage(options, place);
+    const window = new BrowserWindow(options, page);
+    await this.fill(window);
+    if (this.open.size === 1 && (await this.screen.learn(page.session))) {
+      await window.setBounds(this.screen.place(options));
+    }
+    return window;
+  }
+
+  private async openOutside(options: WindowOptions): Promise<BrowserWindow> {
+    if (!this.running) throw new Error('An outside page needs an open window');
+    const { browser } = this.running.client;
+    const store = await openOutsideStore(browser);
+    const nextPage = () => new Promise<Attached>((resolve) => this.outside.set(store, resolve));
+    const attached = await openOutsidePage(browser, store, nextPage, this.screen.place(options));
+    this.outside.delete(store);
+    const window = new BrowserWindow(options, await this.pageOf(attached));
+    this.open.set(attached.targetId, window);
+    window.on('closed', () => browser.tell('Target.disposeBrowserContext', { browserContextId: store }));
+    await guardOutsidePage(window);
+    await prepareWindow(window, { ...this.pageSettings, client: this.running.client }, null);
+    return window;
+  }
+
+  private async openPage(options: WindowOptions, place: Rectangle): Promise<Page> {
+    const attached = new Promise<Attached>((resolve) => (this.awaited = resolve));
+    const opener = this.all.findLast((window) => window.hasPage && window.options.kind !== 'outside');
+    if (opener) {
+      const [page] = await Promise.all([attached, openFrom(opener, place, options.show ?? true)]);
+      return this.pageOf(page);
+    }
+    // No window is left to open from; most systems' browsers end by themselves then.
+    await this.running?.stop();
+    const running = await this.start(place, options.background);
+    const failed = running.exited.then(({ code, signal, error }) => {
+      throw error ?? new Error(`The browser ended at its start (${signal ?? code}); is there a screen?`);
+    });
+    return this.pageOf(await Promise.race([attached, failed]));
+  }
+
+  private async pageOf({ session, targetId }: Attached): Promise<Page> {
+    const { browser } = this.running!.client;
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    return { targetId, windowId, session, browser };
+  }
+
+  /** Gives the window's page its bridge and lets it begin. */
+  private async fill(window: BrowserWindow): Promise<void> {
+    const { loopback } = this.pageSettings;
+    const take = this.channels.take.bind(this.channels, window);
+    const isStudio = (window.options.kind ?? 'studio') === 'studio';
+    const socket = isStudio ? loopback.ticket((connection) => window.connect(connection, take)) : null;
+    if (socket) window.on('closed', () => loopback.revoke(socket));
+    this.open.set(window.page.targetId, window);
+    await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, socket);
+  }
+
+  private async start(place: Rectangle, background = '#121214'): Promise<BrowserProcess> {
+    const running = startBrowser(this.browserSettings, { ...place, background });
+    this.running = running;
+    const { client } = running;
+    const { browser } = client;
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      this.attached(client.session(sessionId), targetInfo).catch((error: unknown) => {
+        console.warn('[runtime] setting up a page failed:', error);
+      });
+    });
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.closed(targetId));
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      const window = this.open.get(targetId);
+      if (!window) return;
+      window.hasPage = false;
+      window.emit('page-gone', { reason: status, exitCode: errorCode });
+    });
+    const watch = this.watchHealth(browser);
+    void running.exited.then((how) => {
+      clearInterval(watch);
+      this.ended(running, how);
+    });
+    await browser.send('Target.setDiscoverTargets', { discover: true });
+    await browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }, { exclude: true }],
+    });
+    this.engineVersion = (await browser.send('Browser.getVersion')).product;
+    this.emit('started', browser);
+    return running;
+  }
+
+  private async attached(session: Session, target: TargetInfo): Promise<void> {
+    const { targetId, url, openerId, canAccessOpener, browserContextId = '' } = target;
+    const outside = this.outside.get(browserContextId);
+    const owner = canAccessOpener && openerId ? this.open.get(openerId) : undefined;
+    if (outside) outside({ session, targetId });
+    else if (url.startsWith('devtools://')) await session.send('Runtime.runIfWaitingForDebugger');
+    else if (owner) await this.openPopOut(owner, { session, targetId });
+    else if (this.awaited && !canAccessOpener) {
+      this.awaited({ session, targetId });
+      this.awaited = undefined;
+    } else this.browser?.tell('Target.closeTarget', { targetId });
+  }
+
+  private async openPopOut(owner: BrowserWindow, attached: Attached): Promise<void> {
+    const page = await this.pageOf(attached);
+    const { name, features } = owner.lastPopOut;
+    const options = owner.options.popOuts?.options(name, features) ?? { width: 0, height: 0 };
+    const window = new BrowserWindow({ ...options, kind: 'studio' }, page, true);
+    this.open.set(page.targetId, window);
+    await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, null);
+    // The browser moves a window that opens left of or above the main screen.
+    await window.setBounds(options);
+    await dressPopOut(page, options);
+    owner.emit('pop-out', window);
+  }
+
+  private closed(targetId: string): void {
+    const window = this.open.get(targetId);
+    if (!window) return;
+    this.open.delete(targetId);
+    window.isDestroyed = true;
+    window.emit('closed');
+    if (this.open.size === 0 && !this.isStopping) this.emit('all-closed');
+  }
+
+  private ended(running: BrowserProcess, { code, signal, error }: Exit): void {
+    if (this.running === running) this.running = undefined;
+    if (this.open.size === 0) return;
+    const isExpected = this.isStopping || (code === 0 && !error);
+    if (isExpected || Date.now() - this.lastRestart < RESTART_PAUSE_MS) {
+      for (const id of this.open.keys()) this.closed(id);
+      return;
+    }
+    this.lastRestart = Date.now();
+    const reason = signal ?? 'crashed';
+    this.emit('child-gone', { type: 'Browser', name: '', reason, exitCode: code ?? undefined } satisfies GoneChild);
+    this.inTurn(() => this.reopen(reason)).catch((failure: unknown) => {
+      console.error('[runtime] the browser could not be started again:', failure);
+      for (const id of this.open.keys()) this.closed(id);
+    });
+  }
+
+  /** Starts the browser anew after a crash, with the same windows on the same pages. */
+  private async reopen(reason: string): Promise<void> {
+    if (this.gpuCrashes >= GPU_CRASHES) this.browserSettings.disableGpu = true;
+    const isOwn = (window: BrowserWindow) => window.options.kind !== 'outside' && !window.isPopOut;
+    const kept = this.all.filter(isOwn);
+    for (const [id, window] of this.open) if (!isOwn(window)) this.closed(id);
+    this.open.clear();
+    for (const window of kept) {
+      window.hasPage = false;
+      window.emit('page-gone', { reason });
+      const { address } = window;
+      window.page = await this.openPage({ ...window.options, show: true }, this.screen.place(window.options));
+      await this.fill(window);
+      await window.load(address);
+    }
+  }
+
+  private watchHealth(browser: Session): NodeJS.Timeout {
+    let gpuProcess: number | undefined;
+    const check = async () => {
+      for (const window of this.all) void window.ping();
+      const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+      const id = processInfo.find(({ type }) => type === 'GPU')?.id;
+      if (gpuProcess !== undefined && id !== gpuProcess) {
+        this.gpuCrashes++;
+        this.emit('child-gone', { type: 'GPU', name: '', reason: 'crashed' } satisfies GoneChild);
+        this.emit('gpu-changed');
+      }
+      gpuProcess = id;
+    };
+    // The browser may go while it is asked.
+    return setInterval(() => void check().catch(() => {}), HEALTH_CHECK_MS);
+  }
+}
+
+/** A window that a script opens from an app window has neither tabs nor an address bar. */
+async function openFrom(opener: BrowserWindow, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
+  const { session } = opener.page;
+  const { frameTree } = await session.send('Page.getFrameTree');
+  // A world of its own: the page may have changed window.open.
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id });
+  const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
+  await session.run(`void window.open('about:blank', '_blank', '${features}')`, executionContextId);
+  // It loads and paints behind the window that is in front now.
+  if (!show) await session.send('Page.bringToFront');
+}

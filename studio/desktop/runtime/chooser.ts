@@ -1,0 +1,119 @@
+// The system's own dialogs for files and folders. Titles and paths go as arguments or in the environment, never into a script.
+import { execFile } from 'node:child_process';
+import { basename, dirname, join, sep } from 'node:path';
+import type { ChooserOptions } from './index.ts';
+
+export type ChooserKind = 'folder' | 'files' | 'save';
+
+interface Program {
+  name: string;
+  args: string[];
+  env?: Record<string, string>;
+}
+
+/** An empty list: the user cancelled. */
+export async function choose(kind: ChooserKind, options: ChooserOptions): Promise<string[]> {
+  if (process.platform === 'darwin') return run(macDialog(kind, options));
+  if (process.platform === 'win32') return run(windowsDialog(kind, options));
+  try {
+    return await run(zenityDialog(kind, options));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    return run(kdeDialog(kind, options));
+  }
+}
+
+function run({ name, args, env }: Program): Promise<string[]> {
+  return new Promise((resolve, reject) => {
+    execFile(name, args, { env: { ...process.env, ...env } }, (error, stdout, stderr) => {
+      // All of these programs end with 1 when the user cancels.
+      if (error && error.code !== 1) reject(Object.assign(error, { message: stderr.trim() || error.message }));
+      else resolve(stdout.split(/\r?\n/).filter(Boolean));
+    });
+  });
+}
+
+function zenityDialog(kind: ChooserKind, { title, defaultPath, extensions, multiple }: ChooserOptions): Program {
+  const args = ['--file-selection'];
+  if (title) args.push(`--title=${title}`);
+  // Only with a separator at its end is a folder opened instead of being selected in its parent.
+  if (defaultPath) args.push(`--filename=${kind === 'folder' ? join(defaultPath, sep) : defaultPath}`);
+  if (kind === 'folder') args.push('--directory');
+  if (kind === 'save') args.push('--save');
+  if (multiple) args.push('--multiple', '--separator=\n');
+  if (extensions?.length) args.push(`--file-filter=${patterns(extensions)}`);
+  return { name: 'zenity', args };
+}
+
+function kdeDialog(kind: ChooserKind, { title, defaultPath, extensions, multiple }: ChooserOptions): Program {
+  const command = { folder: '--getexistingdirectory', files: '--getopenfilename', save: '--getsavefilename' }[kind];
+  const args = title ? ['--title', title] : [];
+  args.push(command, defaultPath ?? process.env.HOME ?? '/');
+  if (extensions?.length) args.push(patterns(extensions));
+  if (multiple) args.push('--multiple', '--separate-output');
+  return { name: 'kdialog', args };
+}
+
+function patterns(extensions: string[]): string {
+  return extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]).join(' ');
+}
+
+const MAC_SCRIPT = `on run {kind, question, folder, fileName, many}
+  tell application "System Events" to activate
+  if kind is "folder" then
+    if folder is "" then return POSIX path of (choose folder with prompt question)
+    return POSIX path of (choose folder with prompt question default location (POSIX file folder))
+  else if kind is "save" then
+    if folder is "" then return POSIX path of (choose file name with prompt question default name fileName)
+    return POSIX path of (choose file name with prompt question default name fileName default location (POSIX file folder))
+  end if
+  set chosen to choose file with prompt question multiple selections allowed (many is "yes")
+  set paths to ""
+  repeat with one in chosen
+    set paths to paths & POSIX path of one & linefeed
+  end repeat
+  return paths
+end run`;
+
+function macDialog(kind: ChooserKind, { title = '', defaultPath = '', multiple }: ChooserOptions): Program {
+  const isFile = kind === 'save' && defaultPath !== '';
+  const folder = isFile ? dirname(defaultPath) : defaultPath;
+  const fileName = isFile ? basename(defaultPath) : '';
+  return { name: 'osascript', args: ['-e', MAC_SCRIPT, kind, title, folder, fileName, multiple ? 'yes' : 'no'] };
+}
+
+const WINDOWS_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+if ($env:CHOOSE_KIND -eq 'folder') {
+  $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
+  $dialog.Description = $env:CHOOSE_TITLE
+  $dialog.SelectedPath = $env:CHOOSE_FOLDER
+} else {
+  $type = if ($env:CHOOSE_KIND -eq 'save') { 'SaveFileDialog' } else { 'OpenFileDialog' }
+  $dialog = New-Object "System.Windows.Forms.$type"
+  $dialog.Title = $env:CHOOSE_TITLE
+  $dialog.InitialDirectory = $env:CHOOSE_FOLDER
+  $dialog.FileName = $env:CHOOSE_NAME
+  $dialog.Filter = $env:CHOOSE_FILTER
+  if ($env:CHOOSE_MANY) { $dialog.Multiselect = $true }
+}
+$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
+if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+if ($env:CHOOSE_KIND -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }`;
+
+function windowsDialog(kind: ChooserKind, options: ChooserOptions): Program {
+  const { title = '', defaultPath = '', extensions, multiple } = options;
+  const isFile = kind === 'save' && defaultPath !== '';
+  return {
+    name: 'powershell',
+    args: ['-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT],
+    env: {
+      CHOOSE_KIND: kind,
+      CHOOSE_TITLE: title,
+      CHOOSE_FOLDER: isFile ? dirname(defaultPath) : defaultPath,
+      CHOOSE_NAME: isFile ? basename(defaultPath) : '',
+      CHOOSE_FILTER: extensions?.length ? `*|${extensions.map((extension) => `*.${extension}`).join(';')}` : '',
+      CHOOSE_MANY: multiple ? 'yes' : '',
+    },
+  };
+}

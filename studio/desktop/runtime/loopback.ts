@@ -1,0 +1,133 @@
+// The one loopback server: it answers the custom addresses and carries the bridge, and serves nobody but this run's own
+// pages. Requests need a secret header that only the browser's interception adds, sockets the ticket of a window.
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { pipeline } from 'node:stream';
+import { WebSocketServer, type WebSocket } from 'ws';
+import type { SchemeHandler } from './index.ts';
+import type { Session } from './pipeClient.ts';
+
+/** Origin of the studio's own pages. Stable, so that page storage survives restarts; no server listens there. */
+export const PAGE_ORIGIN = 'http://studio.localhost';
+/** The scheme name under which the studio's own pages are answered. */
+export const PAGE_SCHEME = 'page';
+const KEY_HEADER = 'x-runtime-key';
+
+/** Asked for every document that a page or one of its frames is about to show. */
+export type DocumentGuard = (address: string, frameId: string) => boolean;
+
+export class Loopback {
+  private readonly key = randomBytes(32);
+  private readonly handlers = new Map<string, SchemeHandler>();
+  private readonly tickets = new Map<string, (socket: WebSocket) => void>();
+  private readonly server = createServer((request, response) => void this.answer(request, response));
+  private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false });
+  private port = 0;
+
+  async listen(): Promise<void> {
+    this.server.on('upgrade', (request, socket, head) => {
+      const connected = this.tickets.get(request.url ?? '');
+      if (!connected || request.headers.origin !== PAGE_ORIGIN) socket.destroy();
+      else this.sockets.handleUpgrade(request, socket, head, connected);
+    });
+    this.server.listen(0, '127.0.0.1');
+    await once(this.server, 'listening');
+    this.port = (this.server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.server.close();
+    this.server.closeAllConnections();
+    for (const socket of this.sockets.clients) socket.terminate();
+  }
+
+  handle(scheme: string, handler: SchemeHandler): void {
+    if (this.handlers.has(scheme)) throw new Error(`A handler for '${scheme}:' is already registered`);
+    this.handlers.set(scheme, handler);
+  }
+
+  /** The custom schemes, without the studio's own pages. */
+  get schemes(): string[] {
+    return [...this.handlers.keys()].filter((name) => name !== PAGE_SCHEME);
+  }
+
+  /** An address that connects one window's page. Whoever knows it is that page: the page's own scripts can't read it. */
+  ticket(connected: (socket: WebSocket) => void): string {
+    const path = `/${randomBytes(32).toString('hex')}`;
+    this.tickets.set(path, connected);
+    return `ws://127.0.0.1:${this.port}${path}`;
+  }
+
+  revoke(address: string): void {
+    this.tickets.delete(new URL(address).pathname);
+  }
+
+  isOurs(address: string): boolean {
+    return this.pathOf(address) !== null;
+  }
+
+  /**
+   * Sends a page's requests for our addresses here; the page sees neither port nor key. Never do this for the browser as
+   * a whole: pages that are not ours would then be answered as well.
+   */
+  async intercept(session: Session, mayShow: DocumentGuard): Promise<void> {
+    session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType }) => {
+      if (resourceType === 'Document' && !mayShow(request.url, frameId)) {
+        session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+        return;
+      }
+      const path = this.pathOf(request.url);
+      if (path === null) {
+        session.tell('Fetch.continueRequest', { requestId });
+        return;
+      }
+      const headers = Object.entries(request.headers).map(([name, value]) => ({ name, value }));
+      headers.push({ name: KEY_HEADER, value: this.key.toString('hex') });
+      session.tell('Fetch.continueRequest', { requestId, url: `http://127.0.0.1:${this.port}${path}`, headers });
+    });
+    const ours = this.schemes.flatMap((scheme) => [`${scheme}://*`, `http://*.${scheme}.localhost/*`]);
+    await session.send('Fetch.enable', {
+      patterns: [
+        ...[`${PAGE_ORIGIN}/*`, ...ours].map((urlPattern) => ({ urlPattern })),
+        { urlPattern: '*', resourceType: 'Document' },
+      ],
+    });
+  }
+
+  /** "vantoro-local://local/a b" and its http form "http://local.vantoro-local.localhost/a b": "/vantoro-local/local/a b". */
+  private pathOf(address: string): string | null {
+    if (address.startsWith(`${PAGE_ORIGIN}/`)) return `/${PAGE_SCHEME}/studio${address.slice(PAGE_ORIGIN.length)}`;
+    const custom = address.replace(/^http:\/\/([\w-]+)\.([\w-]+)\.localhost(?=\/|$)/, '$2://$1');
+    const [, scheme = '', host = '', rest = ''] = /^([\w-]+):\/\/([\w-]+)(\/.*|$)/.exec(custom) ?? [];
+    return scheme !== PAGE_SCHEME && this.handlers.has(scheme) ? `/${scheme}/${host}${rest || '/'}` : null;
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const given = Buffer.from(String(request.headers[KEY_HEADER] ?? ''), 'hex');
+    if (given.length !== this.key.length || !timingSafeEqual(given, this.key)) {
+      response.writeHead(403).end();
+      return;
+    }
+    const [, scheme = '', rest = ''] = /^\/([^/]+)\/(.*)$/.exec(request.url ?? '') ?? [];
+    try {
+      const address = `${scheme}://${rest}`;
+      const headers = request.headers as Record<string, string>;
+      const handler = this.handlers.get(scheme);
+      const answer = (await handler?.({ address, method: request.method ?? 'GET', headers })) ?? { status: 404 };
+      // Media must not fill the disk cache.
+      response.writeHead(answer.status, { 'Cache-Control': 'no-store', ...answer.headers });
+      const { body } = answer;
+      if (typeof body === 'object' && 'pipe' in body) pipeline(body, response, ignoreLeftStream);
+      else response.end(body);
+    } catch (error) {
+      console.warn('[runtime] answering a page request failed:', error);
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    }
+  }
+}
+
+/** A page that seeks or closes drops its request in the middle; the stream ends with it. */
+function ignoreLeftStream(): void {}

@@ -1,0 +1,48 @@
+import type { BrowserWindow } from './browserWindow.ts';
+import type { Rectangle } from './index.ts';
+import type { Session } from './pipeClient.ts';
+
+export interface Attached {
+  session: Session;
+  targetId: string;
+}
+
+/** A new store of cookies and page data that ends with its windows. */
+export async function openOutsideStore(browser: Session): Promise<string> {
+  const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true });
+  return browserContextId;
+}
+
+/**
+ * Opens a page of the outside (a sign-in) in a store of its own. The protocol itself opens only windows with tabs; a window
+ * that such a page opens shows nothing but its address.
+ */
+export async function openOutsidePage(
+  browser: Session,
+  browserContextId: string,
+  nextPage: () => Promise<Attached>,
+  { x, y, width, height }: Rectangle,
+): Promise<Attached> {
+  const first = nextPage();
+  const url = 'about:blank';
+  browser.tell('Target.createTarget', { url, browserContextId, newWindow: true, windowState: 'minimized' });
+  const seed = await first;
+  const second = nextPage();
+  await seed.session.send('Runtime.runIfWaitingForDebugger');
+  const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
+  await seed.session.run(`void window.open('about:blank', '_blank', '${features}')`);
+  const page = await second;
+  browser.tell('Target.closeTarget', { targetId: seed.targetId });
+  return page;
+}
+
+/** Each navigation waits until it has been allowed: a refused address is never asked for. */
+export async function guardOutsidePage(window: BrowserWindow): Promise<void> {
+  const { session, targetId } = window.page;
+  session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
+    const isAllowed = frameId !== targetId || (window.options.mayNavigate?.(request.url) ?? true);
+    if (isAllowed) session.tell('Fetch.continueRequest', { requestId });
+    else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  });
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+}

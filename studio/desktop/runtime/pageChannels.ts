@@ -1,0 +1,53 @@
+import type { BrowserWindow, PageMessage } from './browserWindow.ts';
+import type { Channels, DesktopWindow, Off } from './index.ts';
+
+type Handler = (from: DesktopWindow, ...args: unknown[]) => unknown;
+type Listener = (from: DesktopWindow, payload: unknown) => void;
+
+/** On which the page script reports the keys of the application menu. */
+export const MENU_CHANNEL = 'menu:key';
+
+/** Who answers which message of the pages. */
+export class PageChannels implements Channels {
+  private readonly handlers = new Map<string, Handler>();
+  private readonly listeners = new Map<string, Set<Listener>>();
+
+  readonly handle = ((channel: string, handler: Handler) => {
+    if (this.handlers.has(channel)) throw new Error(`A handler for '${channel}' is already registered`);
+    this.handlers.set(channel, handler);
+  }) as Channels['handle'];
+
+  listen(channel: string, listener: Listener): Off {
+    const all = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, all.add(listener));
+    return () => void all.delete(listener);
+  }
+
+  take(window: BrowserWindow, [kind, ...message]: PageMessage): void {
+    if (kind === 'window') window.take(...(message as [string, unknown]));
+    else if (kind === 'post') this.tell(window, ...(message as [string, unknown]));
+    else if (kind === 'call') void this.answer(window, ...(message as [number, string, unknown[], number[]]));
+  }
+
+  private tell(window: BrowserWindow, channel: string, payload: unknown): void {
+    for (const listener of this.listeners.get(channel) ?? []) listener(window, payload);
+  }
+
+  private async answer(
+    window: BrowserWindow,
+    id: number,
+    channel: string,
+    args: unknown[],
+    missing: number[],
+  ): Promise<void> {
+    for (const index of missing) args[index] = undefined;
+    try {
+      const handler = this.handlers.get(channel);
+      if (!handler)
+        throw new Error(`No handler registered for '${channel}': this build of the studio has no such part`);
+      window.post('answer', id, await handler(window, ...args));
+    } catch (error) {
+      window.post('refusal', id, String(error));
+    }
+  }
+}

@@ -1,0 +1,275 @@
+/* oxlint-disable typescript/unbound-method -- it wraps the page's own functions */
+// Runs before every document of a studio window and of the frames inside it. It is sent as plain text, so it stays plain
+// script; pageSetup.ts fills in CONFIG and BRIDGE.
+(() => {
+  const config = CONFIG;
+  let mayLeave = false;
+
+  mapAddresses(globalThis);
+  // Frames get no bridge.
+  if (!config.socket || globalThis !== top || location.origin !== config.pageOrigin) return;
+  const { transport, tellWindow } = connect();
+  behaveAsWindow(tellWindow, transport.post);
+  Object.defineProperty(globalThis, 'vantoroDesktop', { value: BRIDGE(transport), enumerable: true });
+
+  /**
+   * The engine loads "vantoro-local://…" by itself only for plain images, media, styles and classic scripts; fetch, frames
+   * and anything cross-origin need an http address. Page code keeps writing and reading the custom form.
+   */
+  function mapAddresses(realm) {
+    const schemes = config.schemes.join('|');
+    const custom = new RegExp(`^(${schemes})://([\\w-]+)`, 'i');
+    const mapped = new RegExp(`^http://([\\w-]+)\\.(${schemes})\\.localhost(?=/|$)`, 'i');
+    const toHttp = (value) => {
+      const address = value instanceof URL ? value.href : value;
+      if (typeof address !== 'string' || !custom.test(address)) return value;
+      return address.replace(custom, (_, scheme, host) => `http://${host}.${scheme}.localhost`);
+    };
+    const toCustom = (value) =>
+      typeof value === 'string' ? value.replace(mapped, (_, host, scheme) => `${scheme}://${host}`) : value;
+
+    const properties = {
+      HTMLImageElement: ['src', 'currentSrc'],
+      HTMLMediaElement: ['src', 'currentSrc'],
+      HTMLVideoElement: ['poster'],
+      HTMLSourceElement: ['src'],
+      HTMLIFrameElement: ['src'],
+      HTMLEmbedElement: ['src'],
+      HTMLObjectElement: ['data'],
+      HTMLScriptElement: ['src'],
+      HTMLLinkElement: ['href'],
+      Response: ['url'],
+      Request: ['url'],
+      XMLHttpRequest: ['responseURL'],
+    };
+    for (const [type, names] of Object.entries(properties)) {
+      const { prototype } = realm[type];
+      for (const name of names) {
+        const { get, set, ...rest } = Object.getOwnPropertyDescriptor(prototype, name);
+        const accessors = { get: readAddress };
+        if (set) accessors.set = writeAddress;
+        Object.defineProperty(prototype, name, { ...rest, ...accessors });
+
+        function readAddress() {
+          return toCustom(get.call(this));
+        }
+        function writeAddress(value) {
+          set.call(this, toHttp(value));
+        }
+      }
+    }
+
+    const element = realm.Element.prototype;
+    const { setAttribute, setAttributeNS, getAttribute } = element;
+    const attributes = new Set(['src', 'href', 'data', 'poster', 'xlink:href']);
+    const isAddress = (name) => attributes.has(String(name).toLowerCase());
+    element.setAttribute = function (name, value) {
+      return setAttribute.call(this, name, isAddress(name) ? toHttp(value) : value);
+    };
+    element.setAttributeNS = function (space, name, value) {
+      return setAttributeNS.call(this, space, name, isAddress(name) ? toHttp(value) : value);
+    };
+    element.getAttribute = function (name) {
+      const value = getAttribute.call(this, name);
+      return isAddress(name) ? toCustom(value) : value;
+    };
+
+    const { fetch } = realm;
+    realm.fetch = (target, options) => fetch.call(realm, toHttp(target), options);
+    const { open } = realm.XMLHttpRequest.prototype;
+    realm.XMLHttpRequest.prototype.open = function (method, target, ...rest) {
+      return open.call(this, method, toHttp(target), ...rest);
+    };
+    for (const type of ['Request', 'Worker', 'Audio', 'EventSource']) {
+      realm[type] = new Proxy(realm[type], {
+        construct: (original, [address, ...rest], self) =>
+          Reflect.construct(original, address === undefined ? [] : [toHttp(address), ...rest], self),
+      });
+    }
+  }
+
+  /** The socket to the main process. Messages are lists; a value that is undefined can't travel and is left out. */
+  function connect() {
+    // The page may replace these later.
+    const { parse, stringify } = JSON;
+    const { CONNECTING, OPEN } = WebSocket;
+    const socket = new WebSocket(config.socket);
+    const post = WebSocket.prototype.send.bind(socket);
+    const early = [];
+    const waiting = new Map();
+    const listeners = new Map();
+    let calls = 0;
+
+    const send = (...message) => {
+      const text = stringify(message);
+      if (socket.readyState === CONNECTING) early.push(text);
+      else post(text);
+    };
+    socket.addEventListener('open', () => {
+      for (const text of early.splice(0)) post(text);
+    });
+    socket.addEventListener('message', ({ data }) => {
+      const [kind, subject, ...rest] = parse(data);
+      if (kind === 'leave') {
+        mayLeave = true;
+        send('window', 'leaving');
+        return;
+      }
+      if (kind === 'event') {
+        for (const listener of Array.from(listeners.get(subject) ?? [])) listener(...rest);
+        return;
+      }
+      const call = waiting.get(subject);
+      waiting.delete(subject);
+      if (kind === 'answer') call.resolve(rest[0]);
+      else call.reject(new Error(`Error invoking remote method '${call.channel}': ${rest[0]}`));
+    });
+    socket.addEventListener('close', () => {
+      for (const call of waiting.values()) call.reject(gone(call.channel));
+      waiting.clear();
+    });
+
+    const gone = (channel) => new Error(`'${channel}': the main process is gone`);
+
+    const transport = {
+      constants: config.constants,
+      call: (channel, args) =>
+        new Promise((resolve, reject) => {
+          if (socket.readyState > OPEN) throw gone(channel);
+          const id = ++calls;
+          waiting.set(id, { channel, resolve, reject });
+          const missing = args.flatMap((value, index) => (value === undefined ? [index] : []));
+          send('call', id, channel, args, missing);
+        }),
+      post: (channel, value) => send('post', channel, value),
+      on(channel, listener) {
+        const own = (...payload) => listener(...payload);
+        if (!listeners.has(channel)) listeners.set(channel, new Set());
+        listeners.get(channel).add(own);
+        return () => void listeners.get(channel).delete(own);
+      },
+      pathsOf,
+    };
+    return { transport, tellWindow: (name, value) => send('window', name, value) };
+  }
+
+  /**
+   * Answers at once and without a message: the main process finds this function on the stack of the halted page, looks the
+   * files up, fills in the answer and lets the page go on.
+   */
+  function pathsOf(files) {
+    let paths = files.map(() => '');
+    // oxlint-disable-next-line no-debugger
+    debugger;
+    return paths;
+  }
+
+  function behaveAsWindow(tellWindow, post) {
+    // A close becomes a question to the main process. Once that agrees, only the page's own listeners are asked.
+    addEventListener('beforeunload', (event) => {
+      if (!mayLeave) event.preventDefault();
+      mayLeave = false;
+    });
+    window.close = () => tellWindow('close');
+    refuseWindows(tellWindow);
+    refuseBrowserKeys(post);
+    refuseDroppedFiles();
+    reportState(tellWindow);
+    // It exists in every app window, and pages take it for a sign of an overlaid title bar.
+    if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
+  }
+
+  function refuseWindows(tellWindow) {
+    const { open } = window;
+    window.open = (address = '', name = '', features = '') => {
+      const target = String(address);
+      const isPopOut = config.popOutPrefix && String(name).startsWith(config.popOutPrefix);
+      if (!isPopOut || (target !== '' && target !== 'about:blank')) {
+        tellWindow('open', { address: target && new URL(target, document.baseURI).href, name: String(name) });
+        return null;
+      }
+      // Not "about:blank": that would wipe a window that is open already.
+      const child = open.call(window, '', name, `popup,${features}`);
+      if (child && !child.closed && !child.isPrepared) {
+        child.isPrepared = true;
+        mapAddresses(child);
+        child.open = () => null;
+        child.addEventListener('click', keepLinks);
+        child.addEventListener('auxclick', keepLinks);
+      }
+      return child;
+    };
+
+    const linkOf = (event) =>
+      event.composedPath().find((node) => node.localName === 'a' && node.href && !node.hasAttribute('download'));
+    const keepLinks = (event) => {
+      if (linkOf(event)) event.preventDefault();
+    };
+    const openLink = (event) => {
+      const link = linkOf(event);
+      if (!link || event.defaultPrevented) return;
+      const asksForWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+      if (!asksForWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return;
+      event.preventDefault();
+      tellWindow('open', { address: link.href, name: link.target });
+    };
+    addEventListener('click', openLink);
+    addEventListener('auxclick', openLink);
+  }
+
+  /** Commands of a browser that a desktop window doesn't have, unless the page uses the key itself. */
+  function refuseBrowserKeys(post) {
+    const browserKeys = /^(C-([dghjlnoprstu]|S-[bjnort])|F[1357]|F5|S-F5|C-F5|A-Arrow(Left|Right))$/i;
+    const developerKeys = /^(F12|C-S-[cij]|C-A-i)$/i;
+    const chordOf = (event) =>
+      (event.ctrlKey || event.metaKey ? 'C-' : '') +
+      (event.altKey ? 'A-' : '') +
+      (event.shiftKey ? 'S-' : '') +
+      event.key;
+    const lastWord = (event) => {
+      if (browserKeys.test(chordOf(event))) event.preventDefault();
+    };
+    const firstWord = (event) => {
+      if (config.refuseDeveloperTools && developerKeys.test(chordOf(event))) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
+      const chord = chordOf(event).toLowerCase();
+      if (event.metaKey && config.menuKeys.includes(chord)) {
+        event.preventDefault();
+        post('menu:key', chord);
+      }
+      // Added anew for each key, so that the page's own listeners come first.
+      removeEventListener('keydown', lastWord);
+      addEventListener('keydown', lastWord);
+    };
+    addEventListener('keydown', firstWord, true);
+  }
+
+  /** A file that is dropped beside the page's own drop zones would be opened in place of the page. */
+  function refuseDroppedFiles() {
+    const keepPage = (event) => {
+      const takesFiles = event.target instanceof HTMLInputElement && event.target.type === 'file';
+      if (!takesFiles && event.dataTransfer?.types.includes('Files')) event.preventDefault();
+    };
+    addEventListener('dragover', keepPage);
+    addEventListener('drop', keepPage);
+  }
+
+  function reportState(tellWindow) {
+    const said = {};
+    const say = (name, value) => {
+      if (said[name] === value) return;
+      said[name] = value;
+      tellWindow(name, value);
+    };
+    const report = () => {
+      say('focus', document.hasFocus());
+      say('full-screen', matchMedia('(display-mode: fullscreen)').matches || !!document.fullscreenElement);
+      say('too-small', outerWidth < config.minWidth || outerHeight < config.minHeight);
+    };
+    for (const name of ['focus', 'blur', 'resize', 'fullscreenchange']) addEventListener(name, report, true);
+    // Focus that returns into an embedded frame raises no event here.
+    setInterval(report, 250);
+  }
+})();

@@ -1,0 +1,230 @@
+// Makes a browser page the page of a window: events, addresses, page script. All of it happens before the page begins.
+import { readFileSync } from 'node:fs';
+import { EMPTY_PAGE } from './browserProcess.ts';
+import type { BrowserWindow, Page } from './browserWindow.ts';
+import { type DocumentGuard, type Loopback, PAGE_ORIGIN } from './loopback.ts';
+import pageScript from './pageScript.js?raw';
+import type { PipeClient, Session } from './pipeClient.ts';
+
+/** What the runtime's maker says once about every studio page. */
+export interface BridgeSettings {
+  /** Source of a function: (transport) => the page's global object. */
+  source: string;
+  constants: Record<string, unknown>;
+}
+
+export interface PageSettings {
+  client: PipeClient;
+  loopback: Loopback;
+  bridge: BridgeSettings;
+  isPackaged: boolean;
+  /** Keys of the application menu, as the page script writes them: "c-s-n". */
+  menuKeys: string[];
+}
+
+interface PausedPage {
+  callFrames: { functionName: string; callFrameId: string }[];
+}
+
+/** A reload or a navigation announces itself this shortly before "beforeunload"; a close doesn't. */
+const ANNOUNCED_MS = 1000;
+
+export async function prepareWindow(
+  window: BrowserWindow,
+  settings: PageSettings,
+  socket: string | null,
+): Promise<void> {
+  const { session } = window.page;
+  const { background = '#121214', kind = 'studio' } = window.options;
+  const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16));
+  reportPage(window);
+  answerDialogs(window);
+  session.on(
+    'Debugger.paused',
+    (pause) => void answerPaths(session, pause).finally(() => session.tell('Debugger.resume')),
+  );
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } }),
+    ...(kind === 'studio'
+      ? [session.send('Debugger.enable'), prepareDocuments(window, session, settings, socket)]
+      : []),
+    ...(kind === 'plain' ? [refuseWindows(window)] : []),
+    ...(settings.isPackaged || kind === 'plain' ? [] : [relayConsole(window)]),
+    session.send('Runtime.runIfWaitingForDebugger'),
+  ]);
+}
+
+function reportPage(window: BrowserWindow): void {
+  const { session, targetId } = window.page;
+  // The empty page that every window begins with reports nothing.
+  let isFilled = false;
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.parentId) return;
+    isFilled = frame.url !== 'about:blank' && !frame.url.startsWith(EMPTY_PAGE);
+    window.address = frame.url;
+    window.hasPage = true;
+  });
+  session.on('Page.windowOpen', ({ windowName, windowFeatures }) => {
+    window.lastPopOut = { name: windowName, features: windowFeatures.join(',') };
+  });
+  session.on('Page.lifecycleEvent', ({ name, frameId }) => {
+    if (!isFilled || frameId !== targetId) return;
+    if (name === 'firstPaint') window.emit('ready-to-show');
+    if (name !== 'load') return;
+    // Counts as the user's first click, without which a close is never asked about.
+    session.run('0').catch(() => {});
+    window.emit('load-finished');
+  });
+}
+
+function answerDialogs(window: BrowserWindow): void {
+  const { session, targetId } = window.page;
+  let navigating = 0;
+  const announce = ({ frameId }: { frameId: string }) => {
+    if (frameId === targetId) navigating = Date.now();
+  };
+  session.on('Page.frameStartedNavigating', announce);
+  session.on('Page.frameRequestedNavigation', announce);
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) navigating = 0;
+  });
+  session.on('Page.javascriptDialogClosed', () => {
+    window.isAsking = false;
+    window.isLeaving = false;
+  });
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    window.isAsking = true;
+    // Alert, confirm and prompt stay with the user, and so does the page's own question before it leaves.
+    if (type !== 'beforeunload' || window.isLeaving) return;
+    const accept = Date.now() - navigating < ANNOUNCED_MS;
+    void session
+      .send('Page.handleJavaScriptDialog', { accept })
+      .catch(() => {})
+      .then(() => {
+        if (!accept) window.close();
+      });
+  });
+}
+
+/** Addresses and page script for the documents of a window, and for its frames that run in processes of their own. */
+async function prepareDocuments(
+  window: BrowserWindow,
+  session: Session,
+  settings: PageSettings,
+  socket: string | null,
+): Promise<void> {
+  const { loopback, bridge, client } = settings;
+  const { popOuts, minWidth = 0, minHeight = 0 } = window.options;
+  const config = {
+    schemes: loopback.schemes,
+    pageOrigin: PAGE_ORIGIN,
+    socket,
+    constants: bridge.constants,
+    popOutPrefix: popOuts?.prefix,
+    menuKeys: settings.menuKeys,
+    refuseDeveloperTools: settings.isPackaged,
+    minWidth,
+    minHeight,
+  };
+  const source = pageScript
+    .replace('= CONFIG', () => `= ${JSON.stringify(config)}`)
+    .replace('BRIDGE(', () => `(${bridge.source})(`);
+  session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    // Workers come too, whatever the filter says, and would wait for ever.
+    const child = client.session(sessionId);
+    const prepared = targetInfo.type === 'iframe' ? prepareDocuments(window, child, settings, null) : Promise.resolve();
+    void prepared.catch(() => {}).then(() => child.tell('Runtime.runIfWaitingForDebugger'));
+  });
+  await Promise.all([
+    loopback.intercept(session, guardOf(window, loopback)),
+    session.send('Page.enable'),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+  ]);
+}
+
+/** The window's own page may only be what `mayNavigate` allows; frames show our addresses and nothing else. */
+function guardOf(window: BrowserWindow, loopback: Loopback): DocumentGuard {
+  return (address, frameId) => {
+    if (frameId !== window.page.targetId) return loopback.isOurs(address);
+    const isAllowed = window.options.mayNavigate?.(address) ?? loopback.isOurs(address);
+    if (!isAllowed) window.emit('open-refused', { address, name: '' });
+    return isAllowed;
+  };
+}
+
+/** A plain page opens no windows either, and says which it wanted. */
+async function refuseWindows(window: BrowserWindow): Promise<void> {
+  const { session } = window.page;
+  session.on('Runtime.bindingCalled', ({ payload }) => window.emit('open-refused', JSON.parse(payload)));
+  await session.send('Runtime.enable');
+  await session.send('Runtime.addBinding', { name: 'reportOpen' });
+  const source = `{
+    const { reportOpen } = window;
+    delete window.reportOpen;
+    window.open = (address = '', name = '') => {
+      reportOpen(JSON.stringify({ address: String(address), name: String(name) }));
+      return null;
+    };
+  }`;
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+}
+
+async function relayConsole(window: BrowserWindow): Promise<void> {
+  const { session } = window.page;
+  session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    if (type !== 'warning' && type !== 'error') return;
+    const text = args.map(({ value, description }) => String(value ?? description ?? '')).join(' ');
+    const { url = '', lineNumber = 0 } = stackTrace?.callFrames[0] ?? {};
+    window.emit('console', { level: type === 'error' ? 'error' : 'warn', text, source: url, line: lineNumber + 1 });
+  });
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) => {
+    window.emit('console', {
+      level: 'error',
+      text: exception?.description ?? text,
+      source: url,
+      line: lineNumber + 1,
+    });
+  });
+  await session.send('Runtime.enable');
+}
+
+/** The bridge's pathsOf() waits at a "debugger" statement: the only way to answer a page at once and see its files. */
+async function answerPaths(session: Session, { callFrames: [frame] }: PausedPage): Promise<void> {
+  if (frame?.functionName !== 'pathsOf') return;
+  const evaluate = async (expression: string) => {
+    const { result } = await session.send('Debugger.evaluateOnCallFrame', {
+      callFrameId: frame.callFrameId,
+      expression,
+    });
+    return result;
+  };
+  const { value: count } = await evaluate('files.length');
+  const paths: string[] = [];
+  for (let i = 0; i < count; i++) {
+    const { objectId } = await evaluate(`files[${i}]`);
+    paths.push((await session.send('DOM.getFileInfo', { objectId: objectId! })).path);
+  }
+  await evaluate(`paths = ${JSON.stringify(paths)}`);
+}
+
+/** Title, icon and least size of a window whose page is blank and written by its opener. */
+export async function dressPopOut(
+  page: Page,
+  { title, icon, minWidth = 0, minHeight = 0 }: BrowserWindow['options'],
+): Promise<void> {
+  const address = icon && `data:image/png;base64,${readFileSync(icon).toString('base64')}`;
+  await page.session.run(`{
+    document.title ||= ${JSON.stringify(title ?? '')};
+    const icon = ${JSON.stringify(address ?? '')};
+    if (icon) document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: icon }));
+    const keepMinimum = () => {
+      if (outerWidth < ${minWidth} || outerHeight < ${minHeight})
+        resizeTo(Math.max(outerWidth, ${minWidth}), Math.max(outerHeight, ${minHeight}));
+    };
+    addEventListener('resize', keepMinimum);
+    keepMinimum();
+  }`);
+}

@@ -1,0 +1,98 @@
+// One instance per user-data folder. A later launch hands its arguments to the first, and must then quit.
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Launch } from './index.ts';
+
+/** A launch that holds the guard file longer than this has died. */
+const GUARD_LIFE_MS = 5000;
+
+export interface InstanceLock {
+  release(): void;
+}
+
+/** Null when another instance has taken this launch's arguments. */
+export async function takeInstanceLock(
+  userDataFolder: string,
+  onLaunch: (launch: Launch) => void,
+  launch: Launch = { argv: process.argv, workingFolder: process.cwd() },
+): Promise<InstanceLock | null> {
+  // The user's own folder, closed to others: arguments can hold sign-in codes.
+  mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
+  const address = socketAddress(userDataFolder);
+  const guard = join(userDataFolder, 'instance.lock');
+  for (;;) {
+    const server = await listen(address, onLaunch);
+    if (server) return { release: () => void server.close() };
+    if (await handOver(address, launch)) return null;
+
+    // The first instance died. Only one successor may clear its socket away.
+    try {
+      writeFileSync(guard, '', { flag: 'wx' });
+    } catch {
+      const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+      if (Date.now() - since > GUARD_LIFE_MS) rmSync(guard, { force: true });
+      await sleep(20);
+      continue;
+    }
+    try {
+      if (await handOver(address, launch)) return null;
+      if (process.platform !== 'win32') rmSync(address, { force: true });
+      const successor = await listen(address, onLaunch);
+      if (successor) return { release: () => void successor.close() };
+    } finally {
+      rmSync(guard, { force: true });
+    }
+  }
+}
+
+function socketAddress(userDataFolder: string): string {
+  if (process.platform !== 'win32') return join(userDataFolder, 'instance.sock');
+  const name = createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
+  return `\\\\.\\pipe\\vantoro-studio-${name}`;
+}
+
+function listen(address: string, onLaunch: (launch: Launch) => void): Promise<Server | null> {
+  return new Promise((done, fail) => {
+    const server = createServer({ allowHalfOpen: true }, (socket) => {
+      let text = '';
+      socket.setEncoding('utf8');
+      // A launch that ends in the middle has nothing to say.
+      socket.on('error', () => {});
+      socket.on('data', (part) => (text += String(part)));
+      socket.on('end', () => {
+        socket.end('taken');
+        const launch = readLaunch(text);
+        if (launch) onLaunch(launch);
+      });
+    });
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE') done(null);
+      else fail(error);
+    });
+    server.listen(address, () => {
+      server.unref();
+      done(server);
+    });
+  });
+}
+
+function readLaunch(text: string): Launch | null {
+  try {
+    return JSON.parse(text) as Launch;
+  } catch {
+    return null;
+  }
+}
+
+function handOver(address: string, launch: Launch): Promise<boolean> {
+  return new Promise((done) => {
+    let answer = '';
+    const socket = connect(address, () => socket.end(JSON.stringify(launch)));
+    socket.on('data', (part) => (answer += part.toString()));
+    socket.on('error', () => done(false));
+    socket.on('close', () => done(answer === 'taken'));
+  });
+}

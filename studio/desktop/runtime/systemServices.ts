@@ -1,0 +1,116 @@
+import { execFile } from 'node:child_process';
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
+import type { BrowserWindow } from './browserWindow.ts';
+import { choose, type ChooserKind } from './chooser.ts';
+import type { ChooserOptions, SystemServices } from './index.ts';
+import { PAGE_ORIGIN } from './loopback.ts';
+import type { Session } from './pipeClient.ts';
+import type { TestRun } from './testRun.ts';
+
+const run = promisify(execFile);
+
+/** `windows` answers those that are open: only a page can write to the clipboard. */
+export function systemServices(testRun: TestRun | null, windows: () => BrowserWindow[]): SystemServices {
+  const ask = async (kind: ChooserKind, options: ChooserOptions) =>
+    testRun ? testRun.nextChoice() : choose(kind, options);
+  const open = async (target: string) => {
+    if (testRun) testRun.note(target);
+    else if (process.platform === 'win32') await run('rundll32', ['url.dll,FileProtocolHandler', target]);
+    else await run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target]);
+  };
+  return {
+    async openAddress(address) {
+      if (!/^(https?|mailto):/i.test(address)) throw new Error(`Not an address for the system's browser: ${address}`);
+      await open(address);
+    },
+    openFile: open,
+    async showInFileManager(path) {
+      if (testRun) testRun.note(path);
+      else await showFile(path);
+    },
+    async moveToTrash(path) {
+      const { default: trash } = await import('trash');
+      // Without this, a name with brackets would be taken for a pattern.
+      await trash(path, { glob: false });
+    },
+    chooseFolder: async (options) => (await ask('folder', options))[0] ?? null,
+    chooseFiles: (options) => ask('files', options),
+    chooseSaveFile: async (options) => (await ask('save', options))[0] ?? null,
+    async writeClipboard(text) {
+      const window = windows().find(({ hasPage, address }) => hasPage && address.startsWith(PAGE_ORIGIN));
+      if (!window) throw new Error('No window is open that could write to the clipboard');
+      const { session, browser } = window.page;
+      const permission = { name: 'clipboard-write' };
+      await browser.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
+      // A page without the focus, a minimised one for example, may not write.
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+      try {
+        await session.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+      } finally {
+        session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+      }
+    },
+  };
+}
+
+async function showFile(path: string): Promise<void> {
+  if (process.platform === 'darwin') {
+    await run('open', ['-R', path]);
+  } else if (process.platform === 'win32') {
+    // Explorer ends with 1 even when it has shown the file.
+    await run('explorer', [`/select,${path}`]).catch(() => {});
+  } else {
+    const items = `array:string:${pathToFileURL(path).href}`;
+    const manager = [
+      '--session',
+      '--print-reply',
+      '--dest=org.freedesktop.FileManager1',
+      '/org/freedesktop/FileManager1',
+    ];
+    const shown = run('dbus-send', [...manager, 'org.freedesktop.FileManager1.ShowItems', items, 'string:']);
+    // Without a file manager that can select the file, its folder is opened.
+    await shown.catch(() => run('xdg-open', [dirname(path)]));
+  }
+}
+
+/** Files that a page offers are loaded into a temporary folder; then the user says where they go. */
+export async function keepDownloads(
+  browser: Session,
+  folder: string,
+  downloads: string,
+  system: SystemServices,
+): Promise<void> {
+  const names = new Map<string, string>();
+  browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) =>
+    names.set(guid, basename(suggestedFilename)),
+  );
+  browser.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state !== 'completed') return;
+    const loaded = join(folder, guid);
+    const place = async () => {
+      const target = await system.chooseSaveFile({ defaultPath: join(downloads, names.get(guid) ?? guid) });
+      if (target) await moveFile(loaded, target);
+      else await rm(loaded, { force: true });
+    };
+    place().catch((error: unknown) => console.error('[runtime] saving a download failed:', error));
+  });
+  await mkdir(folder, { recursive: true });
+  await browser.send('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: folder,
+    eventsEnabled: true,
+  });
+}
+
+async function moveFile(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    await copyFile(from, to);
+    await rm(from);
+  }
+}

@@ -1,0 +1,29 @@
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+/**
+ * A run under test has no screen and no user: the environment names a folder from which chooser dialogs take their answers,
+ * and in which is noted what would have been opened outside. Packaged builds know nothing of it.
+ */
+export interface TestRun {
+  folder: string;
+  /** Takes the next answer of "choices.json", a list; none is "cancelled". */
+  nextChoice(): string[];
+  /** Adds a line to "opened.txt". */
+  note(line: string): void;
+}
+
+export function findTestRun(isPackaged: boolean): TestRun | null {
+  const folder = process.env.VANTORO_TEST_RUN;
+  if (isPackaged || !folder) return null;
+  const choices = join(folder, 'choices.json');
+  return {
+    folder,
+    nextChoice() {
+      const [next, ...rest] = JSON.parse(readFileSync(choices, 'utf8')) as (string | string[] | null)[];
+      writeFileSync(choices, JSON.stringify(rest));
+      return [next ?? []].flat();
+    },
+    note: (line) => appendFileSync(join(folder, 'opened.txt'), `${line}\n`),
+  };
+}

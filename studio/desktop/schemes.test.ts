@@ -1,0 +1,77 @@
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { fakeRuntime } from './runtime/fakeRuntime.ts';
+import type { SchemeAnswer } from './runtime/index.ts';
+import { byteRange, registerLocalAssetProtocol, serveFromFolder } from './schemes.ts';
+import { ServedFiles } from './servedFiles.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'schemes-'));
+  for (const name of ['user-data', 'film/assets', 'player/assets', 'player-old']) {
+    await mkdir(join(folder, name), { recursive: true });
+  }
+  await writeFile(join(folder, 'film/assets/雨 #1?.MP4'), '0123456789');
+  await writeFile(join(folder, 'film/empty.txt'), '');
+  await writeFile(join(folder, 'secret.txt'), 'secret');
+  await symlink(join(folder, 'secret.txt'), join(folder, 'film/link.txt'));
+  await writeFile(join(folder, 'player/index.html'), 'player');
+  await writeFile(join(folder, 'player-old/index.html'), 'old');
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+const read = async ({ status, headers, body }: SchemeAnswer) => ({
+  status,
+  ...headers,
+  body: body ? (typeof body === 'string' ? body : await text(body as NodeJS.ReadableStream)) : undefined,
+});
+
+test.each([
+  ['bytes=0-', 1000, 0, 999],
+  [' bytes=500-2000 ', 1000, 500, 999],
+  ['bytes=-100', 1000, 900, 999],
+  ['bytes=-2000', 1000, 0, 999],
+  ['bytes=1000-', 1000, 1000, 999],
+  ['bytes=0-1,5-6', 1000, 0, 999],
+  ['bytes=-', 1000, 0, 999],
+  ['bytes=0-', 0, 0, -1],
+])('the range %j of %i bytes', (header, size, start, end) => {
+  expect(byteRange(header, size)).toEqual({ start, end });
+});
+
+test('files of the disk are served by range, when pages may see them', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const runtime = fakeRuntime();
+  const served = new ServedFiles(join(folder, 'user-data'));
+  served.allow(join(folder, 'film'));
+  registerLocalAssetProtocol(runtime, served);
+  const load = async (path: string, range?: string) => {
+    const address = `vantoro-local://local${path}`;
+    return read(await runtime.schemeHandlers.get('vantoro-local')!({ address, method: 'GET', headers: { range } }));
+  };
+  const film = `${folder}/film`;
+  const clip = `${film}/assets/${encodeURIComponent('雨 #1?.MP4')}`;
+  expect(await load(clip)).toMatchObject({ status: 200, 'Content-Type': 'video/mp4', body: '0123456789' });
+  expect(await load(clip, 'bytes=2-4')).toMatchObject({ status: 206, 'Content-Range': 'bytes 2-4/10', body: '234' });
+  expect(await load(`${film}/empty.txt`)).toMatchObject({ status: 200, 'Content-Length': 0 });
+  expect(await load(`${film}/empty.txt`, 'bytes=0-')).toMatchObject({ status: 416, 'Content-Range': 'bytes */0' });
+  const others = [`${film}/assets`, `${film}/gone.png`, `${film}/link.txt`, `${folder}/secret.txt`, '/%zz'];
+  const statuses = await Promise.all(others.map(async (path) => (await load(path)).status));
+  expect(statuses).toEqual(others.map(() => 404));
+});
+
+test.each([
+  ['', 200, 'player'],
+  ['/', 200, 'player'],
+  ['/pages/start?x=1', 200, 'player'],
+  ['/gone.js', 404, 'Not found'],
+  ['/assets', 404, 'Not found'],
+  ['/..%2Fsecret.txt', 403, 'Forbidden'],
+  ['/..%2Fplayer-old/index.html', 403, 'Forbidden'],
+])('the player answers %j with %i', async (path, status, body) => {
+  const request = { address: `vantoro-player://player${path}`, method: 'GET', headers: {} };
+  expect(await read(await serveFromFolder(join(folder, 'player'), request))).toMatchObject({ status, body });
+});

@@ -1,0 +1,93 @@
+// What the main process is made of, put together once.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { buildAllowedApiOrigins } from './backend/apiProxy.ts';
+import { ApiStreams } from './backend/apiStream.ts';
+import { VTS_API_BASE } from './backend/reachability.ts';
+import { TaskEventBus } from './backend/taskEventBus.ts';
+import { DesktopTokens } from './backend/token.ts';
+import type { DesktopToken, TaskEvent } from './bridge/records.ts';
+import { CloseFlush } from './closeFlush.ts';
+import { CrashReporting } from './diagnostics/crashReporting.ts';
+import { HardwareInfo } from './diagnostics/hardwareInfo.ts';
+import { PerfLog } from './diagnostics/perfLog.ts';
+import type { DesktopRuntime } from './runtime/index.ts';
+import { ServedFiles } from './servedFiles.ts';
+import type { SplashController } from './splash.ts';
+import { StudioWindows } from './windows.ts';
+
+export type Studio = ReturnType<typeof createStudio>;
+
+export function createStudio(runtime: DesktopRuntime) {
+  const { app } = runtime;
+  const isGpuDisabled = process.env.VANTORO_DISABLE_GPU === '1';
+  const icon = findIcon(app);
+  const tokens = new DesktopTokens(app.userDataFolder, runtime.secrets);
+  const hardware = new HardwareInfo(app);
+  let gpuFeatures: Record<string, string> = {};
+  const crashes = new CrashReporting({
+    userDataFolder: app.userDataFolder,
+    apiBase: VTS_API_BASE,
+    appVersion: app.version,
+    isPackaged: app.isPackaged,
+    engineVersion: () => app.engineVersion,
+    gpuFeatureStatus: () => gpuFeatures,
+    heldToken: () => tokens.getCurrentToken(),
+    hardware,
+  });
+  const flush = new CloseFlush(runtime);
+  const windows = new StudioWindows({
+    runtime,
+    flush,
+    icon,
+    isGpuDisabled,
+    reportCrash: (input) => void crashes.reportCrash(input),
+  });
+  const taskEvents = new TaskEventBus(
+    VTS_API_BASE,
+    () => tokens.ensureValidToken(),
+    (event) => windows.broadcast('vts:task-event', event as TaskEvent),
+  );
+  const served = new ServedFiles(app.userDataFolder);
+  served.allow(app.resourcesFolder);
+
+  return {
+    runtime,
+    windows,
+    flush,
+    tokens,
+    taskEvents,
+    hardware,
+    crashes,
+    served,
+    icon,
+    isGpuDisabled,
+    perfLog: new PerfLog(app.userDataFolder),
+    apiStreams: new ApiStreams(),
+    allowedApiOrigins: buildAllowedApiOrigins(VTS_API_BASE),
+    extensionSdkDocsRoot: app.isPackaged
+      ? join(app.resourcesFolder, 'extension-sdk')
+      : fileURLToPath(new URL('../../docs/extension-sdk', import.meta.url)),
+    splash: null as SplashController | null,
+
+    /** What reports say of the graphics is looked up beforehand: a report can't wait for it. */
+    refreshGpuFeatures: async () => {
+      gpuFeatures = await app.gpuFeatures();
+      return gpuFeatures;
+    },
+
+    /** Tells everybody who is signed in now. */
+    broadcastAuthUpdate: (token: DesktopToken | null = tokens.getCurrentToken()) => {
+      taskEvents.resumeTaskEventBusForAuth(token !== null);
+      windows.broadcast('auth:token-updated', token);
+    },
+  };
+}
+
+function findIcon({ resourcesFolder }: DesktopRuntime['app']): string | undefined {
+  const file = join(resourcesFolder, 'icons/icon.png');
+  if (existsSync(file)) return file;
+  console.warn('[main] 应用图标加载后 image 为空，路径:', file);
+  return undefined;
+}
