@@ -1,7 +1,7 @@
 import { ReactFlow } from '@xyflow/react';
 import { Copy, FolderOpen, Info, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { SettingsLayout } from '#studio/auth/SettingsLayout.tsx';
@@ -27,6 +27,7 @@ const nothing = () => undefined;
 const picture = (name: string) => page.screenshot({ path: `../../../.cache/kit/${name}.png` });
 
 beforeAll(() => page.viewport(1000, 700));
+afterAll(() => page.viewport(414, 896));
 
 function Row({ label, children }: { label: string; children: ReactNode }) {
   return (

@@ -75,7 +75,8 @@ export function DialogWindow({
   const returnFocus = () => {
     const focused = document.activeElement;
     const isLost = !focused || focused === document.body || windowRef.current?.contains(focused);
-    return isLost && keepsFocus ? opener : false;
+    // The opener may have gone with its menu: then to what had the focus before that.
+    return isLost && keepsFocus && (opener?.isConnected ? opener : true);
   };
 
   return (

@@ -3,7 +3,7 @@ import clsx from 'clsx';
 import { type KeyboardEvent, type ReactElement, type ReactNode, useState } from 'react';
 import { useWindowDocument } from '../windowDocument.ts';
 import { type DropdownMenuItem, DropdownMenuList } from './DropdownMenuList.tsx';
-import { PopupShutter } from './PopupShutter.tsx';
+import { isShutter, PopupShutter } from './PopupShutter.tsx';
 import { resolvePopupZIndex, useOpenPopupFlag } from './popupLayer.ts';
 
 export interface DropdownMenuProps {
@@ -61,7 +61,11 @@ export function DropdownMenu({
     ? { side, sideOffset, align }
     : { side: 'bottom' as const, sideOffset: 0, align: 'start' as const, anchor: pointAnchor(anchorPoint) };
   return (
-    <Menu.Root open={open} onOpenChange={changeOpen} modal={false}>
+    <Menu.Root
+      open={open}
+      onOpenChange={(next, change) => (isShutter(change.event.target) ? change.cancel() : changeOpen(next))}
+      modal={false}
+    >
       {trigger && (
         <span data-dropdown-trigger className="contents">
           <Menu.Trigger render={trigger} id={trigger.props.id} disabled={trigger.props.disabled} />

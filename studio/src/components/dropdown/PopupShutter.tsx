@@ -1,5 +1,9 @@
 import type { PointerEvent } from 'react';
 
+/** A press on the shutter is its own business, also where others watch for presses outside a menu. */
+export const isShutter = (target: EventTarget | null): boolean =>
+  Boolean((target as Partial<Element> | null)?.classList?.contains('popup-shutter'));
+
 /**
  * Lies between an open menu and the page, so that a press anywhere closes the menu, also over frames and over regions
  * that drag the window. A press on the trigger of another menu opens that one.

@@ -1,0 +1,131 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react/pure';
+import {
+  ColorPickerInput,
+  DebouncedNumberField,
+  DebouncedTextField,
+  parseToRgba,
+  rgbaToCss,
+  SliderInput,
+} from './index.ts';
+
+const spy = <Value,>() => vi.fn<(value: Value) => void>();
+const PAUSE = 40;
+
+test('a text is committed once: after a pause, on Enter, or when the field goes away', async () => {
+  const onCommit = spy<string>();
+  const field = (value: string) => <DebouncedTextField value={value} onCommit={onCommit} debounceMs={PAUSE} />;
+  const screen = await render(field(''));
+  const box = screen.getByRole('textbox');
+  await box.fill('雨夜');
+  await expect.poll(() => onCommit.mock.calls).toEqual([['雨夜']]);
+  await box.fill('雨夜！');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).not.toHaveFocus();
+  expect(onCommit).toHaveBeenLastCalledWith('雨夜！');
+
+  await box.fill('海');
+  await screen.unmount();
+  expect(onCommit.mock.calls).toEqual([['雨夜'], ['雨夜！'], ['海']]);
+});
+
+test('an outside value waits until the author has stopped typing, and a late commit goes to its own record', async () => {
+  const onRain = spy<string>();
+  const onSea = spy<string>();
+  const screen = await render(<DebouncedTextField value="雨" onCommit={onRain} debounceMs={PAUSE} />);
+  const box = screen.getByRole('textbox');
+  await box.fill('雨夜');
+  await screen.rerender(<DebouncedTextField value="海" onCommit={onSea} debounceMs={PAUSE} />);
+  await expect.element(box).toHaveValue('雨夜');
+  await expect.poll(() => onRain.mock.calls).toEqual([['雨夜']]);
+  await expect.element(box, { timeout: 2000 }).toHaveValue('海');
+  expect(onSea).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['500', 100, '100'],
+  ['', undefined, '12'],
+  ['12.0', undefined, '12'],
+])('the number "%s" commits %s and shows %s', async (typed, committed, shown) => {
+  const onCommit = spy<number>();
+  const screen = await render(<DebouncedNumberField value={12} max={100} onCommit={onCommit} />);
+  const box = screen.getByRole('spinbutton');
+  await box.fill(typed);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveValue(Number(shown));
+  expect(onCommit.mock.calls).toEqual(committed === undefined ? [] : [[committed]]);
+});
+
+test('a number that may be absent is emptied once', async () => {
+  const onCommit = spy<number | null>();
+  const screen = await render(<DebouncedNumberField allowEmpty value={12} onCommit={onCommit} />);
+  for (const key of ['{Enter}', '{Enter}']) {
+    await screen.getByRole('spinbutton').fill('');
+    await userEvent.keyboard(key);
+  }
+  expect(onCommit.mock.calls).toEqual([[null]]);
+});
+
+test('slider and number field show the same share in percent', async () => {
+  const onChange = spy<number>();
+  const screen = await render(<SliderInput value={0.456} isPercentage onChange={onChange} />);
+  const slider = screen.getByRole('slider');
+  const box = screen.getByRole('spinbutton');
+  await expect.element(box).toHaveValue(46);
+  await slider.fill('50');
+  await expect.element(box).toHaveValue(50);
+  await expect.poll(() => onChange.mock.calls).toEqual([[0.5]]);
+  await box.fill('300');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(slider).toHaveValue('100');
+  expect(onChange).toHaveBeenLastCalledWith(1);
+});
+
+test.each([
+  ['#abc', { r: 170, g: 187, b: 204, a: 1 }],
+  ['#ff000080', { r: 255, g: 0, b: 0, a: 128 / 255 }],
+  ['#12345', { r: 0, g: 0, b: 0, a: 1 }],
+  ['rgba(300, 0, 0, 2)', { r: 300, g: 0, b: 0, a: 1 }],
+  [' Red ', { r: 255, g: 0, b: 0, a: 1 }],
+  ['hsla(0, 100%, 50%, 0.5)', { r: 255, g: 0, b: 0, a: 0.5 }],
+  ['', { r: 0, g: 0, b: 0, a: 0 }],
+  ['no colour', { r: 0, g: 0, b: 0, a: 1 }],
+])('reads the colour "%s"', (text, color) => {
+  expect(parseToRgba(text)).toEqual(color);
+});
+
+test.each([
+  [{ r: 255, g: 0, b: 0, a: 0.004 }, 'transparent'],
+  [{ r: 255, g: 0, b: 300, a: 0.999 }, '#ff00ff'],
+  [{ r: 12.4, g: 0, b: 0, a: 0.5 }, 'rgba(12, 0, 0, 0.5)'],
+])('writes %o', (color, text) => {
+  expect(rgbaToCss(color)).toBe(text);
+});
+
+test('a colour is committed as typed, and at the latest when the panel closes', async () => {
+  const onChange = spy<string>();
+  function Owner() {
+    const [color, setColor] = useState('#ffffff');
+    return (
+      <ColorPickerInput
+        value={color}
+        debounceMs={60_000}
+        onChange={(next) => {
+          onChange(next);
+          setColor(next);
+        }}
+      />
+    );
+  }
+  const screen = await render(<Owner />);
+  await screen.getByTitle('#ffffff').click();
+  await page.getByRole('textbox').fill('red');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+  await screen.getByTitle('red').click();
+  await page.getByRole('button', { name: '成功绿' }).click();
+  await expect.element(page.getByRole('textbox')).toHaveValue('#30d158');
+  expect(onChange.mock.calls).toEqual([['red'], ['#30d158']]);
+});
