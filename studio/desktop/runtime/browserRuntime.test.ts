@@ -1,0 +1,125 @@
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { bridgeSource } from '../bridge/buildBridge.ts';
+import { createRuntime, type DesktopRuntime, type DesktopWindow, type WindowOptions } from './index.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
+const PAGE = '<!doctype html><title>film</title><body style="background:#123456">film';
+let runtime: DesktopRuntime;
+let studio: DesktopWindow;
+
+const moment = (window: DesktopWindow, name: 'load-finished' | 'closed' | 'unresponsive') =>
+  new Promise<void>((resolve) => window.on(name, resolve));
+
+async function open(options: Partial<WindowOptions> = {}): Promise<DesktopWindow> {
+  const window = await runtime.windows.create({ width: 800, height: 600, ...options });
+  const loaded = moment(window, 'load-finished');
+  if (options.kind !== 'outside') await Promise.all([loaded, window.load('http://studio.localhost/index.html')]);
+  return window;
+}
+
+beforeAll(async () => {
+  vi.stubEnv('VANTORO_TEST_RUN', folder);
+  runtime = createRuntime(bridgeSource());
+  runtime.schemes.handle('page', () => ({ status: 200, headers: { 'Content-Type': 'text/html' }, body: PAGE }));
+  await runtime.app.ready();
+  studio = await open();
+}, 30_000);
+afterAll(async () => {
+  await studio.destroy();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+});
+
+test('a window is captured whole or in part, also while it is hidden', { timeout: 30_000 }, async () => {
+  const size = (png: Uint8Array) => [Buffer.from(png).readUInt32BE(16), Buffer.from(png).readUInt32BE(20)];
+  expect(size(await studio.capture({ x: 0, y: 0, width: 300, height: 200 }))).toEqual([300, 200]);
+  await studio.hide();
+  expect((await studio.state()).minimised).toBe(true);
+  expect(size(await studio.capture())[0]).toBeGreaterThan(300);
+  await studio.show();
+  expect((await studio.state()).minimised).toBe(false);
+  expect(await studio.memory()).toMatchObject({ pid: expect.any(Number) as number });
+});
+
+test('the clipboard takes text, a download goes where the user says', { timeout: 30_000 }, async () => {
+  await runtime.system.writeClipboard('雨夜 "1"');
+  const read = 'navigator.permissions.query({ name: "clipboard-write" }).then(({ state }) => state)';
+  expect(await studio.run(read)).toBe('granted');
+
+  const target = join(folder, 'keys.csv');
+  writeFileSync(join(folder, 'choices.json'), JSON.stringify([target]));
+  await studio.run(`{
+    const href = URL.createObjectURL(new Blob(['a,b']));
+    Object.assign(document.createElement('a'), { href, download: '../keys.csv' }).click();
+  }`);
+  await vi.waitFor(() => expect(readFileSync(target, 'utf8')).toBe('a,b'), 10_000);
+});
+
+test('an outside page has no bridge, and a refused address is never asked for', { timeout: 30_000 }, async () => {
+  const asked: string[] = [];
+  const server: Server = createServer((request, response) => {
+    asked.push(request.url!);
+    if (request.url === '/scan') response.writeHead(302, { Location: '/callback?code=C&state=S' }).end();
+    else response.setHeader('Content-Type', 'text/html').end('<a id="scan" href="/scan">scan</a>');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const answered = new Promise<string>((resolve) => {
+    const mayNavigate = (address: string) => {
+      if (!address.startsWith(`${origin}/callback`)) return true;
+      resolve(address);
+      return false;
+    };
+    void open({ kind: 'outside', mayNavigate }).then(async (signIn) => {
+      await Promise.all([moment(signIn, 'load-finished'), signIn.load(`${origin}/qr`)]);
+      const reach = `new Promise((answer) => {
+        const image = new Image();
+        image.onload = () => answer('read');
+        image.onerror = () => answer(typeof vantoroDesktop);
+        image.src = 'vantoro-local://local/etc/hostname';
+      })`;
+      expect(await signIn.run(reach)).toBe('undefined');
+      await signIn.run('void scan.click()');
+    });
+  });
+  expect(await answered).toBe(`${origin}/callback?code=C&state=S`);
+  expect(asked).toContain('/scan');
+  expect(asked.filter((path) => path.startsWith('/callback'))).toEqual([]);
+  server.close();
+});
+
+test(
+  "after the main process agrees to a close, the page's own question may keep the window",
+  { timeout: 30_000 },
+  async () => {
+    const window = await open();
+    const requests = vi.fn<() => void>();
+    window.on('close-request', requests);
+    await window.run(`void addEventListener('beforeunload', (event) => event.preventDefault(), { once: true })`);
+    window.close();
+    await vi.waitFor(() => expect(requests).toHaveBeenCalledTimes(1));
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(window.isDestroyed).toBe(false);
+    await window.destroy();
+  },
+);
+
+test('windows come back on their pages after the browser has crashed', { timeout: 60_000 }, async () => {
+  const gone = vi.fn<(child: { type: string }) => void>();
+  runtime.app.on('child-gone', gone);
+  const loaded = moment(studio, 'load-finished');
+  const browser = readdirSync('/proc').find((id) => {
+    const line =
+      /^\d+$/.test(id) && existsSync(`/proc/${id}/cmdline`) ? readFileSync(`/proc/${id}/cmdline`, 'utf8') : '';
+    return line.includes(folder) && !line.includes('--type=');
+  });
+  process.kill(Number(browser), 'SIGKILL');
+  await loaded;
+  expect(gone.mock.calls[0]![0]).toMatchObject({ type: 'Browser', reason: 'SIGKILL' });
+  expect(await studio.run('document.title + typeof vantoroDesktop.apiRequest')).toBe('filmfunction');
+});
