@@ -1,14 +1,11 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { createRequire } from 'node:module';
+import type { LinuxStore } from '@napi-rs/keyring';
 import type { Secrets } from './index.ts';
 
 const ACCOUNT = 'settings key';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-
-interface Keyring {
-  Entry: new (service: string, account: string) => { getPassword(): string | null; setPassword(text: string): void };
-}
 
 /** The system's key service keeps one random key; values are encrypted with it (AES-256-GCM: nonce, tag, text). */
 export function systemSecrets(service: string): Secrets {
@@ -41,8 +38,9 @@ export function systemSecrets(service: string): Secrets {
 function findKey(service: string): Buffer | null {
   try {
     // Loaded on first use: it costs start-up time and its native part may lack a system library.
-    const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as Keyring;
-    const entry = new Entry(service, ACCOUNT);
+    const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring');
+    // Linux' other store forgets everything when the machine goes off.
+    const entry = new Entry(service, ACCOUNT, { linux: { store: 'secret-service' as LinuxStore } });
     const stored = entry.getPassword();
     if (stored) return Buffer.from(stored, 'base64');
     const key = randomBytes(32);
