@@ -11,12 +11,16 @@
 import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
+import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
+import { registerProjectFsHandlers } from './project/fileHandlers.ts';
 import type { Studio } from './studio.ts';
 
 export function registerHandlers(studio: Studio): void {
   registerBackendHandlers(studio);
   registerSignInHandlers(studio);
   registerApplicationHandlers(studio);
+  registerProjectFsHandlers(studio);
+  registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
   registerWindowHandlers(studio);
 }

@@ -12,6 +12,7 @@ import { CloseFlush } from './closeFlush.ts';
 import { CrashReporting } from './diagnostics/crashReporting.ts';
 import { HardwareInfo } from './diagnostics/hardwareInfo.ts';
 import { PerfLog } from './diagnostics/perfLog.ts';
+import { createProjectServices } from './project/services.ts';
 import type { DesktopRuntime } from './runtime/index.ts';
 import { ServedFiles } from './servedFiles.ts';
 import type { SplashController } from './splash.ts';
@@ -63,6 +64,7 @@ export function createStudio(runtime: DesktopRuntime) {
     served,
     icon,
     isGpuDisabled,
+    project: createProjectServices(runtime),
     perfLog: new PerfLog(app.userDataFolder),
     apiStreams: new ApiStreams(),
     allowedApiOrigins: buildAllowedApiOrigins(VTS_API_BASE),

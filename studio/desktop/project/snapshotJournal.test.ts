@@ -175,19 +175,16 @@ describe('what a save accepts', () => {
   });
 
   test('nothing is read or written through links of a foreign folder', async () => {
-    const outside = await projectWith({ READY: '', 'main.json': 'secret', 'chapters/1.json': 'mine' });
-    for (const link of ['.HV', '.HV/incoming', '.HV/last-good', 'chapters']) {
-      const root = await projectWith({ 'main.json': mainNaming([]) });
+    const secret = { READY: '', 'main.json': 'secret', 'chapters/1.json': 'mine' };
+    const outside = await projectWith(secret);
+    for (const link of ['.HV', '.HV/incoming', '.HV/last-good', 'chapters', 'main.json', 'chapters/1.json']) {
+      const root = await projectWith({});
       await mkdir(dirname(join(root, link)), { recursive: true });
-      await symlink(link === 'chapters' ? join(outside, 'chapters') : outside, join(root, link));
+      await symlink(link.startsWith('.HV') ? outside : join(outside, link), join(root, link));
       await expect(commitSnapshot(root, version(2))).rejects.toThrow(`不能是链接: ${join(root, link)}`);
       await expect(recoverSnapshot(root)).rejects.toThrow('不能是链接');
     }
-    const root = await projectWith({});
-    await symlink(join(outside, 'main.json'), join(root, 'main.json'));
-    await commitSnapshot(root, version(2));
-    expect(await storyOf(root)).toEqual(version(2));
-    expect(await storyOf(outside)).toEqual({ READY: '', 'main.json': 'secret', 'chapters/1.json': 'mine' });
+    expect(await storyOf(outside)).toEqual(secret);
   });
 });
 

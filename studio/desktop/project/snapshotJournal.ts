@@ -5,7 +5,7 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPloqSnapshotRelPath, normalizePloqRelPath, PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
+import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from './queue.ts';
 import { dropMarkedFolder, errorCode, forAll, moveFileAtomicStrict, writeFileAtomicStrict } from './strictWrite.ts';
 
@@ -101,7 +101,7 @@ async function commitSnapshotUnqueued(
 }
 
 async function recoverSnapshotUnqueued(projectRoot: string): Promise<{ action: RecoveryAction }> {
-  const folders = await findJournalFolders(projectRoot);
+  const [folders] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
   await settleLastGoodDirs(projectRoot);
   const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
   if (wasInterrupted) {
@@ -143,18 +143,21 @@ function resolveManifestPaths(story: Map<string, string>, manifestPaths?: string
   return paths;
 }
 
-/** The names in the system folder. In a work from elsewhere it may hold links, which would lead the journal outside. */
+/**
+ * The names in the system folder. A work from elsewhere may hold links in the place of its folders and story files: they
+ * would lead reading and writing outside.
+ */
 async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
   const [own, system] = await Promise.all([entriesIn(projectRoot), entriesIn(join(projectRoot, JOURNAL_DIR))]);
   if (!own) throw new SnapshotJournalError(`作品文件夹不存在或无法访问: ${projectRoot}`);
-  own.filter((entry) => entry.name === JOURNAL_DIR || entry.name === 'chapters').forEach(refuseLink);
-  system?.filter((entry) => JOURNAL_FOLDERS.includes(entry.name)).forEach(refuseLink);
-  return new Set(system?.map((entry) => entry.name));
+  own.filter(({ name }) => name === JOURNAL_DIR).forEach(refuseLink);
+  system?.filter(({ name }) => JOURNAL_FOLDERS.includes(name)).forEach(refuseLink);
+  return new Set(system?.map(({ name }) => name));
 }
 
 function refuseLink(entry: Dirent): void {
   if (!entry.isSymbolicLink()) return;
-  throw new SnapshotJournalError(`作品的故事文件夹不能是链接: ${join(entry.parentPath, entry.name)}`);
+  throw new SnapshotJournalError(`作品的故事文件不能是链接: ${join(entry.parentPath, entry.name)}`);
 }
 
 /**
@@ -406,18 +409,17 @@ function namedFiles(main: Record<string, unknown>): string[] {
 
 const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
-/** The story files that a folder holds, in the live project and in its copies alike. Links are no story files. */
+/** The story files that a folder holds, in the live project and in its copies alike. */
 async function listStoryFiles(folder: string): Promise<string[]> {
   const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
-  root?.filter((entry) => entry.name === 'chapters').forEach(refuseLink);
-  const names = new Set(root?.filter((entry) => entry.isFile()).map((entry) => entry.name));
-  return [
-    ...PLOQ_LIVE_ROOT_FILES.filter((name) => names.has(name)),
-    ...(chapters ?? [])
-      .filter((entry) => entry.isFile())
-      .map((entry) => `chapters/${entry.name}`)
-      .filter((path) => !path.includes('..') && isPloqSnapshotRelPath(path)),
+  root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
+  const all = [
+    ...(root ?? []).map((entry) => ({ entry, path: entry.name })),
+    ...(chapters ?? []).map((entry) => ({ entry, path: `chapters/${entry.name}` })),
   ];
+  const story = all.filter(({ path }) => !path.includes('..') && isPloqSnapshotRelPath(path));
+  for (const { entry } of story) refuseLink(entry);
+  return story.filter(({ entry }) => entry.isFile()).map(({ path }) => path);
 }
 
 /** Null for a folder that isn't there. */

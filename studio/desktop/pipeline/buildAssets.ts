@@ -1,0 +1,194 @@
+// Puts the media that a story uses into `build/dist/assets`, named after their content.
+import { copyFile, link, mkdir, rename, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BuildAssetsResult, Fields } from '../bridge/records.ts';
+import type { LogDiskOp } from '../project/diskOpLog.ts';
+import type { DesktopWindow } from '../runtime/index.ts';
+import {
+  type BuildManifest,
+  type BuiltAsset,
+  cleanOrphanAssets,
+  cleanupLegacyBuildCache,
+  computeOptimizationCacheKey,
+  distFolder,
+  readBuildManifest,
+  TEMPORARY_PREFIX,
+  writeBuildManifest,
+} from './buildCache.ts';
+import { type BuildCancelToken, createBuildCancellation } from './buildCancellation.ts';
+import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
+import type { PrepareBuildMedia } from './prepareBuildMedia.ts';
+
+/** Lends a packaging job of the window to the export: when the job is cancelled, the export is too. */
+export type AcquirePackagingJob = (windowId: number, jobId: string) => { signal: AbortSignal; release(): void };
+
+export interface BuildAssetsNeeds {
+  log: LogDiskOp;
+  acquirePackagingJob: AcquirePackagingJob;
+  prepare: PrepareBuildMedia;
+}
+
+const CANCELLED = 'TRANSCODE_CANCELLED';
+let buildAssetsRunning = false;
+
+export async function exportBuildDistAssets(
+  projectRoot: string,
+  relativePaths: string[],
+  options: Fields,
+  from: DesktopWindow | null,
+  needs: BuildAssetsNeeds,
+): Promise<BuildAssetsResult> {
+  if (buildAssetsRunning) throw new Error('已有素材构建正在执行，请等待完成后重试');
+  buildAssetsRunning = true;
+  try {
+    const jobId = options.cancellationId as string | undefined;
+    if (jobId && !from) throw new Error('Android packaging cancellation requires sender');
+    const job = jobId && from ? needs.acquirePackagingJob(from.id, jobId) : null;
+    const cancellation = createBuildCancellation(job?.signal);
+    try {
+      return await new AssetExport(projectRoot, options, from, cancellation.cancelToken, needs).run(relativePaths);
+    } finally {
+      cancellation.dispose();
+      job?.release();
+    }
+  } finally {
+    buildAssetsRunning = false;
+  }
+}
+
+class AssetExport {
+  readonly #result: BuildAssetsResult = { entries: [], failures: [], hardwareFallbacks: [], cancelled: false };
+  readonly #distDir: string;
+  readonly #assetsDir: string;
+  #previous: BuildManifest = {};
+  #manifest: BuildManifest = {};
+
+  constructor(
+    private readonly projectRoot: string,
+    private readonly options: Fields,
+    private readonly from: DesktopWindow | null,
+    private readonly cancelToken: BuildCancelToken,
+    private readonly needs: BuildAssetsNeeds,
+  ) {
+    this.#distDir = distFolder(projectRoot);
+    this.#assetsDir = join(this.#distDir, 'assets');
+  }
+
+  async run(relativePaths: string[]): Promise<BuildAssetsResult> {
+    const result = this.#result;
+    if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
+    await mkdir(this.#assetsDir, { recursive: true });
+    void cleanupLegacyBuildCache(this.projectRoot, this.needs.log);
+    this.#previous = await readBuildManifest(this.#distDir);
+
+    for (const [index, relativePath] of relativePaths.entries()) {
+      const notify = (detail: string) => {
+        if (!this.from || this.from.isDestroyed) return;
+        const progress = { current: index + 1, total: relativePaths.length, currentFile: relativePath };
+        this.from.send('project:export-build-dist-progress', {
+          ...progress,
+          phase: 'transcoding_and_optimizing',
+          detail,
+        });
+      };
+      try {
+        this.#stopWhenCancelled();
+        result.entries.push({ relativePath, ...(await this.#place(relativePath, notify)) });
+      } catch (error) {
+        const message = error instanceof Error ? error.message : String(error);
+        if (message === CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
+        result.failures.push({ relativePath, error: message });
+      }
+    }
+    if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
+    // After a failure the next try must find everything that there was.
+    if (result.failures.length === 0) await this.#finish();
+    return result;
+  }
+
+  #stopWhenCancelled(): void {
+    if (this.cancelToken.isCancelled) throw new Error(CANCELLED);
+  }
+
+  async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
+    const source = join(this.projectRoot, relativePath);
+    // A missing source fails with the system's own words.
+    await stat(source);
+    await getNonEmptyMediaFileSize(source);
+    const media = await this.needs.prepare(source, relativePath, this.options, this.cancelToken);
+    const sourceSha256 = await computeFileSha256(source);
+    const key = computeOptimizationCacheKey(sourceSha256, media.cacheOptions);
+
+    const known = this.#manifest[key] ?? this.#previous[key];
+    if (known && (await this.#isIntact(known))) {
+      notify(`[缓存复用] 增量构建保持最新: ${relativePath}`);
+      this.#manifest[key] = known;
+      return known;
+    }
+    this.#stopWhenCancelled();
+    const temporary = join(this.#assetsDir, `${TEMPORARY_PREFIX}${key}${media.targetExt}`);
+    try {
+      const artifact = await media.process(this.projectRoot, notify);
+      this.#stopWhenCancelled();
+      let asset: BuiltAsset;
+      if (artifact) {
+        await copyFile(artifact.path, temporary);
+        if (artifact.result.usedEncoder.includes('fallback')) {
+          this.#result.hardwareFallbacks.push(relativePath);
+          notify(`[硬件回退] ${relativePath} 的缓存产物使用 CPU 软件编码 (libx264)`);
+        }
+        asset = await describe(temporary, media.targetExt, `转码产物为空: ${relativePath}`);
+        this.#stopWhenCancelled();
+        await moveFile(temporary, join(this.#assetsDir, asset.fileName));
+      } else {
+        const { size } = await stat(source);
+        asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.rawExt, size };
+        this.#stopWhenCancelled();
+        await linkFile(source, join(this.#assetsDir, asset.fileName));
+      }
+      this.#manifest[key] = asset;
+      return asset;
+    } finally {
+      await rmWithRetry(temporary);
+    }
+  }
+
+  async #isIntact({ fileName, size }: BuiltAsset): Promise<boolean> {
+    const state = await stat(join(this.#assetsDir, String(fileName))).catch(() => null);
+    return Boolean(state?.isFile()) && state?.size === size && size > 0;
+  }
+
+  /** Results of earlier builds stay as long as they are whole: other settings may come back. */
+  async #finish(): Promise<void> {
+    for (const [key, asset] of Object.entries(this.#previous)) {
+      if (!(key in this.#manifest) && (await this.#isIntact(asset))) this.#manifest[key] = asset;
+    }
+    await writeBuildManifest(this.#distDir, this.#manifest);
+    const names = new Set(Object.values(this.#manifest).map(({ fileName }) => fileName));
+    await cleanOrphanAssets(this.#assetsDir, names, this.needs.log);
+  }
+}
+
+async function describe(path: string, ending: string, emptyMessage: string): Promise<BuiltAsset> {
+  const state = await stat(path);
+  if (!state.isFile() || state.size === 0) throw new Error(emptyMessage);
+  const resourceId = await computeFileSha256(path);
+  return { resourceId, fileName: resourceId + ending, size: state.size };
+}
+
+async function moveFile(from: string, to: string): Promise<void> {
+  // Where the file cannot be renamed, a copy takes its place; the source goes with the temporary files.
+  await rename(from, to).catch(() => copyAnew(from, to));
+}
+
+/** Large media are not stored twice where the disk can share them. */
+async function linkFile(from: string, to: string): Promise<void> {
+  await rmWithRetry(to);
+  await link(from, to).catch(() => copyAnew(from, to));
+}
+
+/** A file that is there already may be the author's own under a second name: it is never written into. */
+async function copyAnew(from: string, to: string): Promise<void> {
+  await rmWithRetry(to);
+  await copyFile(from, to);
+}

@@ -1,0 +1,91 @@
+// What is left of earlier builds in `build/dist`, so that the next one only makes what has changed.
+import { createHash } from 'node:crypto';
+import { mkdir, readdir, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LogDiskOp } from '../project/diskOpLog.ts';
+import { readJsonRecord } from '../project/projectFs.ts';
+import { rmWithRetry } from './mediaFiles.ts';
+
+const MANIFEST_FILE_NAME = '.build-manifest.json';
+export const TEMPORARY_PREFIX = '.tmp_';
+
+export interface BuiltAsset {
+  /** Digest of the file's bytes, and the name it goes by. */
+  resourceId: string;
+  fileName: string;
+  size: number;
+}
+/** By cache key: the same source made with the same settings. */
+export type BuildManifest = Record<string, BuiltAsset>;
+
+export const distFolder = (projectRoot: string): string => join(projectRoot, 'build', 'dist');
+
+export const computeOptimizationCacheKey = (sourceSha256: string, cacheOptions: unknown): string =>
+  createHash('sha256')
+    .update(sourceSha256 + JSON.stringify(cacheOptions))
+    .digest('hex');
+
+export const readBuildManifest = async (distDir: string): Promise<BuildManifest> =>
+  ((await readJsonRecord(join(distDir, MANIFEST_FILE_NAME))) ?? {}) as BuildManifest;
+
+export async function writeBuildManifest(distDir: string, manifest: BuildManifest): Promise<void> {
+  try {
+    await mkdir(distDir, { recursive: true });
+    await writeFile(join(distDir, MANIFEST_FILE_NAME), JSON.stringify(manifest, null, 2));
+  } catch (error) {
+    console.warn('[BuildCache] 写入构建清单失败:', error);
+  }
+}
+
+export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
+  const removed = { deletedCount: 0, freedBytes: 0 };
+  try {
+    for (const name of await readdir(assetsDir)) {
+      if (keepNames.has(name) && !name.startsWith(TEMPORARY_PREFIX)) continue;
+      const targetPath = join(assetsDir, name);
+      try {
+        const { size } = await stat(targetPath);
+        await rmWithRetry(targetPath);
+        log({ level: 'warn', op: 'cleanOrphanAsset', targetPath });
+        removed.deletedCount++;
+        removed.freedBytes += size;
+      } catch {
+        // It is an orphan at the next build too.
+      }
+    }
+  } catch (error) {
+    console.warn('[BuildCache] 垃圾回收孤儿文件失败:', error);
+  }
+  return removed;
+}
+
+export async function getBuildCacheInfo(projectRoot: string): Promise<{ totalBytes: number; fileCount: number }> {
+  const assetsDir = join(distFolder(projectRoot), 'assets');
+  const names = await readdir(assetsDir).catch(() => []);
+  const states = await Promise.all(names.map((name) => stat(join(assetsDir, name)).catch(() => null)));
+  const files = states.filter((state) => state?.isFile());
+  return { totalBytes: files.reduce((sum, state) => sum + (state?.size ?? 0), 0), fileCount: files.length };
+}
+
+export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Promise<boolean> {
+  const targetPath = distFolder(projectRoot);
+  try {
+    await rmWithRetry(targetPath);
+    log({ level: 'warn', op: 'clearBuildCache', targetPath, projectRoot });
+    await cleanupLegacyBuildCache(projectRoot, log);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Older versions kept their cache in the system folder. */
+export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskOp): Promise<void> {
+  const targetPath = join(projectRoot, '.HV', 'build-cache');
+  try {
+    await rmWithRetry(targetPath);
+    log({ level: 'info', op: 'cleanupLegacyBuildCache', targetPath, projectRoot });
+  } catch {
+    // It only takes up room; the next build tries again.
+  }
+}

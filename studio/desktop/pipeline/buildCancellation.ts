@@ -1,0 +1,52 @@
+/** What the work of a build is handed, so that it can stop early. */
+export interface BuildCancelToken {
+  readonly isCancelled: boolean;
+  /** Called at once when the build is cancelled already. */
+  onCancel(callback: () => void): void;
+}
+
+class ActiveBuild implements BuildCancelToken {
+  isCancelled = false;
+  #callbacks: (() => void)[] = [];
+
+  onCancel(callback: () => void): void {
+    if (this.isCancelled) callback();
+    else this.#callbacks.push(callback);
+  }
+
+  readonly cancel = (): void => {
+    if (this.isCancelled) return;
+    this.isCancelled = true;
+    for (const callback of this.#callbacks.splice(0)) {
+      try {
+        callback();
+      } catch (error) {
+        console.warn('[buildCancellation] cancellation callback failed', error);
+      }
+    }
+  };
+
+  forgetCallbacks(): void {
+    this.#callbacks = [];
+  }
+}
+
+/** Builds run one at a time. */
+let currentBuild: ActiveBuild | null = null;
+
+export function createBuildCancellation(signal?: AbortSignal): { cancelToken: BuildCancelToken; dispose(): void } {
+  const build = new ActiveBuild();
+  currentBuild = build;
+  signal?.addEventListener('abort', build.cancel, { once: true });
+  if (signal?.aborted) build.cancel();
+  return {
+    cancelToken: build,
+    dispose() {
+      signal?.removeEventListener('abort', build.cancel);
+      build.forgetCallbacks();
+      if (currentBuild === build) currentBuild = null;
+    },
+  };
+}
+
+export const cancelActiveExport = (): void => currentBuild?.cancel();

@@ -1,0 +1,34 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from '../project/strictWrite.ts';
+
+const REMOVAL_ATTEMPTS = 12;
+
+/** Removes a file or folder, patiently: players and virus scanners hold media open for a while. */
+export async function rmWithRetry(path: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rm(path, { recursive: true, force: true });
+    } catch (error) {
+      const isBusy = ['EBUSY', 'EPERM', 'ENOTEMPTY'].includes(errorCode(error) ?? '');
+      if (isBusy) await sleep(Math.min(2000, 500 * attempt));
+      if (!isBusy || attempt === REMOVAL_ATTEMPTS) throw error;
+    }
+  }
+}
+
+export async function getNonEmptyMediaFileSize(path: string): Promise<number> {
+  const state = await stat(path).catch((cause: unknown) => {
+    throw errorCode(cause) === 'ENOENT' ? new Error(`Media output does not exist: ${path}`, { cause }) : cause;
+  });
+  if (!state.isFile() || state.size === 0) throw new Error(`Media output must be a non-empty file: ${path}`);
+  return state.size;
+}
+
+export async function computeFileSha256(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer);
+  return hash.digest('hex');
+}

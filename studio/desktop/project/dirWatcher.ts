@@ -1,0 +1,123 @@
+import { realpath } from 'node:fs/promises';
+import { relative } from 'node:path';
+import type { AsyncSubscription } from '@parcel/watcher';
+import type { DesktopWindow } from '../runtime/index.ts';
+
+/** Changes that the studio makes itself, or that mean nothing to an author. */
+const IGNORED_WATCH_PATTERNS = [
+  /^\.HV(\/|$)/i,
+  /^chapters(\/|$)/i,
+  /^(main|variables|markdown|resources)\.json/i,
+  /^\.(halvenor|vtai)/i,
+  /\.tmp/i,
+  /\.bak/i,
+  /\.git(\/|$)/i,
+  /\.DS_Store$/i,
+  /Thumbs\.db$/i,
+  /desktop\.ini$/i,
+];
+const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
+const DIR_CHANGED_DELAY_MS = 400;
+const EXTENSIONS_CHANGED_DELAY_MS = 300;
+
+interface Watcher {
+  root: string;
+  timers: Map<string, NodeJS.Timeout>;
+  subscription?: AsyncSubscription;
+  isStopped: boolean;
+}
+
+/** Which project each window has open. Its page hears once of every burst of changes in the folder. */
+export class OpenProjects {
+  readonly #watchers = new Map<DesktopWindow, Watcher>();
+  /** Roots that were opened through a template, until the window watches a folder. */
+  readonly #registered = new Map<number, string>();
+  readonly #known = new WeakSet<DesktopWindow>();
+
+  constructor(private readonly isImporting: () => boolean) {}
+
+  get watchedRoots(): string[] {
+    return [...this.#watchers.values()].map(({ root }) => root);
+  }
+
+  registerOpenedProjectRoot(from: DesktopWindow, projectRoot: string): void {
+    this.#forgetWhenClosed(from);
+    this.#registered.set(from.id, projectRoot);
+  }
+
+  getOpenedProjectRoot(windowId: number): string | null {
+    const registered = this.#registered.get(windowId);
+    if (registered !== undefined) return registered;
+    const watching = [...this.#watchers].find(([window]) => window.id === windowId && !window.isDestroyed);
+    return watching?.[1].root ?? null;
+  }
+
+  /** Without a working watcher the project is open all the same; its page only hears of no changes. */
+  async watchProjectDir(from: DesktopWindow, projectRoot: string): Promise<void> {
+    this.unwatchProjectDir(from);
+    this.#forgetWhenClosed(from);
+    const watcher: Watcher = { root: projectRoot, timers: new Map(), isStopped: false };
+    this.#watchers.set(from, watcher);
+    try {
+      const { subscribe } = await import('@parcel/watcher');
+      const root = await realpath(projectRoot);
+      const subscription = await subscribe(
+        root,
+        (error, events) => {
+          if (error) console.warn('[projectFs] 目录监听中断:', error);
+          for (const { path } of events ?? []) this.#noteChange(from, watcher, relative(root, path));
+        },
+        { ignore: ['.HV', '.git'] },
+      );
+      watcher.subscription = subscription;
+      if (watcher.isStopped) await subscription.unsubscribe();
+    } catch (error) {
+      console.warn('[projectFs] 目录监听启动失败:', error);
+    }
+  }
+
+  unwatchProjectDir(from: DesktopWindow): void {
+    this.#registered.delete(from.id);
+    const watcher = this.#watchers.get(from);
+    if (!watcher) return;
+    this.#watchers.delete(from);
+    watcher.isStopped = true;
+    for (const timer of watcher.timers.values()) clearTimeout(timer);
+    watcher.subscription?.unsubscribe().catch((error: unknown) => console.warn('[projectFs] 目录监听停止失败:', error));
+  }
+
+  #forgetWhenClosed(from: DesktopWindow): void {
+    if (this.#known.has(from)) return;
+    this.#known.add(from);
+    from.on('closed', () => this.unwatchProjectDir(from));
+  }
+
+  #noteChange(from: DesktopWindow, watcher: Watcher, changedPath: string): void {
+    const path = changedPath.replaceAll('\\', '/');
+    if (!isInternalChange(path)) {
+      // An import tells its page itself, once it is done.
+      if (this.isImporting()) return;
+      tellLater(from, watcher, 'project:dir-changed', DIR_CHANGED_DELAY_MS);
+    }
+    if (path.startsWith(EXTENSIONS_DEV_PREFIX)) {
+      tellLater(from, watcher, 'extensions:dev-dir-changed', EXTENSIONS_CHANGED_DELAY_MS);
+    }
+  }
+}
+
+export const isInternalChange = (path: string): boolean =>
+  path === '' || IGNORED_WATCH_PATTERNS.some((pattern) => pattern.test(path));
+
+function tellLater(
+  from: DesktopWindow,
+  { timers, isStopped }: Watcher,
+  event: 'project:dir-changed' | 'extensions:dev-dir-changed',
+  delay: number,
+): void {
+  if (isStopped) return;
+  clearTimeout(timers.get(event));
+  const tell = () => {
+    if (!from.isDestroyed) from.send(event);
+  };
+  timers.set(event, setTimeout(tell, delay));
+}

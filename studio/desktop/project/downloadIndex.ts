@@ -1,0 +1,74 @@
+// Which cloud asset a file of the project came from, so that the same asset isn't downloaded twice.
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+
+export interface CloudDownload {
+  /** Inside the project, with forward slashes. */
+  relPath: string;
+  size: number;
+  sha256: string;
+}
+export type CloudDownloadIndex = Record<string, CloudDownload>;
+
+const INDEX_FILE = join('.HV', 'cloud-download-index.json');
+const MAX_FOLDERS_UPWARDS = 30;
+
+/** Downloads that run at once work on one index; a file changed by somebody else is read again. */
+const cache = new Map<string, { mtimeMs: number; index: CloudDownloadIndex }>();
+
+export function loadDownloadIndex(root: string): CloudDownloadIndex {
+  const file = join(root, INDEX_FILE);
+  if (!existsSync(file)) return {};
+  const { mtimeMs } = statSync(file);
+  const cached = cache.get(root);
+  if (cached?.mtimeMs === mtimeMs) return cached.index;
+  let index: CloudDownloadIndex = {};
+  try {
+    const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    if (typeof value === 'object' && value !== null) index = value as CloudDownloadIndex;
+  } catch {
+    // A damaged index costs a second download, nothing else.
+  }
+  cache.set(root, { mtimeMs, index });
+  return index;
+}
+
+export function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
+  const file = join(root, INDEX_FILE);
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify(index));
+    cache.set(root, { mtimeMs: statSync(file).mtimeMs, index });
+  } catch {
+    // Without its entry the asset is downloaded again.
+  }
+}
+
+/** The nearest folder above a path that keeps an index. */
+export function findDownloadIndexRoot(path: string): string | null {
+  let folder = dirname(path);
+  for (let i = 0; i < MAX_FOLDERS_UPWARDS; i++) {
+    if (existsSync(join(folder, INDEX_FILE))) return folder;
+    if (dirname(folder) === folder) return null;
+    folder = dirname(folder);
+  }
+  return null;
+}
+
+export const relPathUnder = (root: string, path: string): string => relative(root, path).split(sep).join('/');
+
+/** Keeps the index in step with a file or folder that was moved or renamed. */
+export async function remapDownloadIndexForMove(oldPath: string, newPath: string): Promise<void> {
+  try {
+    const root = findDownloadIndexRoot(newPath) ?? findDownloadIndexRoot(oldPath);
+    if (!root) return;
+    const [from, to] = [relPathUnder(root, oldPath), relPathUnder(root, newPath)];
+    if (from === to || [from, to].some((path) => path === '' || path.startsWith('..'))) return;
+    const index = loadDownloadIndex(root);
+    const moved = Object.values(index).filter(({ relPath }) => relPath === from || relPath.startsWith(`${from}/`));
+    for (const entry of moved) entry.relPath = to + entry.relPath.slice(from.length);
+    if (moved.length > 0) saveDownloadIndex(root, index);
+  } catch (error) {
+    console.warn('[canvasAssetDownload] 改名/移动后指纹索引同步失败（命中退化为重下）:', (error as Error).message);
+  }
+}

@@ -1,0 +1,171 @@
+import { join, resolve } from 'node:path';
+import { exportBuildDistAssets, type AcquirePackagingJob } from '../pipeline/buildAssets.ts';
+import { clearBuildCache, getBuildCacheInfo } from '../pipeline/buildCache.ts';
+import { cancelActiveExport } from '../pipeline/buildCancellation.ts';
+import { prepareBuildMedia } from '../pipeline/prepareBuildMedia.ts';
+import type { DesktopRuntime } from '../runtime/index.ts';
+import type { ServedFiles } from '../servedFiles.ts';
+import * as projectFs from './projectFs.ts';
+import type { ProjectServices } from './services.ts';
+import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
+
+interface Needs {
+  runtime: DesktopRuntime;
+  project: ProjectServices;
+  /** What pages may show: the projects that they open and the files that the user picks. */
+  served: ServedFiles;
+}
+
+/** The channels of project folders. Each checks where it may write, then hands the work on. */
+export function registerProjectFsHandlers(needs: Needs): void {
+  needs.project.recent
+    .purgeExpiredTrashedProjects()
+    .catch((error: unknown) => console.warn('[projectFs] 清理过期回收站失败:', error));
+  registerFolderHandlers(needs);
+  registerFileHandlers(needs);
+  registerSnapshotHandlers(needs);
+  registerRecentHandlers(needs);
+  registerBuildHandlers(needs);
+}
+
+function registerFolderHandlers({ runtime: { channels }, project, served }: Needs): void {
+  const { folders, meta, guard, open } = project;
+  channels.handle('project:pick-parent-directory', (from) => folders.pickFolder('选择作品保存位置', from));
+  channels.handle('project:get-drafts-directory', () => folders.getDraftsDirectory());
+  channels.handle('project:pick-drafts-directory', (from) => folders.pickDraftsDirectory(from));
+  channels.handle('project:set-drafts-directory', (_, folder) => folders.setDraftsDirectory(folder));
+  channels.handle('project:pick-export-directory', (from, path) => folders.pickExportDirectory(from, path));
+  channels.handle('project:pick-single-file', async (from, options) => {
+    const file = await folders.pickSingleFile(from, options);
+    if (file) served.allow(file);
+    return file;
+  });
+  channels.handle('project:create-folder', async (_, parentDir, title, projectMeta) => {
+    if (!projectFs.isPathInsideRoot(await folders.getDraftsDirectory(), parentDir)) {
+      throw new Error('只能在草稿目录下新建作品');
+    }
+    const path = await meta.createProjectFolder(parentDir, title, projectMeta);
+    served.allow(path);
+    return path;
+  });
+  channels.handle('project:pick-existing-folder', async (from) => {
+    const path = await folders.pickFolder('打开作品', from);
+    if (!path) return null;
+    served.allow(path);
+    return { path, meta: await meta.readProjectMeta(path) };
+  });
+
+  channels.handle('project:read-meta', (_, projectRoot) => meta.readProjectMeta(projectRoot));
+  channels.handle('project:write-meta', async (_, projectRoot, projectMeta) =>
+    meta.writeProjectMeta(await guard.assertWritableProjectPath(projectRoot, '工程配置'), projectMeta),
+  );
+  channels.handle('project:read-local-state', (_, projectRoot) => meta.readLocalState(projectRoot));
+  channels.handle('project:patch-local-state', async (_, projectRoot, patch) =>
+    meta.patchLocalState(await guard.assertWritableProjectPath(projectRoot, '本地状态'), patch),
+  );
+  channels.handle('project:watch-dir', (from, projectRoot) => {
+    served.allow(projectRoot);
+    return open.watchProjectDir(from, projectRoot);
+  });
+  channels.handle('project:unwatch-dir', (from) => open.unwatchProjectDir(from));
+}
+
+function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
+  channels.handle('project:read-dir-tree', (_, path) => projectFs.readDirTree(path));
+  channels.handle('project:read-dir-tree-if-exists', (_, path) => projectFs.readDirTreeIfExists(path));
+  channels.handle('project:read-text-file', (_, path) => projectFs.readTextFile(path));
+  channels.handle('project:read-text-file-if-exists', (_, path) => projectFs.readTextFileIfExists(path));
+  channels.handle('project:read-binary-file-if-exists', (_, path) => projectFs.readBinaryFileIfExists(path));
+  channels.handle('project:path-exists', (_, path) => projectFs.pathExists(path));
+  channels.handle('project:write-text-file', async (_, path, text) =>
+    projectFs.writeTextFile(await guard.assertWritableProjectPath(path, '写文件'), text),
+  );
+  channels.handle('project:write-binary-file', async (_, path, base64) =>
+    projectFs.writeBinaryFile(await guard.assertWritableProjectPath(path, '写二进制'), base64),
+  );
+  channels.handle('project:create-subfolder', async (_, parentDir, name) =>
+    projectFs.createSubfolder(await guard.assertWritableProjectPath(parentDir, '新建文件夹'), name),
+  );
+
+  channels.handle('project:import-paths', async (from, sources, targetDir) =>
+    files.importPathsToFolder(sources, await guard.assertWritableProjectPath(targetDir, '导入目标'), from),
+  );
+  channels.handle('project:cancel-import', () => files.cancelActiveImport());
+  channels.handle('project:delete-path', async (_, path) =>
+    files.deletePath(await guard.assertRemovablePath(path, '删除')),
+  );
+  channels.handle('project:rename-path', async (_, path, newName) =>
+    files.renamePath(await guard.assertRemovablePath(path, '重命名'), newName),
+  );
+  channels.handle('project:copy-paths', async (_, sources, targetDir) =>
+    files.copyPathsToFolder(sources, await guard.assertWritableProjectPath(targetDir, '复制目标')),
+  );
+  channels.handle('project:move-paths', async (_, sources, targetDir) => {
+    const checked: string[] = [];
+    for (const source of sources) checked.push(await guard.assertRemovablePath(source, '移动源'));
+    await files.movePathsToFolder(checked, await guard.assertWritableProjectPath(targetDir, '移动目标'));
+  });
+  channels.handle('project:reveal-in-file-manager', (_, path) => system.showInFileManager(path));
+  channels.handle('project:open-path-in-file-manager', (_, path) =>
+    system.openFile(path).then(
+      () => '',
+      (error: unknown) => (error instanceof Error ? error.message : String(error)),
+    ),
+  );
+}
+
+function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps }, served }: Needs): void {
+  channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
+    try {
+      await commitSnapshot(await guard.assertWritableProjectPath(projectRoot, '保存快照'), entries, manifestPaths);
+    } catch (error) {
+      const detail = error instanceof Error ? error.message : String(error);
+      // The page logs this refusal itself, with what it knows of the story.
+      if (!detail.includes('章节数为 0'))
+        diskOps.logDiskOp({ level: 'error', op: 'commit-snapshot', projectRoot, detail });
+      throw error;
+    }
+  });
+  channels.handle('project:recover-snapshot', async (_, projectRoot) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
+    served.allow(root);
+    return recoverSnapshot(root);
+  });
+}
+
+function registerRecentHandlers({ runtime: { channels }, project: { recent, guard } }: Needs): void {
+  channels.handle('project:get-recent', () => recent.getRecentProjects());
+  channels.handle('project:touch-recent', (_, path, title) => recent.touchRecentProject(path, title));
+  channels.handle('project:remove-recent', (_, path) => recent.removeRecentProject(path));
+  channels.handle('project:get-trashed', () => recent.getTrashedProjects());
+  channels.handle('project:trash', async (_, path) =>
+    recent.trashProject(await guard.assertRemovablePath(path, '移到回收站')),
+  );
+  channels.handle('project:restore-trashed', (_, path) => recent.restoreTrashedProject(path));
+  channels.handle('project:hard-delete-trashed', (_, path) => recent.hardDeleteTrashedProject(path));
+  channels.handle('project:clear-all-trashed', () => recent.clearAllTrashedProjects());
+}
+
+function registerBuildHandlers({ runtime: { channels }, project: { guard, diskOps } }: Needs): void {
+  const log = diskOps.logDiskOp;
+  const acquirePackagingJob: AcquirePackagingJob = () => {
+    throw new Error('Android packaging job not owned by sender');
+  };
+  channels.handle('project:export-build-dist-assets', async (from, projectRoot, relativePaths, options = {}) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '导出工程');
+    await guard.assertWritableProjectPaths(
+      relativePaths.map((path) => join(root, path)),
+      '导出素材',
+    );
+    return exportBuildDistAssets(root, relativePaths, options, from, {
+      log,
+      acquirePackagingJob,
+      prepare: prepareBuildMedia,
+    });
+  });
+  channels.handle('project:cancel-export-build-dist', () => cancelActiveExport());
+  channels.handle('project:get-build-cache-info', (_, projectRoot) => getBuildCacheInfo(resolve(projectRoot)));
+  channels.handle('project:clear-build-cache', async (_, projectRoot) =>
+    clearBuildCache(await guard.assertWritableProjectPath(projectRoot, '构建缓存'), log),
+  );
+}

@@ -1,0 +1,134 @@
+import { cp, mkdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
+import type { DesktopWindow } from '../runtime/index.ts';
+import type { LogDiskOp } from './diskOpLog.ts';
+import { remapDownloadIndexForMove } from './downloadIndex.ts';
+import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
+
+/** What authors do with the files and folders of their projects. */
+export class FileOperations {
+  #runningImports = 0;
+  #isCancelled = false;
+
+  constructor(private readonly log: LogDiskOp) {}
+
+  get isImporting(): boolean {
+    return this.#runningImports > 0;
+  }
+
+  /** The running import notices it before its next item. */
+  cancelActiveImport(): void {
+    this.#isCancelled = true;
+  }
+
+  /** Brings files and folders from outside into the project; one that fails does not stop the others. */
+  async importPathsToFolder(sources: string[], targetDir: string, from: DesktopWindow): Promise<ImportResult> {
+    const total = sources.length;
+    const paths: string[] = [];
+    const failures: ImportFailure[] = [];
+    const report = (progress: Pick<ImportProgress, 'current' | 'currentFile' | 'phase' | 'percent' | 'failures'>) => {
+      const counts = { total, importedCount: paths.length, failedCount: failures.length };
+      if (!from.isDestroyed) from.send('project:import-progress', { ...progress, ...counts });
+    };
+    const percentAt = (index: number) => Math.round((index / total) * 100);
+
+    this.#isCancelled = false;
+    this.#runningImports++;
+    try {
+      await mkdir(targetDir, { recursive: true });
+      for (const [index, source] of sources.entries()) {
+        if (this.#isCancelled) {
+          report({ current: index, currentFile: '', phase: 'cancelled', percent: percentAt(index), failures });
+          break;
+        }
+        report({ current: index + 1, currentFile: basename(source), phase: 'copying', percent: percentAt(index) });
+        try {
+          paths.push(await copyInto(targetDir, source));
+        } catch (error) {
+          const detail = messageOf(error);
+          this.log({ level: 'error', op: 'importPathItem', targetPath: source, detail });
+          failures.push({ path: source, error: detail });
+        }
+      }
+      if (!this.#isCancelled) {
+        const phase = failures.length > 0 && paths.length === 0 ? 'error' : 'done';
+        report({ current: total, currentFile: '', phase, percent: 100, failures });
+      }
+    } finally {
+      this.#runningImports--;
+      if (!from.isDestroyed) from.send('project:dir-changed');
+    }
+    return { paths, failures, cancelled: this.#isCancelled };
+  }
+
+  async copyPathsToFolder(sources: string[], targetDir: string): Promise<void> {
+    await mkdir(targetDir, { recursive: true });
+    for (const source of sources) await copyInto(targetDir, source, copyNumber);
+  }
+
+  async movePathsToFolder(sources: string[], targetDir: string): Promise<void> {
+    await mkdir(targetDir, { recursive: true });
+    for (const source of sources) {
+      const isFolder = (await stat(source)).isDirectory();
+      if (resolve(targetDir, basename(source)) === resolve(source)) continue;
+      if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
+        throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
+      }
+      const target = await findFreePath(targetDir, basename(source), isFolder);
+      await this.#move(source, target);
+      await remapDownloadIndexForMove(source, target);
+    }
+  }
+
+  async #move(source: string, target: string): Promise<void> {
+    try {
+      await rename(source, target);
+    } catch {
+      // Other drives take copies only. The source goes once its copy is whole.
+      await copyWhole(source, target);
+      await rm(source, { recursive: true });
+      this.log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail: `moved to ${target}` });
+    }
+  }
+
+  async deletePath(path: string): Promise<void> {
+    try {
+      await rm(path, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 });
+    } catch (error) {
+      this.log({ level: 'error', op: 'deletePath', targetPath: path, detail: String(error) });
+      throw error;
+    }
+    this.log({ level: 'warn', op: 'deletePath', targetPath: path });
+  }
+
+  async renamePath(path: string, newName: string): Promise<string> {
+    const name = sanitizeItemName(newName);
+    if (!name) throw new Error('名称不能为空');
+    const target = join(dirname(path), name);
+    if (target === path) return path;
+    if (await pathExists(target)) throw new Error(`「${name}」已存在`);
+    await rename(path, target);
+    await remapDownloadIndexForMove(path, target);
+    return target;
+  }
+}
+
+async function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
+  const isFolder = (await stat(source)).isDirectory();
+  const target = await findFreePath(targetDir, basename(source), isFolder, numbered);
+  await copyWhole(await realpath(source), target);
+  return target;
+}
+
+/** A copy that fails half-way leaves nothing that could be taken for the file. */
+async function copyWhole(source: string, target: string): Promise<void> {
+  try {
+    await cp(source, target, { recursive: true, force: false, errorOnExist: true });
+  } catch (error) {
+    if (!isPathInsideRoot(source, target)) await rm(target, { recursive: true, force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

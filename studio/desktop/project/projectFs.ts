@@ -1,0 +1,141 @@
+// Plain file work of the project channels. Paths have passed the write guard before they come here.
+import { access, lstat, mkdir, readdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve, sep } from 'node:path';
+import type { TreeNode } from '../bridge/records.ts';
+import { errorCode } from './strictWrite.ts';
+
+let writes = 0;
+
+/** Readers see the old or the new text, never a half; for settings and files whose loss a power cut may cause. */
+export const writeFileAtomic = (targetPath: string, text: string): Promise<void> =>
+  replaceContent(targetPath, text, 'atomic rename failed, fallback to direct write:');
+
+export const writeTextFile = writeFileAtomic;
+
+export const writeBinaryFile = (targetPath: string, base64: string): Promise<void> =>
+  replaceContent(targetPath, Buffer.from(base64, 'base64'), 'binary atomic rename failed, fallback to direct write:');
+
+async function replaceContent(targetPath: string, content: string | Uint8Array, warning: string): Promise<void> {
+  await mkdir(dirname(targetPath), { recursive: true });
+  const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${++writes}`;
+  try {
+    await writeFile(temporary, content);
+  } catch (error) {
+    // On a full disk the old file is the only good one: it isn't touched.
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  try {
+    await rename(temporary, targetPath);
+  } catch (error) {
+    console.warn(`[projectFs] ${warning}`, error);
+    await writeFile(targetPath, content);
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}
+
+export const readTextFile = (path: string): Promise<string> => readFile(path, 'utf8');
+
+export const readTextFileIfExists = (path: string): Promise<string | null> => readTextFile(path).catch(nullWhenMissing);
+
+export const readBinaryFileIfExists = (path: string): Promise<string | null> =>
+  readFile(path, 'base64').catch(nullWhenMissing);
+
+function nullWhenMissing(error: unknown): null {
+  if (errorCode(error) === 'ENOENT') return null;
+  throw error;
+}
+
+export const pathExists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+/** A missing or damaged settings file reads as an empty record. */
+export async function readJsonRecord(path: string): Promise<Record<string, unknown> | null> {
+  try {
+    const value: unknown = JSON.parse(await readTextFile(path));
+    return typeof value === 'object' && value !== null && !Array.isArray(value)
+      ? (value as Record<string, unknown>)
+      : null;
+  } catch {
+    return null;
+  }
+}
+
+export const writeJson = (path: string, value: unknown): Promise<void> =>
+  writeFileAtomic(path, JSON.stringify(value, null, 2));
+
+// Names
+
+export const sanitizeItemName = (name: string): string =>
+  // oxlint-disable-next-line no-control-regex -- the systems refuse them in names
+  name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '').trim();
+
+export const sanitizeFolderName = (name: string): string => sanitizeItemName(name) || '未命名作品';
+
+/** Names of things that come into a folder: "a-2.png". */
+export const hyphenNumber = (n: number): string => `-${n}`;
+/** Names of copies made within the work: "a (2).png". */
+export const copyNumber = (n: number): string => ` (${n})`;
+
+/** The place for a new file or folder that takes no other one's name. */
+export async function findFreePath(
+  folder: string,
+  name: string,
+  isFolder: boolean,
+  numbered: (n: number) => string = hyphenNumber,
+): Promise<string> {
+  const ending = isFolder ? '' : extname(name);
+  const stem = name.slice(0, name.length - ending.length);
+  for (let n = 1; ; n++) {
+    const path = join(folder, n === 1 ? name : stem + numbered(n) + ending);
+    if (!(await lstat(path).catch(nullWhenMissing))) return path;
+  }
+}
+
+export async function createSubfolder(parentDir: string, name: string): Promise<string> {
+  await mkdir(parentDir, { recursive: true });
+  const path = await findFreePath(parentDir, sanitizeFolderName(name), true);
+  await mkdir(path);
+  return path;
+}
+
+/** Whole names are compared: "drafts-old" does not lie in "drafts". */
+export function isPathInsideRoot(root: string, candidate: string): boolean {
+  const [outer, inner] = [resolve(root), resolve(candidate)];
+  return inner === outer || inner.startsWith(outer.endsWith(sep) ? outer : outer + sep);
+}
+
+// The tree of a folder
+
+const inChineseOrder = new Intl.Collator('zh-CN');
+
+/** Hidden entries are left out. A missing folder is an empty one. */
+export async function readDirTree(rootPath: string): Promise<TreeNode> {
+  const root = await readNode(rootPath, '', []);
+  return root ?? { name: basename(rootPath), path: rootPath, relativePath: '', isDir: true, children: [] };
+}
+
+export const readDirTreeIfExists = (rootPath: string): Promise<TreeNode | null> => readNode(rootPath, '', []);
+
+/** `above` holds the real paths of the folders around this one: a link back to one of them would never end. */
+async function readNode(path: string, relativePath: string, above: string[]): Promise<TreeNode | null> {
+  const state = await stat(path).catch(() => null);
+  if (!state) return null;
+  const name = basename(path);
+  if (!state.isDirectory()) return { name, path, relativePath, isDir: false, size: state.size, mtimeMs: state.mtimeMs };
+
+  const real = await realpath(path).catch(() => path);
+  if (above.some((folder) => isPathInsideRoot(real, folder))) return null;
+  const names = (await readdir(path).catch(() => [])).filter((child) => !child.startsWith('.'));
+  const children = await Promise.all(
+    names.map((child) =>
+      readNode(join(path, child), relativePath ? `${relativePath}/${child}` : child, [...above, real]),
+    ),
+  );
+  const present = children.filter((child) => child !== null);
+  present.sort((a, b) => Number(b.isDir) - Number(a.isDir) || inChineseOrder.compare(a.name, b.name));
+  return { name, path, relativePath, isDir: true, children: present };
+}

@@ -1,0 +1,79 @@
+import { lstat, mkdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LocalState, ProjectMeta } from '../bridge/records.ts';
+import type { LogDiskOp } from './diskOpLog.ts';
+import { createSubfolder, pathExists, readJsonRecord, writeJson } from './projectFs.ts';
+import { createQueues } from './queue.ts';
+
+export const SYSTEM_DIR = '.HV';
+/** Its presence makes a folder a project of the studio. */
+export const PROJECT_META_FILE = 'project.json';
+const LOCAL_STATE_FILE = 'local.json';
+const LEGACY_PROJECT_META_FILE = '.halvenor.json';
+const LEGACY_LOCAL_STATE_FILE = '.vtai';
+const PROJECT_SCHEMA_VERSION = 1;
+
+/** What a project folder says of itself, and what this machine remembers of its views. */
+export class ProjectMetaFiles {
+  /** Several features patch one file, each its own part. */
+  readonly #inOrder = createQueues();
+
+  constructor(private readonly log: LogDiskOp) {}
+
+  readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
+    return this.#inOrder(projectRoot, async () => {
+      await this.migrateLegacySystemFiles(projectRoot);
+      return readJsonRecord(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE));
+    });
+  }
+
+  writeProjectMeta(projectRoot: string, meta: ProjectMeta): Promise<void> {
+    return this.#inOrder(projectRoot, async () => {
+      await this.migrateLegacySystemFiles(projectRoot);
+      await writeJson(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE), meta);
+    });
+  }
+
+  readLocalState(projectRoot: string): Promise<LocalState> {
+    return this.#inOrder(projectRoot, () => this.#readLocalState(projectRoot));
+  }
+
+  patchLocalState(projectRoot: string, patch: LocalState): Promise<void> {
+    return this.#inOrder(projectRoot, async () => {
+      const state = await this.#readLocalState(projectRoot);
+      await writeJson(join(projectRoot, SYSTEM_DIR, LOCAL_STATE_FILE), { ...state, ...patch });
+    });
+  }
+
+  async createProjectFolder(parentDir: string, title: string, meta: ProjectMeta): Promise<string> {
+    const projectRoot = await createSubfolder(parentDir, title);
+    await this.writeProjectMeta(projectRoot, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
+    return projectRoot;
+  }
+
+  async #readLocalState(projectRoot: string): Promise<LocalState> {
+    await this.migrateLegacySystemFiles(projectRoot);
+    return (await readJsonRecord(join(projectRoot, SYSTEM_DIR, LOCAL_STATE_FILE))) ?? {};
+  }
+
+  /** Older versions kept both files at the project's root. */
+  private async migrateLegacySystemFiles(projectRoot: string): Promise<void> {
+    const system = await lstat(join(projectRoot, SYSTEM_DIR)).catch(() => null);
+    if (system?.isSymbolicLink()) throw new Error(`作品的系统文件夹不能是链接: ${join(projectRoot, SYSTEM_DIR)}`);
+    const moves = [
+      [LEGACY_PROJECT_META_FILE, PROJECT_META_FILE],
+      [LEGACY_LOCAL_STATE_FILE, LOCAL_STATE_FILE],
+    ] as const;
+    for (const [legacy, current] of moves) {
+      const [from, to] = [join(projectRoot, legacy), join(projectRoot, SYSTEM_DIR, current)];
+      if (!(await pathExists(from))) continue;
+      if (await pathExists(to)) {
+        await rm(from);
+        this.log({ level: 'info', op: 'migrateLegacyCleanup', targetPath: from, projectRoot });
+      } else {
+        await mkdir(join(projectRoot, SYSTEM_DIR), { recursive: true });
+        await rename(from, to);
+      }
+    }
+  }
+}

@@ -1,0 +1,228 @@
+// The cover of a project on the start page, read from a folder that may come from anywhere: no links, no way out of it,
+// limited sizes, and nothing that changes while it is read.
+import { createHash } from 'node:crypto';
+import { constants, type Stats } from 'node:fs';
+import { lstat, open, readFile, realpath } from 'node:fs/promises';
+import { extname, isAbsolute, join, relative, sep } from 'node:path';
+import { errorCode } from './strictWrite.ts';
+
+const RECENT_COVER_INPUT_MAX_BYTES = 20 * 1024 * 1024;
+const JSON_MAX_BYTES = 1024 * 1024;
+const RECENT_COVER_THUMBNAIL_MAX_DIMENSION = 360;
+const RECENT_COVER_THUMBNAIL_MAX_BYTES = 128 * 1024;
+const JPEG_QUALITY = 80;
+/** Where no thumbnail can be made of these, the page gets the file itself. */
+const NATIVE_IMAGE_UNRELIABLE_FORMATS = ['image/webp', 'image/avif'];
+
+class CoverReadError extends Error {
+  constructor(readonly reason: string) {
+    super(reason);
+  }
+}
+const refuse = (reason: string): never => {
+  throw new CoverReadError(reason);
+};
+
+/** Reasons already logged, by project: a listing shows the same covers again and again. */
+const failures = new Map<string, Set<string>>();
+
+/** An address for the picture, or nothing. A cover that cannot be read never fails the listing. */
+export async function readRecentProjectCover(projectRoot: string): Promise<string | undefined> {
+  try {
+    const cover = await readCover(projectRoot);
+    // The address of a cloud cover says nothing about the files.
+    if (!cover?.startsWith('https://')) failures.delete(projectRoot);
+    return cover;
+  } catch (error) {
+    logOnce(projectRoot, reasonOf(error));
+    return undefined;
+  }
+}
+
+async function readCover(projectRoot: string): Promise<string | undefined> {
+  const root = await canonicalRoot(projectRoot);
+  const sources = [{ path: 'main.json', bytes: await readBounded(root, 'main.json', JSON_MAX_BYTES) }];
+  const main = record(JSON.parse(String(sources[0]!.bytes)));
+  let reference = record(main.meta).gameCoverAssetId ?? '';
+  if (typeof reference !== 'string') return refuse('invalid-cover-reference');
+  reference = reference.trim();
+  if (!reference) return undefined;
+
+  if (main.resources !== undefined) {
+    const path = localRelativePath(record(main.resources).path);
+    const bytes = await readBounded(root, path, JSON_MAX_BYTES);
+    sources.push({ path, bytes });
+    reference = coverReference(JSON.parse(String(bytes)), reference as string);
+  }
+  const path = localRelativePath(reference);
+  if (!/\.(png|jpe?g|gif|webp|avif)$/i.test(path)) refuse('unsupported-image');
+  const remote = await readCloudDraftCoverUrl(root, path);
+  if (remote) return remote;
+
+  const image = await readBounded(root, path, RECENT_COVER_INPUT_MAX_BYTES);
+  const mime = imageMime(path, image);
+  try {
+    const thumbnail = await createRecentCoverThumbnail(image);
+    for (const source of sources) {
+      const now = await readBounded(root, source.path, JSON_MAX_BYTES);
+      if (!now.equals(source.bytes)) refuse('snapshot-changed');
+    }
+    return thumbnail;
+  } catch (error) {
+    if (reasonOf(error) === 'snapshot-changed' || !NATIVE_IMAGE_UNRELIABLE_FORMATS.includes(mime)) throw error;
+    return `data:${mime};base64,${image.toString('base64')}`;
+  }
+}
+
+async function canonicalRoot(projectRoot: string): Promise<string> {
+  if (!isAbsolute(projectRoot) || (await lstat(projectRoot)).isSymbolicLink()) refuse('invalid-project-root');
+  const root = await realpath(projectRoot);
+  return (await lstat(root)).isDirectory() ? root : refuse('invalid-project-root');
+}
+
+function record(value: unknown): Record<string, unknown> {
+  const isPlain = typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isPlain ? (value as Record<string, unknown>) : refuse('invalid-metadata');
+}
+
+/** The address of a pool asset, looked for depth first; a reference that the pool doesn't know is a path itself. */
+function coverReference(resources: unknown, reference: string): string {
+  const { images } = record(resources);
+  const folders = images === undefined ? [] : [images];
+  for (let folder = folders.shift(); folder !== undefined; folder = folders.shift()) {
+    const { assets, children } = record(folder);
+    if (!Array.isArray(assets) || !Array.isArray(children)) return refuse('invalid-resources');
+    const asset: unknown = assets.find((candidate) => record(candidate).id === reference);
+    if (asset)
+      return (
+        [record(asset).url, record(asset).ossKey]
+          .map((text) => (typeof text === 'string' ? text.trim() : ''))
+          .find(Boolean) ?? ''
+      );
+    folders.unshift(...children);
+  }
+  return reference;
+}
+
+// oxlint-disable-next-line no-control-regex -- it is about them
+const NOT_IN_NAMES = /[:\u0000-\u001f\u007f]/;
+const WINDOWS_DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
+
+function localRelativePath(value: unknown): string {
+  if (typeof value !== 'string' || !value || value.length > 4096 || NOT_IN_NAMES.test(value) || isAbsolute(value)) {
+    return refuse('non-local-path');
+  }
+  const parts = value.replaceAll('\\', '/').split('/');
+  const isUnsafe = (part: string) => part === '' || /[. ]$/.test(part) || WINDOWS_DEVICE.test(part);
+  return parts.some(isUnsafe) ? refuse('unsafe-relative-path') : parts.join('/');
+}
+
+/** Goes down the path one part at a time: no part may be a link or lie outside the project. */
+async function sourcePath(root: string, relativePath: string): Promise<string> {
+  let path = root;
+  for (const part of localRelativePath(relativePath).split('/')) {
+    path = join(path, part);
+    if ((await lstat(path)).isSymbolicLink()) refuse('symlink');
+    assertInside(root, await realpath(path));
+  }
+  return path;
+}
+
+function assertInside(root: string, target: string): void {
+  const way = relative(root, target);
+  if (isAbsolute(way) || way === '..' || way.startsWith(`..${sep}`)) refuse('outside-project');
+}
+
+async function readBounded(root: string, relativePath: string, limit: number): Promise<Buffer> {
+  const path = await sourcePath(root, relativePath);
+  const before = await lstat(path);
+  if (!before.isFile() || before.size === 0) refuse('file-size-or-type');
+  if (before.size > limit) refuse(limit === JSON_MAX_BYTES ? 'metadata-limit' : 'input-limit');
+
+  const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  try {
+    if (!isSameFile(before, await file.stat())) refuse('file-changed');
+    await sourcePath(root, relativePath);
+    const buffer = Buffer.alloc(before.size + 1);
+    let length = 0;
+    for (let read = 1; read > 0 && length < buffer.length; length += read) {
+      ({ bytesRead: read } = await file.read(buffer, length, buffer.length - length));
+    }
+    await sourcePath(root, relativePath);
+    const isWhole =
+      length === before.size && isSameFile(before, await file.stat()) && isSameFile(before, await lstat(path));
+    return isWhole ? buffer.subarray(0, length) : refuse('file-changed');
+  } finally {
+    await file.close();
+  }
+}
+
+const isSameFile = (a: Stats, b: Stats): boolean =>
+  (['dev', 'ino', 'size', 'mtimeMs', 'ctimeMs'] as const).every((field) => a[field] === b[field]);
+
+/** The name's ending and the first bytes must agree. */
+function imageMime(path: string, bytes: Buffer): string {
+  const text = (from: number, to: number) => bytes.toString('latin1', from, to);
+  const isJpeg = text(0, 3) === '\u00ff\u00d8\u00ff';
+  const kinds: Record<string, [isOfKind: boolean, mime: string]> = {
+    '.png': [text(0, 8) === '\u0089PNG\r\n\u001a\n', 'image/png'],
+    '.jpg': [isJpeg, 'image/jpeg'],
+    '.jpeg': [isJpeg, 'image/jpeg'],
+    '.gif': [['GIF87a', 'GIF89a'].includes(text(0, 6)), 'image/gif'],
+    '.webp': [text(0, 4) === 'RIFF' && text(8, 12) === 'WEBP', 'image/webp'],
+    '.avif': [text(4, 8) === 'ftyp' && ['avif', 'avis'].includes(text(8, 12)), 'image/avif'],
+  };
+  const [isOfKind, mime] = kinds[extname(path).toLowerCase()] ?? [false, ''];
+  return isOfKind ? mime : refuse('unsupported-image');
+}
+
+async function createRecentCoverThumbnail(image: Buffer): Promise<string> {
+  if (image.length > RECENT_COVER_INPUT_MAX_BYTES) refuse('input-limit');
+  // Loaded with the first cover: the start of the application doesn't wait for it.
+  const { default: sharp } = await import('sharp');
+  const size = await sharp(image)
+    .metadata()
+    .catch(() => refuse('decode-failed'));
+  const { width, height } = size;
+  if (!width || !height) return refuse('decode-failed');
+  const scale = Math.min(1, RECENT_COVER_THUMBNAIL_MAX_DIMENSION / Math.max(width, height));
+  const fitted = [width, height].map((side) => Math.max(1, Math.floor(side * scale))) as [number, number];
+  const jpeg = await sharp(image)
+    .resize(...fitted, { fit: 'fill' })
+    .jpeg({ quality: JPEG_QUALITY })
+    .toBuffer()
+    .catch(() => refuse('encode-failed'));
+  if (jpeg.length > RECENT_COVER_THUMBNAIL_MAX_BYTES) refuse('thumbnail-output-limit');
+  return `data:image/jpeg;base64,${jpeg.toString('base64')}`;
+}
+
+/** Where the cover of a cloud draft can be seen before it is downloaded. */
+async function readCloudDraftCoverUrl(root: string, path: string): Promise<string | undefined> {
+  try {
+    const { assets } = record(JSON.parse(await readFile(join(root, 'vts-remote.json'), 'utf8')));
+    const { downloaded, downloadUrl } = record(record(assets)[path]);
+    return downloaded !== true && typeof downloadUrl === 'string' && downloadUrl.startsWith('https://')
+      ? downloadUrl
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function reasonOf(error: unknown): string {
+  if (error instanceof CoverReadError) return error.reason;
+  if (error instanceof SyntaxError) return 'invalid-json';
+  const code = errorCode(error);
+  if (code === 'ENOENT') return 'missing';
+  return code === 'EACCES' || code === 'EPERM' ? 'permission-denied' : 'filesystem-read-failed';
+}
+
+function logOnce(projectRoot: string, reason: string): void {
+  const logged = failures.get(projectRoot) ?? new Set();
+  failures.set(projectRoot, logged);
+  if (logged.has(reason)) return;
+  logged.add(reason);
+  const projectRef = createHash('sha256').update(projectRoot).digest('hex').slice(0, 12);
+  const log = reason === 'missing' ? console.debug : console.warn;
+  log('[recentProjectCover] cover unavailable', { projectRef, reason });
+}

@@ -1,0 +1,235 @@
+import { basename, join, resolve } from 'node:path';
+import type { RecentProject, TrashedProject } from '../bridge/records.ts';
+import type { SystemServices } from '../runtime/index.ts';
+import type { FileOperations } from './fileOperations.ts';
+import { pathExists, readJsonRecord, writeJson } from './projectFs.ts';
+import type { ProjectMetaFiles } from './projectMeta.ts';
+import { createQueue } from './queue.ts';
+
+const RECENT_PROJECTS_FILE = 'recent-projects.json';
+const TRASH_PROJECTS_FILE = 'trash-projects.json';
+const RECENT_PROJECTS_LIMIT = 9;
+const TRASH_RETENTION_MS = 7 * 86_400_000;
+
+export type WithCover<Project> = Project & { coverUrl?: string };
+
+interface Needs {
+  userDataFolder: string;
+  system: SystemServices;
+  meta: ProjectMetaFiles;
+  files: FileOperations;
+  readCover(projectRoot: string): Promise<string | undefined>;
+}
+
+/**
+ * The recent projects, and those in the studio's own trash, whose folders stay where they are until they are deleted for
+ * good. Each list has its own queue; who needs both takes the trash's first.
+ */
+export class RecentProjects {
+  readonly #inRecentOrder = createQueue();
+  readonly #inTrashOrder = createQueue();
+  readonly #recentFile: string;
+  readonly #trashFile: string;
+
+  constructor(private readonly needs: Needs) {
+    this.#recentFile = join(needs.userDataFolder, RECENT_PROJECTS_FILE);
+    this.#trashFile = join(needs.userDataFolder, TRASH_PROJECTS_FILE);
+  }
+
+  // Recent projects
+
+  /** Only folders that still exist. */
+  async getRecentProjectEntries(): Promise<RecentProject[]> {
+    const entries = (await readProjects(this.#recentFile)).filter(isRecentProject);
+    const exist = await Promise.all(entries.map(({ path }) => pathExists(path)));
+    const present = entries
+      .filter((_, index) => exist[index])
+      .map(({ path, title, lastOpenedAt }) => ({ path, title, lastOpenedAt }))
+      .toSorted((a, b) => b.lastOpenedAt - a.lastOpenedAt);
+    return firstOfEachPath(present).slice(0, RECENT_PROJECTS_LIMIT);
+  }
+
+  async getRecentProjects(): Promise<WithCover<RecentProject>[]> {
+    const withCover = async (entry: RecentProject) => {
+      const coverUrl = await this.needs.readCover(entry.path);
+      return coverUrl ? { ...entry, coverUrl } : entry;
+    };
+    return Promise.all((await this.getRecentProjectEntries()).map(withCover));
+  }
+
+  async touchRecentProject(path: string, title: string): Promise<void> {
+    const lastOpenedAt = await this.#touch(path, title);
+    // A work in the trash that is opened all the same must not be deleted when its time is up.
+    await this.#inTrashOrder(async () => {
+      const trashed = await this.#readTrashProjectsRaw();
+      if (!trashed.some((entry) => isSame(entry.path, path))) return;
+      await this.#writeTrash(trashed.map((entry) => (isSame(entry.path, path) ? { ...entry, lastOpenedAt } : entry)));
+    });
+  }
+
+  #touch(path: string, title: string): Promise<number> {
+    return this.#inRecentOrder(async () => {
+      const lastOpenedAt = Date.now();
+      const others = (await this.getRecentProjectEntries()).filter((entry) => !isSame(entry.path, path));
+      const projects = [{ path: resolve(path), title, lastOpenedAt }, ...others].slice(0, RECENT_PROJECTS_LIMIT);
+      await writeJson(this.#recentFile, { projects });
+      return lastOpenedAt;
+    });
+  }
+
+  removeRecentProject(path: string): Promise<void> {
+    return this.#inRecentOrder(async () => {
+      const projects = (await this.getRecentProjectEntries()).filter((entry) => !isSame(entry.path, path));
+      await writeJson(this.#recentFile, { projects });
+    });
+  }
+
+  // The studio's trash
+
+  getTrashedProjects(): Promise<WithCover<TrashedProject>[]> {
+    return this.#inTrashOrder(async () => {
+      const entries = await this.#purgeExpired();
+      const exist = await Promise.all(entries.map(({ path }) => pathExists(path)));
+      const present = entries.filter((_, index) => exist[index]);
+      if (present.length < entries.length) await this.#writeTrash(present);
+      return Promise.all(
+        present.map(async (entry) => ({ ...entry, coverUrl: await this.needs.readCover(entry.path) })),
+      );
+    });
+  }
+
+  /** Only takes the project out of the recent ones; its folder stays. */
+  trashProject(path: string): Promise<TrashedProject> {
+    return this.#inTrashOrder(async () => {
+      const root = resolve(path);
+      const recent = (await this.getRecentProjectEntries()).find((entry) => isSame(entry.path, path));
+      const title = recent?.title || (await this.#titleInMeta(root)) || basename(root);
+      await this.removeRecentProject(path);
+      const deletedAt = Date.now();
+      const entry: TrashedProject = {
+        path: root,
+        title,
+        lastOpenedAt: recent?.lastOpenedAt ?? deletedAt,
+        deletedAt,
+        expireAt: deletedAt + TRASH_RETENTION_MS,
+      };
+      await this.#writeTrash([entry, ...(await this.#trashWithout(path))]);
+      return entry;
+    });
+  }
+
+  restoreTrashedProject(path: string): Promise<RecentProject | null> {
+    return this.#inTrashOrder(async () => {
+      const entry = (await this.#readTrashProjectsRaw()).find((trashed) => isSame(trashed.path, path));
+      await this.#writeTrash(await this.#trashWithout(path));
+      if (!entry) return null;
+      const root = resolve(path);
+      const title = (await this.#titleInMeta(root)) || entry.title;
+      return { path: root, title, lastOpenedAt: await this.#touch(root, title) };
+    });
+  }
+
+  /** Deletes nothing that isn't in the trash. */
+  hardDeleteTrashedProject(path: string): Promise<void> {
+    return this.#inTrashOrder(async () => {
+      const entry = (await this.#readTrashProjectsRaw()).find((trashed) => isSame(trashed.path, path));
+      await this.#writeTrash(await this.#trashWithout(path));
+      if (entry) await this.#deleteFolder(entry.path, '移到系统回收站失败，改为直接删除:');
+    });
+  }
+
+  clearAllTrashedProjects(): Promise<void> {
+    return this.#inTrashOrder(async () => {
+      const entries = await this.#readTrashProjectsRaw();
+      await this.#writeTrash([]);
+      const isInUse = await this.#openedSinceDeletion();
+      for (const entry of entries) {
+        if (!isInUse(entry)) await this.#deleteFolder(entry.path, '清空回收站单项失败:');
+      }
+    });
+  }
+
+  async purgeExpiredTrashedProjects(): Promise<void> {
+    await this.#inTrashOrder(() => this.#purgeExpired());
+  }
+
+  async #purgeExpired(): Promise<TrashedProject[]> {
+    const entries = await this.#readTrashProjectsRaw();
+    const now = Date.now();
+    const expired = entries.filter(({ expireAt }) => expireAt && now >= expireAt);
+    if (expired.length === 0) return entries;
+    const isInUse = await this.#openedSinceDeletion();
+    for (const entry of expired) {
+      if (isInUse(entry) || !(await pathExists(entry.path))) continue;
+      try {
+        await this.needs.system.moveToTrash(entry.path);
+      } catch (error) {
+        console.warn('[projectFs] 硬删除过期项目失败:', entry.path, error);
+      }
+    }
+    const remaining = entries.filter((entry) => !expired.includes(entry));
+    await this.#writeTrash(remaining);
+    return remaining;
+  }
+
+  async #openedSinceDeletion(): Promise<(entry: TrashedProject) => boolean> {
+    const recent = await this.getRecentProjectEntries();
+    return ({ path, lastOpenedAt, deletedAt }) =>
+      [lastOpenedAt, ...recent.filter((entry) => isSame(entry.path, path)).map((entry) => entry.lastOpenedAt)].some(
+        (openedAt) => openedAt > deletedAt,
+      );
+  }
+
+  async #deleteFolder(path: string, warning: string): Promise<void> {
+    if (!(await pathExists(path))) return;
+    try {
+      await this.needs.system.moveToTrash(path);
+    } catch (error) {
+      console.warn(`[projectFs] ${warning}`, path, error);
+      // The disk-operation log keeps the failure.
+      await this.needs.files.deletePath(path).catch(() => undefined);
+    }
+  }
+
+  async #readTrashProjectsRaw(): Promise<TrashedProject[]> {
+    const entries = (await readProjects(this.#trashFile)) as TrashedProject[];
+    return firstOfEachPath(entries.toSorted((a, b) => (b.deletedAt || 0) - (a.deletedAt || 0)));
+  }
+
+  async #trashWithout(path: string): Promise<TrashedProject[]> {
+    return (await this.#readTrashProjectsRaw()).filter((entry) => !isSame(entry.path, path));
+  }
+
+  #writeTrash(projects: TrashedProject[]): Promise<void> {
+    return writeJson(this.#trashFile, { projects });
+  }
+
+  async #titleInMeta(projectRoot: string): Promise<string | undefined> {
+    const meta = await this.needs.meta.readProjectMeta(projectRoot).catch(() => null);
+    return typeof meta?.title === 'string' ? meta.title : undefined;
+  }
+}
+
+/** Entries with a path; a missing or damaged list is an empty one. */
+async function readProjects(file: string): Promise<{ path: string }[]> {
+  const projects = (await readJsonRecord(file))?.projects;
+  if (!Array.isArray(projects)) return [];
+  return projects.filter((entry): entry is { path: string } => typeof entry?.path === 'string');
+}
+
+const isRecentProject = (entry: { path: string }): entry is RecentProject =>
+  'title' in entry && typeof entry.title === 'string' && 'lastOpenedAt' in entry && Number.isFinite(entry.lastOpenedAt);
+
+/** Windows knows one folder under any letter case. */
+const projectEntryPathKey = (path: string): string =>
+  process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
+const isSame = (a: string, b: string): boolean => projectEntryPathKey(a) === projectEntryPathKey(b);
+
+function firstOfEachPath<Entry extends { path: string }>(entries: Entry[]): Entry[] {
+  const byPath = new Map<string, Entry>();
+  for (const entry of entries) {
+    const key = projectEntryPathKey(entry.path);
+    if (!byPath.has(key)) byPath.set(key, entry);
+  }
+  return [...byPath.values()];
+}

@@ -1,0 +1,35 @@
+import type { DesktopRuntime } from '../runtime/index.ts';
+import { OpenProjects } from './dirWatcher.ts';
+import { DiskOpLog } from './diskOpLog.ts';
+import { FileOperations } from './fileOperations.ts';
+import { ProjectMetaFiles } from './projectMeta.ts';
+import { readRecentProjectCover } from './recentCover.ts';
+import { RecentProjects } from './recentProjects.ts';
+import { UserFolders } from './userFolders.ts';
+import { WriteGuard } from './writeGuard.ts';
+
+export type ProjectServices = ReturnType<typeof createProjectServices>;
+
+/** Everything that works on project folders, put together once. */
+export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app' | 'system'>) {
+  const diskOps = new DiskOpLog(app.userDataFolder);
+  const folders = new UserFolders(app, system);
+  const meta = new ProjectMetaFiles(diskOps.logDiskOp);
+  const files = new FileOperations(diskOps.logDiskOp);
+  const open = new OpenProjects(() => files.isImporting);
+  const recent = new RecentProjects({
+    userDataFolder: app.userDataFolder,
+    system,
+    meta,
+    files,
+    readCover: readRecentProjectCover,
+  });
+  const guard = new WriteGuard({
+    drafts: () => folders.getDraftsDirectory(),
+    recent: async () => (await recent.getRecentProjectEntries()).map(({ path }) => path),
+    watched: () => open.watchedRoots,
+    exports: () => folders.userChosenExportDirs,
+    personal: () => (['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name)),
+  });
+  return { diskOps, folders, meta, files, open, recent, guard };
+}

@@ -1,0 +1,63 @@
+import { mkdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { PickFileOptions } from '../bridge/records.ts';
+import type { Application, ChooserOptions, DesktopWindow, SystemServices } from '../runtime/index.ts';
+import { readJsonRecord, writeJson } from './projectFs.ts';
+import { createQueue } from './queue.ts';
+
+const APP_SETTINGS_FILE = 'app-settings.json';
+
+/** The folders that the user chose: for drafts, for exports, and in the dialogs of the project channels. */
+export class UserFolders {
+  /** Where exports may be written in this run of the application. */
+  readonly userChosenExportDirs = new Set<string>();
+  readonly #inOrder = createQueue();
+  readonly #settingsFile: string;
+
+  constructor(
+    private readonly app: Application,
+    private readonly system: SystemServices,
+  ) {
+    this.#settingsFile = join(app.userDataFolder, APP_SETTINGS_FILE);
+  }
+
+  async getDraftsDirectory(): Promise<string> {
+    const { draftsDirectory } = (await readJsonRecord(this.#settingsFile)) ?? {};
+    const isSet = typeof draftsDirectory === 'string' && draftsDirectory !== '';
+    const folder = isSet ? draftsDirectory : join(this.app.userFolder('documents'), 'Vantoro Projects');
+    await mkdir(folder, { recursive: true });
+    return folder;
+  }
+
+  setDraftsDirectory(folder: string): Promise<string> {
+    return this.#inOrder(async () => {
+      await mkdir(folder, { recursive: true });
+      await writeJson(this.#settingsFile, { ...(await readJsonRecord(this.#settingsFile)), draftsDirectory: folder });
+      return folder;
+    });
+  }
+
+  pickFolder(title: string, owner: DesktopWindow, defaultPath?: string): Promise<string | null> {
+    return this.system.chooseFolder({ title, owner, defaultPath });
+  }
+
+  async pickDraftsDirectory(owner: DesktopWindow): Promise<string | null> {
+    return this.pickFolder('选择草稿默认保存位置', owner, await this.getDraftsDirectory());
+  }
+
+  async pickExportDirectory(owner: DesktopWindow, defaultPath?: string): Promise<string | null> {
+    const folder = await this.pickFolder('选择导出保存文件夹', owner, defaultPath);
+    if (folder) this.userChosenExportDirs.add(resolve(folder));
+    return folder && withSlashes(folder);
+  }
+
+  async pickSingleFile(owner: DesktopWindow, options: PickFileOptions | null = {}): Promise<string | null> {
+    const { title = '选择文件', defaultPath, extensions } = options ?? {};
+    const choice: ChooserOptions = { title, defaultPath, owner };
+    if (extensions?.length) choice.extensions = extensions;
+    const [file] = await this.system.chooseFiles(choice);
+    return file ? withSlashes(file) : null;
+  }
+}
+
+const withSlashes = (path: string): string => path.replaceAll('\\', '/');

@@ -1,0 +1,75 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { isPathInsideRoot, pathExists } from './projectFs.ts';
+import { PROJECT_META_FILE, SYSTEM_DIR } from './projectMeta.ts';
+
+const MAX_FOLDERS_UPWARDS = 12;
+
+export interface WriteRoots {
+  drafts: () => Promise<string>;
+  recent: () => Promise<string[]>;
+  watched: () => string[];
+  exports: () => Iterable<string>;
+  /** The user's Desktop, Downloads and Documents. */
+  personal: () => string[];
+}
+
+/** All that stands between a page and a write to any place of the disk. */
+export class WriteGuard {
+  constructor(private readonly roots: WriteRoots) {}
+
+  /** The path made absolute, or a failure that begins with the label, the name of what was asked for. */
+  async assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
+    if (typeof candidate !== 'string' || candidate.trim() === '') throw new Error(`${label} 路径无效`);
+    const path = resolve(candidate);
+    const project = await findStudioProject(path);
+    const around = (await this.collectAllowedWriteRoots()).filter((root) => isPathInsideRoot(root, path));
+    if (project) around.push(project);
+    // A link in a project from elsewhere must not lead a write out of it.
+    const closest = around.toSorted((a, b) => b.length - a.length)[0];
+    if (closest === undefined || !isPathInsideRoot(await resolveLinks(closest), await resolveLinks(path))) {
+      throw new Error(`${label} 越出允许的作品目录`);
+    }
+    return path;
+  }
+
+  async assertWritableProjectPaths(candidates: unknown[], label: string): Promise<string[]> {
+    const paths: string[] = [];
+    for (const candidate of candidates) paths.push(await this.assertWritableProjectPath(candidate, label));
+    return paths;
+  }
+
+  /** For what takes a folder away: the user's own folders and the drafts folder stay, whatever a page asks. */
+  async assertRemovablePath(candidate: unknown, label: string): Promise<string> {
+    const path = await this.assertWritableProjectPath(candidate, label);
+    const kept = [await this.roots.drafts(), ...this.roots.personal()];
+    if (kept.some((folder) => isPathInsideRoot(path, folder)))
+      throw new Error(`${label} 不能用于系统文件夹或草稿文件夹`);
+    return path;
+  }
+
+  /** Read afresh for each check: a project that was just opened is writable at once. */
+  private async collectAllowedWriteRoots(): Promise<string[]> {
+    const { drafts, recent, watched, exports, personal } = this.roots;
+    return [await drafts(), ...(await recent()), ...watched(), ...exports(), ...personal()];
+  }
+}
+
+async function findStudioProject(path: string): Promise<string | null> {
+  let folder = path;
+  for (let i = 0; i < MAX_FOLDERS_UPWARDS; i++) {
+    if (await pathExists(join(folder, SYSTEM_DIR, PROJECT_META_FILE))) return folder;
+    if (dirname(folder) === folder) return null;
+    folder = dirname(folder);
+  }
+  return null;
+}
+
+/** The real place of a path, also of one that is yet to be made. */
+async function resolveLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch {
+    return dirname(path) === path ? path : join(await resolveLinks(dirname(path)), basename(path));
+  }
+}
