@@ -1,4 +1,5 @@
 import type { ApiFormPart, ApiRequestPayload, ApiStreamEvent, VantoroDesktop } from '../desktopBridge.ts';
+import { blobToBase64, decodeBase64ToBytes } from './base64.ts';
 
 /** Page code writes a backend address as this prefix and a path that begins "/api/". */
 export const API_BASE = '';
@@ -60,35 +61,21 @@ async function readBody(body: BodyInit): Promise<PayloadBody> {
   if (typeof body === 'string') return { body };
   if (body instanceof URLSearchParams) return { body: body.toString() };
   if (body instanceof FormData) return { bodyFormData: await Promise.all(Array.from(body, toFormPart)) };
-  if (body instanceof Blob) return { bodyBase64: await encodeBase64(body) };
+  if (body instanceof Blob) return { bodyBase64: await blobToBase64(body) };
   if (body instanceof ArrayBuffer || ArrayBuffer.isView(body))
-    return { bodyBase64: await encodeBase64(new Blob([body])) };
+    return { bodyBase64: await blobToBase64(new Blob([body])) };
   return {};
 }
 
 async function readRequestBody(request: Request | undefined): Promise<PayloadBody> {
   if (!request || request.method === 'GET' || request.method === 'HEAD') return {};
   const bytes = await request.clone().blob();
-  return bytes.size > 0 ? { bodyBase64: await encodeBase64(bytes) } : {};
+  return bytes.size > 0 ? { bodyBase64: await blobToBase64(bytes) } : {};
 }
 
 async function toFormPart([name, value]: [string, FormDataEntryValue]): Promise<ApiFormPart> {
   if (typeof value === 'string') return { kind: 'field', name, value };
-  return { kind: 'file', name, fileName: value.name, type: value.type, dataBase64: await encodeBase64(value) };
-}
-
-/** By the engine's own encoder, which copes with files of any size. */
-function encodeBase64(bytes: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve((reader.result as string).replace(/^[^,]*,/, ''));
-    reader.onerror = () => reject(reader.error ?? new Error('unreadable body'));
-    reader.readAsDataURL(bytes);
-  });
-}
-
-export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
+  return { kind: 'file', name, fileName: value.name, type: value.type, dataBase64: await blobToBase64(value) };
 }
 
 /** Only the agent's chat streams, unless its body says otherwise. */

@@ -1,4 +1,5 @@
 import type { PloqSnapshot } from '#schema';
+import { normalizeRootKey } from '../../auth/assetResolvers.ts';
 
 /**
  * Which project folder a snapshot belongs to. The page learns of a new folder and of its story at different moments, and a
@@ -18,11 +19,5 @@ export function snapshotRootOf(snapshot: PloqSnapshot | null): string | undefine
 /** False only for a snapshot that is known to come from another folder. */
 export function belongsToRoot(snapshot: PloqSnapshot, projectRoot: string): boolean {
   const root = roots.get(snapshot);
-  return root === undefined || comparable(root) === comparable(projectRoot);
-}
-
-/** One folder may be written with either slash, a slash at its end, or its drive in capitals. */
-function comparable(root: string): string {
-  const path = root.replace(/[\\/]+/g, '/').replace(/\/$/, '');
-  return path.replace(/^[A-Z](?=:)/, (drive) => drive.toLowerCase());
+  return root === undefined || normalizeRootKey(root) === normalizeRootKey(projectRoot);
 }

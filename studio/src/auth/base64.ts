@@ -1,0 +1,17 @@
+/** A multiple of three bytes, so that the texts of the slices join; small enough to pass as arguments. */
+const SLICE = 32766;
+
+export function uint8ToBase64(bytes: Uint8Array): string {
+  const slices: string[] = [];
+  for (let start = 0; start < bytes.length; start += SLICE) {
+    slices.push(btoa(String.fromCharCode(...bytes.subarray(start, start + SLICE))));
+  }
+  return slices.join('');
+}
+
+export const blobToBase64 = async (blob: Blob): Promise<string> =>
+  uint8ToBase64(new Uint8Array(await blob.arrayBuffer()));
+
+export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
+}

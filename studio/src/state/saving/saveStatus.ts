@@ -1,0 +1,53 @@
+/** Whether the open work is saved: one record for the page, shown on the project's title. */
+import { createSignalStore, useSignalStore } from '../../extensibility/signals/signalStore.ts';
+
+export interface SaveStatus {
+  status: 'idle' | 'pending' | 'saving' | 'saved' | 'error';
+  lastSavedAt: number | null;
+  errorMessage: string | null;
+}
+
+const record = createSignalStore<SaveStatus>({ status: 'idle', lastSavedAt: null, errorMessage: null });
+let retryHandler: (() => Promise<unknown>) | undefined;
+/** Counts what the writers report, also what changes nothing. */
+let reports = 0;
+
+export const getSaveStatus = record.get;
+
+export function setSaveStatus(status: SaveStatus['status'], errorMessage?: string): void {
+  reports++;
+  const message = cleanMessage(errorMessage);
+  const current = record.get();
+  if (status !== 'saved' && status === current.status && message === current.errorMessage) return;
+  record.set({ status, errorMessage: message, lastSavedAt: status === 'saved' ? Date.now() : current.lastSavedAt });
+}
+
+/** A failure of the main process arrives wrapped in the name of its channel and of its class. */
+function cleanMessage(message = ''): string | null {
+  const ownText = message
+    .replace(/^Error invoking remote method '[^']*':\s*/, '')
+    .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '');
+  return ownText || null;
+}
+
+/** The handler writes whatever waits, and fails when that fails. A later one takes the place of an earlier one. */
+export function registerSaveRetryHandler(handler: () => Promise<unknown>): void {
+  retryHandler = handler;
+}
+
+export async function triggerSaveRetry(): Promise<void> {
+  if (!retryHandler) return;
+  setSaveStatus('saving');
+  const before = reports;
+  try {
+    await retryHandler();
+    // Whoever reported meanwhile knows better: an edit made during the retry still waits.
+    if (reports === before) setSaveStatus('saved');
+  } catch (error) {
+    setSaveStatus('error', errorText(error));
+  }
+}
+
+export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+export const useSaveStatus = () => ({ ...useSignalStore(record), retry: triggerSaveRetry });
