@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { createRequire } from 'node:module';
-import type { LinuxStore } from '@napi-rs/keyring';
+import type * as Keyring from '@napi-rs/keyring';
 import type { Secrets } from './index.ts';
 
 const ACCOUNT = 'settings key';
@@ -38,9 +38,9 @@ export function systemSecrets(service: string): Secrets {
 function findKey(service: string): Buffer | null {
   try {
     // Loaded on first use: it costs start-up time and its native part may lack a system library.
-    const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring');
+    const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof Keyring;
     // Linux' other store forgets everything when the machine goes off.
-    const entry = new Entry(service, ACCOUNT, { linux: { store: 'secret-service' as LinuxStore } });
+    const entry = new Entry(service, ACCOUNT, { linux: { store: 'secret-service' as Keyring.LinuxStore } });
     const stored = entry.getPassword();
     if (stored) return Buffer.from(stored, 'base64');
     const key = randomBytes(32);
