@@ -1,0 +1,151 @@
+/** One step of undo and redo. The history knows nothing of what the operations change. */
+export interface EditCommand {
+  id: string;
+  /** Shown beside "undo" and "redo". */
+  label: string;
+  /** Consecutive commands with the same key become one step. */
+  mergeKey?: string | undefined;
+  /** How long after the last of a series this command still joins it. */
+  mergeWindowMs?: number | undefined;
+  /** Shared with other records of the same operation, which may one day make this step void. */
+  operationId?: string | undefined;
+  undo: () => void;
+  redo: () => void;
+}
+
+export type EditCommandInput = Omit<EditCommand, 'id'> & { id?: string | undefined };
+
+interface EditHistoryEntry {
+  command: EditCommand;
+  firstTs: number;
+  lastTs: number;
+}
+
+export interface EditHistoryState {
+  canUndo: boolean;
+  canRedo: boolean;
+  undoLabel: string | undefined;
+  redoLabel: string | undefined;
+}
+
+const STACK_LIMIT = 100;
+const DEFAULT_MERGE_WINDOW_MS = 800;
+
+/** The steps that can be undone and redone. They last as long as the page. */
+export class EditHistoryManager {
+  #undoStack: EditHistoryEntry[] = [];
+  #redoStack: EditHistoryEntry[] = [];
+  readonly #listeners = new Set<() => void>();
+  #seq = 0;
+  #state: EditHistoryState | undefined;
+  #applyingDepth = 0;
+  #suppressNextPush = false;
+
+  push(input: EditCommandInput): EditCommand {
+    const command = { ...input, id: input.id ?? `edit-${++this.#seq}` };
+    const now = Date.now();
+    const top = this.#undoStack.at(-1);
+    if (top && continues(top, command, now)) {
+      top.command = { ...top.command, redo: command.redo };
+      top.lastTs = now;
+    } else {
+      this.#undoStack.push({ command, firstTs: now, lastTs: now });
+      if (this.#undoStack.length > STACK_LIMIT) this.#undoStack.shift();
+    }
+    this.#redoStack = [];
+    this.#emit();
+    return command;
+  }
+
+  /** For a writer that has pushed its own step: the next write that would be recorded is not. */
+  suppressNextPush(): void {
+    this.#suppressNextPush = true;
+  }
+
+  /** Asked last, by a write that would otherwise be recorded: the answer uses up a suppression. */
+  shouldSuppressPush(): boolean {
+    if (this.isApplying()) return true;
+    const isSuppressed = this.#suppressNextPush;
+    this.#suppressNextPush = false;
+    return isSuppressed;
+  }
+
+  isApplying(): boolean {
+    return this.#applyingDepth > 0;
+  }
+
+  undo(): EditCommand | undefined {
+    return this.#apply('undo', this.#undoStack, this.#redoStack);
+  }
+
+  redo(): EditCommand | undefined {
+    return this.#apply('redo', this.#redoStack, this.#undoStack);
+  }
+
+  invalidate(isVoid: (command: EditCommand) => boolean): void {
+    this.#keep(({ command }) => !isVoid(command));
+  }
+
+  /** Removes the steps begun at or after a time. */
+  invalidateSince(time: number): void {
+    this.#keep(({ firstTs }) => firstTs < time);
+  }
+
+  clear(): void {
+    this.#keep(() => false);
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  /** The same object until something changes. */
+  getState = (): EditHistoryState => {
+    const undoTop = this.#undoStack.at(-1)?.command;
+    const redoTop = this.#redoStack.at(-1)?.command;
+    this.#state ??= {
+      canUndo: undoTop !== undefined,
+      canRedo: redoTop !== undefined,
+      undoLabel: undoTop?.label,
+      redoLabel: redoTop?.label,
+    };
+    return this.#state;
+  };
+
+  /** A step that fails stays where it was, to be tried again. */
+  #apply(direction: 'undo' | 'redo', from: EditHistoryEntry[], to: EditHistoryEntry[]): EditCommand | undefined {
+    const entry = from.pop();
+    if (!entry) return undefined;
+    this.#applyingDepth += 1;
+    try {
+      entry.command[direction]();
+      to.push(entry);
+      return entry.command;
+    } catch (error) {
+      console.error(`[editHistory] ${direction} failed: ${entry.command.label}`, error);
+      from.push(entry);
+      return undefined;
+    } finally {
+      this.#applyingDepth -= 1;
+      this.#emit();
+    }
+  }
+
+  #keep(isKept: (entry: EditHistoryEntry) => boolean): void {
+    const count = this.#undoStack.length + this.#redoStack.length;
+    this.#undoStack = this.#undoStack.filter(isKept);
+    this.#redoStack = this.#redoStack.filter(isKept);
+    if (this.#undoStack.length + this.#redoStack.length !== count) this.#emit();
+  }
+
+  #emit(): void {
+    this.#state = undefined;
+    [...this.#listeners].forEach((listener) => listener());
+  }
+}
+
+function continues(top: EditHistoryEntry, command: EditCommand, now: number): boolean {
+  const { mergeKey, mergeWindowMs = DEFAULT_MERGE_WINDOW_MS } = command;
+  return mergeKey !== undefined && top.command.mergeKey === mergeKey && now - top.lastTs <= mergeWindowMs;
+}

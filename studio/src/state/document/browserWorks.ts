@@ -1,0 +1,231 @@
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import * as browserStore from './browserStore.ts';
+import { errorText, type OpenDocument } from './openDocument.ts';
+
+const STORE_DELAY_MS = 1000;
+
+export interface BrowserWorksState {
+  loading: boolean;
+  loadError: string;
+  /** The user's stored works, the latest first. */
+  recentProjects: browserStore.BrowserWork[];
+  /** The works vanish with the page. */
+  memoryFallback: boolean;
+}
+
+/** What the works in a plain browser need of the rest of the page. */
+export interface BrowserWorksPage {
+  loadPloqBundle: (file: File) => Promise<PloqSnapshot>;
+  /** Lets go of the media that came with a bundle. */
+  clearSidecars: () => void;
+  setSaveStatus: (status: 'saving' | 'saved' | 'error', errorMessage?: string) => void;
+}
+
+/** Where the open work lies in the store. A new record for each work: what ends late then concerns the old one alone. */
+interface StoredWork {
+  bundleId: string | null;
+  /** The state that the store holds. */
+  saved: PloqSnapshot | null;
+}
+
+/** Opens, keeps and stores the works of the signed-in user where there are no project folders. */
+export class BrowserWorks {
+  readonly state = createSignalStore<BrowserWorksState>({
+    loading: false,
+    loadError: '',
+    recentProjects: [],
+    memoryFallback: false,
+  });
+  readonly #document: OpenDocument;
+  readonly #page: BrowserWorksPage;
+  #userId: string | undefined;
+  #work: StoredWork = { bundleId: null, saved: null };
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  /** Stores run one after another: the second of two may rest on an id that the first has changed. */
+  #lastStore: Promise<void> = Promise.resolve();
+
+  constructor(document: OpenDocument, page: BrowserWorksPage) {
+    this.#document = document;
+    this.#page = page;
+  }
+
+  /** Opens the user's latest work and stores every edit from then on. Returns the end of it. */
+  signIn(userId: string): () => void {
+    this.#userId = userId;
+    this.#work = { bundleId: null, saved: this.#document.current };
+    let shown = this.#document.getView().snapshot;
+    const unsubscribe = this.#document.subscribe(() => {
+      const { snapshot } = this.#document.getView();
+      if (snapshot && snapshot !== shown) this.#storeSoon();
+      shown = snapshot;
+    });
+    void this.#openLatest(userId);
+    return () => {
+      unsubscribe();
+      void this.#storeNow().catch(() => undefined);
+      this.#userId = undefined;
+    };
+  }
+
+  loadBundleFromBrowser = async (file: File): Promise<void> => {
+    const userId = this.#userId;
+    if (!userId) return;
+    this.#update({ loading: true, loadError: '' });
+    try {
+      await this.flush();
+      const snapshot = await this.#page.loadPloqBundle(file);
+      await browserStore.persistPloq(userId, snapshot);
+      await this.#open(snapshot);
+      await this.refreshRecent();
+    } catch (error) {
+      this.#update({ loadError: errorText(error) });
+      // An edit that could not be stored lives in the document alone.
+      if (!this.#isUnsaved()) this.#document.load(null);
+    } finally {
+      this.#update({ loading: false });
+    }
+  };
+
+  loadFromRecent = async (bundleId: string): Promise<void> => {
+    const userId = this.#userId;
+    if (!userId) return;
+    this.#update({ loading: true, loadError: '' });
+    try {
+      await this.flush();
+      const work = await browserStore.loadProject(userId, bundleId);
+      if (!work) throw new Error(`项目 ${bundleId} 已不在数据库中`);
+      await this.#open(work.snapshot, this.#page.clearSidecars);
+    } catch (error) {
+      this.#update({ loadError: errorText(error) });
+    } finally {
+      this.#update({ loading: false });
+    }
+  };
+
+  /** Deletes all works of the user and starts a new one. */
+  clearProject = (): void => {
+    const userId = this.#userId;
+    if (!userId) return;
+    clearTimeout(this.#timer);
+    this.#page.clearSidecars();
+    this.#document.forgetCompileResult();
+    this.#update({ loadError: '' });
+    this.#work = { bundleId: null, saved: this.#document.current };
+    void this.#startAfresh(userId);
+  };
+
+  refreshRecent = async (): Promise<void> => {
+    const userId = this.#userId;
+    if (!userId) return;
+    try {
+      const recentProjects = await browserStore.listProjects(userId);
+      if (userId !== this.#userId) return;
+      this.#update({ recentProjects, memoryFallback: browserStore.isMemoryFallback(userId) });
+    } catch (error) {
+      console.warn('[browserWorks] 读取作品列表失败', error);
+    }
+  };
+
+  /** Stores what the store lacks, and fails when it can't. */
+  flush = async (): Promise<void> => {
+    while (this.#isUnsaved()) await this.#storeNow();
+    await this.#lastStore;
+  };
+
+  async #openLatest(userId: string): Promise<void> {
+    this.#page.clearSidecars();
+    this.#update({ loading: true });
+    try {
+      // The last edits before a sign-out may still be on their way.
+      await this.#lastStore;
+      const latest = await browserStore.loadMostRecentProject(userId);
+      const snapshot = latest?.snapshot ?? createMinimalPloqSnapshot();
+      if (!latest) await browserStore.persistPloq(userId, snapshot);
+      if (userId === this.#userId) this.#show(snapshot);
+    } catch (error) {
+      console.warn('[browserWorks] 打开最近作品失败', error);
+    } finally {
+      this.#update({ loading: false });
+      void this.refreshRecent();
+    }
+  }
+
+  async #startAfresh(userId: string): Promise<void> {
+    const snapshot = createMinimalPloqSnapshot();
+    try {
+      await this.#lastStore;
+      await browserStore.clearAllProjects(userId);
+      await browserStore.persistPloq(userId, snapshot);
+    } catch (error) {
+      // The new work opens all the same, and its first store tries again.
+      console.warn('[browserWorks] 清空作品失败', error);
+    }
+    if (userId !== this.#userId) return;
+    this.#show(snapshot);
+    await this.refreshRecent();
+  }
+
+  /** Leaves the open work for another, once its last edits are stored. */
+  async #open(snapshot: PloqSnapshot, beforeShow?: () => void): Promise<void> {
+    const replacesOpenWork = snapshot.main.meta.bundleId === this.#work.bundleId;
+    if (!replacesOpenWork) await this.flush();
+    beforeShow?.();
+    this.#show(snapshot);
+  }
+
+  #show(snapshot: PloqSnapshot): void {
+    clearTimeout(this.#timer);
+    this.#work = { bundleId: snapshot.main.meta.bundleId, saved: null };
+    this.#document.load(snapshot);
+  }
+
+  #isUnsaved(): boolean {
+    const { current } = this.#document;
+    return this.#userId !== undefined && current !== null && current !== this.#work.saved;
+  }
+
+  #storeSoon(): void {
+    this.#page.setSaveStatus('saving');
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#storeNow().catch(() => undefined), STORE_DELAY_MS);
+  }
+
+  /** A failure is told in the save status as well; the next edit tries again. */
+  #storeNow(): Promise<void> {
+    clearTimeout(this.#timer);
+    const userId = this.#userId;
+    const work = this.#work;
+    const snapshot = this.#document.current;
+    if (!userId || !snapshot || snapshot === work.saved) return this.#lastStore;
+    const report: BrowserWorksPage['setSaveStatus'] = (status, message) => {
+      if (work === this.#work) this.#page.setSaveStatus(status, message);
+    };
+    const store = async () => {
+      try {
+        await storeWork(userId, work, snapshot);
+        await this.refreshRecent();
+        report('saved');
+      } catch (error) {
+        report('error', errorText(error));
+        throw error;
+      }
+    };
+    const stored = this.#lastStore.then(store);
+    this.#lastStore = stored.catch(() => undefined);
+    return stored;
+  }
+
+  #update(changes: Partial<BrowserWorksState>): void {
+    this.state.set((state) => ({ ...state, ...changes }));
+  }
+}
+
+async function storeWork(userId: string, work: StoredWork, snapshot: PloqSnapshot): Promise<void> {
+  const { bundleId } = snapshot.main.meta;
+  await (work.bundleId === null
+    ? browserStore.persistPloq(userId, snapshot)
+    : browserStore.migrateProjectId(userId, work.bundleId, snapshot));
+  work.bundleId = bundleId;
+  work.saved = snapshot;
+}

@@ -1,0 +1,180 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { EditHistoryManager } from '#studio/agent/history/index.ts';
+import type { DocumentEditMeta } from './commitDocumentEdit.ts';
+import { AGENT_STAGE_COALESCE_MS, OpenDocument } from './openDocument.ts';
+import { belongsToRoot, bindSnapshotToRoot } from './snapshotRoots.ts';
+
+let history = new EditHistoryManager();
+let work = new OpenDocument(history);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  history = new EditHistoryManager();
+  work = new OpenDocument(history);
+});
+
+function openFrom(root: string, title = root): PloqSnapshot {
+  const snapshot = createMinimalPloqSnapshot({ title, bundleId: 'work' });
+  bindSnapshotToRoot(snapshot, root);
+  work.updateSnapshot(snapshot);
+  return snapshot;
+}
+
+function write(line: string, meta?: DocumentEditMeta): void {
+  const { current } = work;
+  if (current) work.updateSnapshot({ ...current, markdown: current.markdown + line }, meta);
+}
+
+const shown = () => work.getView().snapshot?.markdown;
+
+test('no edit is lost, whatever comes between', () => {
+  const random = seededRandom(7);
+  const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!;
+  openFrom('/works/rain');
+  // What the work must hold, as a plain list of its states.
+  let undoable: string[] = [''];
+  let undone: string[] = [];
+  const edit = () => {
+    const letter = pick(['a', 'b', 'c', 'd']);
+    undoable.push(undoable.at(-1) + letter);
+    undone = [];
+    write(letter);
+  };
+  const events: Record<string, () => void> = {
+    edit,
+    twoEdits: () => (edit(), edit()),
+    wait: () => void vi.advanceTimersByTime(pick([0, 1, 60, 100, 350, 1000])),
+    undo: () => {
+      if (!history.undo()) return;
+      undone.push(undoable.pop()!);
+    },
+    redo: () => {
+      if (!history.redo()) return;
+      undoable.push(undone.pop()!);
+    },
+    startAgent: () => work.setAgentActive(true),
+    stopAgent: () => work.setAgentActive(false),
+  };
+  for (let step = 0; step < 5000; step++) {
+    const name = pick(Object.keys(events));
+    events[name]!();
+    if (undoable.length > 90) [undoable, undone] = [[undoable.at(-1)!], (history.clear(), [])];
+    expect(work.current?.markdown, `after ${name}, step ${step}`).toBe(undoable.at(-1));
+  }
+  vi.runAllTimers();
+  expect(shown()).toBe(undoable.at(-1));
+});
+
+test('the first edit shows at once, a burst once in each window, and agent tasks in longer ones', () => {
+  openFrom('/works/rain');
+  vi.advanceTimersByTime(1000);
+  const draws: unknown[] = [];
+  const start = Date.now();
+  work.subscribe(() => {
+    const entry = `${Date.now() - start} ${shown()}`;
+    if (draws.at(-1) !== entry) draws.push(entry);
+  });
+  write('a');
+  for (const letter of 'bc') {
+    vi.advanceTimersByTime(30);
+    write(letter);
+  }
+  vi.advanceTimersByTime(40);
+  expect(draws).toEqual(['0 a', '100 abc']);
+
+  work.setAgentActive(true);
+  vi.advanceTimersByTime(AGENT_STAGE_COALESCE_MS - 1);
+  write('d');
+  expect(shown()).toBe('abc');
+  work.setAgentActive(false);
+  expect(shown()).toBe('abcd');
+});
+
+test('a work is compiled after the last edit of a burst, and never after it was closed', () => {
+  openFrom('/works/rain');
+  vi.advanceTimersByTime(299);
+  write('a');
+  vi.advanceTimersByTime(299);
+  expect(work.getView().vtsResult).toBeNull();
+  vi.advanceTimersByTime(1);
+  expect(work.getView().vtsResult?.manifest.title).toBe('/works/rain');
+
+  work.updateSnapshot({ ...work.current!, chapters: [null as never] });
+  vi.advanceTimersByTime(300);
+  expect(work.getView()).toMatchObject({ vtsResult: null, transpileError: expect.stringMatching(/./) as string });
+  write('b');
+  work.updateSnapshot(null);
+  vi.runAllTimers();
+  expect(work.getView()).toMatchObject({ snapshot: null, vtsResult: null });
+});
+
+test('edits stay tied to their folder, and another folder’s work replaces them at once', () => {
+  openFrom('/works/rain');
+  write('rain');
+  const rain = work.current!;
+  openFrom('C:\\Works\\Harbour\\');
+  expect(work.getView().snapshot).toBe(work.current);
+  expect(history.getState().canUndo).toBe(false);
+  write('harbour');
+  history.undo();
+  const { current: harbour } = work;
+  expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, '/works/rain'))).toEqual([true, false]);
+  expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, 'c:/Works/Harbour'))).toEqual([false, true]);
+  expect(belongsToRoot(createMinimalPloqSnapshot(), '/works/rain')).toBe(true);
+});
+
+test('undo steps join by key; unrecorded writes leave the steps and a pending suppression alone', () => {
+  openFrom('/works/rain');
+  const typing = { description: '修改正文', coalesceKey: 'markdown' };
+  write('a', typing);
+  vi.advanceTimersByTime(1200);
+  write('b', typing);
+  vi.advanceTimersByTime(1201);
+  write('c', typing);
+  history.suppressNextPush();
+  write('d', { skipHistory: true });
+  work.updateSnapshot(work.current);
+  write('e');
+  expect(history.getState()).toMatchObject({ undoLabel: '修改正文' });
+  history.undo();
+  expect(work.current?.markdown).toBe('ab');
+  history.undo();
+  expect([work.current?.markdown, history.getState().canUndo]).toEqual(['', false]);
+});
+
+test('a changed work id can be undone and redone', () => {
+  openFrom('/works/rain');
+  const { main, ...rest } = work.current!;
+  work.updateSnapshot({ ...rest, main: { ...main, meta: { ...main.meta, bundleId: 'storm' } } });
+  const ids = [() => history.undo(), () => history.redo(), () => history.undo()].map((step) => {
+    step();
+    return work.current?.main.meta.bundleId;
+  });
+  expect(ids).toEqual(['work', 'storm', 'work']);
+});
+
+test('a loaded work has what older ones lack and nothing of the last one', () => {
+  openFrom('/works/rain');
+  write('a');
+  write('b');
+  const old = createMinimalPloqSnapshot();
+  const { gameCoverAssetId: _, ...meta } = old.main.meta;
+  const stored = { ...old, resources: undefined, main: { ...old.main, meta, themes: [] } } as unknown as PloqSnapshot;
+  work.load(stored);
+  vi.runAllTimers();
+  expect(work.getView().snapshot).toBe(work.current);
+  expect(work.current?.main.meta.gameCoverAssetId).toBe('');
+  expect(work.current?.main.themes.length).toBeGreaterThan(0);
+  expect(work.current?.resources?.images.assets).toEqual([]);
+  expect(work.getView().vtsResult).not.toBeNull();
+  expect(history.getState().canUndo).toBe(false);
+});
+
+function seededRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+}
