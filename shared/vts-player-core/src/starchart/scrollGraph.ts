@@ -178,23 +178,25 @@ function chooseTree(
   isMerge: (id: string) => boolean,
 ): Tree {
   const known = new Set(nodes);
-  const merges = new Set(nodes.filter(isMerge));
   let heightOf = longestPathFrom(nodes, (id) => (links.get(id) ?? []).filter((target) => known.has(target)));
   let parentOf = pickParents(nodes, feedersOf, depthOf, heightOf);
-  let childrenOf = new Map<string, string[]>();
-  let mergeChildrenByParent = new Map<string, string[]>();
+  let children = new Map<string, string[]>();
   for (let pass = 0; pass < 4; pass++) {
-    childrenOf = groupByParent(parentOf, (id) => !merges.has(id));
-    mergeChildrenByParent = groupByParent(parentOf, (id) => merges.has(id));
-    const children = new Map(
-      nodes.map((id) => [id, [...(childrenOf.get(id) ?? []), ...(mergeChildrenByParent.get(id) ?? [])]] as const),
-    );
+    children = groupByParent(parentOf);
     const heights = longestPathFrom(nodes, (id) => children.get(id) ?? []);
     const parents = pickParents(nodes, feedersOf, depthOf, heights);
     const isStable = sameEntries(heights, heightOf) && sameEntries(parents, parentOf);
     heightOf = heights;
     parentOf = parents;
     if (isStable) break;
+  }
+
+  const childrenOf = new Map<string, string[]>();
+  const mergeChildrenByParent = new Map<string, string[]>();
+  for (const [parent, ids] of children) {
+    const merges = ids.filter(isMerge);
+    if (merges.length > 0) mergeChildrenByParent.set(parent, merges);
+    if (merges.length < ids.length) childrenOf.set(parent, merges.length > 0 ? ids.filter((id) => !isMerge(id)) : ids);
   }
   return { heightOf, parentOf, childrenOf, mergeChildrenByParent };
 }
@@ -222,10 +224,9 @@ function pickParents(
   return parents;
 }
 
-function groupByParent(parentOf: ReadonlyMap<string, string>, takes: (id: string) => boolean): Map<string, string[]> {
+function groupByParent(parentOf: ReadonlyMap<string, string>): Map<string, string[]> {
   const groups = new Map<string, string[]>();
   for (const [id, parent] of parentOf) {
-    if (!takes(id)) continue;
     const group = groups.get(parent);
     if (group) group.push(id);
     else groups.set(parent, [id]);

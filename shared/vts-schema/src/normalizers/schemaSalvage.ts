@@ -32,39 +32,89 @@ export function salvageParse<S extends z.ZodType>(
   value: unknown,
   maxPasses = 512,
 ): SalvageResult<z.output<S>> {
-  const first = schema.safeParse(value, inChinese);
-  if (first.success) return { success: true, data: first.data, drops: [] };
-
-  const failure = { success: false, issues: first.error.issues } as const;
-  const working = jsonCopy(value);
+  const reader = new PartReader();
+  const first = reader.read(schema, value);
   const drops: SalvageDrop[] = [];
-  let open: Issue[] = [];
+  let working = value;
+  let reading = first;
   for (let pass = 1; pass <= maxPasses; pass++) {
-    if (open.length === 0) {
-      const reading = schema.safeParse(working, inChinese);
-      if (reading.success) return { success: true, data: reading.data, drops };
-      open = reading.error.issues;
-    }
-    const issue = open[0];
-    if (!issue) return failure;
-    const element = listElementAround(schema, issue.path);
-    const siblings = element && (resolveContainer(working, element.path.slice(0, -1)) as unknown[]);
-    const count = siblings?.length;
+    const issue = reading.issues[0];
+    if (!issue) return { success: true, data: reading.data as z.output<S>, drops };
+    working = copyAlong(working, issue.path);
     const removed = repair(working, issue);
-    if (removed.length === 0) return failure;
+    if (removed.length === 0) break;
     drops.push(...removed);
-    // Reading everything again after each repair would take seconds in a large chapter. Only the element changed.
-    open = element ? openAfterRepair(open, element, working, siblings?.length !== count) : [];
+    reading = reader.read(schema, working);
   }
-  return failure;
+  return { success: false, issues: first.issues };
 }
 
-function jsonCopy(value: unknown): unknown {
-  try {
-    return JSON.parse(JSON.stringify(value));
-  } catch {
-    return undefined;
+interface Reading {
+  data: unknown;
+  issues: Issue[];
+}
+
+/**
+ * Reads the large lists of a record element by element and remembers each element's reading. A repaired chapter of
+ * megabytes is read again in no time, as all but one element are the objects they were.
+ */
+class PartReader {
+  readonly #readings = new Map<z.core.$ZodType, Map<unknown, Reading>>();
+
+  read(schema: z.core.$ZodType, value: unknown): Reading {
+    let plain = schema;
+    while (plain instanceof z.ZodOptional || plain instanceof z.ZodDefault || plain instanceof z.ZodPrefault) {
+      plain = plain.unwrap();
+    }
+    // A list or record with checks of its own can only be read whole.
+    if (!plain._zod.def.checks?.length) {
+      if (plain instanceof z.ZodArray && Array.isArray(value)) return this.#readList(plain.element, value);
+      if (plain instanceof z.ZodObject && isPlainObject(value)) {
+        const { catchall } = plain.def;
+        if (!catchall || catchall instanceof z.ZodUnknown) return this.#readRecord(plain, value, Boolean(catchall));
+      }
+    }
+    return readWhole(schema, value);
   }
+
+  #readList(schema: z.core.$ZodType, list: unknown[]): Reading {
+    const data: unknown[] = [];
+    const issues: Issue[] = [];
+    const known = this.#readings.get(schema) ?? new Map<unknown, Reading>();
+    this.#readings.set(schema, known);
+    for (const [index, element] of list.entries()) {
+      const reading = known.get(element) ?? readWhole(schema, element);
+      if (typeof element === 'object') known.set(element, reading);
+      data.push(reading.data);
+      for (const issue of reading.issues) issues.push({ ...issue, path: [index, ...issue.path] });
+    }
+    return { data, issues };
+  }
+
+  #readRecord({ shape }: z.ZodObject, record: Record<string, unknown>, keepsUnknown: boolean): Reading {
+    const data: [string, unknown][] = [];
+    const issues: Issue[] = [];
+    for (const [key, field] of Object.entries(shape)) {
+      const reading = this.read(field, Object.hasOwn(record, key) ? record[key] : undefined);
+      if (reading.data !== undefined) data.push([key, reading.data]);
+      for (const issue of reading.issues) issues.push({ ...issue, path: [key, ...issue.path] });
+    }
+    if (keepsUnknown) data.push(...Object.entries(record).filter(([key]) => !Object.hasOwn(shape, key)));
+    return { data: Object.fromEntries(data), issues };
+  }
+}
+
+function readWhole(schema: z.core.$ZodType, value: unknown): Reading {
+  const { data, error } = z.safeParse(schema, value, inChinese);
+  return { data, issues: error?.issues ?? [] };
+}
+
+/** Repairs change what lies on the path of an issue; everything else stays shared with the caller's value. */
+function copyAlong(value: unknown, [segment, ...rest]: Path): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  const copy = (Array.isArray(value) ? [...value] : { ...value }) as Record<PropertyKey, unknown>;
+  if (segment !== undefined && Object.hasOwn(copy, segment)) copy[segment] = copyAlong(copy[segment], rest);
+  return copy;
 }
 
 function repair(working: unknown, issue: Issue): SalvageDrop[] {
@@ -98,46 +148,6 @@ function issueKind(issue: Issue, root: unknown): string {
   const value = resolveContainer(root, issue.path);
   if (!issue.values.some((known) => typeof known === typeof value)) return 'invalid_type';
   return issue.values.length === 1 ? 'invalid_literal' : 'invalid_enum';
-}
-
-interface ListElement {
-  path: Path;
-  schema: z.ZodType;
-}
-
-/** The outermost list element on the path, unless a record above it has checks of its own that would have to run again. */
-function listElementAround(schema: z.core.$ZodType, path: Path): ListElement | undefined {
-  let current = schema;
-  for (const [depth, segment] of path.entries()) {
-    while (current instanceof z.ZodOptional || current instanceof z.ZodDefault || current instanceof z.ZodPrefault) {
-      current = current.unwrap();
-    }
-    if (current._zod.def.checks?.length) return undefined;
-    if (current instanceof z.ZodArray) {
-      return { path: path.slice(0, depth + 1), schema: current.element as z.ZodType };
-    }
-    if (!(current instanceof z.ZodObject)) return undefined;
-    current = current.shape[segment as string];
-  }
-  return undefined;
-}
-
-/** The repaired element's own issues come first: its first issue was the first of all. */
-function openAfterRepair(open: Issue[], { path, schema }: ListElement, working: unknown, isGone: boolean): Issue[] {
-  const last = path.length - 1;
-  const index = path[last] as number;
-  const elsewhere = open.filter((issue) => !path.every((segment, i) => issue.path[i] === segment));
-  if (isGone) {
-    const list = path.slice(0, -1);
-    return elsewhere.map((issue) => {
-      const position = issue.path[last];
-      const isLater = typeof position === 'number' && position > index && list.every((s, i) => issue.path[i] === s);
-      return isLater ? { ...issue, path: issue.path.with(last, position - 1) } : issue;
-    });
-  }
-  const reading = schema.safeParse(resolveContainer(working, path), inChinese);
-  const own = reading.error?.issues ?? [];
-  return [...own.map((issue) => ({ ...issue, path: [...path, ...issue.path] })), ...elsewhere];
 }
 
 export function isPlainObject(value: unknown): value is Record<string, unknown> {
