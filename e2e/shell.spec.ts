@@ -133,6 +133,9 @@ test('the files of an input and of a drop tell their paths', async ({ page, stud
     vantoroDesktop!.project.getPathForFile(document.querySelector('input')!.files![0]!),
   );
   expect(path).toBe(file);
+  const status = (name: string) =>
+    page.evaluate(async (url) => (await fetch(url)).status, `vantoro-local://local${name}`);
+  expect([await status(encodeURI(file)), await status(`${studio.folder}/choices.json`)]).toEqual([200, 404]);
 });
 
 test('no browser is left when the main process is killed', async ({ studio }) => {

@@ -13,6 +13,7 @@ import { CrashReporting } from './diagnostics/crashReporting.ts';
 import { HardwareInfo } from './diagnostics/hardwareInfo.ts';
 import { PerfLog } from './diagnostics/perfLog.ts';
 import { createProjectServices } from './project/services.ts';
+import { savesEnd } from './project/snapshotJournal.ts';
 import type { DesktopRuntime } from './runtime/index.ts';
 import { ServedFiles } from './servedFiles.ts';
 import type { SplashController } from './splash.ts';
@@ -37,10 +38,13 @@ export function createStudio(runtime: DesktopRuntime) {
     heldToken: () => tokens.getCurrentToken(),
     hardware,
   });
-  const flush = new CloseFlush(runtime);
+  const flush = new CloseFlush(runtime, savesEnd);
+  const served = new ServedFiles(app.userDataFolder);
+  served.allow(app.resourcesFolder);
   const windows = new StudioWindows({
     runtime,
     flush,
+    served,
     icon,
     isGpuDisabled,
     reportCrash: (input) => void crashes.reportCrash(input),
@@ -50,8 +54,6 @@ export function createStudio(runtime: DesktopRuntime) {
     () => tokens.ensureValidToken(),
     (event) => windows.broadcast('vts:task-event', event as TaskEvent),
   );
-  const served = new ServedFiles(app.userDataFolder);
-  served.allow(app.resourcesFolder);
 
   return {
     runtime,

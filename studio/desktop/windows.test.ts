@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloseFlush } from './closeFlush.ts';
 import type { CrashInput } from './diagnostics/crashReporting.ts';
 import { type FakeRuntime, fakeRuntime, type FakeWindow } from './runtime/fakeRuntime.ts';
+import { ServedFiles } from './servedFiles.ts';
 import { createSplashScreen, escapeSplashText } from './splash.ts';
 import { buildDetachedWindowOptions, parseFeatures, StudioWindows } from './windows.ts';
 
@@ -12,7 +13,8 @@ beforeEach(() => {
   vi.useFakeTimers();
   runtime = fakeRuntime();
   const flush = new CloseFlush(runtime);
-  windows = new StudioWindows({ runtime, flush, icon: undefined, isGpuDisabled: false, reportCrash });
+  const served = new ServedFiles(runtime.app.userDataFolder);
+  windows = new StudioWindows({ runtime, flush, served, icon: undefined, isGpuDisabled: false, reportCrash });
 });
 afterEach(() => void vi.useRealTimers());
 

@@ -3,6 +3,7 @@ import type { CrashInput } from './diagnostics/crashReporting.ts';
 import type { CloseFlush } from './closeFlush.ts';
 import type { DesktopRuntime, DesktopWindow, EventArguments, Rectangle, WindowOptions } from './runtime/index.ts';
 import type { Events } from './bridge/channels.ts';
+import type { ServedFiles } from './servedFiles.ts';
 import type { SplashController } from './splash.ts';
 
 const TITLE = 'Vantoro.AI Studio';
@@ -14,6 +15,7 @@ const SHOW_ANYWAY_MS = 2500;
 export interface StudioWindowsSettings {
   runtime: DesktopRuntime;
   flush: CloseFlush;
+  served: ServedFiles;
   icon: string | undefined;
   isGpuDisabled: boolean;
   reportCrash: (input: CrashInput) => void;
@@ -34,7 +36,7 @@ export class StudioWindows {
   constructor(private readonly settings: StudioWindowsSettings) {}
 
   async createMainWindow({ splashController, skipAutoRecent }: MainWindowOptions = {}): Promise<DesktopWindow> {
-    const { runtime, flush, icon } = this.settings;
+    const { runtime, flush, served, icon } = this.settings;
     const { pageOrigin } = runtime.schemes;
     const window = await runtime.windows.create({
       width: 1440,
@@ -60,6 +62,8 @@ export class StudioWindows {
     window.on('open-refused', ({ address }) => {
       if (/^https?:/i.test(address)) runtime.system.openAddress(address).catch(warnNotOpened);
     });
+    // What the user dropped or picked in the page is on show at once.
+    window.on('files-given', (paths) => paths.filter(Boolean).forEach((path) => served.allow(path)));
     window.on('pop-out', (child) => trackDetachedChild(window, child));
     await window.load(`${pageOrigin}/index.html${skipAutoRecent ? '?newWindow=1' : ''}`);
     return window;

@@ -10,10 +10,16 @@ export function createQueue(): Queue {
   };
 }
 
+export interface Queues {
+  <T>(key: string, task: () => Promise<T>): Promise<T>;
+  /** Settles when everything that has been asked for until now is done. */
+  idle(): Promise<unknown>;
+}
+
 /** One queue for each key, kept only while it has tasks. */
-export function createQueues(): <T>(key: string, task: () => Promise<T>) => Promise<T> {
+export function createQueues(): Queues {
   const queues = new Map<string, { run: Queue; waiting: number }>();
-  return async (key, task) => {
+  const inOrder = async <T>(key: string, task: () => Promise<T>): Promise<T> => {
     const queue = queues.get(key) ?? { run: createQueue(), waiting: 0 };
     queues.set(key, queue);
     queue.waiting++;
@@ -23,4 +29,6 @@ export function createQueues(): <T>(key: string, task: () => Promise<T>) => Prom
       if (--queue.waiting === 0) queues.delete(key);
     }
   };
+  const idle = () => Promise.all([...queues.values()].map(({ run }) => run(async () => {})));
+  return Object.assign(inOrder, { idle });
 }

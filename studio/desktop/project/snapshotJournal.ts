@@ -55,6 +55,9 @@ export const commitSnapshot = (
 export const recoverSnapshot = (projectRoot: string): Promise<{ action: RecoveryAction }> =>
   inProjectOrder(projectRoot, () => recoverSnapshotUnqueued(projectRoot));
 
+/** Settles when no save is under way: the application may end then. */
+export const savesEnd = (): Promise<unknown> => inProjectOrder.idle();
+
 async function commitSnapshotUnqueued(
   projectRoot: string,
   entries: Record<string, string>,

@@ -125,6 +125,8 @@ export interface DesktopWindow {
   on(event: 'console', listener: (line: ConsoleLine) => void): Off;
   /** The page asked for a window that it doesn't get; web addresses belong into the system's browser. */
   on(event: 'open-refused', listener: (asked: { address: string; name: string }) => void): Off;
+  /** The page has asked where files lie that the user dropped or chose in it. */
+  on(event: 'files-given', listener: (paths: string[]) => void): Off;
   on(event: 'pop-out', listener: (child: DesktopWindow) => void): Off;
 }
 export type WindowMoment =

@@ -39,10 +39,11 @@ export async function prepareWindow(
   const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16));
   reportPage(window);
   answerDialogs(window);
-  session.on(
-    'Debugger.paused',
-    (pause) => void answerPaths(session, pause).finally(() => session.tell('Debugger.resume')),
-  );
+  session.on('Debugger.paused', (pause) => {
+    answerPaths(window, pause)
+      .catch((error: unknown) => console.warn('[runtime] finding the path of a file failed:', error))
+      .finally(() => session.tell('Debugger.resume'));
+  });
   await Promise.all([
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -192,8 +193,9 @@ async function relayConsole(window: BrowserWindow): Promise<void> {
 }
 
 /** The bridge's pathsOf() waits at a "debugger" statement: the only way to answer a page at once and see its files. */
-async function answerPaths(session: Session, { callFrames: [frame] }: PausedPage): Promise<void> {
+async function answerPaths(window: BrowserWindow, { callFrames: [frame] }: PausedPage): Promise<void> {
   if (frame?.functionName !== 'pathsOf') return;
+  const { session } = window.page;
   const evaluate = async (expression: string) => {
     const { result } = await session.send('Debugger.evaluateOnCallFrame', {
       callFrameId: frame.callFrameId,
@@ -207,6 +209,7 @@ async function answerPaths(session: Session, { callFrames: [frame] }: PausedPage
     const { objectId } = await evaluate(`files[${i}]`);
     paths.push((await session.send('DOM.getFileInfo', { objectId: objectId! })).path);
   }
+  window.emit('files-given', paths);
   await evaluate(`paths = ${JSON.stringify(paths)}`);
 }
 
