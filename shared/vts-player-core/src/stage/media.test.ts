@@ -18,7 +18,7 @@ import { endingSystemTextValues, formatStageDataBinding } from './textBinding.ts
 
 const stage = UniversalStageDataSchema.parse({ baseWidth: 1 });
 
-function workWith(scene: object, interaction: object = {}) {
+function workWith(scene: Record<string, unknown>, interaction: Record<string, unknown> = {}) {
   const handles = [{ id: 'exit', timestamp: 12, label: '', loopDuration: 4 }];
   const work = buildWork({
     chapters: [

@@ -1,0 +1,9 @@
+/** Names a connection of a chapter; those that agree in both ends and their handle share a name. */
+export function createConnectivityEdgeId(
+  chapterIndex: number,
+  source: string,
+  target: string,
+  sourceHandle: string,
+): string {
+  return JSON.stringify([chapterIndex, source, target, sourceHandle]);
+}

@@ -1,0 +1,265 @@
+/**
+ * Plays a work forward from its first scene, with the story's variables, and tells which connections some player can take.
+ * Dead branches, conditions that never hold and choices without a way on show on the canvas.
+ */
+import {
+  pickEntryScene,
+  type PloqChapter,
+  type PloqConnection,
+  type PloqScene,
+  type PloqSnapshot,
+  resolveSceneVideoUrl,
+} from '#schema';
+import {
+  computeOptionEffects,
+  createConnectivityEdgeId,
+  createInitialVars,
+  isOptionEnabled,
+  type StoryVariables,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
+import { STUDIO_TOKEN } from '#studio/studioToken.ts';
+import { type Budget, consumeBudget } from './budget.ts';
+import { type ChapterGraph, connectionsFrom, getChapterGraph, getWaysOut } from './chapterGraph.ts';
+
+export const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
+export const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
+export const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
+/** Of connections that no player can take. */
+export const CONNECTIVITY_UNREACHABLE_COLOR = STUDIO_TOKEN.err;
+
+export const DEFAULT_MAX_STATES = 10_000;
+
+export interface ConnectivityResult {
+  /** By edge id, for every connection of every chapter. */
+  edgeColors: Map<string, string>;
+  /** Interactions in which a player is stuck. */
+  blockedInteractionKeys: string[];
+  unreachableNodeKeys: string[];
+  /** The budget ran out, and nothing is said to be unreachable. */
+  incomplete: boolean;
+}
+
+/** A moment of play: a scene, at its start or after the handle at which it was left for an interaction. */
+interface PlayState {
+  chapterIndex: number;
+  sceneId: string;
+  nextHandleIndex: number;
+  variables: StoryVariables;
+}
+
+interface Search {
+  snapshot: PloqSnapshot;
+  maxStates: number;
+  budget: Budget;
+  states: PlayState[];
+  seenStates: Set<string>;
+  reachedNodes: Set<string>;
+  followed: Set<PloqConnection>;
+  invalidScenes: Set<string>;
+  blockedInteractions: Set<string>;
+  exitableInteractions: Set<string>;
+}
+
+export function analyzeConnectivity(
+  snapshot: PloqSnapshot,
+  { maxStates = DEFAULT_MAX_STATES }: { maxStates?: number } = {},
+): ConnectivityResult {
+  const search: Search = {
+    snapshot,
+    maxStates,
+    budget: { used: 0, incomplete: false },
+    states: [],
+    seenStates: new Set(),
+    reachedNodes: new Set(),
+    followed: new Set(),
+    invalidScenes: new Set(),
+    blockedInteractions: new Set(),
+    exitableInteractions: new Set(),
+  };
+  enterChapter(search, 0, createInitialVars(snapshot.variables));
+  // The list grows while it is read.
+  for (const state of search.states) {
+    if (search.budget.incomplete || !consumeBudget(search.budget, maxStates)) break;
+    playScene(search, state);
+  }
+  return summarize(search);
+}
+
+function enterChapter(search: Search, chapterIndex: number, variables: StoryVariables): void {
+  const entry = pickEntryScene(search.snapshot.chapters[chapterIndex]);
+  if (entry) enqueue(search, { chapterIndex, sceneId: entry.id, nextHandleIndex: 0, variables });
+}
+
+function enqueue({ states, maxStates, budget }: Search, state: PlayState): void {
+  // Each state takes at least one unit, so that the budget can't reach any further ones.
+  if (states.length < maxStates) states.push(state);
+  else budget.incomplete = true;
+}
+
+function playScene(search: Search, state: PlayState): void {
+  const { chapterIndex, sceneId, nextHandleIndex, variables } = state;
+  const chapter = search.snapshot.chapters[chapterIndex];
+  if (!chapter) return;
+  const graph = getChapterGraph(chapter);
+  const scene = graph.scenes.get(sceneId);
+  if (!scene) return;
+  const nodeKey = createConnectivityNodeKey(chapterIndex, sceneId);
+  if (!search.reachedNodes.has(nodeKey) && !hasConfiguredVideo(search.snapshot, scene)) {
+    search.invalidScenes.add(nodeKey);
+    return;
+  }
+  const stateKey = [nodeKey, nextHandleIndex, fingerprint(variables)].join('\0');
+  if (search.seenStates.has(stateKey)) return;
+  search.seenStates.add(stateKey);
+  search.reachedNodes.add(nodeKey);
+
+  const connections = connectionsFrom(graph, sceneId);
+  const handles = playableHandles(scene);
+  for (let index = nextHandleIndex; index < handles.length; index++) {
+    const { id } = handles[index]!;
+    const exit = connections.find(({ sourceHandle }) => sourceHandle === id || (index === 0 && !sourceHandle));
+    if (!exit) continue;
+    followFromScene(search, graph, state, exit, index + 1);
+    return;
+  }
+  const defaults =
+    nextHandleIndex === 0
+      ? connections.filter(({ sourceHandle }) => !scene.handles.some(({ id }) => id === sourceHandle))
+      : [];
+  for (const connection of defaults) followFromScene(search, graph, state, connection, 1);
+  if (defaults.length === 0 && scene.endingType === 'victory') enterChapter(search, chapterIndex + 1, variables);
+}
+
+/** Exits that the video reaches before it ends. */
+function playableHandles({ handles, totalDuration }: PloqScene): PloqScene['handles'] {
+  return handles.filter(({ timestamp }) => timestamp <= totalDuration).sort((a, b) => a.timestamp - b.timestamp);
+}
+
+function followFromScene(
+  search: Search,
+  graph: ChapterGraph,
+  { chapterIndex, sceneId, variables }: PlayState,
+  connection: PloqConnection,
+  resumeIndex: number,
+): void {
+  const { target } = connection;
+  search.followed.add(connection);
+  if (graph.scenes.has(target)) {
+    enqueue(search, { chapterIndex, sceneId: target, nextHandleIndex: 0, variables });
+  } else if (graph.interactions.has(target)) {
+    const origin = { chapterIndex, sceneId, nextHandleIndex: resumeIndex };
+    playInteractions(search, graph, origin, { interactionId: target, variables });
+  }
+}
+
+interface Visit {
+  interactionId: string;
+  variables: StoryVariables;
+  /** The interactions passed since the last scene. */
+  before?: Visit;
+}
+
+/** Plays an interaction and those that follow it without a scene between them. */
+function playInteractions(
+  search: Search,
+  graph: ChapterGraph,
+  origin: Omit<PlayState, 'variables'>,
+  first: Visit,
+): void {
+  const { chapterIndex } = origin;
+  const visits = [first];
+  for (let visit = visits.pop(); visit; visit = visits.pop()) {
+    if (!consumeBudget(search.budget, search.maxStates)) return;
+    const { interactionId, variables } = visit;
+    const interaction = graph.interactions.get(interactionId);
+    if (!interaction) continue;
+    const nodeKey = createConnectivityNodeKey(chapterIndex, interactionId);
+    search.reachedNodes.add(nodeKey);
+    if (wasPassed(visit)) continue;
+
+    const { exits, timeout } = getWaysOut(graph, interaction);
+    const next: Visit[] = [];
+    const follow = (connection: PloqConnection, changed: StoryVariables) => {
+      const { target } = connection;
+      search.followed.add(connection);
+      if (graph.scenes.has(target)) {
+        enqueue(search, { chapterIndex, sceneId: target, nextHandleIndex: 0, variables: changed });
+      } else if (graph.interactions.has(target)) {
+        next.push({ interactionId: target, variables: changed, before: visit! });
+      }
+    };
+    let hasWayOut = timeout !== undefined;
+    for (const { terms, connection } of exits) {
+      if (!isOptionEnabled(terms, variables)) continue;
+      hasWayOut = true;
+      const changed = computeOptionEffects(variables, terms);
+      if (connection) follow(connection, changed);
+      else enqueue(search, { ...origin, variables: changed });
+    }
+    if (timeout) follow(timeout, variables);
+    (hasWayOut ? search.exitableInteractions : search.blockedInteractions).add(nodeKey);
+    visits.push(...next.reverse());
+  }
+}
+
+function wasPassed({ interactionId, before }: Visit): boolean {
+  for (let passed = before; passed; passed = passed.before) if (passed.interactionId === interactionId) return true;
+  return false;
+}
+
+function summarize(search: Search): ConnectivityResult {
+  const { snapshot, budget, followed, invalidScenes, exitableInteractions } = search;
+  const stuck = [...search.blockedInteractions].filter((key) => !exitableInteractions.has(key));
+  const deadEnds = new Set([...stuck, ...invalidScenes]);
+
+  const edgeColors = new Map<string, string>();
+  const reachedEdges = new Set<string>();
+  const nodeKeys: string[] = [];
+  for (const [chapterIndex, chapter] of snapshot.chapters.entries()) {
+    const keyOf = (nodeId: string) => createConnectivityNodeKey(chapterIndex, nodeId);
+    nodeKeys.push(...[...chapter.scenes, ...chapter.interactions].map(({ id }) => keyOf(id)));
+    for (const connection of chapter.connections) {
+      const { source, target, sourceHandle } = connection;
+      const id = createConnectivityEdgeId(chapterIndex, source, target, sourceHandle ?? '');
+      const isReached = followed.has(connection) && !deadEnds.has(keyOf(target));
+      if (isReached) reachedEdges.add(id);
+      edgeColors.set(id, defaultEdgeColor(chapter, connection));
+    }
+  }
+  if (!budget.incomplete) {
+    for (const id of edgeColors.keys()) if (!reachedEdges.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
+  }
+  return {
+    edgeColors,
+    blockedInteractionKeys: stuck,
+    unreachableNodeKeys: nodeKeys.filter((key) => !search.reachedNodes.has(key)),
+    incomplete: budget.incomplete,
+  };
+}
+
+export function defaultEdgeColor(chapter: PloqChapter, { source, sourceHandle }: PloqConnection): string {
+  if (sourceHandle === TIMEOUT_HANDLE_ID) return TIMEOUT_EDGE_COLOR;
+  return getChapterGraph(chapter).interactions.has(source) ? OPTION_EDGE_COLOR : HANDLE_EDGE_COLOR;
+}
+
+export function createConnectivityNodeKey(chapterIndex: number, nodeId: string): string {
+  return `${chapterIndex}\0${nodeId}`;
+}
+
+/** A scene without a video can't be played. */
+export function hasConfiguredVideo(snapshot: PloqSnapshot, { videoAssetId }: PloqScene): boolean {
+  return resolveSceneVideoUrl(snapshot.resources, videoAssetId).trim() !== '';
+}
+
+const fingerprints = new WeakMap<StoryVariables, string>();
+
+/** Equal for equal variables. */
+export function fingerprint(variables: StoryVariables): string {
+  const known = fingerprints.get(variables);
+  if (known !== undefined) return known;
+  const names = [...variables.keys()].sort();
+  const text = names.map((name) => `${name}:${JSON.stringify(variables.get(name))}`).join('|');
+  fingerprints.set(variables, text);
+  return text;
+}

@@ -1,0 +1,15 @@
+/** Story graphs can hold more paths than can ever be walked; what a budget refuses stays unknown. */
+export interface Budget {
+  used: number;
+  /** Set when something was refused. */
+  incomplete: boolean;
+}
+
+export function consumeBudget(budget: Budget, limit: number): boolean {
+  if (budget.used >= limit) {
+    budget.incomplete = true;
+    return false;
+  }
+  budget.used += 1;
+  return true;
+}

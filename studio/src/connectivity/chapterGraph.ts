@@ -1,0 +1,123 @@
+/** A chapter's nodes and connections at hand, for walks that follow the story as a player would. */
+import {
+  normalizeInteractionExits,
+  normalizeInteractionNode,
+  type PloqChapter,
+  type PloqConnection,
+  type PloqInteraction,
+  type PloqScene,
+  type UnifiedLogicalExit,
+} from '#schema';
+import { findOptionConnection, TIMEOUT_HANDLE_ID } from '#core';
+
+export interface ChapterGraph {
+  scenes: ReadonlyMap<string, PloqScene>;
+  interactions: ReadonlyMap<string, PloqInteraction>;
+  /** By source, in stored order. */
+  connections: ReadonlyMap<string, readonly PloqConnection[]>;
+  waysOut: Map<string, WaysOut>;
+  leadingBack: Map<string, boolean>;
+}
+
+/** How a player can leave an interaction. */
+export interface WaysOut {
+  exits: WayByExit[];
+  /** Taken when the time for the choice runs out. */
+  timeout: PloqConnection | undefined;
+}
+
+export interface WayByExit {
+  exit: UnifiedLogicalExit;
+  /** What the exit asks of the story's variables and does to them. */
+  terms: Pick<UnifiedLogicalExit, 'requiredConditions' | 'variableEffects'>;
+  /** Without one the exit leads back into the scene before the interaction. */
+  connection: PloqConnection | undefined;
+}
+
+/** An edit makes a new chapter, so that what was worked out for the others stays good. */
+const graphs = new WeakMap<PloqChapter, ChapterGraph>();
+
+export function getChapterGraph(chapter: PloqChapter): ChapterGraph {
+  const known = graphs.get(chapter);
+  if (known) return known;
+  const connections = new Map<string, PloqConnection[]>();
+  for (const connection of chapter.connections) {
+    const siblings = connections.get(connection.source);
+    if (siblings) siblings.push(connection);
+    else connections.set(connection.source, [connection]);
+  }
+  const graph: ChapterGraph = {
+    scenes: byId(chapter.scenes),
+    interactions: byId(chapter.interactions),
+    connections,
+    waysOut: new Map(),
+    leadingBack: new Map(),
+  };
+  graphs.set(chapter, graph);
+  return graph;
+}
+
+/** Of two nodes with one id the first counts. */
+function byId<T extends { id: string }>(nodes: readonly T[]): Map<string, T> {
+  return new Map(nodes.toReversed().map((node) => [node.id, node]));
+}
+
+export function connectionsFrom(graph: ChapterGraph, nodeId: string): readonly PloqConnection[] {
+  return graph.connections.get(nodeId) ?? [];
+}
+
+export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): WaysOut {
+  const known = graph.waysOut.get(interaction.id);
+  if (known) return known;
+  const connections = connectionsFrom(graph, interaction.id);
+  // A stage's own variables are results of the moment, which may turn out either way.
+  const localNames = new Set(interaction.stage?.localVariables?.map(({ name }) => name));
+  const isOfStory = ({ variableName }: { variableName: string }) => !localNames.has(variableName);
+  const ways: WaysOut = {
+    exits: exitsOf(interaction).map((exit) => ({
+      exit,
+      terms: {
+        requiredConditions: exit.requiredConditions.filter(isOfStory),
+        variableEffects: exit.variableEffects.filter(isOfStory),
+      },
+      connection: findOptionConnection(connections, exit.id),
+    })),
+    timeout:
+      interaction.timeoutSeconds > 0
+        ? connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID)
+        : undefined,
+  };
+  graph.waysOut.set(interaction.id, ways);
+  return ways;
+}
+
+/** Interactions of older works may still keep their exits as options. */
+function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
+  const isOld = interaction.options?.length > 0;
+  return normalizeInteractionExits(isOld ? (normalizeInteractionNode(interaction) as PloqInteraction) : interaction);
+}
+
+/** Whether a player may come back to the scene before the interaction, from it or from others that follow at once. */
+export function leadsBack(graph: ChapterGraph, interactionId: string): boolean {
+  const known = graph.leadingBack.get(interactionId);
+  if (known !== undefined) return known;
+  const result = findWayBack(graph, interactionId);
+  graph.leadingBack.set(interactionId, result);
+  return result;
+}
+
+function findWayBack(graph: ChapterGraph, interactionId: string): boolean {
+  // The set grows while it is read.
+  const passed = new Set([interactionId]);
+  for (const id of passed) {
+    const interaction = graph.interactions.get(id);
+    if (!interaction) continue;
+    const { exits, timeout } = getWaysOut(graph, interaction);
+    for (const { connection } of exits) {
+      if (!connection) return true;
+      passed.add(connection.target);
+    }
+    if (timeout) passed.add(timeout.target);
+  }
+  return false;
+}
