@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises';
 import { extname, join, resolve, sep } from 'node:path';
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { DesktopRuntime, SchemeAnswer, SchemeRequest } from './runtime/index.ts';
 import type { ServedFiles } from './servedFiles.ts';
@@ -106,10 +107,21 @@ export function registerStudioPages({ app, schemes }: DesktopRuntime): void {
 
 async function forward({ address }: SchemeRequest, server: string): Promise<SchemeAnswer> {
   const { pathname, search } = new URL(address);
-  const answer = await fetch(new URL(pathname + search, server));
+  const answer = await fetchPatiently(new URL(pathname + search, server));
   const type = answer.headers.get('content-type') ?? 'application/octet-stream';
   const body = answer.body && Readable.fromWeb(answer.body as ReadableStream);
   return { status: answer.status, headers: { 'Content-Type': type }, ...(body && { body }) };
+}
+
+/** `npm run dev` starts the development server and the studio at once. */
+async function fetchPatiently(address: URL, attempts = 40): Promise<Response> {
+  try {
+    return await fetch(address);
+  } catch (error) {
+    if (attempts === 0) throw error;
+    await sleep(250);
+    return fetchPatiently(address, attempts - 1);
+  }
 }
 
 export function registerLocalAssetProtocol({ schemes }: DesktopRuntime, served: ServedFiles): void {
