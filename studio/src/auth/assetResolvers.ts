@@ -8,7 +8,6 @@ export type AssetResolver = (reference: string) => string;
 
 const resolvers = new Map<string, AssetResolver>();
 let activeRoot: string | null = null;
-let isInstalled = false;
 
 /** One key for a folder, whichever slashes and drive letter it is written with. */
 export function normalizeRootKey(projectRoot: string): string {
@@ -17,7 +16,7 @@ export function normalizeRootKey(projectRoot: string): string {
 }
 
 export function registerProjectResolver(projectRoot: string, resolver: AssetResolver): void {
-  ensureInstalled();
+  setLocalPathResolver(resolveInActiveProject);
   resolvers.set(normalizeRootKey(projectRoot), resolver);
 }
 
@@ -36,8 +35,5 @@ export function resolveProjectAsset(projectRoot: string, reference: string): str
   return resolvers.get(normalizeRootKey(projectRoot))?.(reference) ?? '';
 }
 
-function ensureInstalled(): void {
-  if (isInstalled) return;
-  isInstalled = true;
-  setLocalPathResolver((path) => (activeRoot === null ? '' : resolveProjectAsset(activeRoot, path)));
-}
+const resolveInActiveProject: AssetResolver = (path) =>
+  activeRoot === null ? '' : resolveProjectAsset(activeRoot, path);

@@ -1,0 +1,111 @@
+/** Which files are media, sources or neither, and how those that enter a work's asset pool are named. */
+import {
+  BOOT_ACTIONS,
+  createEmptyPloqResources,
+  type PloqAssetFolder,
+  type PloqResources,
+  resolveAssetUrl,
+  type StageEntity,
+} from '#schema';
+
+// Media bound to variables, and the loading screen's states
+
+const ADDRESS = /^(?:[a-z]+:|\/\/)/i;
+
+/** A variable that stands for media holds an address or an asset. */
+export function mediaUrl(kind: 'images' | 'videos', value: string, resources: PloqResources | undefined): string {
+  if (!value || ADDRESS.test(value)) return value;
+  return resolveAssetUrl(resources, kind, value) || value;
+}
+
+/** The names of the variables that an entity's video and background are bound to, empty when they aren't. */
+export function videoBindings({ video, visual }: Pick<StageEntity, 'video' | 'visual'>) {
+  return [
+    { kind: 'videos', name: video?.sourceType === 'variable' ? (video.variableName ?? '') : '' },
+    {
+      kind: 'images',
+      name: visual?.backgroundSourceType === 'variable' ? (visual.backgroundVariableName ?? '') : '',
+    },
+  ] as const;
+}
+
+export const LOADING_PREVIEW_STATES = [
+  { value: 'loading', label: '加载中' },
+  { value: 'permission', label: '待授权' },
+  { value: 'authorizing', label: '授权中' },
+  { value: 'ready', label: '待开始' },
+  { value: 'error', label: '错误' },
+] as const;
+export type LoadingPreviewState = (typeof LOADING_PREVIEW_STATES)[number]['value'];
+
+/** In which states a loading screen must offer a control, and for what. */
+export const REQUIRED_STATES = [
+  { state: 'ready', action: BOOT_ACTIONS.advance, label: '待开始' },
+  { state: 'permission', action: BOOT_ACTIONS.advance, label: '待授权' },
+  { state: 'error', action: BOOT_ACTIONS.retry, label: '错误重试' },
+] as const;
+
+// The asset pool
+
+export type PoolKind = 'images' | 'audios' | 'videos' | 'effects';
+
+const POOL_SUFFIXES: Record<PoolKind, string[]> = {
+  images: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif'],
+  audios: ['mp3', 'wav', 'aac', 'ogg', 'flac', 'm4a'],
+  videos: ['mp4', 'webm', 'mov', 'mkv', 'm4v'],
+  effects: ['pag', 'lottie'],
+};
+const POOL_KINDS = Object.keys(POOL_SUFFIXES) as PoolKind[];
+const MAX_STEM_LENGTH = 24;
+
+/** In lower case, with its dot; empty for a name without one. */
+export function suffixOf(fileName: string): string {
+  return /\.[^./]*$/.exec(fileName)?.[0].toLowerCase() ?? '';
+}
+
+const poolKindOf = (path: string) => POOL_KINDS.find((kind) => POOL_SUFFIXES[kind].includes(suffixOf(path).slice(1)));
+
+export const isProjectAssetFile = (path: string): boolean => poolKindOf(path) !== undefined;
+
+export const classifyProjectAssetKind = (fileName: string): PoolKind => poolKindOf(fileName) ?? 'effects';
+
+/** The part of an asset's name that people recognise. */
+export function stemOf(fileName: string): string {
+  const name = fileName.slice(fileName.lastIndexOf('/') + 1);
+  const stem = name.lastIndexOf('.') > 0 ? name.slice(0, name.lastIndexOf('.')) : name;
+  return stem.replace(/[^A-Za-z0-9_-]/g, '').slice(0, MAX_STEM_LENGTH) || 'asset';
+}
+
+/** Equal for files with equal bytes and suffix; null for an asset that isn't named after its content. */
+export function projectAssetContentKey(assetId: string): string | null {
+  return /^assets\/ext\/.+-([0-9a-f]{16}\.[a-z0-9]+)$/.exec(assetId)?.[1] ?? null;
+}
+
+/** The pool's tree for a kind; a missing one is put into the given pool. */
+export function kindRoot(resources: PloqResources, kind: PoolKind): PloqAssetFolder {
+  const root = resources[kind] ?? createEmptyPloqResources()[kind]!;
+  resources[kind] = root;
+  return root;
+}
+
+export async function digestHex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+// Source folders of runtime extensions
+
+const RUNTIME_SOURCE_TEXT_RE = /\.(?:[cm]?[jt]sx?|vue|json|md|txt|css|scss|html|ya?ml|map)$/i;
+/** What editors leave behind. */
+const EXTENSION_ENTRY_DEBRIS_RE = /(?:\.bak(?:[-_.][^\\/]*)?|\.orig|\.old|\.swp|\.tmp|\.rej|~)$/i;
+
+export const isRuntimeSourceTextFile = (path: string): boolean => RUNTIME_SOURCE_TEXT_RE.test(path);
+
+export const isIgnoredExtensionEntry = (name: string): boolean =>
+  name.startsWith('.') || EXTENSION_ENTRY_DEBRIS_RE.test(name) || /^#.*#$/s.test(name);
+
+/** Dependencies lie at the top of an extension's folder only. */
+export const isRuntimeDependencyDir = (path: string): boolean => /^(?:node_modules|vendor)(?:\/|$)/.test(path);
+
+/** False for an extension of the editor alone. */
+export const hasRuntimeManifest = (manifest: object): boolean => 'runtime' in manifest;

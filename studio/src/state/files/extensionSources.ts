@@ -1,0 +1,152 @@
+/**
+ * A runtime extension that is written inside a project has its sources in a folder of their own, known by the id in its
+ * manifest. Its media join the project's asset pool, its sources travel in the work itself.
+ */
+import { findAssetInAnyTree, type PloqRuntimeExtension } from '#schema';
+import {
+  isIgnoredExtensionEntry,
+  isProjectAssetFile,
+  isRuntimeDependencyDir,
+  isRuntimeSourceTextFile,
+  projectAssetContentKey,
+} from '../../auth/assetFiles.ts';
+import type { ProjectBridge } from '../../auth/bundleFiles.ts';
+import { StudioApiError } from '../../auth/studioApi.ts';
+import type { StudioExecutionContext, StudioFsBridge } from '../../core-api/executionContext.ts';
+import { registerProjectAsset } from './registerAsset.ts';
+import { normalizeRuntimePath } from './runtimeManifest.ts';
+
+const DEV_DIR = 'extensions-dev';
+const MANIFEST = 'manifest.json';
+const SOURCE_FOLDER = /^extensions-dev\/[A-Za-z0-9_-][A-Za-z0-9._-]*$/;
+
+type ReadContext = Pick<StudioExecutionContext, 'fs'>;
+type PoolContext = Parameters<typeof registerProjectAsset>[0];
+
+/** Path in the extension's folder to asset of the project. */
+type AssetMap = Record<string, string>;
+
+export interface CollectedSources {
+  directory: string;
+  files: Record<string, { encoding: 'utf8'; content: string }>;
+}
+
+const byPath = <T>(entries: Iterable<readonly [string, T]>): Record<string, T> =>
+  Object.fromEntries([...entries].toSorted(([a], [b]) => a.localeCompare(b)));
+
+export async function listExtensionDirectoryFiles(fs: StudioFsBridge, directory: string): Promise<string[]> {
+  const files: string[] = [];
+  const walk = async (folder: string) => {
+    for (const { name, isDirectory } of await fs.listDirectory(folder ? `${directory}/${folder}` : directory)) {
+      if (isIgnoredExtensionEntry(name)) continue;
+      const path = normalizeRuntimePath(folder ? `${folder}/${name}` : name);
+      if (isRuntimeDependencyDir(path)) continue;
+      if (isDirectory) await walk(path);
+      else files.push(path);
+    }
+  };
+  await walk('');
+  return files.toSorted((a, b) => a.localeCompare(b));
+}
+
+/** Registers the folder's media and answers the map for its manifest. */
+export async function syncRuntimeExtensionAssets(
+  context: PoolContext,
+  directory: string,
+  declaredAssets: AssetMap = {},
+): Promise<{ assets: AssetMap }> {
+  const fresh = await registerMedia(context, directory);
+  const declared = new Map(Object.entries(declaredAssets).map(([path, id]) => [normalizeRuntimePath(path), id]));
+  const newPaths = [...fresh].filter(([path]) => !declared.has(path));
+  const wasRenamed = (assetId: string) => {
+    const content = projectAssetContentKey(assetId);
+    return content !== null && newPaths.filter(([, id]) => projectAssetContentKey(id) === content).length === 1;
+  };
+  const kept = [...declared].filter(
+    ([path, assetId]) =>
+      !fresh.has(path) && !wasRenamed(assetId) && findAssetInAnyTree(context.getSnapshot().resources, assetId),
+  );
+  return { assets: byPath([...fresh, ...kept]) };
+}
+
+async function registerMedia(context: PoolContext, directory: string): Promise<Map<string, string>> {
+  const registered = new Map<string, string>();
+  for (const path of await listExtensionDirectoryFiles(context.fs, directory)) {
+    if (isRuntimeSourceTextFile(path)) continue;
+    if (!isProjectAssetFile(path)) {
+      throw new StudioApiError('INVALID_ASSET', `扩展目录存在无法识别的二进制文件：${path}；${SUFFIX_ADVICE}`);
+    }
+    const bytes = await context.fs.readBinaryFileIfExists?.(`${directory}/${path}`);
+    if (!bytes) throw new StudioApiError('ASSET_NOT_FOUND', `扩展素材在入池时消失：${path}`);
+    registered.set(path, (await registerProjectAsset(context, new Uint8Array(bytes), path)).assetId);
+  }
+  return registered;
+}
+
+const SUFFIX_ADVICE = '素材请使用图片/音视频扩展名，源码请使用文本扩展名';
+
+export async function findDevExtensionDirectory({ fs }: ReadContext, extensionId: string): Promise<string> {
+  const found: string[] = [];
+  for (const { name, isDirectory } of await fs.listDirectory(DEV_DIR)) {
+    if (!isDirectory) continue;
+    const directory = `${DEV_DIR}/${normalizeRuntimePath(name)}`;
+    if ((await readManifestId(fs, directory)) === extensionId) found.push(directory);
+  }
+  const [directory] = found;
+  if (directory && found.length === 1) return directory;
+  throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 ${found.length} 个`);
+}
+
+async function readManifestId(fs: StudioFsBridge, directory: string): Promise<unknown> {
+  const text = await fs.readTextFileIfExists(`${directory}/${MANIFEST}`);
+  try {
+    return (JSON.parse(text ?? 'null') as { id?: unknown } | null)?.id;
+  } catch {
+    return undefined;
+  }
+}
+
+/** All sources of an extension, to be kept in the work beside its compiled code. */
+export async function collectRuntimeArtifactSources(
+  context: ReadContext,
+  extensionId: string,
+): Promise<CollectedSources> {
+  const { fs } = context;
+  const directory = await findDevExtensionDirectory(context, extensionId);
+  const manifest = JSON.parse((await fs.readTextFileIfExists(`${directory}/${MANIFEST}`)) ?? '{}') as {
+    runtime?: { assets?: AssetMap };
+  };
+  const pooled = manifest.runtime?.assets ?? {};
+  const files: [string, CollectedSources['files'][string]][] = [];
+  for (const path of await listExtensionDirectoryFiles(fs, directory)) {
+    if (isRuntimeSourceTextFile(path)) {
+      const content = await fs.readTextFileIfExists(`${directory}/${path}`);
+      if (content === null) throw new Error(`扩展源码在收集时消失：${path}`);
+      files.push([path, { encoding: 'utf8', content }]);
+    } else if (!isProjectAssetFile(path)) {
+      throw new StudioApiError('INVALID_ASSET', `扩展目录存在无法归档的二进制文件：${path}；${SUFFIX_ADVICE}`);
+    } else if (!Object.hasOwn(pooled, path)) {
+      const advice = '重新编译该扩展会自动入池；若仍失败，请确认它是受支持的图片/音视频格式';
+      throw new StudioApiError('INVALID_ASSET', `扩展素材未登记入作品资源池：${path}。${advice}`);
+    }
+  }
+  return { directory, files: byPath(files) };
+}
+
+/** Writes the sources that the project's folder lacks; files that are there belong to the author. */
+export async function restoreRuntimeExtensionSources(
+  projectRoot: string,
+  extensions: readonly Pick<PloqRuntimeExtension, 'id' | 'source'>[],
+  bridge: Pick<ProjectBridge, 'pathExists' | 'writeBinaryFile' | 'writeTextFile'>,
+): Promise<void> {
+  for (const { id, source } of extensions) {
+    const directory = source.directory ?? `${DEV_DIR}/${id.replace(/[^A-Za-z0-9._-]/g, '_')}`;
+    if (!SOURCE_FOLDER.test(directory)) throw new Error('运行扩展源码恢复目录非法');
+    for (const [path, { encoding, content }] of Object.entries(source.files)) {
+      const target = `${projectRoot}/${directory}/${normalizeRuntimePath(path)}`;
+      if (await bridge.pathExists(target)) continue;
+      if (encoding === 'base64') await bridge.writeBinaryFile(target, content);
+      else await bridge.writeTextFile(target, content);
+    }
+  }
+}
