@@ -1,0 +1,138 @@
+import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { API_BASE } from '../fetchProxy.ts';
+import type { AuthState, AuthUser } from './context.ts';
+import { SESSION_REPLACED_REASON } from './sessionReplaced.ts';
+
+const TOP_UP_NEEDS_SIGN_IN = '购买或充值需要先登录。作品已保存在本地。';
+
+type AccountView = Pick<
+  AuthState,
+  'user' | 'loading' | 'loginModalOpen' | 'loginReason' | 'creditsModalOpen' | 'creditsEstimate'
+>;
+
+const AT_START: AccountView = {
+  user: null,
+  loading: true,
+  loginModalOpen: false,
+  loginReason: '',
+  creditsModalOpen: false,
+};
+
+let currentAuthUser: AuthUser | null = null;
+
+/** The signed-in user for code outside components. */
+export const getCurrentAuthUser = (): AuthUser | null => currentAuthUser;
+
+/** Who is signed in, and the two dialogs about it. Only a sign-out takes the user away, never a failed look. */
+export class Account {
+  readonly view = createSignalStore(AT_START);
+  /** A top-up that waits for the sign-in. */
+  #wantedTopUp: { estimate: number | undefined } | null = null;
+  /** Counts sign-ins and sign-outs: a look that began before one tells of somebody else. */
+  #changes = 0;
+
+  async loadFirstUser(): Promise<void> {
+    await this.refreshUser();
+    this.#show({ loading: false });
+  }
+
+  refreshUser = async (): Promise<AuthUser | null> => {
+    const changes = this.#changes;
+    const user = await lookUpUser();
+    if (changes !== this.#changes) return this.view.get().user;
+    // The same record again would close a dialog that the user has just opened.
+    if (user && !isSameRecord(user, this.view.get().user)) this.#hold(user);
+    return user;
+  };
+
+  setUser = (user: AuthUser | null): void => {
+    this.#changes++;
+    this.#hold(user);
+  };
+
+  updateCredits = (credits: number): void => {
+    const { user } = this.view.get();
+    if (user && user.credits !== credits) this.#hold({ ...user, credits });
+  };
+
+  logout = async (): Promise<void> => {
+    await fetch(`${API_BASE}/api/auth/logout`, { method: 'POST', credentials: 'include' }).catch(() => undefined);
+    forgetDesktopToken();
+    this.signOutHere();
+  };
+
+  /** The account was signed in elsewhere, which has ended the session already. */
+  endReplacedSession = (): void => {
+    forgetDesktopToken();
+    this.signOutHere();
+    this.openLoginModal(SESSION_REPLACED_REASON);
+  };
+
+  signOutHere = (): void => {
+    this.#changes++;
+    this.#wantedTopUp = null;
+    currentAuthUser = null;
+    this.#show({ user: null, creditsModalOpen: false });
+  };
+
+  openLoginModal = (reason = ''): void => this.#show({ loginModalOpen: true, loginReason: reason });
+
+  closeLoginModal = (): void => {
+    this.#wantedTopUp = null;
+    this.#show({ loginModalOpen: false, loginReason: '' });
+  };
+
+  requireLogin = (reason?: string): boolean => {
+    if (this.view.get().user) return true;
+    this.openLoginModal(reason);
+    return false;
+  };
+
+  openCreditsModal = ({ estimatedRequiredCredits: estimate }: { estimatedRequiredCredits?: number } = {}): void => {
+    if (this.view.get().user) return this.#show({ creditsModalOpen: true, creditsEstimate: estimate });
+    this.#wantedTopUp = { estimate };
+    this.openLoginModal(TOP_UP_NEEDS_SIGN_IN);
+  };
+
+  closeCreditsModal = (): void => this.#show({ creditsModalOpen: false, creditsEstimate: undefined });
+
+  /** The page goes away: looks that are still under way change nothing. */
+  dispose(): void {
+    this.#changes++;
+  }
+
+  #hold(user: AuthUser | null): void {
+    currentAuthUser = user;
+    if (!user) return this.#show({ user });
+    const topUp = this.#wantedTopUp;
+    this.#wantedTopUp = null;
+    this.#show({
+      user,
+      loginModalOpen: false,
+      loginReason: '',
+      ...(topUp && { creditsModalOpen: true, creditsEstimate: topUp.estimate }),
+    });
+  }
+
+  #show(changes: Partial<AccountView>): void {
+    this.view.set((view) => ({ ...view, ...changes }));
+  }
+}
+
+/** Null as well when the backend can't be reached or says nothing of a user. */
+async function lookUpUser(): Promise<AuthUser | null> {
+  try {
+    const headers = { Accept: 'application/json' };
+    const response = await fetch(`${API_BASE}/api/auth/me`, { headers, credentials: 'include' });
+    const answer = response.ok ? ((await response.json()) as { success?: unknown; user?: AuthUser } | null) : null;
+    return (answer?.success === true && answer.user) || null;
+  } catch {
+    return null;
+  }
+}
+
+const isSameRecord = (a: AuthUser, b: AuthUser | null): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+function forgetDesktopToken(): void {
+  globalThis.vantoroDesktop?.clearToken?.().catch(() => undefined);
+}

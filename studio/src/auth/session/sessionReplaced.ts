@@ -1,0 +1,22 @@
+/** An account is signed in on one device at a time. The backend says so in its answer to whatever the page asks next. */
+export const SESSION_REPLACED_EVENT = 'vts:session-replaced';
+export const SESSION_REPLACED_REASON = '账号已在其他设备登录，当前设备已下线，请重新登录';
+
+let isWatching = false;
+
+/** Looks at every answer that the page gets. Install it over the fetch that reaches the backend. */
+export function installSessionReplacedWatcher(): void {
+  if (isWatching || typeof globalThis.fetch !== 'function') return;
+  isWatching = true;
+  const fetchAnswer = globalThis.fetch;
+  globalThis.fetch = async (...request) => {
+    const response = await fetchAnswer(...request);
+    if (response.status === 401) void notifyIfSessionReplaced(response.clone());
+    return response;
+  };
+}
+
+export async function notifyIfSessionReplaced(response: Response): Promise<void> {
+  const answer = (await response.json().catch(() => null)) as { code?: unknown } | null;
+  if (answer?.code === 'SESSION_REPLACED') window.dispatchEvent(new CustomEvent(SESSION_REPLACED_EVENT));
+}

@@ -1,0 +1,96 @@
+/** Tells the main process of the page's errors, and what the page was doing in case it dies without a word. */
+import type { Fields, PageCrashReport } from '#studio/desktopBridge.ts';
+import { getRecentLogs } from './consoleLog.ts';
+
+const CONTEXT_PUSH_INTERVAL_MS = 3000;
+const BREADCRUMB_COUNT = 40;
+/** One report of the same failure in this time says enough. */
+const DEDUPE_WINDOW_MS = 60_000;
+const MAX_REMEMBERED = 100;
+
+let context: Fields = {};
+let hasContextChanged = false;
+
+/** Says what the page shows now. Never the author's own texts: reports leave the machine. */
+export function updateCrashContext(changes: Fields): void {
+  context = { ...context, ...changes };
+  hasContextChanged = true;
+}
+
+/** Does nothing in a plain browser. Gives a function that takes the listeners away again. */
+export function installCrashReporting(): () => void {
+  const bridge = globalThis.vantoroDesktop;
+  if (!bridge?.reportCrash) return () => undefined;
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  const pushContext = () => {
+    hasContextChanged = false;
+    bridge.updateCrashContext({ ...context, breadcrumbs: getRecentLogs(BREADCRUMB_COUNT) });
+  };
+  const timer = setInterval(() => hasContextChanged && pushContext(), CONTEXT_PUSH_INTERVAL_MS);
+  signal.addEventListener('abort', () => clearInterval(timer));
+
+  window.addEventListener(
+    'error',
+    ({ error, filename, lineno, colno }) => {
+      // A file that fails to load is an event without an error.
+      if (error) reportRendererError(toError(error), { source: filename, line: lineno, column: colno });
+    },
+    { signal },
+  );
+  window.addEventListener(
+    'unhandledrejection',
+    ({ reason }) => report({ kind: 'renderer-unhandled-rejection', ...describe(toError(reason)) }),
+    { signal },
+  );
+  // The event stays on its canvas: only the way down passes the window.
+  window.addEventListener('webglcontextlost', reportLostContext, { signal, capture: true });
+  window.addEventListener(
+    'pagehide',
+    () => {
+      clearInterval(timer);
+      pushContext();
+    },
+    { signal },
+  );
+  return () => listening.abort();
+}
+
+export function reportRendererError(error: Error, detail: Fields = {}): void {
+  report({ kind: 'renderer-error', ...describe(error), detail });
+}
+
+function reportLostContext({ target }: Event): void {
+  const { width, height } = target as HTMLCanvasElement;
+  report({
+    kind: 'webgl-context-lost',
+    reason: 'webglcontextlost',
+    message: 'WebGL 上下文丢失（显卡驱动重置或显存不足）',
+    detail: { canvasWidth: width, canvasHeight: height },
+  });
+}
+
+export function report(input: PageCrashReport): void {
+  const reportCrash = globalThis.vantoroDesktop?.reportCrash;
+  if (!reportCrash || !shouldReport(`${input.kind}|${input.message ?? ''}`)) return;
+  const detail = { ...input.detail, context, breadcrumbs: getRecentLogs(BREADCRUMB_COUNT) };
+  // A failure to report must not become the next report.
+  reportCrash({ ...input, occurredAt: input.occurredAt ?? Date.now(), detail }).catch(() => undefined);
+}
+
+const sentAt = new Map<string, number>();
+
+function shouldReport(signature: string): boolean {
+  const now = Date.now();
+  const isRecent = (time: number | undefined) => time !== undefined && now - time < DEDUPE_WINDOW_MS;
+  if (isRecent(sentAt.get(signature))) return false;
+  sentAt.set(signature, now);
+  if (sentAt.size > MAX_REMEMBERED) {
+    for (const [known, time] of sentAt) if (!isRecent(time)) sentAt.delete(known);
+  }
+  return true;
+}
+
+const toError = (value: unknown): Error => (value instanceof Error ? value : new Error(String(value)));
+const describe = ({ name, message, stack }: Error) => ({ reason: name, message, stack });
