@@ -1,7 +1,8 @@
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { errorText } from '#studio/state/saving/saveStatus.ts';
 import * as browserStore from './browserStore.ts';
-import { errorText, type OpenDocument } from './openDocument.ts';
+import type { OpenDocument } from './openDocument.ts';
 
 const STORE_DELAY_MS = 1000;
 

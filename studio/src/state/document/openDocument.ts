@@ -8,6 +8,7 @@ import {
 } from '#schema';
 import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
 import { reconcileCommercialSnapshot } from '#studio/layout/commercial/rules.ts';
+import { errorText } from '#studio/state/saving/saveStatus.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
 import { bindSnapshotToRoot, snapshotRootOf } from './snapshotRoots.ts';
@@ -124,10 +125,6 @@ function compile(snapshot: PloqSnapshot): Omit<DocumentView, 'snapshot'> {
   } catch (error) {
     return { vtsResult: null, transpileError: errorText(error) };
   }
-}
-
-export function errorText(error: unknown): string {
-  return (error instanceof Error && error.message) || String(error);
 }
 
 const NO_GAME_ASSETS = { gameCoverAssetId: '', gameVideoAssetId: '' };

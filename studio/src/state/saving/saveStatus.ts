@@ -48,6 +48,6 @@ export async function triggerSaveRetry(): Promise<void> {
   }
 }
 
-export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+export const errorText = (error: unknown): string => (error instanceof Error && error.message) || String(error);
 
 export const useSaveStatus = () => ({ ...useSignalStore(record), retry: triggerSaveRetry });

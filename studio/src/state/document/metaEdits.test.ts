@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import {
+  createEmptyPloqResources,
+  createMinimalPloqSnapshot,
+  createStageBranch,
+  type PloqAssetEntry,
+  type PloqInteraction,
+  type PloqSnapshot,
+  PloqVariablesFileSchema,
+} from '#schema';
+import { withChangesOf, withMeta, withoutProp, withoutVariable, withResources } from './metaEdits.ts';
+import { bundleFileName, precheckExport } from './publishing.ts';
+
+const asset = (id: string): PloqAssetEntry => ({ id, name: id, url: `https://media.example/${id}` });
+
+function workWithVideos(...videoAssetIds: string[]): PloqSnapshot {
+  const work = createMinimalPloqSnapshot();
+  const [chapter] = work.chapters;
+  const [scene] = chapter!.scenes;
+  const chapters = videoAssetIds.map((videoAssetId) => ({ ...chapter!, scenes: [{ ...scene!, videoAssetId }] }));
+  return { ...work, chapters };
+}
+
+test('turning the work turns its loading screen; any other change leaves it alone', () => {
+  const work = createMinimalPloqSnapshot();
+  const { main } = withMeta(work, { ...work.main.meta, screenOrientation: 'landscape' });
+  expect([main.meta.screenOrientation, main.loadingScreen?.stage.orientation]).toEqual(['landscape', 'landscape']);
+  const renamed = withMeta(work, { ...work.main.meta, title: '雨夜' });
+  expect(renamed.main.loadingScreen).toBe(work.main.loadingScreen);
+});
+
+test('removing assets clears the references to them, and none to files of the project', () => {
+  const empty = createEmptyPloqResources();
+  const folder = { id: 'f', name: '雨', children: [], assets: [asset('rain')] };
+  const old = {
+    ...empty,
+    images: { ...empty.images, assets: [asset('poster')] },
+    videos: { ...empty.videos, children: [folder], assets: [asset('harbour')] },
+  };
+  const work = { ...workWithVideos('rain', 'harbour', 'assets/videos/storm.mp4'), resources: old };
+  work.main.meta.gameCoverAssetId = 'assets/images/cover.png';
+  work.main.meta.gameVideoAssetId = 'rain';
+  const next = withResources(work, { ...old, videos: { ...old.videos, children: [] } });
+  expect(next.chapters.map(({ scenes }) => scenes[0]?.videoAssetId)).toEqual([
+    '',
+    'harbour',
+    'assets/videos/storm.mp4',
+  ]);
+  expect(next.chapters.slice(1)).toEqual([work.chapters[1], work.chapters[2]]);
+  expect(next.chapters[1]).toBe(work.chapters[1]);
+  expect(next.main.meta).toMatchObject({ gameCoverAssetId: 'assets/images/cover.png', gameVideoAssetId: '' });
+  expect(withResources(work, { ...old, audios: empty.audios }).main).toBe(work.main);
+});
+
+test('a deleted variable or prop leaves no condition or effect behind', () => {
+  const uses = (...names: string[]) => names.map((variableName) => ({ variableName, operator: '==', value: 1 }));
+  const { output } = createStageBranch();
+  const outputs = [
+    { ...output, requiredConditions: uses('coins', 'coinsLeft'), variableEffects: uses('coins', 'key') },
+    output,
+  ];
+  const interaction = { id: 'nt-1', stage: { outputs, entities: [] } } as unknown as PloqInteraction;
+  const variable = { displayName: '', initialValue: 0 };
+  const work = workWithVideos('', '');
+  work.chapters[0]!.interactions = [interaction];
+  work.variables = PloqVariablesFileSchema.parse({
+    importantInfo: [
+      { ...variable, name: 'coins' },
+      { ...variable, name: 'coinsLeft' },
+    ],
+    props: [{ id: 'key', name: '钥匙', defaultValue: false }],
+  });
+  const next = withoutProp(withoutVariable(work, 'coins'), 'key');
+  expect([next.variables.importantInfo.map(({ name }) => name), next.variables.props]).toEqual([['coinsLeft'], []]);
+  const [changed, same] = next.chapters[0]!.interactions[0]!.stage!.outputs;
+  expect(changed).toMatchObject({ requiredConditions: uses('coinsLeft'), variableEffects: [] });
+  expect([same, next.chapters[1]]).toEqual([output, work.chapters[1]]);
+  expect(next.chapters[1]).toBe(work.chapters[1]);
+});
+
+test('a view’s record brings its own changes and keeps those that others made meanwhile', () => {
+  const shown: Record<string, string> = { title: '雨', cover: 'a', note: 'old' };
+  const current = { ...shown, cover: 'b' };
+  const next: Record<string, string> = { title: '雨夜', cover: 'a' };
+  expect(withChangesOf(next, shown, current)).toEqual({ title: '雨夜', cover: 'b' });
+  expect(withChangesOf(next, shown, shown)).toBe(next);
+});
+
+test('a bundle is named after its work', () => {
+  const date = new Date(2025, 2, 5, 9, 7, 3);
+  const names = [{ title: '雨夜 / 第一版', bundleId: 'w-1' }, { bundleId: 'w-1' }, { title: '  ' }].map((meta) =>
+    bundleFileName(meta, date),
+  );
+  expect(names).toEqual([
+    '雨夜---第一版_20250305-090703.ploq',
+    'w-1_20250305-090703.ploq',
+    'untitled_20250305-090703.ploq',
+  ]);
+});
+
+test('the precheck names what a platform lacks', () => {
+  const work = createMinimalPloqSnapshot();
+  expect(precheckExport(work)).toMatchObject({ warnings: [], hasBlocking: false });
+  expect(precheckExport(work, ['tv'])).toMatchObject({
+    hasBlocking: true,
+    warnings: [{ level: 'error', message: 'tv不支持视频播放、选项交互、回溯导航，该端无法播放此作品。' }],
+  });
+});

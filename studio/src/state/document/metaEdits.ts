@@ -1,0 +1,115 @@
+/** Edits of what belongs to the whole work. Each gives a new snapshot, which shares all that it leaves alone. */
+import type {
+  PloqAssetFolder,
+  PloqChapter,
+  PloqInteraction,
+  PloqMain,
+  PloqMeta,
+  PloqResources,
+  PloqSnapshot,
+} from '#schema';
+
+/** The loading screen turns with the work. */
+export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
+  const { main } = snapshot;
+  const isTurned = meta.screenOrientation !== main.meta.screenOrientation;
+  const loadingScreen = isTurned
+    ? syncLoadingScreenOrientation(main.loadingScreen, meta.screenOrientation)
+    : main.loadingScreen;
+  return { ...snapshot, main: { ...main, meta, ...(loadingScreen && { loadingScreen }) } };
+}
+
+export function syncLoadingScreenOrientation(
+  loadingScreen: PloqMain['loadingScreen'],
+  orientation: PloqMeta['screenOrientation'],
+): PloqMain['loadingScreen'] {
+  if (!loadingScreen || loadingScreen.stage.orientation === orientation) return loadingScreen;
+  return { ...loadingScreen, stage: { ...loadingScreen.stage, orientation } };
+}
+
+/** Clears the references to assets that leave the pool. Those that were never in it name files of the project. */
+export function withResources(snapshot: PloqSnapshot, resources: PloqResources): PloqSnapshot {
+  const { main, chapters, resources: old } = snapshot;
+  const images = removedAssets(old?.images, resources.images);
+  const videos = removedAssets(old?.videos, resources.videos);
+  const { meta } = main;
+  const gameCoverAssetId = images.has(meta.gameCoverAssetId) ? '' : meta.gameCoverAssetId;
+  const gameVideoAssetId = videos.has(meta.gameVideoAssetId) ? '' : meta.gameVideoAssetId;
+  const keepsGameAssets = gameCoverAssetId === meta.gameCoverAssetId && gameVideoAssetId === meta.gameVideoAssetId;
+  return {
+    ...snapshot,
+    resources,
+    main: keepsGameAssets ? main : { ...main, meta: { ...meta, gameCoverAssetId, gameVideoAssetId } },
+    chapters: mapChanged(chapters, (chapter) => {
+      const scenes = mapChanged(chapter.scenes, (scene) =>
+        videos.has(scene.videoAssetId) ? { ...scene, videoAssetId: '' } : scene,
+      );
+      return scenes === chapter.scenes ? chapter : { ...chapter, scenes };
+    }),
+  };
+}
+
+function removedAssets(old: PloqAssetFolder | undefined, next: PloqAssetFolder | undefined): ReadonlySet<string> {
+  const kept = new Set(assetIds(next));
+  return new Set(assetIds(old).filter((id) => id !== '' && !kept.has(id)));
+}
+
+function assetIds(folder: PloqAssetFolder | undefined): string[] {
+  return folder ? [...folder.assets.map(({ id }) => id), ...folder.children.flatMap(assetIds)] : [];
+}
+
+export function withoutVariable(snapshot: PloqSnapshot, name: string): PloqSnapshot {
+  const importantInfo = snapshot.variables.importantInfo.filter((variable) => variable.name !== name);
+  return { ...withoutUsesOf(snapshot, name), variables: { ...snapshot.variables, importantInfo } };
+}
+
+export function withoutProp(snapshot: PloqSnapshot, propId: string): PloqSnapshot {
+  const props = snapshot.variables.props.filter(({ id }) => id !== propId);
+  return { ...withoutUsesOf(snapshot, propId), variables: { ...snapshot.variables, props } };
+}
+
+/** Removes every condition and effect on a variable or prop from the exits of the story. */
+function withoutUsesOf(snapshot: PloqSnapshot, key: string): PloqSnapshot {
+  const isOther = ({ variableName }: { variableName: string }) => variableName !== key;
+  const clean = (interaction: PloqInteraction): PloqInteraction => {
+    const { stage } = interaction;
+    if (!stage?.outputs) return interaction;
+    const outputs = mapChanged(stage.outputs, (output) => {
+      const requiredConditions = output.requiredConditions ?? [];
+      const variableEffects = output.variableEffects ?? [];
+      if (requiredConditions.every(isOther) && variableEffects.every(isOther)) return output;
+      return {
+        ...output,
+        requiredConditions: requiredConditions.filter(isOther),
+        variableEffects: variableEffects.filter(isOther),
+      };
+    });
+    return outputs === stage.outputs ? interaction : { ...interaction, stage: { ...stage, outputs } };
+  };
+  const chapters = mapChanged(snapshot.chapters, (chapter): PloqChapter => {
+    const interactions = mapChanged(chapter.interactions, clean);
+    return interactions === chapter.interactions ? chapter : { ...chapter, interactions };
+  });
+  return { ...snapshot, chapters };
+}
+
+/** The same list when no element changes. */
+function mapChanged<T>(list: T[], change: (item: T) => T): T[] {
+  const changed = list.map(change);
+  return changed.every((item, index) => item === list[index]) ? list : changed;
+}
+
+/**
+ * A view hands back a whole record in which it changed a few members. Members that somebody else has changed since the view
+ * was drawn stay as they are now.
+ */
+export function withChangesOf<T extends object>(next: T, shown: T | undefined, current: T | undefined): T {
+  if (!shown || !current || shown === current) return next;
+  const merged: Partial<T> = { ...current };
+  for (const name of Object.keys({ ...shown, ...next }) as (keyof T)[]) {
+    if (next[name] === shown[name]) continue;
+    if (name in next) merged[name] = next[name];
+    else delete merged[name];
+  }
+  return merged as T;
+}

@@ -1,0 +1,74 @@
+import { useCallback } from 'react';
+import {
+  auditCapabilitiesForPlatforms,
+  describeCapability,
+  detectPloqCapabilities,
+  type PloqMeta,
+  type PloqSnapshot,
+} from '#schema';
+import { downloadBlob } from '#studio/auth/bundleFiles.ts';
+
+const RELEASE_PLATFORMS = ['h5'];
+const PLATFORM_LABELS = new Map([['h5', '网页版']]);
+
+export interface PrecheckWarning {
+  /** Viewers on that platform can't play the work at all, or play it with less. */
+  level: 'error' | 'warn';
+  platform: string;
+  platformLabel: string;
+  capabilities: string[];
+  message: string;
+}
+
+export interface ExportPrecheck {
+  required: string[];
+  optional: string[];
+  warnings: PrecheckWarning[];
+  hasBlocking: boolean;
+}
+
+/** Compares what the work needs of its players with what the release platforms offer. */
+export function precheckExport(
+  snapshot: PloqSnapshot,
+  platforms: readonly string[] = RELEASE_PLATFORMS,
+): ExportPrecheck {
+  const { required, optional } = detectPloqCapabilities(snapshot);
+  const demand = { requiredCapabilities: required, optionalCapabilities: optional };
+  const warnings = auditCapabilitiesForPlatforms(demand, platforms).flatMap((audit) => {
+    const { platform, missingRequired, degradedOptional } = audit;
+    const platformLabel = PLATFORM_LABELS.get(platform) ?? platform;
+    const warn = (level: PrecheckWarning['level'], capabilities: string[], outcome: string): PrecheckWarning[] => {
+      if (capabilities.length === 0) return [];
+      const message = `${platformLabel}不支持${capabilities.map(describeCapability).join('、')}，${outcome}`;
+      return [{ level, platform, platformLabel, capabilities, message }];
+    };
+    return [
+      ...warn('error', missingRequired, '该端无法播放此作品。'),
+      ...warn('warn', degradedOptional, '将自动降级（观众仍可正常玩完）。'),
+    ];
+  });
+  return { required, optional, warnings, hasBlocking: warnings.some(({ level }) => level === 'error') };
+}
+
+/** Names a downloaded bundle after the work and the time. */
+export function bundleFileName({ title, bundleId }: Partial<PloqMeta>, date = new Date()): string {
+  const name = (title ?? bundleId ?? '')
+    // oxlint-disable-next-line no-control-regex -- these are what file names must not hold
+    .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]+/g, '-')
+    .replace(/\s+/g, '-')
+    .replace(/^-+|-+$/g, '');
+  const digits = (...parts: number[]) => parts.map((part) => String(part).padStart(2, '0')).join('');
+  const day = digits(date.getFullYear(), date.getMonth() + 1, date.getDate());
+  const time = digits(date.getHours(), date.getMinutes(), date.getSeconds());
+  return `${name || 'untitled'}_${day}-${time}.ploq`;
+}
+
+export function usePublishing(snapshot: PloqSnapshot | null) {
+  const downloadPloq = useCallback(async () => {
+    if (!snapshot) return;
+    const { packPloq } = await import('../bundle/pack.ts');
+    downloadBlob(await packPloq(snapshot), bundleFileName(snapshot.main.meta));
+  }, [snapshot]);
+  const inspectCapabilities = useCallback(() => snapshot && precheckExport(snapshot), [snapshot]);
+  return { downloadPloq, inspectCapabilities };
+}

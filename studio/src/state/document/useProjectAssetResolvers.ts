@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react';
+import {
+  type AssetResolver,
+  registerProjectResolver,
+  setActiveProjectRoot,
+  unregisterProjectResolver,
+} from '#studio/auth/assetResolvers.ts';
+import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '#studio/auth/bundleFiles.ts';
+import { createCloudDraftResolver, isCloudDraft } from '#studio/auth/cloudDrafts.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+
+/** Stands for the open bundle where there are no project folders. */
+export const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
+
+/** Lets the references in the open work lead to its media. Views that hold addresses ask again when the version changes. */
+export function useProjectAssetResolvers(
+  desktopMode: boolean,
+  projectRoot: string | null,
+): { assetResolverVersion: number } {
+  const [assetResolverVersion, setVersion] = useState(0);
+  const root = desktopMode ? projectRoot : BROWSER_SIDECAR_ROOT;
+
+  useEffect(() => {
+    if (root === null) {
+      setActiveProjectRoot(null);
+      return undefined;
+    }
+    const raiseVersion = () => setVersion((version) => version + 1);
+    registerProjectResolver(root, desktopMode ? resolverOf(root) : resolveBrowserPloqSidecar);
+    setActiveProjectRoot(root);
+    raiseVersion();
+    const unsubscribe = desktopMode ? undefined : subscribeBrowserPloqSidecars(raiseVersion);
+    return () => {
+      unsubscribe?.();
+      unregisterProjectResolver(root);
+    };
+  }, [desktopMode, root]);
+
+  return { assetResolverVersion };
+}
+
+function resolverOf(root: string): AssetResolver {
+  return isCloudDraft(root) ? createCloudDraftResolver(root) : (path) => toProjectFileUrl(root, path);
+}
