@@ -85,10 +85,13 @@ export function ingestPloqEntries(entries: Entries, options: PloqLoadOptions = {
     : createEmptyPloqResources();
   repairSourceHandles(main, chapters);
 
-  const readExtensions = <S extends z.ZodType>(schema: S, label: string, reference: PloqEntryRef | undefined) =>
-    reference ? readExtensionEntry(schema, label, reference, main, entries, options) : [];
-  const runtimeExtensions = readExtensions(PloqRuntimeExtensionSchema, '运行扩展', main.runtimeExtensions);
-  const officialExtensions = readExtensions(PloqOfficialExtensionSchema, '官方扩展', main.officialExtensions);
+  const extensions = <S extends z.ZodType>(schema: S, label: string, reference?: PloqEntryRef) => {
+    if (!reference) return [];
+    const warn: Warn = (message, code = 'schema') => options.onWarning?.({ code, message, path: reference.path });
+    return readExtensions(schema, label, readExtensionSegmentRaw(label, reference, main, entries, warn), warn);
+  };
+  const runtimeExtensions = extensions(PloqRuntimeExtensionSchema, '运行扩展', main.runtimeExtensions);
+  const officialExtensions = extensions(PloqOfficialExtensionSchema, '官方扩展', main.officialExtensions);
   const { controlLayout } = healControlLayout(main, runtimeExtensions);
 
   return normalizeChapterIndexes({
@@ -140,14 +143,19 @@ function parseSegment<S extends z.ZodType>(
     const text = `${path} 含当前版本不支持的数据（strict 模式禁止丢弃）：${formatDrops(drops)}`;
     throw new PloqLoadError('schema', text, path);
   }
-  if (drops.length > 0) onWarning?.({ code: 'schema', path, message: describeDrops(path, drops) });
+  reportSalvageDrops(path, drops, onWarning);
   return result.data;
 }
 
-function describeDrops(path: string, drops: SalvageDrop[]): string {
+function reportSalvageDrops(path: string, drops: SalvageDrop[], onWarning: PloqLoadOptions['onWarning']): void {
   const total = drops.length;
+  if (total === 0) return;
   const more = total > 5 ? `；等共 ${total} 处` : '';
-  return `${path} 含当前版本不支持的数据，已自动丢弃 ${total} 处（前向兼容自愈，其余内容照常装载）：${formatDrops(drops.slice(0, 5))}${more}`;
+  onWarning?.({
+    code: 'schema',
+    path,
+    message: `${path} 含当前版本不支持的数据，已自动丢弃 ${total} 处（前向兼容自愈，其余内容照常装载）：${formatDrops(drops.slice(0, 5))}${more}`,
+  });
 }
 
 function formatDrops(drops: SalvageDrop[]): string {
@@ -189,34 +197,38 @@ function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): void {
   }
 }
 
+type Warn = (message: string, code?: PloqLoadWarning['code']) => void;
+
+/** Records that cannot be read are left out one by one. */
+function readExtensions<S extends z.ZodType>(schema: S, label: string, list: unknown[], warn: Warn): z.output<S>[] {
+  return list.flatMap((raw) => {
+    const reading = schema.safeParse(raw, inChinese);
+    if (reading.success) return [reading.data];
+    warn(`${label}条目不符合 PLOQ schema（已丢弃该条，其余保留）：${formatSchemaIssues(reading.error)}`);
+    return [];
+  });
+}
+
 /** Extensions carry code, so their entries alone must match their checksums. The story opens without them. */
-function readExtensionEntry<S extends z.ZodType>(
-  schema: S,
+function readExtensionSegmentRaw(
   label: string,
   { path, checksum }: PloqEntryRef,
   { checksums }: PloqMain,
   entries: Entries,
-  { onWarning }: PloqLoadOptions,
-): z.output<S>[] {
-  const warn = (message: string, code: PloqLoadWarning['code'] = 'schema') => {
-    onWarning?.({ code, message, path });
-    return [];
-  };
+  warn: Warn,
+): unknown[] {
   const text = textOf(entries, path);
   const isListed = Object.hasOwn(checksums, path) && checksums[path] === checksum;
   if (text === undefined || !isListed || !verifyChecksum(text, checksum)) {
-    return warn(`${label}文件缺失或摘要不匹配：该段已降级为空，作品正文不受影响`, 'checksum');
+    warn(`${label}文件缺失或摘要不匹配：该段已降级为空，作品正文不受影响`, 'checksum');
+    return [];
   }
-  let list: unknown;
   try {
-    list = JSON.parse(text);
+    const list: unknown = JSON.parse(text);
+    if (Array.isArray(list)) return list;
+    warn(`${label}顶层结构不是数组：该段已降级为空，作品正文不受影响`);
   } catch {
-    return warn(`${label}不是合法 JSON：该段已降级为空，作品正文不受影响`);
+    warn(`${label}不是合法 JSON：该段已降级为空，作品正文不受影响`);
   }
-  if (!Array.isArray(list)) return warn(`${label}顶层结构不是数组：该段已降级为空，作品正文不受影响`);
-  return list.flatMap((raw: unknown) => {
-    const reading = schema.safeParse(raw, inChinese);
-    if (reading.success) return [reading.data];
-    return warn(`${label}条目不符合 PLOQ schema（已丢弃该条，其余保留）：${formatSchemaIssues(reading.error)}`);
-  });
+  return [];
 }

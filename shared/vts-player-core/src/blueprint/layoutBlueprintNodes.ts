@@ -151,13 +151,15 @@ function placeRows(tree: Tree): Map<string, number> {
     rowOf.set(id, row);
     taken.add(row, tree.depthOf.get(id)!);
   };
+  const placeShape = (shape: Shape, wanted: number, direction: number) => {
+    const shift = findFreeRow(taken, shape, wanted, direction);
+    for (const { id, row } of shape.cells) place(id, row + shift);
+  };
   for (const [row, root] of tree.roots.entries()) if (!rowOf.has(root)) place(root, row);
   for (const root of new Set(tree.roots)) {
-    const byLine = tree.childrenOf.get(root)!.toSorted((a, b) => tree.lineOf.get(b.id)! - tree.lineOf.get(a.id)!);
-    for (const { id, offset } of byLine) {
-      const shape = shapes.get(id)!;
-      const shift = findFreeRow(taken, shape, rowOf.get(root)! + offset, Math.sign(offset) || 1);
-      for (const cell of shape.cells) place(cell.id, cell.row + shift);
+    const longestFirst = tree.childrenOf.get(root)!.toSorted((a, b) => tree.lineOf.get(b.id)! - tree.lineOf.get(a.id)!);
+    for (const { id, offset } of longestFirst) {
+      placeShape(shapes.get(id)!, rowOf.get(root)! + offset, Math.sign(offset) || 1);
     }
   }
   // What no root leads to goes below everything, a row each.
@@ -174,36 +176,37 @@ function findFreeRow(taken: Cells, shape: Shape, wanted: number, direction: numb
   return wanted;
 }
 
-/**
- * The shapes below the roots. A node grows the shape of the child that continues its line instead of copying it, so a long
- * chain costs no more than its nodes; only shapes that nobody has taken over remain whole.
- */
-function buildShapes({ nodes, roots, depthOf, childrenOf }: Tree): Map<string, Shape> {
+/** The shapes that hang on the roots; all others have become part of one. */
+function buildShapes(tree: Tree): Map<string, Shape> {
   const shapes = new Map<string, Shape>();
-  const isRoot = new Set(roots);
-  for (const id of deepestFirst(nodes, depthOf)) {
-    if (isRoot.has(id)) continue;
-    const children = childrenOf.get(id)!;
-    const mainLine = children.find(({ offset }) => offset === 0);
-    const shape = (mainLine && shapes.get(mainLine.id)) ?? { cells: [], taken: new Cells() };
-    const add = (cell: Shape['cells'][number]) => {
-      shape.cells.push(cell);
-      shape.taken.add(cell.row, cell.depth);
-    };
-    add({ id, row: 0, depth: depthOf.get(id)! });
-    const branches = children.filter((child) => child !== mainLine);
-    for (const { id: branch, offset } of branches.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset))) {
-      const part = shapes.get(branch)!;
-      const direction = Math.sign(offset);
-      let step = 0;
-      while (step < MOST_SHIFTS_IN_SHAPE && !shape.taken.fits(part, offset + direction * step)) step++;
-      for (const cell of part.cells) add({ ...cell, row: cell.row + offset + direction * step });
-      shapes.delete(branch);
-    }
-    if (mainLine) shapes.delete(mainLine.id);
-    shapes.set(id, shape);
+  const roots = new Set(tree.roots);
+  for (const id of deepestFirst(tree.nodes, tree.depthOf)) {
+    if (roots.has(id)) continue;
+    shapes.set(id, shapeOf(id, tree, shapes));
+    for (const child of tree.childrenOf.get(id)!) shapes.delete(child.id);
   }
   return shapes;
+}
+
+/** Grows the shape of the child that continues the line instead of copying it: a long chain costs no more than its nodes. */
+function shapeOf(id: string, { depthOf, childrenOf }: Tree, shapes: ReadonlyMap<string, Shape>): Shape {
+  const children = childrenOf.get(id)!.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset));
+  const [mainLine, ...branches] = children;
+  const shape = (mainLine && shapes.get(mainLine.id)) ?? { cells: [], taken: new Cells() };
+  const add = (cell: Shape['cells'][number]) => {
+    shape.cells.push(cell);
+    shape.taken.add(cell.row, cell.depth);
+  };
+  add({ id, row: 0, depth: depthOf.get(id)! });
+  for (const { id: branch, offset } of branches) {
+    const part = shapes.get(branch)!;
+    const direction = Math.sign(offset);
+    let shift = offset;
+    const farthest = offset + direction * MOST_SHIFTS_IN_SHAPE;
+    while (shift !== farthest && !shape.taken.fits(part, shift)) shift += direction;
+    for (const cell of part.cells) add({ ...cell, row: cell.row + shift });
+  }
+  return shape;
 }
 
 /** Top edge of every row in use. A row is as tall as its tallest node, and all its nodes are aligned at the top. */

@@ -33,25 +33,23 @@ export function salvageParse<S extends z.ZodType>(
   maxPasses = 512,
 ): SalvageResult<z.output<S>> {
   const reader = new PartReader();
-  const first = reader.read(schema, value);
   const drops: SalvageDrop[] = [];
   let working = value;
-  let reading = first;
   for (let pass = 1; pass <= maxPasses; pass++) {
-    const issue = reading.issues[0];
-    if (!issue) return { success: true, data: reading.data as z.output<S>, drops };
+    const { data, issue } = reader.read(schema, working);
+    if (!issue) return { success: true, data: data as z.output<S>, drops };
     working = copyAlong(working, issue.path);
     const removed = repair(working, issue);
     if (removed.length === 0) break;
     drops.push(...removed);
-    reading = reader.read(schema, working);
   }
-  return { success: false, issues: first.issues };
+  return { success: false, issues: schema.safeParse(value, inChinese).error?.issues ?? [] };
 }
 
+/** The value read, or the first thing that is wrong with it. */
 interface Reading {
-  data: unknown;
-  issues: Issue[];
+  data?: unknown;
+  issue?: Issue | undefined;
 }
 
 /**
@@ -78,35 +76,37 @@ class PartReader {
   }
 
   #readList(schema: z.core.$ZodType, list: unknown[]): Reading {
-    const data: unknown[] = [];
-    const issues: Issue[] = [];
     const known = this.#readings.get(schema) ?? new Map<unknown, Reading>();
     this.#readings.set(schema, known);
+    const data: unknown[] = [];
     for (const [index, element] of list.entries()) {
       const reading = known.get(element) ?? readWhole(schema, element);
+      if (reading.issue) return issueUnder(index, reading.issue);
       if (typeof element === 'object') known.set(element, reading);
       data.push(reading.data);
-      for (const issue of reading.issues) issues.push({ ...issue, path: [index, ...issue.path] });
     }
-    return { data, issues };
+    return { data };
   }
 
   #readRecord({ shape }: z.ZodObject, record: Record<string, unknown>, keepsUnknown: boolean): Reading {
     const data: [string, unknown][] = [];
-    const issues: Issue[] = [];
     for (const [key, field] of Object.entries(shape)) {
       const reading = this.read(field, Object.hasOwn(record, key) ? record[key] : undefined);
+      if (reading.issue) return issueUnder(key, reading.issue);
       if (reading.data !== undefined) data.push([key, reading.data]);
-      for (const issue of reading.issues) issues.push({ ...issue, path: [key, ...issue.path] });
     }
     if (keepsUnknown) data.push(...Object.entries(record).filter(([key]) => !Object.hasOwn(shape, key)));
-    return { data: Object.fromEntries(data), issues };
+    return { data: Object.fromEntries(data) };
   }
 }
 
 function readWhole(schema: z.core.$ZodType, value: unknown): Reading {
   const { data, error } = z.safeParse(schema, value, inChinese);
-  return { data, issues: error?.issues ?? [] };
+  return error ? { issue: error.issues[0] } : { data };
+}
+
+function issueUnder(segment: PropertyKey, issue: Issue): Reading {
+  return { issue: { ...issue, path: [segment, ...issue.path] } };
 }
 
 /** Repairs change what lies on the path of an issue; everything else stays shared with the caller's value. */

@@ -1,18 +1,14 @@
 import { z } from 'zod';
 import { PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
-import { type PloqChapterSchema, PloqConnectionSchema } from './chapter.ts';
+import { type PloqChapter, PloqConnectionSchema } from './chapter.ts';
 import { PloqCommercialSchema } from './commercial.ts';
 import { ControlLayoutSchema, PloqEscapeDialogRefSchema } from './control-layout.ts';
 import type { ViewResultVariables } from './extension-config.ts';
-import {
-  PLOQ_OFFICIAL_EXTENSIONS_PATH,
-  type PloqOfficialExtensionSchema,
-  type PloqRuntimeExtensionSchema,
-} from './extensions.ts';
+import { PLOQ_OFFICIAL_EXTENSIONS_PATH, type PloqOfficialExtension, type PloqRuntimeExtension } from './extensions.ts';
 import { PloqLoadingScreenSchema } from './loading-screen.ts';
-import type { PloqResourcesSchema } from './resources.ts';
+import type { PloqResources } from './resources.ts';
 import { createDefaultThemes, PloqThemeSchema } from './theme.ts';
-import type { PloqVariablesFileSchema } from './variables.ts';
+import type { PloqVariablesFile } from './variables.ts';
 import { freeMap } from './reading.ts';
 
 export const PloqScreenOrientationSchema = z.enum(['landscape', 'portrait']);
@@ -115,12 +111,12 @@ export type PloqMain = z.infer<typeof PloqMainSchema>;
 /** The work in memory. Chapter i is the file that the manifest's chapter reference i names. */
 export interface PloqSnapshot {
   main: PloqMain;
-  variables: z.infer<typeof PloqVariablesFileSchema>;
+  variables: PloqVariablesFile;
   markdown: string;
-  chapters: z.infer<typeof PloqChapterSchema>[];
-  resources?: z.infer<typeof PloqResourcesSchema>;
-  runtimeExtensions?: z.infer<typeof PloqRuntimeExtensionSchema>[];
-  officialExtensions?: z.infer<typeof PloqOfficialExtensionSchema>[];
+  chapters: PloqChapter[];
+  resources?: PloqResources;
+  runtimeExtensions?: PloqRuntimeExtension[];
+  officialExtensions?: PloqOfficialExtension[];
   /**
    * By official extension and view. Never stored: callers attach it so that the normalizer knows which stage variables
    * the official views declare.

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest';
+import { sha256DigestHex } from './checksum.ts';
+import { ingestPloqEntries, type PloqLoadError, type PloqLoadWarning } from './loader.ts';
+import { createMinimalPloqSnapshot } from './ploq/new-work.ts';
+import { buildChapter, buildConnection, buildInteraction, buildScene, buildWork } from './testing/work-builder.ts';
+
+function open(entries: Record<string, string>) {
+  const warnings: PloqLoadWarning[] = [];
+  const work = ingestPloqEntries(entries, { onWarning: (warning) => warnings.push(warning) });
+  return { work, warnings, texts: warnings.map(({ message }) => message) };
+}
+
+const outputs = [
+  { id: 'a-b', name: 'Stay' },
+  { id: 'b', name: 'Leave' },
+];
+const story = buildChapter({
+  scenes: [buildScene('opening', { isEntry: true }), buildScene('end')],
+  interactions: [buildInteraction('choice', { stage: { outputs } })],
+  connections: [
+    buildConnection('opening', 'opening-end', 'choice'),
+    buildConnection('choice', 'option-b', 'end'),
+    buildConnection('choice', 'timeout', 'end'),
+  ],
+});
+
+test('a work that was opened is written back as the same texts, and opens without a warning', () => {
+  const entries = buildWork(open(buildWork({ chapters: [story, buildChapter()], markdown: '# Notes' })).work);
+  const { work, warnings } = open(entries);
+  expect(buildWork(work)).toEqual(entries);
+  expect(warnings).toEqual([]);
+  expect(work.chapters.map(({ index }) => index)).toEqual([0, 1]);
+});
+
+test('a new work opens as it is', () => {
+  const fresh = createMinimalPloqSnapshot();
+  const { work, warnings } = open(buildWork(fresh));
+  expect(work).toMatchObject({ chapters: fresh.chapters, variables: fresh.variables, resources: fresh.resources });
+  expect(work.main.loadingScreen).toEqual(fresh.main.loadingScreen);
+  expect(warnings).toEqual([]);
+  expect(() => createMinimalPloqSnapshot({ bundleId: '../other' })).toThrow('bundleId 只能包含');
+});
+
+test('an old work gains what it lacks, and its options become exits that connections still find', () => {
+  const { work, warnings } = open(
+    buildWork({
+      main: { themes: undefined, loadingScreen: undefined, controlLayout: undefined, checksums: {} },
+      meta: { screenOrientation: undefined },
+      chapters: [
+        {
+          scenes: [
+            { id: 'opening', number: 7, isEntry: true, characters: [], durationSeconds: 8, position: { x: 1, y: 2 } },
+            buildScene('end', { isEnding: true }),
+          ],
+          interactions: [buildInteraction('choice', { options: [{ id: 'go', text: 'Go' }] })],
+          connections: [buildConnection('opening', 'gone', 'choice'), buildConnection('choice', 'branch-go', 'end')],
+        },
+      ],
+    }),
+  );
+  expect(warnings).toEqual([]);
+  expect(work.main).toMatchObject({ themes: [{}, {}], loadingScreen: {}, controlLayout: { hudItems: [] } });
+  const [chapter] = work.chapters;
+  expect(chapter!.scenes).toMatchObject([
+    { number: '7', totalDuration: 8, canvasPosition: { x: 1, y: 2 }, handles: [{ id: 'h-end-opening', timestamp: 8 }] },
+    { endingType: 'victory' },
+  ]);
+  expect(chapter!.interactions[0]!.stage?.outputs).toMatchObject([{ id: 'go', name: 'Go' }]);
+  expect(chapter!.connections.map(({ sourceHandle }) => sourceHandle)).toEqual(['h-end-opening', 'option-go']);
+});
+
+test('a newer or damaged work opens without what cannot be read, and says what that is', () => {
+  const newer = buildInteraction('newer', { transitionTiming: 'on_the_beat' });
+  const damaged = buildInteraction('damaged', { options: [{ text: 'No id' }, { id: 'ok', text: 'Ok' }] });
+  const entries = buildWork({
+    main: { commercial: { points: [], giftCards: [] } },
+    chapters: [{ ...story, interactions: [newer, damaged] }],
+  });
+  const { work, warnings, texts } = open(entries);
+  expect(work.chapters[0]!.interactions).toMatchObject([{ id: 'damaged', stage: { outputs: [{ id: 'ok' }] } }]);
+  expect(warnings).toMatchObject([
+    { code: 'schema', path: 'main.json' },
+    { code: 'schema', path: 'chapters/01.json' },
+  ]);
+  expect(texts[0]).toContain('commercial.giftCards');
+  expect(texts[1]).toMatch(/已自动丢弃 2 处.*interactions\.1\.options\.0.*interactions\.0: /);
+  expect(() => ingestPloqEntries(entries, { strict: true })).toThrow('strict 模式禁止丢弃');
+
+  const scenes = Array.from({ length: 7 }, () => buildScene('odd', { coverScaleMode: 'spin' }));
+  expect(open(buildWork({ chapters: [{ ...story, scenes }] })).texts[0]).toMatch(/丢弃 7 处.*；等共 7 处$/);
+});
+
+test.each([
+  ['main', 'main.json', undefined, '包内缺少 main.json 根清单'],
+  ['schema', 'main.json', 'null', 'main.json 不符合 PLOQ schema：: '],
+  ['schema', 'main.json', '{', 'main.json 不符合 PLOQ schema：'],
+  ['variables', 'variables.json', undefined, '包内缺少 variables.json'],
+  ['markdown', 'interactive.md', undefined, '包内缺少 interactive.md'],
+  ['schema', 'resources.json', undefined, '包内缺少 resources.json'],
+  ['chapter', 'chapters/01.json', undefined, '包内缺少章节文件 chapters/01.json'],
+  ['schema', 'chapters/01.json', '[]', 'chapters/01.json 不符合 PLOQ schema：'],
+])('fails in phase "%s" when %s is %s', (phase, path, text, message) => {
+  const { [path]: _, ...rest } = buildWork();
+  const { message: shown, ...error } = failureOf(text === undefined ? rest : { ...rest, [path]: text }).toDetails();
+  expect(shown).toContain(`[PLOQ loader:${phase}] ${message}`);
+  expect(error).toMatchObject({ phase, path });
+});
+
+function failureOf(entries: Record<string, string>): PloqLoadError {
+  try {
+    ingestPloqEntries(entries);
+  } catch (error) {
+    return error as PloqLoadError;
+  }
+  throw new Error('The work opened.');
+}
+
+const digest = sha256DigestHex('');
+const source = { channel: 'dev', entry: 'main.ts', files: {}, digest };
+const badge = { id: 'badge', version: '1', code: '0', digest, source };
+const official = { id: 'ext.vantoro.starchart', version: '1' };
+const extended = buildWork({ runtimeExtensions: [badge], officialExtensions: [official, { ...official, id: 'Star' }] });
+const unlisted = JSON.parse(extended['main.json']!);
+delete unlisted.checksums['runtime-extensions.json'];
+
+test.each([
+  ['whole', {}, ['badge'], ['官方扩展条目不符合 PLOQ schema']],
+  ['changed', { 'runtime-extensions.json': '[]' }, [], ['运行扩展文件缺失或摘要不匹配', '官方扩展条目']],
+  ['not listed in the manifest', { 'main.json': JSON.stringify(unlisted) }, [], ['运行扩展文件缺失', '官方扩展条目']],
+])('extensions load only from an entry that fits its checksum: %s', (_, changes, runtime, messages) => {
+  const { work, texts } = open({ ...extended, ...changes });
+  expect(work.runtimeExtensions!.map(({ id }) => id)).toEqual(runtime);
+  expect(work.officialExtensions!.map(({ id }) => id)).toEqual([official.id]);
+  expect(texts).toEqual(messages.map((message) => expect.stringContaining(message)));
+  expect(work.chapters).toHaveLength(1);
+});
+
+test('a connection finds the exit that its handle names before one that it only ends with', () => {
+  const connections = ['b', 'old-b', 'a-b', 'option-x', 'timeout'].map((handle) =>
+    buildConnection('choice', handle, 'end'),
+  );
+  const { work } = open(buildWork({ chapters: [{ ...story, connections }], main: { globalConnections: connections } }));
+  const repaired = ['option-b', 'option-b', 'option-a-b', 'option-x', 'timeout'];
+  expect(work.chapters[0]!.connections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
+  expect(work.main.globalConnections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
+});
