@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { StageSignalReceiverSchema } from '../ploq/stage-behaviour.ts';
 import { salvageParse } from './schemaSalvage.ts';
 
 const WorkSchema = z.object({
@@ -51,6 +52,14 @@ test('outside of lists only the value itself goes, and closed records lose what 
   expect(salvageParse(WorkSchema, work)).toMatchObject({
     data: { title: 'untitled', size: { width: 1, unit: 'px' }, nodes: [], shop: { price: 3 } },
     drops: [{ path: 'size.unit' }, { path: 'shop.coupons' }, { path: 'shop.gifts' }],
+  });
+});
+
+test('a motion on a channel of a newer version takes its action along', () => {
+  const receiver = { actions: [{ id: 'a', motionSpec: { channels: { skew: { to: 1 } } } }, { id: 'b' }] };
+  expect(salvageParse(StageSignalReceiverSchema, receiver)).toMatchObject({
+    data: { actions: [{ id: 'b' }] },
+    drops: [{ path: 'actions.0', code: 'invalid_enum' }],
   });
 });
 

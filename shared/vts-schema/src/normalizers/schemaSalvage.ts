@@ -144,6 +144,8 @@ function issueKind(issue: Issue, root: unknown): string {
   if (issue.code === 'invalid_union' && 'discriminator' in issue) {
     return resolveContainer(root, issue.path) === undefined ? 'invalid_type' : 'invalid_variant';
   }
+  // Only maps whose keys are an enumeration have keys that can be invalid.
+  if (issue.code === 'invalid_key') return 'invalid_enum';
   if (issue.code !== 'invalid_value') return issue.code;
   const value = resolveContainer(root, issue.path);
   if (!issue.values.some((known) => typeof known === typeof value)) return 'invalid_type';
