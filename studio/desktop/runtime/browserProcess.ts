@@ -28,6 +28,10 @@ export interface BrowserProcess {
   stop(): Promise<void>;
 }
 
+/** For every program that opens a window: the studio is dark, and a light one flashes white as it opens. */
+export const DESKTOP_ENVIRONMENT: NodeJS.ProcessEnv =
+  process.platform === 'linux' ? { ...process.env, GTK_THEME: 'Adwaita:dark' } : process.env;
+
 /** What a window shows until it is given a page. No dots: its remembered placement has a dotted path as its key. */
 export const EMPTY_PAGE = 'data:text/html,<title>Studio</title>';
 
@@ -36,8 +40,7 @@ export function startBrowser(settings: BrowserSettings, first: Rectangle & { bac
   rememberPlacement(settings.profileFolder, firstAddress, first);
   const child = spawn(findBrowser(), browserFlags(settings, firstAddress), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    // Without the dark theme each window opens with a white flash.
-    env: { ...process.env, ...(process.platform === 'linux' && { GTK_THEME: 'Adwaita:dark' }) },
+    env: DESKTOP_ENVIRONMENT,
   });
   const client = new PipeClient(child);
   const exited = new Promise<Exit>((resolve) => {

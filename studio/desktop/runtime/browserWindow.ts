@@ -17,6 +17,8 @@ export interface Page {
 export type PageMessage = [kind: string, ...rest: unknown[]];
 
 const PING_TIMEOUT_MS = 5000;
+/** Long work in a page may take some seconds; after so many silent pings nothing more is expected of it. */
+const HUNG_PINGS = 4;
 const LEAVE_TIMEOUT_MS = 500;
 
 export class BrowserWindow implements DesktopWindow {
@@ -34,7 +36,7 @@ export class BrowserWindow implements DesktopWindow {
   private readonly events = new EventEmitter().setMaxListeners(0);
   private socket: WebSocket | undefined;
   private early: string[] = [];
-  private hangs = false;
+  private silentPings = 0;
   private isFocused = false;
 
   readonly on = ((event: string, listener: () => void) => {
@@ -175,16 +177,17 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  /** Asks the page for a sign of life; one that gives none is reported once. */
-  async ping(): Promise<void> {
-    if (this.isAsking || !this.hasPage) return;
+  /** Asks the page for a sign of life; a silence is reported once. Answers true when nothing more is to be expected. */
+  async ping(): Promise<boolean> {
+    if (this.isAsking || !this.hasPage) return false;
     const answer = this.page.session.run('0').then(
       () => true,
       () => true,
     );
     const isAlive = await Promise.race([answer, sleep(PING_TIMEOUT_MS, false, { ref: false })]);
-    if (!isAlive && !this.hangs && !this.isDestroyed && !this.isAsking) this.emit('unresponsive');
-    this.hangs = !isAlive;
+    if (isAlive || this.isDestroyed || this.isAsking) this.silentPings = 0;
+    else if (++this.silentPings === 1) this.emit('unresponsive');
+    return this.silentPings === HUNG_PINGS;
   }
 
   /** Closes as the page itself would: its own "beforeunload" listeners may still ask the user and keep the window. */

@@ -2,6 +2,7 @@
 import { EventEmitter } from 'node:events';
 import { type BrowserProcess, type BrowserSettings, type Exit, startBrowser } from './browserProcess.ts';
 import { BrowserWindow, type Page } from './browserWindow.ts';
+import { mayCloseHungPage } from './hungPage.ts';
 import type { GoneChild, Rectangle, WindowOptions, Windows } from './index.ts';
 import { type Attached, guardOutsidePage, openOutsidePage, openOutsideStore } from './outsidePage.ts';
 import type { PageChannels } from './pageChannels.ts';
@@ -129,6 +130,11 @@ export class BrowserWindows extends EventEmitter implements Windows {
     await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, socket);
   }
 
+  private async checkPage(window: BrowserWindow): Promise<void> {
+    const isHung = await window.ping();
+    if (isHung && !this.browserSettings.testRun && (await mayCloseHungPage())) await window.destroy();
+  }
+
   private async start(place: Rectangle, background = '#121214'): Promise<BrowserProcess> {
     const running = startBrowser(this.browserSettings, { ...place, background });
     this.running = running;
@@ -235,7 +241,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private watchHealth(browser: Session): NodeJS.Timeout {
     let gpuProcess: number | undefined;
     const check = async () => {
-      for (const window of this.all) void window.ping();
+      for (const window of this.all) void this.checkPage(window);
       const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
       const id = processInfo.find(({ type }) => type === 'GPU')?.id;
       if (gpuProcess !== undefined && id !== gpuProcess) {

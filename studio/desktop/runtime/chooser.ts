@@ -1,6 +1,7 @@
 // The system's own dialogs for files and folders. Titles and paths go as arguments or in the environment, never into a script.
 import { execFile } from 'node:child_process';
 import { basename, dirname, join, sep } from 'node:path';
+import { DESKTOP_ENVIRONMENT } from './browserProcess.ts';
 import type { ChooserOptions } from './index.ts';
 
 export type ChooserKind = 'folder' | 'files' | 'save';
@@ -25,7 +26,7 @@ export async function choose(kind: ChooserKind, options: ChooserOptions): Promis
 
 function run({ name, args, env }: Program): Promise<string[]> {
   return new Promise((resolve, reject) => {
-    execFile(name, args, { env: { ...process.env, ...env } }, (error, stdout, stderr) => {
+    execFile(name, args, { env: { ...DESKTOP_ENVIRONMENT, ...env } }, (error, stdout, stderr) => {
       // All of these programs end with 1 when the user cancels.
       if (error && error.code !== 1) reject(Object.assign(error, { message: stderr.trim() || error.message }));
       else resolve(stdout.split(/\r?\n/).filter(Boolean));
