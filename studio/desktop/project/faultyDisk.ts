@@ -8,7 +8,7 @@ interface Content {
   isFlushed: boolean;
 }
 const FOLDER = 'folder';
-type Fault = (change: 'write' | 'move' | 'delete') => void;
+type Fault = (change: 'write' | 'move' | 'delete', path: string) => void;
 
 const refuse = (code: string, path: string): never => {
   throw Object.assign(new Error(`${code}: ${path}`), { code });
@@ -39,7 +39,7 @@ export class FaultyDisk {
     on('mkdir', (path: string) => this.#makeFolder(path));
     on('rename', (from: string, to: string) => this.#move(from, to));
     on('link', (from: string, to: string) => {
-      this.fault('write');
+      this.fault('write', to);
       this.#entry(dirname(to));
       this.#entries.set(to, this.#file(from));
     });
@@ -54,11 +54,10 @@ export class FaultyDisk {
 
   /** The texts below a folder, without hidden folders and the remains of interrupted writes. */
   textsIn(folder: string): Record<string, string> {
-    const paths = [...this.#entries.keys()].filter(
-      (path) => path.startsWith(`${folder}/`) && !/\/\.|\.tmp-/.test(path),
+    const files = [...this.#entries].flatMap(([path, entry]) =>
+      path.startsWith(`${folder}/`) && entry !== FOLDER ? [[path.slice(folder.length + 1), String(entry.bytes)]] : [],
     );
-    const files = paths.filter((path) => this.#entries.get(path) !== FOLDER);
-    return Object.fromEntries(files.map((path) => [path.slice(folder.length + 1), String(this.#file(path).bytes)]));
+    return Object.fromEntries(files.filter(([path]) => !/^\.|\.tmp-/.test(path!)));
   }
 
   namesIn(folder: string): string[] {
@@ -88,12 +87,12 @@ export class FaultyDisk {
   #makeFolder(path: string): void {
     if (this.#entries.has(path)) return;
     this.#makeFolder(dirname(path));
-    this.fault('write');
+    this.fault('write', path);
     this.#entries.set(path, FOLDER);
   }
   #move(from: string, to: string): void {
     const entry = this.#entry(from);
-    this.fault('move');
+    this.fault('move', to);
     if (entry === FOLDER && this.#entries.has(to)) refuse('ENOTEMPTY', to);
     // Two names of one file: as the standard has it, nothing happens.
     if (entry !== FOLDER && this.#entries.get(to) === entry) return;
@@ -110,19 +109,19 @@ export class FaultyDisk {
       const names = this.namesIn(path);
       for (const name of this.deletesBackwards ? names.toReversed() : names) this.#remove(join(path, name));
     }
-    this.fault('delete');
+    this.fault('delete', path);
     this.#entries.delete(path);
   }
   #create(path: string) {
     this.#entry(dirname(path));
-    this.fault('write');
+    this.fault('write', path);
     const file: Content = { bytes: Buffer.alloc(0), isFlushed: false };
     this.#entries.set(path, file);
     return {
       writeFile: async (content: string | Uint8Array) => {
         const bytes = Buffer.from(content as string);
         file.bytes = bytes.subarray(0, bytes.length / 2);
-        this.fault('write');
+        this.fault('write', path);
         file.bytes = bytes;
       },
       sync: async () => {

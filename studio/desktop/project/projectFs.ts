@@ -1,5 +1,5 @@
 // Plain file work of the project channels. Paths have passed the write guard before they come here.
-import { access, lstat, mkdir, readdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { TreeNode } from '../bridge/records.ts';
 import { errorCode } from './strictWrite.ts';
@@ -16,30 +16,30 @@ export const writeBinaryFile = (targetPath: string, base64: string): Promise<voi
   replaceContent(targetPath, Buffer.from(base64, 'base64'), 'binary atomic rename failed, fallback to direct write:');
 
 async function replaceContent(targetPath: string, content: string | Uint8Array, warning: string): Promise<void> {
-  await mkdir(dirname(targetPath), { recursive: true });
+  await fs.mkdir(dirname(targetPath), { recursive: true });
   const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${++writes}`;
   try {
-    await writeFile(temporary, content);
+    await fs.writeFile(temporary, content);
   } catch (error) {
     // On a full disk the old file is the only good one: it isn't touched.
-    await rm(temporary, { force: true }).catch(() => undefined);
+    await fs.rm(temporary, { force: true }).catch(() => undefined);
     throw error;
   }
   try {
-    await rename(temporary, targetPath);
+    await fs.rename(temporary, targetPath);
   } catch (error) {
     console.warn(`[projectFs] ${warning}`, error);
-    await writeFile(targetPath, content);
-    await rm(temporary, { force: true }).catch(() => undefined);
+    await fs.writeFile(targetPath, content);
+    await fs.rm(temporary, { force: true }).catch(() => undefined);
   }
 }
 
-export const readTextFile = (path: string): Promise<string> => readFile(path, 'utf8');
+export const readTextFile = (path: string): Promise<string> => fs.readFile(path, 'utf8');
 
 export const readTextFileIfExists = (path: string): Promise<string | null> => readTextFile(path).catch(nullWhenMissing);
 
 export const readBinaryFileIfExists = (path: string): Promise<string | null> =>
-  readFile(path, 'base64').catch(nullWhenMissing);
+  fs.readFile(path, 'base64').catch(nullWhenMissing);
 
 function nullWhenMissing(error: unknown): null {
   if (errorCode(error) === 'ENOENT') return null;
@@ -47,7 +47,7 @@ function nullWhenMissing(error: unknown): null {
 }
 
 export const pathExists = (path: string): Promise<boolean> =>
-  access(path).then(
+  fs.access(path).then(
     () => true,
     () => false,
   );
@@ -91,14 +91,14 @@ export async function findFreePath(
   const stem = name.slice(0, name.length - ending.length);
   for (let n = 1; ; n++) {
     const path = join(folder, n === 1 ? name : stem + numbered(n) + ending);
-    if (!(await lstat(path).catch(nullWhenMissing))) return path;
+    if (!(await fs.lstat(path).catch(nullWhenMissing))) return path;
   }
 }
 
 export async function createSubfolder(parentDir: string, name: string): Promise<string> {
-  await mkdir(parentDir, { recursive: true });
+  await fs.mkdir(parentDir, { recursive: true });
   const path = await findFreePath(parentDir, sanitizeFolderName(name), true);
-  await mkdir(path);
+  await fs.mkdir(path);
   return path;
 }
 
@@ -122,14 +122,14 @@ export const readDirTreeIfExists = (rootPath: string): Promise<TreeNode | null> 
 
 /** `above` holds the real paths of the folders around this one: a link back to one of them would never end. */
 async function readNode(path: string, relativePath: string, above: string[]): Promise<TreeNode | null> {
-  const state = await stat(path).catch(() => null);
+  const state = await fs.stat(path).catch(() => null);
   if (!state) return null;
   const name = basename(path);
   if (!state.isDirectory()) return { name, path, relativePath, isDir: false, size: state.size, mtimeMs: state.mtimeMs };
 
-  const real = await realpath(path).catch(() => path);
+  const real = await fs.realpath(path).catch(() => path);
   if (above.some((folder) => isPathInsideRoot(real, folder))) return null;
-  const names = (await readdir(path).catch(() => [])).filter((child) => !child.startsWith('.'));
+  const names = (await fs.readdir(path).catch(() => [])).filter((child) => !child.startsWith('.'));
   const children = await Promise.all(
     names.map((child) =>
       readNode(join(path, child), relativePath ? `${relativePath}/${child}` : child, [...above, real]),

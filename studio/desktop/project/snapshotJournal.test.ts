@@ -1,9 +1,9 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { mkdir, readdir, rm, symlink } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { describe, expect, test } from 'vitest';
 import { FaultyDisk } from './faultyDisk.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
+import { filesIn, folderWith, putFiles } from './testFolder.ts';
 
 type Story = Record<string, string>;
 
@@ -24,6 +24,7 @@ describe('interrupted saves', () => {
   const root = '/story';
   const killed = new Error('killed');
   const full = new Error('no space left');
+  const held = new Error('held by another program');
 
   /** The process dies after so many changes: nothing reaches the disk from then on. */
   const killAfter = (count: number) => () => {
@@ -32,6 +33,14 @@ describe('interrupted saves', () => {
   const fullAfter = (count: number) => (change: string) => {
     if (change === 'write' && count-- <= 0) throw full;
   };
+
+  /** Another program holds one file: nothing can take its place. */
+  const whileHeld =
+    (path: string, fault: FaultyDisk['fault']): FaultyDisk['fault'] =>
+    (change, changed) => {
+      if (change === 'move' && changed === join(root, path)) throw held;
+      fault(change, changed);
+    };
 
   async function diskWith(story: Story): Promise<FaultyDisk> {
     const disk = new FaultyDisk(root);
@@ -46,7 +55,7 @@ describe('interrupted saves', () => {
       await work();
       return true;
     } catch (error) {
-      if (error !== killed && error !== full) throw error;
+      if (![killed, full, held].includes(error as Error)) throw error;
       return false;
     } finally {
       disk.fault = () => undefined;
@@ -70,6 +79,7 @@ describe('interrupted saves', () => {
         expect(story, `cut after ${step} changes`).toEqual(version(isNew ? 2 : 1));
         outcomes[isNew ? 'new' : 'old']++;
         expect(disk.namesIn(`${root}/.HV`)).toEqual(['last-good']);
+        expect(disk.textsIn(`${root}/.HV/last-good`)).toEqual({ ...story, COMPLETE: expect.any(String) });
       }
       expect(Math.min(outcomes.old, outcomes.new)).toBeGreaterThan(10);
     },
@@ -83,12 +93,16 @@ describe('interrupted saves', () => {
       let base = version(0);
       /** What the disk may hold: the last finished save, or one begun since. */
       let possible = [base];
+      let heldFile = '';
 
       for (let n = 1; n <= 6; n++) {
         disk.deletesBackwards = random(2) === 1;
-        const next = version(n);
-        const fault = [killAfter(Infinity), fullAfter(random(60)), killAfter(random(100))][random(3)]!;
-        const isSaved = await during(disk, fault, () => commitSnapshot(root, changesOf(next, base), Object.keys(next)));
+        // Sometimes an undone edit.
+        const next = version(random(3) ? n : random(n));
+        const fault = [killAfter(Infinity), fullAfter(random(60)), killAfter(random(90))][random(3)]!;
+        if (random(2) === 0) heldFile = ['', ...Object.keys(next)][random(7)]!;
+        const save = () => commitSnapshot(root, changesOf(next, base), Object.keys(next));
+        const isSaved = await during(disk, whileHeld(heldFile, fault), save);
         possible = isSaved ? [next] : [...possible, next];
         base = isSaved ? next : {};
         if (random(2) === 1) continue;
@@ -114,38 +128,14 @@ describe('interrupted saves', () => {
   });
 });
 
-async function projectWith(files: Story): Promise<string> {
-  const root = await mkdtemp(join(tmpdir(), 'journal-'));
-  onTestFinished(() => rm(root, { recursive: true, force: true }));
-  await put(root, files);
-  return root;
-}
-
-async function put(root: string, files: Story): Promise<void> {
-  for (const [path, text] of Object.entries(files)) {
-    await mkdir(dirname(join(root, path)), { recursive: true });
-    await writeFile(join(root, path), text);
-  }
-}
-
-async function storyOf(root: string): Promise<Story> {
-  const files = (await readdir(root, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
-  const paths = files
-    .map((entry) => relative(root, join(entry.parentPath, entry.name)))
-    .filter((path) => !path.startsWith('.'));
-  return Object.fromEntries(
-    await Promise.all(paths.map(async (path) => [path, await readFile(join(root, path), 'utf8')])),
-  );
-}
-
 describe('what a save accepts', () => {
   test('chapters that the story has no more go, everything else in the folder stays', async () => {
     const others = { 'assets/a.png': 'picture', 'chapters/notes.txt': 'notes', 'chapters/old/1.json': '{}' };
-    const root = await projectWith(others);
+    const root = await folderWith(others);
     await commitSnapshot(root, version(1));
     const entries = { ...version(2), 'assets/a.png': 'no story file', 'chapters\\9.json': '{}' };
     await commitSnapshot(root, entries, [...Object.keys(version(2)), './chapters/9.json']);
-    expect(await storyOf(root)).toEqual({ ...version(2), ...others, 'chapters/9.json': '{}' });
+    expect(await filesIn(root)).toEqual({ ...version(2), ...others, 'chapters/9.json': '{}' });
     expect(await readdir(join(root, '.HV'))).toEqual(['last-good']);
   });
 
@@ -162,57 +152,60 @@ describe('what a save accepts', () => {
       '作品文件已丢失: chapters/77.json',
     ],
   ])('refused before anything is written: %s', async (_, entries, manifest, message) => {
-    const root = await projectWith(version(1));
+    const root = await folderWith(version(1));
     await expect(commitSnapshot(root, entries, manifest)).rejects.toThrow(message);
-    expect(await storyOf(root)).toEqual(version(1));
+    expect(await filesIn(root)).toEqual(version(1));
     expect(await readdir(root)).not.toContain('.HV');
   });
 
   test('a folder that vanished is not made again from a part of the story', async () => {
-    const root = join(await projectWith({}), 'unplugged');
+    const root = join(await folderWith({}), 'unplugged');
     await expect(commitSnapshot(root, version(1))).rejects.toThrow('作品文件夹不存在');
     await expect(readdir(root)).rejects.toThrow('ENOENT');
   });
 
   test('nothing is read or written through links of a foreign folder', async () => {
     const secret = { READY: '', 'main.json': 'secret', 'chapters/1.json': 'mine' };
-    const outside = await projectWith(secret);
+    const outside = await folderWith(secret);
     for (const link of ['.HV', '.HV/incoming', '.HV/last-good', 'chapters', 'main.json', 'chapters/1.json']) {
-      const root = await projectWith({});
+      const root = await folderWith({});
       await mkdir(dirname(join(root, link)), { recursive: true });
       await symlink(link.startsWith('.HV') ? outside : join(outside, link), join(root, link));
       await expect(commitSnapshot(root, version(2))).rejects.toThrow(`不能是链接: ${join(root, link)}`);
       await expect(recoverSnapshot(root)).rejects.toThrow('不能是链接');
     }
-    expect(await storyOf(outside)).toEqual(secret);
+    expect(await filesIn(outside)).toEqual(secret);
   });
 });
 
 describe('opening a damaged work', () => {
   test.each(['main.json', 'variables.json', 'chapters/3.json'])('%s is gone', async (path) => {
-    const root = await projectWith({});
+    const root = await folderWith({});
     await commitSnapshot(root, version(1));
     await rm(join(root, path));
     expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
-    expect(await storyOf(root)).toEqual(version(1));
+    expect(await filesIn(root)).toEqual(version(1));
   });
 
   test.each(['{"half', '{"chapters":[]}'])('main.json holds %s', async (text) => {
-    const root = await projectWith({});
+    const root = await folderWith({});
     expect(await recoverSnapshot(root)).toEqual({ action: 'none' });
     await commitSnapshot(root, version(1));
-    await put(root, { 'main.json': text });
+    await putFiles(root, { 'main.json': text });
     expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
-    expect(await storyOf(root)).toEqual(version(1));
+    expect(await filesIn(root)).toEqual(version(1));
   });
 
-  test('a staging that lost its list and most of its files deletes no chapter that the work names', async () => {
-    const root = await projectWith({
-      ...version(1),
-      '.HV/incoming/READY': '1',
-      '.HV/incoming/chapters/2.json': '{"new":1}',
-    });
+  test('a staging without its list deletes no chapter that the work names; a lost chapter comes back', async () => {
+    const staged = { '.HV/incoming/READY': '1', '.HV/incoming/chapters/2.json': '{"new":1}' };
+    const root = await folderWith({ ...version(1), ...staged });
+    const whole = { ...version(1), 'chapters/2.json': '{"new":1}' };
     expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install' });
-    expect(await storyOf(root)).toEqual({ ...version(1), 'chapters/2.json': '{"new":1}' });
+    expect(await filesIn(root)).toEqual(whole);
+
+    await putFiles(root, staged);
+    await rm(join(root, 'chapters/3.json'));
+    expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install' });
+    expect(await filesIn(root)).toEqual(whole);
   });
 });

@@ -1,0 +1,86 @@
+import { readdir, rm, stat, truncate } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { folderWith, putFiles } from '../project/testFolder.ts';
+import { FakeWindow } from '../runtime/fakeRuntime.ts';
+import type { DesktopWindow } from '../runtime/index.ts';
+import { type BuildAssetsNeeds, exportBuildDistAssets } from './buildAssets.ts';
+import { cancelActiveExport } from './buildCancellation.ts';
+import { prepareBuildMedia } from './prepareBuildMedia.ts';
+
+async function workWith(files: Record<string, string>) {
+  const root = await folderWith(files);
+  const window = new FakeWindow();
+  const log = vi.fn<BuildAssetsNeeds['log']>();
+  const run = (paths: string[], more: Partial<BuildAssetsNeeds> = {}, options = {}) => {
+    const needs = { log, prepare: prepareBuildMedia, acquirePackagingJob: vi.fn<never>(), ...more };
+    return exportBuildDistAssets(root, paths, options, window as unknown as DesktopWindow, needs);
+  };
+  const details = () => window.sent.splice(0).map(([, progress]) => (progress as { detail: string }).detail);
+  return { root, assets: join(root, 'build/dist/assets'), run, details };
+}
+
+test('equal files are stored once, shared with the source, and made again only when they are damaged', async () => {
+  const { root, assets, run, details } = await workWith({ 'a.svg': 'same', 'b.svg': 'same', 'c.PAG': 'other' });
+  const first = await run(['a.svg', 'b.svg', 'c.PAG']);
+  expect(first).toMatchObject({ failures: [], cancelled: false });
+  const names = first.entries.map(({ fileName }) => fileName);
+  expect(names).toEqual([names[0], names[0], expect.stringMatching(/^[0-9a-f]{64}\.pag$/)]);
+  expect((await stat(join(assets, names[0]!))).ino).toBe((await stat(join(root, 'a.svg'))).ino);
+
+  details();
+  await putFiles(assets, { '.tmp_x': '', 'unknown.png': '' });
+  expect(await run(['c.PAG'])).toEqual({ ...first, entries: [first.entries[2]] });
+  expect(details()).toEqual(['[缓存复用] 增量构建保持最新: c.PAG']);
+  expect(await readdir(assets)).toEqual([...new Set(names)].toSorted());
+
+  await rm(join(assets, names[2]!));
+  await putFiles(assets, { [names[2]!]: 'x' });
+  await truncate(join(assets, names[2]!), 2);
+  expect(await run(['c.PAG'])).toEqual({ ...first, entries: [first.entries[2]] });
+  expect((await stat(join(assets, names[2]!))).size).toBe(5);
+});
+
+test('one bad file spoils no other, and nothing is cleaned away', async () => {
+  const { assets, run } = await workWith({ 'a.svg': 'a', 'empty.svg': '', 'build/dist/assets/old.png': 'old' });
+  const result = await run(['gone.svg', 'empty.svg', 'a.svg']);
+  expect(result.entries.map(({ relativePath }) => relativePath)).toEqual(['a.svg']);
+  expect(result.failures).toEqual([
+    { relativePath: 'gone.svg', error: expect.stringContaining('ENOENT') },
+    { relativePath: 'empty.svg', error: expect.stringContaining('must be a non-empty file') },
+  ]);
+  expect(await readdir(assets)).toContain('old.png');
+});
+
+test('converted media take their own name, and tell of the software encoder', async () => {
+  const { root, run, assets } = await workWith({ 'a.mov': 'film', 'cache/x.mp4': 'converted' });
+  const prepare: BuildAssetsNeeds['prepare'] = async () => ({
+    targetExt: '.mp4',
+    rawExt: '.mov',
+    cacheOptions: { mediaKind: 'video' },
+    process: async () => ({ path: join(root, 'cache/x.mp4'), result: { usedEncoder: 'libx264-fallback' } }),
+  });
+  const result = await run(['a.mov'], { prepare });
+  expect(result.hardwareFallbacks).toEqual(['a.mov']);
+  expect(result.entries[0]).toMatchObject({ size: 9, fileName: expect.stringMatching(/\.mp4$/) });
+  expect(await readdir(assets)).toEqual([result.entries[0]!.fileName]);
+});
+
+test('one export at a time; it ends early when it or its packaging job is cancelled', async () => {
+  const { run } = await workWith({ 'a.svg': 'a', 'b.svg': 'b' });
+  const cancelling: BuildAssetsNeeds['prepare'] = async (source, path, ...rest) => {
+    await expect(run(['a.svg'])).rejects.toThrow('已有素材构建正在执行');
+    if (path === 'b.svg') cancelActiveExport();
+    return prepareBuildMedia(source, path, ...rest);
+  };
+  expect(await run(['a.svg', 'b.svg'], { prepare: cancelling })).toMatchObject({
+    entries: [{ relativePath: 'a.svg' }],
+    failures: [],
+    cancelled: true,
+  });
+
+  const release = vi.fn<() => void>();
+  const acquirePackagingJob = () => ({ signal: AbortSignal.abort(), release });
+  expect(await run(['a.svg'], { acquirePackagingJob }, { cancellationId: 'job' })).toMatchObject({ cancelled: true });
+  expect(release).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,200 @@
+import { readdir, readFile, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import fs from 'node:fs/promises';
+import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
+import { ServedFiles } from '../servedFiles.ts';
+import { registerProjectFsHandlers } from './fileHandlers.ts';
+import { createProjectServices } from './services.ts';
+import { filesIn, type Files, folderWith } from './testFolder.ts';
+
+const META = '.HV/project.json';
+
+/** A disk with a user's folders ("user/documents" …) and whatever else the test needs, and a window to ask from. */
+async function studioOn(files: Files = {}) {
+  const disk = await folderWith(files);
+  const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
+  const project = createProjectServices(runtime);
+  registerProjectFsHandlers({ runtime, project, served: new ServedFiles(join(disk, 'user')) });
+  const from = new FakeWindow();
+  const at = (path: string) => join(disk, path);
+  const ask = (verb: string, ...args: unknown[]) => runtime.call(from, `project:${verb}`, ...args);
+  return { disk, at, ask, from, runtime, project };
+}
+
+describe('where a page may write', () => {
+  test('projects, drafts and the personal folders, and nothing else', async () => {
+    const deep = Array.from({ length: 11 }, (_, i) => i).join('/');
+    const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', 'watched/a': '', 'elsewhere/a': '' });
+    await ask('watch-dir', at('watched'));
+    runtime.choices.push(at('exports'));
+    await ask('pick-export-directory');
+
+    const allowed = ['user/documents/a.txt', 'watched/b', 'exports/b', 'work/a', `work/${deep}`];
+    for (const path of allowed) await ask('write-text-file', at(path), 'x');
+    const refused = [
+      'elsewhere/a',
+      'watched-old/a',
+      'work/../elsewhere/a',
+      `work/${deep}/11`,
+      'user/app-settings.json',
+    ];
+    for (const path of refused) {
+      await expect(ask('write-text-file', at(path), 'x')).rejects.toThrow('写文件 越出允许的作品目录');
+    }
+    for (const path of ['  ', null]) await expect(ask('write-text-file', path, 'x')).rejects.toThrow('写文件 路径无效');
+    await ask('unwatch-dir');
+  });
+
+  test('a link in a project leads no write out of it', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'user/documents/mine.txt': 'mine' });
+    await symlink(at('user/documents'), at('work/assets'));
+    await expect(ask('write-text-file', at('work/assets/mine.txt'), 'x')).rejects.toThrow('越出允许的作品目录');
+    await expect(ask('delete-path', at('work/assets/mine.txt'))).rejects.toThrow('越出允许的作品目录');
+    expect(await readFile(at('user/documents/mine.txt'), 'utf8')).toBe('mine');
+  });
+
+  test('the personal folders and the drafts folder cannot be taken away', async () => {
+    const { at, ask } = await studioOn({ 'user/documents/a': '' });
+    const drafts = await ask('get-drafts-directory');
+    for (const folder of [at('user/documents'), drafts]) {
+      await expect(ask('delete-path', folder)).rejects.toThrow('删除 不能用于');
+      await expect(ask('rename-path', folder, 'x')).rejects.toThrow('重命名 不能用于');
+      await expect(ask('move-paths', [folder], at('user/downloads'))).rejects.toThrow('移动源 不能用于');
+      await expect(ask('trash', folder)).rejects.toThrow('不能用于');
+    }
+    await expect(ask('create-folder', at('user/downloads'), 'x', {})).rejects.toThrow('只能在草稿目录下新建作品');
+  });
+
+  test('a failed save is logged once, the refusal to empty a work not at all', async () => {
+    const { at, ask, project } = await studioOn({ [`work/${META}`]: '{}', 'work/main.json': '{"chapters":[{}]}' });
+    const log = vi.spyOn(project.diskOps, 'logDiskOp');
+    await expect(ask('commit-snapshot', at('work'), {})).rejects.toThrow('缺少 main.json');
+    await expect(ask('commit-snapshot', at('work'), { 'main.json': '{}' })).rejects.toThrow('章节数为 0');
+    await expect(ask('commit-snapshot', at('other'), {})).rejects.toThrow('保存快照 越出');
+    expect(log.mock.calls.map(([{ projectRoot }]) => projectRoot)).toEqual([at('work'), at('other')]);
+  });
+});
+
+describe('files of a project', () => {
+  test('imports number names with a hyphen, copies in brackets; one bad source stops nothing', async () => {
+    const { at, ask, from } = await studioOn({
+      [`work/${META}`]: '{}',
+      'work/in/a.png': '1',
+      'work/in/a-2.png': '2',
+      'out/a.png': 'new',
+      'out/.env': 'e',
+      'out/in/b.png': 'b',
+    });
+    const sources = ['a.png', 'gone.png', '.env', 'in'].map((name) => at(`out/${name}`));
+    expect(await ask('import-paths', sources, at('work/in'))).toMatchObject({
+      paths: [at('work/in/a-3.png'), at('work/in/.env'), at('work/in/in')],
+      failures: [{ path: at('out/gone.png') }],
+      cancelled: false,
+    });
+    const events = from.sent.map(([channel, progress]) => [channel, (progress as { phase?: string })?.phase]);
+    expect(events.slice(-2)).toEqual([
+      ['project:import-progress', 'done'],
+      ['project:dir-changed', undefined],
+    ]);
+    await ask('copy-paths', [at('out/a.png'), at('out/a.png')], at('work/in'));
+    expect(Object.keys(await filesIn(at('work/in')))).toEqual([
+      'a (2).png',
+      'a (3).png',
+      'a-2.png',
+      'a-3.png',
+      'a.png',
+      'in/b.png',
+    ]);
+  });
+
+  test('a cancelled import says what came in before', async () => {
+    const { at, ask, from } = await studioOn({ [`work/${META}`]: '{}', a: '', b: '' });
+    from.on('sent', (_, progress) => void (progress?.current === 1 && ask('cancel-import')));
+    expect(await ask('import-paths', [at('a'), at('b')], at('work'))).toEqual({
+      paths: [at('work/a')],
+      failures: [],
+      cancelled: true,
+    });
+  });
+
+  test('moving keeps what is there, and refuses a folder into itself before anything is lost', async () => {
+    const files = { 'a/1.txt': '1', 'a/sub/2.txt': '2', 'b/1.txt': 'other' };
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}' });
+    const work = at('work');
+    for (const [path, text] of Object.entries(files)) await ask('write-text-file', join(work, path), text);
+    await expect(ask('move-paths', [join(work, 'a')], join(work, 'a/sub'))).rejects.toThrow('移动到它自身内部');
+    expect(await filesIn(work)).toEqual(files);
+
+    const index = {
+      'v3:1': { relPath: 'a/1.txt' },
+      'v3:2': { relPath: 'a/sub/2.txt' },
+      'v3:3': { relPath: 'ab/1.txt' },
+    };
+    await ask('write-text-file', join(work, '.HV/cloud-download-index.json'), JSON.stringify(index));
+    await ask('move-paths', [join(work, 'a/1.txt')], join(work, 'b'));
+    expect(await ask('rename-path', join(work, 'a'), ' c:? ')).toBe(join(work, 'c'));
+    await expect(ask('rename-path', join(work, 'c'), 'b')).rejects.toThrow('「b」已存在');
+    await expect(ask('rename-path', join(work, 'c'), '??')).rejects.toThrow('名称不能为空');
+    expect(await filesIn(work)).toEqual({ 'b/1-2.txt': '1', 'b/1.txt': 'other', 'c/sub/2.txt': '2' });
+    const remapped = JSON.parse(await readFile(join(work, '.HV/cloud-download-index.json'), 'utf8'));
+    expect(Object.values(remapped)).toEqual([
+      { relPath: 'b/1-2.txt' },
+      { relPath: 'c/sub/2.txt' },
+      { relPath: 'ab/1.txt' },
+    ]);
+  });
+
+  test('the tree leaves hidden entries out, orders folders first and ends at links back up', async () => {
+    const { at, ask } = await studioOn({
+      'work/.git/a': '',
+      'work/乙.txt': '22',
+      'work/甲.txt': '',
+      'work/z/.x': '',
+      'work/z/b': '',
+    });
+    await symlink(at('work'), at('work/z/up'));
+    await symlink(at(''), at('work/z/far-up'));
+    const tree = await ask('read-dir-tree', at('work'));
+    expect(tree).toMatchObject({
+      relativePath: '',
+      children: [
+        { name: 'z', isDir: true, children: [{ relativePath: 'z/b', isDir: false }] },
+        { name: '甲.txt' },
+        { name: '乙.txt', size: 2 },
+      ],
+    });
+    expect(await ask('read-dir-tree', at('gone'))).toMatchObject({ name: 'gone', children: [] });
+    expect(await ask('read-dir-tree-if-exists', at('gone'))).toBeNull();
+  });
+
+  test('on a full disk the old file stays', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a.txt': 'old' });
+    vi.spyOn(fs, 'writeFile').mockRejectedValue(new Error('no space left'));
+    await expect(ask('write-text-file', at('work/a.txt'), 'new')).rejects.toThrow('no space left');
+    expect(await filesIn(at('work'))).toEqual({ 'a.txt': 'old' });
+  });
+});
+
+describe('a project on its own', () => {
+  test('new works get free names; old system files move to their new place', async () => {
+    const { ask, at } = await studioOn({ 'old/.halvenor.json': '{"title":"old"}', 'old/.vtai': '{"zoom":1}' });
+    const drafts = (await ask('get-drafts-directory')) as string;
+    for (const name of ['未命名作品', '未命名作品-2']) {
+      expect(await ask('create-folder', drafts, '???', { title: '' })).toBe(join(drafts, name));
+    }
+    expect(await ask('read-meta', join(drafts, '未命名作品'))).toEqual({ title: '', schemaVersion: 1 });
+    expect(await ask('read-meta', at('old'))).toEqual({ title: 'old' });
+    expect(await readdir(at('old'))).toEqual(['.HV']);
+  });
+
+  test('features that patch the local state at once lose nothing', async () => {
+    const { ask, at } = await studioOn({ [`work/${META}`]: '{}' });
+    const keys = Array.from({ length: 20 }, (_, i) => `key${i}`);
+    await Promise.all(keys.map((key) => ask('patch-local-state', at('work'), { [key]: { a: 1 } })));
+    await ask('patch-local-state', at('work'), { key1: { b: 2 } });
+    const state = (await ask('read-local-state', at('work'))) as object;
+    expect(Object.keys(state)).toHaveLength(20);
+    expect(state).toMatchObject({ key0: { a: 1 }, key1: { b: 2 } });
+  });
+});

@@ -1,0 +1,78 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { fakeRuntime } from '../runtime/fakeRuntime.ts';
+import { createProjectServices } from './services.ts';
+import { folderWith, putFiles } from './testFolder.ts';
+
+const DAY = 86_400_000;
+
+async function studioWith(...projects: string[]) {
+  vi.spyOn(console, 'debug').mockImplementation(() => undefined);
+  const disk = await folderWith(Object.fromEntries(projects.map((name) => [`${name}/a`, ''])));
+  const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
+  const at = (name: string) => join(disk, name);
+  return { disk, at, runtime, recent: createProjectServices(runtime).recent };
+}
+
+test('the nine newest projects whose folders exist are recent', async () => {
+  const names = Array.from({ length: 12 }, (_, i) => `work${i}`);
+  const { at, recent, disk } = await studioWith(...names);
+  const stored = names.map((name, i) => ({ path: at(name), title: name, lastOpenedAt: i, other: 1 }));
+  const broken = [{ path: 7 }, null, { path: at('work1'), title: 'x' }];
+  await putFiles(disk, { 'user/recent-projects.json': JSON.stringify({ projects: [...broken, ...stored] }) });
+  await rm(at('work11'), { recursive: true });
+  const titles = async () => (await recent.getRecentProjects()).map(({ title }) => title);
+  expect(await titles()).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2].map((n) => `work${n}`));
+  await Promise.all([recent.touchRecentProject(at('work5'), 'five'), recent.touchRecentProject(at('work0'), 'zero')]);
+  expect((await titles()).slice(0, 4).toSorted()).toEqual(['five', 'work10', 'work9', 'zero']);
+
+  await putFiles(disk, { 'user/recent-projects.json': '{"half' });
+  expect(await titles()).toEqual([]);
+});
+
+test('a trashed project comes back with its title, or goes to the system trash after a week', async () => {
+  const { at, recent, runtime, disk } = await studioWith('one', 'two');
+  await putFiles(disk, { 'one/.HV/project.json': '{"title":"First"}' });
+  await recent.touchRecentProject(at('two'), 'Second');
+  await recent.trashProject(at('one'));
+  await recent.trashProject(at('two'));
+  expect((await recent.getTrashedProjects()).map(({ title }) => title).toSorted()).toEqual(['First', 'Second']);
+  expect(await recent.getRecentProjects()).toEqual([]);
+  expect(await recent.restoreTrashedProject(at('two'))).toMatchObject({ path: at('two'), title: 'Second' });
+  expect(await recent.restoreTrashedProject(at('two'))).toBeNull();
+
+  vi.useFakeTimers({ now: Date.now() + 8 * DAY, toFake: ['Date'] });
+  expect(await recent.getTrashedProjects()).toEqual([]);
+  expect(runtime.asked).toEqual([`trash ${at('one')}`]);
+});
+
+test('a trashed work that is opened all the same is never deleted', async () => {
+  const { at, recent, runtime } = await studioWith('one', 'two', 'three');
+  for (const name of ['one', 'two', 'three']) await recent.trashProject(at(name));
+  vi.useFakeTimers({ now: Date.now() + DAY, toFake: ['Date'] });
+  await recent.touchRecentProject(at('one'), 'one');
+  await recent.removeRecentProject(at('one'));
+  await recent.hardDeleteTrashedProject(at('three'));
+  await recent.clearAllTrashedProjects();
+  expect(runtime.asked).toEqual([`trash ${at('three')}`, `trash ${at('two')}`]);
+
+  await recent.trashProject(at('one'));
+  vi.setSystemTime(Date.now() + DAY);
+  await recent.touchRecentProject(at('one'), 'one');
+  vi.setSystemTime(Date.now() + 8 * DAY);
+  expect(await recent.getTrashedProjects()).toEqual([]);
+  expect(runtime.asked).toHaveLength(2);
+});
+
+test('only what lies in the trash is deleted for good; without a system trash the folder is removed', async () => {
+  const { at, recent, runtime } = await studioWith('one', 'two');
+  runtime.system.moveToTrash = () => Promise.reject(new Error('no trash'));
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await recent.hardDeleteTrashedProject(at('two'));
+  await recent.trashProject(at('one'));
+  await recent.hardDeleteTrashedProject(at('one'));
+  await recent.touchRecentProject(at('one'), 'one');
+  await recent.touchRecentProject(at('two'), 'two');
+  expect((await recent.getRecentProjects()).map(({ title }) => title)).toEqual(['two']);
+});
