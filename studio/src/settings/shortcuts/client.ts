@@ -1,0 +1,70 @@
+/** Where chords are kept: the user's own on this device and with the account, the site's on the backend alone. */
+import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { scopedKeyFor } from '#studio/auth/session/index.ts';
+import type { ShortcutOverrides } from './bindings.ts';
+
+const SHORT_KEY = 'vts-creator-shortcuts';
+const SYNC_KEY = 'vts-creator-shortcuts-sync';
+/** Set while the account lacks the newest changes of this device. */
+const UNSENT_KEY = 'vts-creator-shortcuts-unsent';
+
+export function readCachedOverrides(userId: string): ShortcutOverrides {
+  try {
+    const stored: unknown = JSON.parse(read(SHORT_KEY, userId) ?? '{}');
+    return typeof stored === 'object' && stored && !Array.isArray(stored) ? (stored as ShortcutOverrides) : {};
+  } catch {
+    return {};
+  }
+}
+
+export const writeCachedOverrides = (userId: string, overrides: ShortcutOverrides): void =>
+  write(SHORT_KEY, userId, JSON.stringify(overrides));
+
+export const readSyncEnabled = (userId: string): boolean => read(SYNC_KEY, userId) !== '0';
+export const writeSyncEnabled = (userId: string, isEnabled: boolean): void =>
+  write(SYNC_KEY, userId, isEnabled ? '1' : '0');
+
+export const hasUnsentOverrides = (userId: string): boolean => read(UNSENT_KEY, userId) === '1';
+export const writeUnsent = (userId: string, isUnsent: boolean): void => write(UNSENT_KEY, userId, isUnsent ? '1' : '0');
+
+function read(key: string, userId: string): string | null {
+  try {
+    return localStorage.getItem(scopedKeyFor(userId, key));
+  } catch {
+    return null;
+  }
+}
+
+function write(key: string, userId: string, value: string): void {
+  try {
+    localStorage.setItem(scopedKeyFor(userId, key), value);
+  } catch {
+    // Blocked or full storage: the chords still hold for this page.
+  }
+}
+
+export const fetchOverrides = () => load('/api/shortcuts', '读取快捷键配置失败');
+export const fetchSiteOverrides = () => load('/api/site-shortcuts', '读取站点快捷键配置失败');
+export const saveOverrides = (overrides: ShortcutOverrides) => save('/api/shortcuts', overrides, '保存快捷键配置失败');
+export const saveSiteOverrides = (overrides: ShortcutOverrides) =>
+  save('/api/site-shortcuts', overrides, '保存站点快捷键配置失败');
+
+const ACCEPT = { Accept: 'application/json' };
+
+async function load(path: string, failure: string): Promise<ShortcutOverrides> {
+  const response = await fetch(API_BASE + path, { headers: ACCEPT, credentials: 'include' });
+  if (!response.ok) throw new Error(`${failure}：HTTP ${response.status}`);
+  const answer = (await response.json()) as { success?: unknown; bindings?: ShortcutOverrides } | null;
+  if (answer?.success !== true || !answer.bindings) throw new Error(`${failure}：响应结构异常`);
+  return answer.bindings;
+}
+
+async function save(path: string, bindings: ShortcutOverrides, failure: string): Promise<void> {
+  const response = await fetch(API_BASE + path, {
+    method: 'PUT',
+    headers: { ...ACCEPT, 'Content-Type': 'application/json' },
+    credentials: 'include',
+    body: JSON.stringify({ bindings }),
+  });
+  if (!response.ok) throw new Error(`${failure}：HTTP ${response.status}`);
+}

@@ -1,0 +1,50 @@
+import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import type { ChordIndex } from './bindings.ts';
+import { chordFromEvent } from './chords.ts';
+
+export interface ShortcutHandlerEntry {
+  handler: () => void;
+  enabled: boolean;
+}
+
+export interface DispatchState {
+  index: ChordIndex;
+  readOnly: boolean;
+  isDialogOpen: boolean;
+}
+
+/** Gives the key to the first action in turn that can use it; without one the key goes on untouched. */
+export function dispatchShortcut(
+  event: KeyboardEvent,
+  { index, readOnly, isDialogOpen }: DispatchState,
+  handlers: ReadonlyMap<string, ShortcutHandlerEntry>,
+): void {
+  // Dialogs that are drawn outside the stack take a layer all the same.
+  if (isDialogOpen || topDialogZIndex() > 0 || isComposing(event)) return;
+  const candidates = index.get(chordFromEvent(event) ?? '');
+  if (!candidates) return;
+  const isEditing = isEditableTarget(event.target);
+  for (const { id, allowInInput, writesProject } of candidates) {
+    const entry = handlers.get(id);
+    if (!entry?.enabled || (isEditing && !allowInInput) || (writesProject && readOnly)) continue;
+    if (id === 'canvas.copy' && hasSelectedText(event)) continue;
+    event.preventDefault();
+    event.stopPropagation();
+    entry.handler();
+    return;
+  }
+}
+
+export function isEditableTarget(target: EventTarget | null): boolean {
+  const element = target as Partial<HTMLElement> | null;
+  if (!element?.tagName) return false;
+  return (
+    Boolean(element.isContentEditable) ||
+    /^(?:input|textarea|select)$/i.test(element.tagName) ||
+    element.getAttribute?.('role') === 'textbox'
+  );
+}
+
+/** In the chat, the console or a pop-out window: the author means that text, not the nodes. */
+const hasSelectedText = ({ view }: KeyboardEvent): boolean => Boolean(view?.getSelection()?.toString());
