@@ -33,6 +33,17 @@ export function findOptionConnection<T extends { sourceHandle?: string | null }>
   );
 }
 
+/** The exit through which a connection leaves its interaction: the one that its handle names, or else ends in. */
+export function findConnectionExit<T extends { id: string }>(
+  exits: readonly T[],
+  sourceHandle: string | null | undefined,
+): T | undefined {
+  return (
+    exits.find(({ id }) => sourceHandle === optionHandleId(id) || sourceHandle === id) ??
+    exits.find(({ id }) => matchesOptionHandle(sourceHandle, id))
+  );
+}
+
 /**
  * The options that an interaction offers: its exits that some entity fires. A running stage may deny those whose entities
  * are hidden; without an answer from it the binding alone decides.

@@ -1,0 +1,44 @@
+import { EdgeLabelRenderer, type EdgeProps, type EdgeTypes, getBezierPath } from '@xyflow/react';
+import { memo } from 'react';
+import type { StoryCanvasEdge } from './model.ts';
+
+/** A connection on the canvas. Selected, it stands out and can be deleted where it is. */
+export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
+  const { id, style, markerEnd, selected = false, data } = edge;
+  const [path, labelX, labelY] = getBezierPath(edge);
+  const onDelete = selected ? data?.onDelete : undefined;
+  return (
+    <>
+      <path d={path} fill="none" stroke="transparent" strokeWidth={10} pointerEvents="stroke" cursor="pointer" />
+      <path
+        id={id}
+        d={path}
+        fill="none"
+        markerEnd={markerEnd}
+        className="react-flow__edge-path"
+        // At full strength, dozens of edges would blur into one another.
+        style={{ ...style, opacity: 0.45, ...(selected && SELECTED_STYLE) }}
+      />
+      {onDelete && (
+        <EdgeLabelRenderer>
+          <button
+            type="button"
+            title="删除此连线"
+            className="nodrag nopan pointer-events-auto absolute z-1000 flex size-5 cursor-pointer items-center justify-center rounded-full bg-err text-2xs text-on-err"
+            style={{ transform: `translate(-50%, -50%) translate(${labelX}px, ${labelY}px)` }}
+            onClick={(event) => {
+              event.stopPropagation();
+              onDelete();
+            }}
+          >
+            ✕
+          </button>
+        </EdgeLabelRenderer>
+      )}
+    </>
+  );
+});
+
+const SELECTED_STYLE = { opacity: 1, stroke: 'var(--color-accent)', strokeWidth: 2.5 };
+
+export const edgeTypes: EdgeTypes = { default: CustomEdge };

@@ -1,0 +1,216 @@
+/** The chapter on the canvas as the nodes and edges that are drawn. */
+import type { Edge, Node } from '@xyflow/react';
+import {
+  type BackgroundMusic,
+  isCinematicClipActive,
+  normalizeInteractionExits,
+  type PloqChapter,
+  type PloqInteraction,
+  type PloqScene,
+  type PloqSnapshot,
+  resolveAssetUrl,
+  resolveSceneVideoUrl,
+} from '#schema';
+import {
+  CANVAS_NODE_SIZE,
+  collectRewindEdgeKeys,
+  createConnectivityEdgeId,
+  edgeKey,
+  layoutBlueprintNodes,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
+import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
+import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/layout/commercial/summaries.ts';
+import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts.ts';
+import { STUDIO_TOKEN } from '#studio/studioToken.ts';
+import { resolveRenderHandle, type StoryNode } from './connections.ts';
+
+export const NODE_W = CANVAS_NODE_SIZE.width;
+export const NODE_H = CANVAS_NODE_SIZE.height;
+
+export type SceneNodeData = PloqScene & {
+  kind: 'scene';
+  duration: number;
+  /** Empty without a video. */
+  videoUrl: string;
+  coverUrl: string;
+  hasOutgoingConnections: boolean;
+};
+
+export type InteractionNodeData = PloqInteraction & {
+  kind: 'interaction';
+  prompt: string;
+  optionCount: number;
+  /** Names the variables and props in the exits' conditions and effects. */
+  variables: PloqSnapshot['variables'];
+  commercialSummaries: CommercialSummaries;
+  videoUrl: string;
+  hasTimeoutConnection: boolean;
+  fxSlotCount: number;
+  extensionMountCount: number;
+};
+
+export type StoryCanvasNode = Node<SceneNodeData | InteractionNodeData, 'story'>;
+
+/** A connection as it is drawn. */
+export interface DerivedCanvasEdge {
+  chapterIndex: number;
+  source: string;
+  target: string;
+  /** As stored. */
+  sourceHandle: string;
+  /** The handle on the card from which the edge starts. */
+  renderHandle: string;
+  label: string;
+}
+
+export type StoryCanvasEdge = Edge<{ onDelete?: () => void; rawSourceHandle: string }, 'default'>;
+
+export type DeleteConnection = (source: string, target: string, sourceHandle: string) => void;
+
+/** The canvas is given a snapshot that holds one chapter only. */
+export function getVisibleCanvasChapter(snapshot: PloqSnapshot | null | undefined): PloqChapter | null {
+  return snapshot?.chapters[0] ?? null;
+}
+
+/** Connections that lead out of the chapter, or leave through an exit that is gone, stay stored and are not drawn. */
+export function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvasEdge[] {
+  const nodes = new Map<string, StoryNode>();
+  for (const { scenes, interactions } of snapshot.chapters) {
+    for (const node of [...interactions, ...scenes]) nodes.set(node.id, node);
+  }
+  const connections = [
+    ...snapshot.chapters.flatMap((chapter) => chapter.connections),
+    ...(snapshot.main.globalConnections ?? []),
+  ];
+  return connections.flatMap(({ source, target, sourceHandle }) => {
+    const node = nodes.get(source);
+    const renderHandle = node && nodes.has(target) ? resolveRenderHandle(node, sourceHandle) : undefined;
+    if (renderHandle === undefined) return [];
+    return [{ chapterIndex, source, target, sourceHandle, renderHandle, ...deriveEdgeLabel(sourceHandle) }];
+  });
+}
+
+/** Edges carry no text: the exits' names stand on the cards. */
+export function deriveEdgeLabel(_sourceHandle: string): { label: string } {
+  return { label: '' };
+}
+
+export function buildGraph(
+  snapshot: PloqSnapshot | null | undefined,
+  selectedNodeId: string | null,
+  onDeleteConnection?: DeleteConnection,
+  connectivityColors?: ReadonlyMap<string, string>,
+  chapterIndex = 0,
+): { nodes: StoryCanvasNode[]; edges: StoryCanvasEdge[] } {
+  if (!snapshot) return { nodes: [], edges: [] };
+  const scenes = snapshot.chapters.flatMap((chapter) => chapter.scenes);
+  const interactions = snapshot.chapters.flatMap((chapter) => chapter.interactions);
+  const nodeIds = [...scenes, ...interactions].map(({ id }) => id);
+  const entryIds = scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id);
+  const derived = buildEdges(snapshot, chapterIndex);
+
+  const positionOf = placeNodes([...scenes, ...interactions], derived, entryIds);
+  const toNode = (data: SceneNodeData | InteractionNodeData): StoryCanvasNode => ({
+    id: data.id,
+    type: 'story',
+    position: positionOf(data),
+    data,
+    selected: data.id === selectedNodeId,
+  });
+  const sources = new Set(derived.map(({ source }) => source));
+  const timedOut = new Set(
+    derived.filter((edge) => edge.sourceHandle === TIMEOUT_HANDLE_ID).map(({ source }) => source),
+  );
+  const mountCounts = buildNodeExtensionMountCounts(snapshot);
+  const rewinds = collectRewindEdgeKeys(nodeIds, derived, entryIds);
+  return {
+    nodes: [
+      ...scenes.map((scene) => toNode(sceneData(snapshot, scene, sources.has(scene.id)))),
+      ...interactions.map((interaction) =>
+        toNode({
+          ...interactionData(snapshot, interaction),
+          hasTimeoutConnection: timedOut.has(interaction.id),
+          extensionMountCount: mountCounts.get(interaction.id) ?? 0,
+        }),
+      ),
+    ],
+    edges: toCanvasEdges(derived, rewinds, connectivityColors, onDeleteConnection),
+  };
+}
+
+/** Nodes that the author has placed never move; the others stand where the layout puts them. */
+function placeNodes(nodes: readonly StoryNode[], edges: readonly DerivedCanvasEdge[], entryIds: readonly string[]) {
+  const isPlaced = nodes.every(({ canvasPosition }) => canvasPosition);
+  const ids = nodes.map(({ id }) => id);
+  const laidOut = isPlaced ? {} : layoutBlueprintNodes(ids, edges, { entryIds });
+  return ({ id, canvasPosition }: StoryNode) => ({ ...(canvasPosition ?? laidOut[id] ?? { x: 0, y: 0 }) });
+}
+
+function sceneData({ resources }: PloqSnapshot, scene: PloqScene, hasOutgoingConnections: boolean): SceneNodeData {
+  return {
+    ...scene,
+    kind: 'scene',
+    duration: scene.totalDuration,
+    videoUrl: resolveSceneVideoUrl(resources, scene.videoAssetId ?? ''),
+    videoVolume: scene.videoVolume ?? 100,
+    coverUrl: resolveAssetUrl(resources, 'images', scene.coverAssetId ?? ''),
+    hasOutgoingConnections,
+  };
+}
+
+const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
+
+function interactionData(
+  { main, resources, variables }: PloqSnapshot,
+  interaction: PloqInteraction,
+): Omit<InteractionNodeData, 'hasTimeoutConnection' | 'extensionMountCount'> {
+  const ownEffects = interaction.inheritThemeFx === false ? Object.values(interaction.fx ?? {}) : [];
+  return {
+    ...interaction,
+    kind: 'interaction',
+    prompt: interaction.choicePrompt,
+    optionCount: normalizeInteractionExits(interaction).length,
+    variables,
+    commercialSummaries: interactionCommercialSummaries(main.commercial, interaction.id),
+    videoVolume: interaction.videoVolume ?? 100,
+    transitionTiming: interaction.transitionTiming ?? 'immediate',
+    videoUrl: resolveSceneVideoUrl(resources, interaction.videoAssetId ?? ''),
+    inheritTheme: interaction.inheritTheme ?? true,
+    inheritThemeBgm: interaction.inheritThemeBgm ?? true,
+    timeoutSeconds: interaction.timeoutSeconds ?? -1,
+    bgm: interaction.bgm ?? SILENCE,
+    fxSlotCount: ownEffects.filter(isCinematicClipActive).length,
+  };
+}
+
+function toCanvasEdges(
+  edges: readonly DerivedCanvasEdge[],
+  rewinds: ReadonlySet<string>,
+  connectivityColors: ReadonlyMap<string, string> | undefined,
+  onDeleteConnection: DeleteConnection | undefined,
+): StoryCanvasEdge[] {
+  const timesSeen = new Map<string, number>();
+  return edges.map(({ chapterIndex, source, target, sourceHandle, renderHandle, label }) => {
+    const name = `e:${chapterIndex}:${source}:${renderHandle}>${target}`;
+    const count = (timesSeen.get(name) ?? 0) + 1;
+    timesSeen.set(name, count);
+    const color = connectivityColors?.get(createConnectivityEdgeId(chapterIndex, source, target, sourceHandle));
+    const isUnreachable = color === CONNECTIVITY_UNREACHABLE_COLOR;
+    const dashes = rewinds.has(edgeKey(source, target)) ? '2 6' : isUnreachable ? '5 4' : undefined;
+    return {
+      id: count === 1 ? name : `${name}#${count}`,
+      source,
+      target,
+      sourceHandle: renderHandle,
+      type: 'default',
+      label,
+      animated: false,
+      style: { stroke: STUDIO_TOKEN.muted, strokeWidth: 1.2, ...(dashes && { strokeDasharray: dashes }) },
+      data: {
+        rawSourceHandle: sourceHandle,
+        ...(onDeleteConnection && { onDelete: () => onDeleteConnection(source, target, sourceHandle) }),
+      },
+    };
+  });
+}

@@ -1,0 +1,72 @@
+/** Unlock rules in a few words, for lists and for the cards on the canvas. */
+import type { PloqCommercial, PloqCommercialPoint, PloqCommercialPolicy } from '#schema';
+
+export interface CommercialSummary {
+  mode: PloqCommercialPolicy['mode'];
+  modeLabel: string;
+  text: string;
+  title: string;
+}
+
+/** By exit id. */
+export type CommercialSummaries = Readonly<Record<string, CommercialSummary>>;
+
+const MODE_LABELS = { inherit: '继承配置', restricted: '单独配置', free: '免费' } as const;
+
+export function commercialModeLabel(policy?: PloqCommercialPolicy): string {
+  return MODE_LABELS[policy?.mode ?? 'free'];
+}
+
+export function commercialPolicySummary(policy?: PloqCommercialPolicy): string {
+  if (policy?.mode !== 'restricted') return commercialModeLabel(policy);
+  const labels = { coins: `${policy.coinPrice} 金币`, subscription: '会员', ad: '看广告' };
+  return policy.methods.map((method) => labels[method]).join(' · ');
+}
+
+const NONE: CommercialSummaries = {};
+
+/** An edit of the rules makes a new record, so the summaries of one that is known stay good. */
+const summariesOf = new WeakMap<PloqCommercial, ReadonlyMap<string, CommercialSummaries>>();
+
+/** The rules of an interaction's exits; exits without a rule of their own are left out. */
+export function interactionCommercialSummaries(
+  commercial: PloqCommercial | undefined,
+  interactionId: string,
+): CommercialSummaries {
+  if (!commercial) return NONE;
+  let summaries = summariesOf.get(commercial);
+  if (!summaries) {
+    summaries = summarizeExits(commercial);
+    summariesOf.set(commercial, summaries);
+  }
+  return summaries.get(interactionId) ?? NONE;
+}
+
+function summarizeExits({ points, defaults }: PloqCommercial): ReadonlyMap<string, CommercialSummaries> {
+  const summaries = new Map<string, Record<string, CommercialSummary>>();
+  for (const point of points) {
+    if (point.target.kind !== 'selectExit') continue;
+    const { interactionId, exitId } = point.target;
+    const ofInteraction = summaries.get(interactionId) ?? {};
+    summaries.set(interactionId, ofInteraction);
+    ofInteraction[exitId] = summarize(point, defaults?.policy);
+  }
+  return summaries;
+}
+
+function summarize(
+  { policy, scope }: PloqCommercialPoint,
+  ofWork: PloqCommercialPolicy | undefined,
+): CommercialSummary {
+  const modeLabel = commercialModeLabel(policy);
+  const inherited = ofWork ? commercialPolicySummary(ofWork) : '未设置作品默认';
+  const rule = policy.mode === 'inherit' ? inherited : commercialPolicySummary(policy);
+  const text = policy.mode === 'free' ? modeLabel : `${modeLabel} · ${rule}`;
+  const limit = scope === 'permanent' ? '' : '非永久权益。';
+  return {
+    mode: policy.mode,
+    modeLabel,
+    text,
+    title: `分支付费配置：${text}。${limit}后台可覆盖收费配置；实际访问以服务端为准。`,
+  };
+}
