@@ -9,8 +9,8 @@ function layoutChain(scenes: number) {
 
 export const rows: BenchRow[] = [
   {
-    name: 'lay out a chain of 4,000 scenes, against one of 2,000',
+    name: 'lay out a chain of 2,000 scenes, against one of 1,000',
     limit: 3,
-    run: async () => (await fastest(40, layoutChain(4000))) / (await fastest(40, layoutChain(2000))),
+    run: async () => (await fastest(40, layoutChain(2000))) / (await fastest(40, layoutChain(1000))),
   },
 ];

@@ -8,12 +8,13 @@ export interface LayoutEdge {
 
 /** Targets of every node, each once, in edge order. Links to oneself and to unknown nodes do not count. */
 export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEdge[]): Map<string, string[]> {
-  const targets = new Map<string, Set<string>>();
-  for (const id of nodes) targets.set(id, new Set());
+  const targets = new Map<string, string[]>();
+  for (const id of nodes) targets.set(id, []);
   for (const { source, target } of edges) {
-    if (source !== target && targets.has(target)) targets.get(source)?.add(target);
+    const known = targets.get(source);
+    if (known && source !== target && targets.has(target) && !known.includes(target)) known.push(target);
   }
-  return new Map([...targets].map(([id, ids]) => [id, [...ids]]));
+  return targets;
 }
 
 /** Edges that run back against the story: into an entry, or into a node that the search is still below. */

@@ -48,7 +48,7 @@ export function buildScrollGraphModel(input: ScrollGraphInput): ScrollGraphModel
     .filter((id) => inView(id) && rep(id) === id)
     .toSorted((a, b) => orderIndexOf(a) - orderIndexOf(b));
   const start = nodes.includes(input.rootId ?? '') ? input.rootId : nodes[0];
-  const isMerge = (id: string) => new Set(input.directFeedersOf(id)).size > 1;
+  const isMerge = (id: string) => hasDistinctMembers(input.directFeedersOf(id));
 
   const cut = new Set(input.rewindPairsOf?.());
   const known = new Set(nodes);
@@ -130,9 +130,21 @@ function collectFeeders(
 ): Map<string, string[]> {
   const feeders = new Map<string, string[]>(nodes.map((id) => [id, []]));
   for (const id of nodes) {
-    for (const target of new Set(links.get(id))) feeders.get(target)?.push(id);
+    for (const target of links.get(id) ?? []) {
+      const known = feeders.get(target);
+      if (known && known.at(-1) !== id) known.push(id);
+    }
   }
   return feeders;
+}
+
+function hasDistinctMembers(ids: Iterable<string>): boolean {
+  let first: string | undefined;
+  for (const id of ids) {
+    first ??= id;
+    if (id !== first) return true;
+  }
+  return false;
 }
 
 /** Length of the longest chain of successors from every node; a loop ends where it meets itself. */
