@@ -74,7 +74,8 @@ async function registerMedia(context: PoolContext, directory: string): Promise<M
   for (const path of await listExtensionDirectoryFiles(context.fs, directory)) {
     if (isRuntimeSourceTextFile(path)) continue;
     if (!isProjectAssetFile(path)) {
-      throw new StudioApiError('INVALID_ASSET', `扩展目录存在无法识别的二进制文件：${path}；${SUFFIX_ADVICE}`);
+      const advice = '素材请使用图片/音视频扩展名（自动入作品资源池），源码请使用文本扩展名';
+      throw new StudioApiError('INVALID_ASSET', `扩展目录存在无法识别的二进制文件：${path}；${advice}`);
     }
     const bytes = await context.fs.readBinaryFileIfExists?.(`${directory}/${path}`);
     if (!bytes) throw new StudioApiError('ASSET_NOT_FOUND', `扩展素材在入池时消失：${path}`);
@@ -82,8 +83,6 @@ async function registerMedia(context: PoolContext, directory: string): Promise<M
   }
   return registered;
 }
-
-const SUFFIX_ADVICE = '素材请使用图片/音视频扩展名，源码请使用文本扩展名';
 
 export async function findDevExtensionDirectory({ fs }: ReadContext, extensionId: string): Promise<string> {
   const found: string[] = [];
@@ -124,7 +123,8 @@ export async function collectRuntimeArtifactSources(
       if (content === null) throw new Error(`扩展源码在收集时消失：${path}`);
       files.push([path, { encoding: 'utf8', content }]);
     } else if (!isProjectAssetFile(path)) {
-      throw new StudioApiError('INVALID_ASSET', `扩展目录存在无法归档的二进制文件：${path}；${SUFFIX_ADVICE}`);
+      const advice = '素材请使用图片/音视频扩展名，源码请使用文本扩展名';
+      throw new StudioApiError('INVALID_ASSET', `扩展目录存在无法归档的二进制文件：${path}；${advice}`);
     } else if (!Object.hasOwn(pooled, path)) {
       const advice = '重新编译该扩展会自动入池；若仍失败，请确认它是受支持的图片/音视频格式';
       throw new StudioApiError('INVALID_ASSET', `扩展素材未登记入作品资源池：${path}。${advice}`);
