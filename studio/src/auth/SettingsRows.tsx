@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react';
+
+/** A card of rows under a small heading. */
+export function SettingsGroup({ title, children }: { title?: ReactNode; children: ReactNode }) {
+  return (
+    <section className="mb-6 last:mb-0">
+      {title && <h3 className="mb-2 text-xs font-medium text-muted">{title}</h3>}
+      <div className="divide-y divide-line rounded-lg border border-line bg-raised/40">{children}</div>
+    </section>
+  );
+}
+
+export interface SettingsRowProps {
+  title?: ReactNode;
+  desc?: ReactNode;
+  control?: ReactNode;
+  /** Stands below, over the whole width. */
+  children?: ReactNode;
+}
+
+export function SettingsRow({ title, desc, control, children }: SettingsRowProps) {
+  return (
+    <div className="flex flex-col gap-3 px-4 py-3">
+      {(title || desc || control) && (
+        <div className="flex min-h-control items-center justify-between gap-6">
+          <div className="min-w-0">
+            {title && <div className="text-base">{title}</div>}
+            {desc && <div className="text-muted">{desc}</div>}
+          </div>
+          {control && <div className="flex flex-none items-center gap-2">{control}</div>}
+        </div>
+      )}
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,19 @@
+/** What the parts of the workbench frame agree on. */
+import { ChevronDown, type LucideProps } from 'lucide-react';
+
+/** The command palette's list, and the ids by which its search field names the chosen result. */
+export const LISTBOX_ID = 'cmdk-listbox';
+export const optionId = (index: number): string => `cmdk-option-${index}`;
+
+export const AGENT_PANEL_ID = 'builtin.panel.agent';
+/** Where the right sidebar remembers its open panel; "none" when it was collapsed. */
+export const AGENT_SIDEBAR_STORAGE_KEY = 'halvenor:agent_sidebar_active_id';
+
+/** Below it the status bar warns. */
+export const LOW_CREDITS_THRESHOLD = 100;
+
+/** Whether the left sidebar returns to this panel once the inspector has nothing left to show. */
+export const isSavableInspectorTab = (panelId: string | null | undefined): boolean =>
+  Boolean(panelId) && panelId !== 'builtin.panel.inspector';
+
+export const IconChevronDown = ({ size = 14, ...props }: LucideProps) => <ChevronDown size={size} {...props} />;

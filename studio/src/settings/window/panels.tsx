@@ -1,0 +1,95 @@
+import { Download, FolderOpen, Languages } from 'lucide-react';
+import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { SettingsGroup, SettingsRow } from '#studio/auth/SettingsRows.tsx';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { UpdateStatus } from '#studio/desktopBridge.ts';
+import { changeDraftsDirectory } from '#studio/state/saving/index.ts';
+
+export function SettingsPanel({ section }: { section: string }) {
+  if (section === 'general') return <GeneralSettingsPanel />;
+  if (section === 'about') return <AboutDialog open embedded onCancel={() => undefined} />;
+  return null;
+}
+
+const LANGUAGES = [
+  { value: 'zh', label: '简体中文' },
+  { value: 'en', label: 'English' },
+] as const;
+
+function GeneralSettingsPanel() {
+  const { lang, setLang, t } = useLanguage();
+  const language = t('settings.general.language', '语言');
+
+  async function changeDraftsLocation(): Promise<void> {
+    try {
+      const dir = await changeDraftsDirectory();
+      if (dir === null) return;
+      notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }), {
+        action: {
+          label: t('common.reveal_in_folder', '打开文件夹'),
+          run: () => void globalThis.vantoroDesktop?.project.openPathInFileManager(dir),
+        },
+      });
+    } catch (error) {
+      notify('error', error as Error);
+    }
+  }
+
+  async function checkForUpdate(): Promise<void> {
+    try {
+      const status = (await globalThis.vantoroDesktop?.checkForUpdate()) as UpdateStatus | null | undefined;
+      if (status?.phase === 'available') notify('info', t('settings.update.available', '发现新版本，可在顶栏完成更新'));
+      if (status?.phase === 'not-available') notify('success', t('settings.update.up_to_date', '已是最新版本'));
+      if (status?.phase === 'error') notify('error', t('settings.update.error', '检查更新失败，请稍后重试'));
+    } catch (error) {
+      notify('error', error as Error);
+    }
+  }
+
+  return (
+    <>
+      <SettingsGroup title={t('settings.group.general', '常规')}>
+        <SettingsRow
+          title={language}
+          desc={t('settings.general.language_desc', '界面显示语言，切换后立即生效')}
+          control={
+            <div role="group" aria-label={language}>
+              <SegmentedControl options={LANGUAGES} value={lang} onChange={setLang} />
+            </div>
+          }
+        />
+        <SettingsRow
+          title={t('settings.drafts_location.title', '草稿保存位置')}
+          desc={t('settings.drafts_location.desc', '作品草稿与自动保存的落盘目录')}
+          control={
+            <StudioButton onClick={() => void changeDraftsLocation()}>
+              <FolderOpen />
+              {t('settings.drafts_location.change', '更改')}
+            </StudioButton>
+          }
+        />
+        <SettingsRow
+          title={t('settings.update.title', '检查更新')}
+          desc={t('settings.update.desc', '手动检查 Vantoro.AI Studio 新版本')}
+          control={
+            <StudioButton onClick={() => void checkForUpdate()}>
+              <Download />
+              {t('settings.update.check', '检查更新')}
+            </StudioButton>
+          }
+        />
+      </SettingsGroup>
+      <SettingsGroup title={t('settings.group.general_hint', '说明')}>
+        <SettingsRow>
+          <p className="flex items-center gap-2 text-muted">
+            <Languages size={14} />
+            {t('settings.general.note', '语言等偏好立即生效并持久化，无需重启。')}
+          </p>
+        </SettingsRow>
+      </SettingsGroup>
+    </>
+  );
+}

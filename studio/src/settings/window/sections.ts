@@ -1,0 +1,51 @@
+import { Info, Settings2 } from 'lucide-react';
+import type { SettingsSection } from '#studio/auth/SettingsLayout.tsx';
+import type { TranslateFn } from '#studio/auth/language.tsx';
+import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+
+interface SectionDefinition extends Pick<SettingsSection, 'id' | 'icon' | 'keywords'> {
+  labelKey: string;
+  labelFallback: string;
+  groupKey: string;
+  groupFallback: string;
+}
+
+/** In the order of the navigation. */
+export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
+  {
+    id: 'general',
+    labelKey: 'settings.section.general',
+    labelFallback: '通用',
+    groupKey: 'settings.group.basic',
+    groupFallback: '设置',
+    icon: Settings2,
+    keywords: ['语言', '草稿', '更新', 'language', 'draft', 'update', 'general'],
+  },
+  {
+    id: 'about',
+    labelKey: 'settings.section.about',
+    labelFallback: '关于与支持',
+    groupKey: 'settings.group.about',
+    groupFallback: '关于与支持',
+    icon: Info,
+    keywords: ['关于', '版本', '文档', '扩展', 'about', 'docs', 'help'],
+  },
+];
+
+/** Sections are found in either language. */
+export const listSettingsSections = (t: TranslateFn): SettingsSection[] =>
+  SETTINGS_SECTIONS.map(({ id, icon, keywords = [], labelKey, labelFallback, groupKey, groupFallback }) => ({
+    id,
+    icon,
+    label: t(labelKey, labelFallback),
+    group: t(groupKey, groupFallback),
+    keywords: [labelFallback, groupFallback, ...keywords],
+  }));
+
+/** The section that the window shows, or will show. Set it before opening the window at a section. */
+export const settingsStore = createSignalStore('general');
+
+export const useSettingsSection = (): [string, (section: string) => void] => [
+  useSignalStore(settingsStore),
+  settingsStore.set,
+];
