@@ -5,11 +5,12 @@ import { commitSnapshot } from '#desktop/project/snapshotJournal.ts';
 import { type BenchRow, fastest } from './row.ts';
 
 const CHAPTERS = 50;
-const CHAPTER_TEXT = '{"scene":"An evening at the harbour"}\n'.repeat(3000);
+/** About 1 MB. */
+const CHAPTER_TEXT = '{"scene":"An evening at the harbour"}\n'.repeat(27_000);
 
 export const rows: BenchRow[] = [
   {
-    name: 'saving an edit in one of 50 chapters, against flushing its two files one by one',
+    name: 'saving an edit in a work of 50 MB, against flushing its two files one by one',
     limit: 5,
     async run() {
       const root = await mkdtemp(join(tmpdir(), 'bench-journal-'));
@@ -21,8 +22,8 @@ export const rows: BenchRow[] = [
 
         let edit = 0;
         const edited = () => ({ 'main.json': `${main} ${++edit}`, 'chapters/7.json': `${CHAPTER_TEXT} ${edit}` });
-        const save = await fastest(40, () => commitSnapshot(root, edited(), Object.keys(story)));
-        const flush = await fastest(40, async () => {
+        const save = await fastest(20, () => commitSnapshot(root, edited(), Object.keys(story)));
+        const flush = await fastest(20, async () => {
           for (const [index, text] of Object.values(edited()).entries())
             await writeFlushed(join(root, `${index}`), text);
         });

@@ -11,8 +11,6 @@ const TRASH_PROJECTS_FILE = 'trash-projects.json';
 const RECENT_PROJECTS_LIMIT = 9;
 const TRASH_RETENTION_MS = 7 * 86_400_000;
 
-export type WithCover<Project> = Project & { coverUrl?: string };
-
 interface Needs {
   userDataFolder: string;
   system: SystemServices;
@@ -49,7 +47,7 @@ export class RecentProjects {
     return firstOfEachPath(present).slice(0, RECENT_PROJECTS_LIMIT);
   }
 
-  async getRecentProjects(): Promise<WithCover<RecentProject>[]> {
+  async getRecentProjects(): Promise<RecentProject[]> {
     const withCover = async (entry: RecentProject) => {
       const coverUrl = await this.needs.readCover(entry.path);
       return coverUrl ? { ...entry, coverUrl } : entry;
@@ -86,7 +84,7 @@ export class RecentProjects {
 
   // The studio's trash
 
-  getTrashedProjects(): Promise<WithCover<TrashedProject>[]> {
+  getTrashedProjects(): Promise<TrashedProject[]> {
     return this.#inTrashOrder(async () => {
       const entries = await this.#purgeExpired();
       const exist = await Promise.all(entries.map(({ path }) => pathExists(path)));
@@ -129,23 +127,26 @@ export class RecentProjects {
     });
   }
 
-  /** Deletes nothing that isn't in the trash. */
+  /** Deletes nothing that isn't in the trash. A folder that cannot be deleted stays listed. */
   hardDeleteTrashedProject(path: string): Promise<void> {
     return this.#inTrashOrder(async () => {
       const entry = (await this.#readTrashProjectsRaw()).find((trashed) => isSame(trashed.path, path));
+      if (!entry) return;
+      await this.#deleteFolder(entry.path, '移到系统回收站失败，改为直接删除:');
       await this.#writeTrash(await this.#trashWithout(path));
-      if (entry) await this.#deleteFolder(entry.path, '移到系统回收站失败，改为直接删除:');
     });
   }
 
   clearAllTrashedProjects(): Promise<void> {
     return this.#inTrashOrder(async () => {
-      const entries = await this.#readTrashProjectsRaw();
-      await this.#writeTrash([]);
       const isInUse = await this.#openedSinceDeletion();
-      for (const entry of entries) {
-        if (!isInUse(entry)) await this.#deleteFolder(entry.path, '清空回收站单项失败:');
+      const left: TrashedProject[] = [];
+      for (const entry of await this.#readTrashProjectsRaw()) {
+        if (isInUse(entry)) continue;
+        await this.#deleteFolder(entry.path, '清空回收站单项失败:').catch(() => left.push(entry));
       }
+      await this.#writeTrash(left);
+      if (left.length > 0) throw new Error(`未能删除：${left.map(({ title }) => title).join('、')}`);
     });
   }
 
@@ -186,8 +187,7 @@ export class RecentProjects {
       await this.needs.system.moveToTrash(path);
     } catch (error) {
       console.warn(`[projectFs] ${warning}`, path, error);
-      // The disk-operation log keeps the failure.
-      await this.needs.files.deletePath(path).catch(() => undefined);
+      await this.needs.files.deletePath(path);
     }
   }
 

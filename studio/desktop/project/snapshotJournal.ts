@@ -2,12 +2,26 @@
 // or the new one. A save is staged whole in a hidden folder and marked ready before the first live file changes;
 // whatever stops it after that, the next save or the next opening finishes it. A second copy of the last good story
 // lies beside it for the day on which the live files are damaged from outside.
-import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from './queue.ts';
-import { dropMarkedFolder, errorCode, forAll, moveFileAtomicStrict, writeFileAtomicStrict } from './strictWrite.ts';
+import {
+  chapterReferences,
+  copyStoryFile,
+  entriesIn,
+  exists,
+  isChapter,
+  listStoryFiles,
+  MAIN_FILE,
+  namedFiles,
+  parseRecord,
+  readMain,
+  readOwnFile,
+  refuseLink,
+  SnapshotJournalError,
+} from './storyFiles.ts';
+import { dropMarkedFolder, forAll, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
 
 export type RecoveryAction = 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
 
@@ -24,11 +38,6 @@ const INCOMING_NEXT_DIR = 'incoming.next';
 /** Marks a staged file's second copy. */
 const COPY_SUFFIX = '.copy';
 const JOURNAL_FOLDERS = [INCOMING_DIR, INCOMING_NEXT_DIR, LAST_GOOD_DIR, LAST_GOOD_NEXT_DIR, LAST_GOOD_BAK_DIR];
-const MAIN = 'main.json';
-
-export class SnapshotJournalError extends Error {
-  override name = 'SnapshotJournalError';
-}
 
 export function journalPaths(projectRoot: string) {
   const at = (name: string) => join(projectRoot, JOURNAL_DIR, name);
@@ -67,7 +76,7 @@ async function commitSnapshotUnqueued(
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
   const [folders, live] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
-  if (!manifest.some(isChapter) && (await liveChapterCount(projectRoot)) > 0) {
+  if (!manifest.some(isChapter) && (await countChapters(projectRoot)) > 0) {
     throw new SnapshotJournalError('拒绝保存：待写入章节数为 0，但磁盘工程已有章节');
   }
   const lost = await findLostFiles(projectRoot, live, story, manifest);
@@ -83,7 +92,7 @@ async function commitSnapshotUnqueued(
   ]);
   if (dirty.size === 0) {
     if (stuck || !(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
-    if (wasInterrupted) await discardIncoming(projectRoot);
+    if (stuck) await discardIncoming(projectRoot);
     return;
   }
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
@@ -93,7 +102,7 @@ async function commitSnapshotUnqueued(
   } else {
     await stageIncoming(paths.incoming, dirty, manifest, lastGoodIsInStep);
   }
-  await installIncoming(projectRoot);
+  await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot) : live);
   if (lastGoodIsInStep) {
     await updateLastGoodFromDelta(projectRoot, [...dirty.keys()], manifest);
   } else {
@@ -142,7 +151,7 @@ function normalizeEntries(entries: Record<string, string>): Map<string, string> 
 
 function resolveManifestPaths(story: Map<string, string>, manifestPaths?: string[]): string[] {
   const paths = (manifestPaths ?? [...story.keys()]).map(assertSafeRelPath).filter((path) => path !== null);
-  if (!paths.includes(MAIN)) throw new SnapshotJournalError('缺少 main.json');
+  if (!paths.includes(MAIN_FILE)) throw new SnapshotJournalError('缺少 main.json');
   return paths;
 }
 
@@ -156,11 +165,6 @@ async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
   own.filter(({ name }) => name === JOURNAL_DIR).forEach(refuseLink);
   system?.filter(({ name }) => JOURNAL_FOLDERS.includes(name)).forEach(refuseLink);
   return new Set(system?.map(({ name }) => name));
-}
-
-function refuseLink(entry: Dirent): void {
-  if (!entry.isSymbolicLink()) return;
-  throw new SnapshotJournalError(`作品的故事文件不能是链接: ${join(entry.parentPath, entry.name)}`);
 }
 
 /**
@@ -183,6 +187,11 @@ async function findLostFiles(
   return lost;
 }
 
+async function countChapters(folder: string): Promise<number> {
+  const main = await readMain(folder);
+  return main ? chapterReferences(main).length : 0;
+}
+
 // Staging and installing
 
 async function selectDirtyEntries(projectRoot: string, story: Map<string, string>): Promise<Map<string, string>> {
@@ -194,55 +203,56 @@ async function selectDirtyEntries(projectRoot: string, story: Map<string, string
   return dirty;
 }
 
-/** All files are flushed together, also the second copies that will go into the last good story. */
+/** The second copies, which will go into the last good story, may be finished after the staging is marked ready. */
 async function stageIncoming(
   folder: string,
   files: Map<string, string | Uint8Array>,
   manifest: string[],
   withCopies = false,
 ): Promise<void> {
-  await dropMarkedFolder(folder, READY_FILE);
+  const write = ([path, content]: readonly [string, string | Uint8Array]) =>
+    writeFileFlushed(join(folder, path), content);
   await fs.mkdir(join(folder, 'chapters'), { recursive: true });
+  await forAll([...files, [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const], write);
   const copies = withCopies ? [...files].map(([path, content]) => [path + COPY_SUFFIX, content] as const) : [];
-  const list = [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const;
-  await forAll([...files, ...copies, list], ([path, content]) => writeFileAtomicStrict(join(folder, path), content));
-  await writeMarker(join(folder, READY_FILE));
+  await forAll([[READY_FILE, timeMark()] as const, ...copies], write);
 }
 
 const serializeIncomingManifest = (paths: string[]): string => JSON.stringify({ version: 1, paths });
 
 function readIncomingManifest(content: Buffer): string[] | null {
-  const paths = asRecord(parseJson(content))?.paths;
+  const paths = parseRecord(content)?.paths;
   return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : null;
 }
 
-/**
- * Moves the staged files into the place of the live ones, `main.json` last, and deletes the chapters that the story has
- * no more. After a cut the files still staged are exactly those that wait for their turn.
- */
+/** Finishes what a crash or a failure has interrupted: the files still staged are exactly those that wait for their turn. */
 async function installIncoming(projectRoot: string): Promise<void> {
   const { incoming, ready } = journalPaths(projectRoot);
   if (!(await exists(ready))) throw new SnapshotJournalError('installIncoming 要求 READY 已存在');
   const staged = await listStoryFiles(incoming);
-  if (staged.some(isChapter)) await fs.mkdir(join(projectRoot, 'chapters'), { recursive: true });
-  for (const path of [...staged.filter((path) => path !== MAIN), ...staged.filter((path) => path === MAIN)]) {
+  const manifest = await readOwnFile(join(incoming, MANIFEST_FILE));
+  const live = await listStoryFiles(projectRoot);
+  if (manifest) return install(projectRoot, staged, readIncomingManifest(manifest) ?? [], live);
+  // The list is lost, and the staging may hold a part of the chapters only.
+  await install(projectRoot, staged, [], live);
+  const main = await readMain(projectRoot);
+  if (main) await pruneOrphanChapters(projectRoot, [...staged, ...namedFiles(main)], live);
+}
+
+/** Moves the staged files into the place of the live ones, `main.json` last, then deletes the chapters that it lists no more. */
+async function install(projectRoot: string, staged: string[], manifest: string[], live: string[]): Promise<void> {
+  const { incoming } = journalPaths(projectRoot);
+  if (!live.some(isChapter)) await fs.mkdir(join(projectRoot, 'chapters'), { recursive: true });
+  for (const path of [...staged.filter((path) => path !== MAIN_FILE), ...staged.filter((path) => path === MAIN_FILE)]) {
     await moveFileAtomicStrict(join(incoming, path), join(projectRoot, path));
   }
-
-  const manifest = await readOwnFile(join(incoming, MANIFEST_FILE));
-  if (manifest) {
-    await pruneOrphanChapters(projectRoot, readIncomingManifest(manifest) ?? []);
-    return;
-  }
-  // The list is lost, and the staging may hold a part of the chapters only.
-  const main = asRecord(await readJson(join(projectRoot, MAIN)));
-  if (main) await pruneOrphanChapters(projectRoot, [...staged, ...namedFiles(main)]);
+  await pruneOrphanChapters(projectRoot, manifest, [...live, ...staged]);
 }
 
 /** A list without chapters deletes nothing: it says more about the list than about the story. */
-async function pruneOrphanChapters(projectRoot: string, keep: string[]): Promise<void> {
+async function pruneOrphanChapters(projectRoot: string, keep: string[], live: string[]): Promise<void> {
   if (!keep.some(isChapter)) return;
-  const orphans = (await listStoryFiles(projectRoot)).filter((path) => isChapter(path) && !keep.includes(path));
+  const orphans = live.filter((path) => isChapter(path) && !keep.includes(path));
   for (const path of orphans) await fs.rm(join(projectRoot, path), { force: true });
 }
 
@@ -254,10 +264,13 @@ async function finishInstall(projectRoot: string): Promise<void> {
   await discardIncoming(projectRoot);
 }
 
-/** Finishes a save that failed half-way, so that the new one starts from a whole story; answers why when it can't. */
+/** Finishes or drops a save that failed, so that the new one starts from a whole story; answers why when it can't. */
 async function finishEarlierSave(projectRoot: string): Promise<{ error: unknown } | null> {
   await settleIncoming(projectRoot);
-  if (!(await exists(journalPaths(projectRoot).ready))) return null;
+  if (!(await exists(journalPaths(projectRoot).ready))) {
+    await discardIncoming(projectRoot);
+    return null;
+  }
   try {
     await finishInstall(projectRoot);
     return null;
@@ -284,7 +297,9 @@ const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(p
 
 async function lastGoodMainMatchesLive(projectRoot: string): Promise<boolean> {
   const folders = [projectRoot, journalPaths(projectRoot).lastGood];
-  const [live, copy] = await Promise.all(folders.map((folder) => readOwnFile(join(folder, MAIN)).catch(() => null)));
+  const [live, copy] = await Promise.all(
+    folders.map((folder) => readOwnFile(join(folder, MAIN_FILE)).catch(() => null)),
+  );
   return Boolean(live && copy && live.equals(copy));
 }
 
@@ -293,7 +308,7 @@ async function copyLiveToLastGood(projectRoot: string): Promise<void> {
   await dropMarkedFolder(lastGoodNext, COMPLETE_FILE);
   await fs.mkdir(lastGoodNext, { recursive: true });
   await forAll(await listStoryFiles(projectRoot), (path) => copyStoryFile(projectRoot, lastGoodNext, path));
-  await writeMarker(join(lastGoodNext, COMPLETE_FILE));
+  await writeFileFlushed(join(lastGoodNext, COMPLETE_FILE), timeMark());
   await promoteLastGoodNext(projectRoot);
 }
 
@@ -343,7 +358,7 @@ async function settleLastGoodDirs(projectRoot: string): Promise<void> {
 /** Puts single files back that the live `main.json` names and the folder has lost, before the copy forgets them too. */
 async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   const { lastGood } = journalPaths(projectRoot);
-  const main = asRecord(await readJson(join(projectRoot, MAIN)));
+  const main = await readMain(projectRoot);
   if (!main) return;
   for (const path of namedFiles(main)) {
     if (!(await exists(join(projectRoot, path)))) await copyStoryFile(lastGood, projectRoot, path);
@@ -357,13 +372,10 @@ export async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Pro
 
 /** Whether the live story cannot be opened, or has lost all its chapters while the copy has some. */
 export async function needsLastGoodRestore(projectRoot: string, lastGood: string): Promise<boolean> {
-  if (!(await exists(join(projectRoot, MAIN)))) return true;
-  const main = asRecord(await readJson(join(projectRoot, MAIN)));
+  if (!(await exists(join(projectRoot, MAIN_FILE)))) return true;
+  const main = await readMain(projectRoot);
   if (!main) return true;
-  if (chapterReferences(main).length === 0) {
-    const copy = asRecord(await readJson(join(lastGood, MAIN)));
-    if (copy && chapterReferences(copy).length > 0) return true;
-  }
+  if (chapterReferences(main).length === 0 && (await countChapters(lastGood)) > 0) return true;
   const present = await Promise.all(namedFiles(main).map((path) => exists(join(projectRoot, path))));
   return present.includes(false);
 }
@@ -377,93 +389,12 @@ export async function restoreLastGood(projectRoot: string): Promise<boolean> {
     if (content) files.set(path, content);
   }
   if (files.size === 0) return false;
+  await discardIncoming(projectRoot);
   await stageIncoming(incoming, files, [...files.keys()]);
   await installIncoming(projectRoot);
   await discardIncoming(projectRoot);
   return true;
 }
 
-const chapterReferences = (main: Record<string, unknown>): unknown[] =>
-  Array.isArray(main.chapters) ? main.chapters : [];
-
-/** The files without which a work cannot be opened. Paths that leave the folder are nobody's story. */
-function namedFiles(main: Record<string, unknown>): string[] {
-  const { variables, markdown, resources, runtimeExtensions, officialExtensions } = main;
-  const references = [
-    variables,
-    markdown,
-    resources,
-    runtimeExtensions,
-    officialExtensions,
-    ...chapterReferences(main),
-  ];
-  return references.flatMap((reference) => {
-    const path = asRecord(reference)?.path;
-    if (typeof path !== 'string') return [];
-    try {
-      return [normalizePloqRelPath(path)];
-    } catch {
-      return [];
-    }
-  });
-}
-
-// Reading
-
-const isChapter = (path: string): boolean => path.startsWith('chapters/');
-
-/** The story files that a folder holds, in the live project and in its copies alike. */
-async function listStoryFiles(folder: string): Promise<string[]> {
-  const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
-  root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
-  const all = [
-    ...(root ?? []).map((entry) => ({ entry, path: entry.name })),
-    ...(chapters ?? []).map((entry) => ({ entry, path: `chapters/${entry.name}` })),
-  ];
-  const story = all.filter(({ path }) => !path.includes('..') && isPloqSnapshotRelPath(path));
-  for (const { entry } of story) refuseLink(entry);
-  return story.filter(({ entry }) => entry.isFile()).map(({ path }) => path);
-}
-
-/** Null for a folder that isn't there. */
-const entriesIn = (folder: string): Promise<Dirent[] | null> =>
-  fs.readdir(folder, { withFileTypes: true }).catch(nullWhenAbsent);
-
-async function copyStoryFile(from: string, to: string, path: string): Promise<void> {
-  const content = await readOwnFile(join(from, path));
-  if (content) await writeFileAtomicStrict(join(to, path), content);
-}
-
-/** A regular file's content; null when it is absent or a link that might lead out of the work. */
-async function readOwnFile(path: string): Promise<Buffer | null> {
-  const state = await fs.lstat(path).catch(nullWhenAbsent);
-  return state?.isFile() ? fs.readFile(path) : null;
-}
-
-const readJson = async (path: string): Promise<unknown> => parseJson(await readOwnFile(path));
-
-function parseJson(content: Buffer | null): unknown {
-  try {
-    return JSON.parse(String(content));
-  } catch {
-    return null;
-  }
-}
-
-const asRecord = (value: unknown): Record<string, unknown> | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : null;
-
-async function liveChapterCount(projectRoot: string): Promise<number> {
-  const main = asRecord(await readJson(join(projectRoot, MAIN)));
-  return main ? chapterReferences(main).length : 0;
-}
-
-const writeMarker = (path: string) => writeFileAtomicStrict(path, `${Date.now()}\n`);
-
-const exists = async (path: string): Promise<boolean> => (await fs.stat(path).catch(nullWhenAbsent)) !== null;
-
-/** Only a plain "not found" means absent: a file that cannot be read for now must not be dropped or replaced. */
-function nullWhenAbsent(error: unknown): null {
-  if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return null;
-  throw error;
-}
+/** Content of the markers, of which only the presence counts. */
+const timeMark = (): string => `${Date.now()}\n`;

@@ -1,3 +1,4 @@
+import type { FileHandle } from 'node:fs/promises';
 import fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -13,6 +14,10 @@ export const errorCode = (error: unknown): string | undefined => (error as NodeJ
 /** Writes so that the target holds either the old or the new content whole, also after a power cut. */
 export const writeFileAtomicStrict = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   withRetries(() => writeFileAtomicStrictOnce(targetPath, content));
+
+/** For files in a folder that counts for nothing until it is marked complete. */
+export const writeFileFlushed = (path: string, content: string | Uint8Array): Promise<void> =>
+  withRetries(() => writeFileFlushedOnce(path, content));
 
 /** Moves a file that was written and flushed before into the place of another. */
 export const moveFileAtomicStrict = (from: string, targetPath: string): Promise<void> =>
@@ -34,13 +39,7 @@ async function writeFileAtomicStrictOnce(targetPath: string, content: string | U
   const random = Math.random().toString(36).slice(2, 8);
   const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${random}`;
   try {
-    const file = await openNew(temporary);
-    try {
-      await file.writeFile(content);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await writeFileFlushedOnce(temporary, content);
     await replaceFile(temporary, targetPath);
   } catch (error) {
     await fs.rm(temporary, { force: true }).catch(() => undefined);
@@ -48,13 +47,23 @@ async function writeFileAtomicStrictOnce(targetPath: string, content: string | U
   }
 }
 
-async function openNew(path: string) {
+async function writeFileFlushedOnce(path: string, content: string | Uint8Array): Promise<void> {
+  const file = await openInFolder(path);
   try {
-    return await fs.open(path, 'wx');
+    await file.writeFile(content);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+async function openInFolder(path: string): Promise<FileHandle> {
+  try {
+    return await fs.open(path, 'w');
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
     await fs.mkdir(dirname(path), { recursive: true });
-    return fs.open(path, 'wx');
+    return fs.open(path, 'w');
   }
 }
 

@@ -1,0 +1,96 @@
+// Story files as they lie in a folder: the live project, a staging or a copy.
+import type { Dirent } from 'node:fs';
+import fs from 'node:fs/promises';
+import { join } from 'node:path';
+import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
+import { errorCode, writeFileAtomicStrict } from './strictWrite.ts';
+
+export const MAIN_FILE = 'main.json';
+
+export class SnapshotJournalError extends Error {
+  override name = 'SnapshotJournalError';
+}
+
+export const isChapter = (path: string): boolean => path.startsWith('chapters/');
+
+/** The story files that a folder holds, in the live project and in its copies alike. */
+export async function listStoryFiles(folder: string): Promise<string[]> {
+  const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
+  root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
+  const all = [
+    ...(root ?? []).map((entry) => ({ entry, path: entry.name })),
+    ...(chapters ?? []).map((entry) => ({ entry, path: `chapters/${entry.name}` })),
+  ];
+  const story = all.filter(({ path }) => !path.includes('..') && isPloqSnapshotRelPath(path));
+  for (const { entry } of story) refuseLink(entry);
+  return story.filter(({ entry }) => entry.isFile()).map(({ path }) => path);
+}
+
+/** Null for a folder that isn't there. */
+export const entriesIn = (folder: string): Promise<Dirent[] | null> =>
+  fs.readdir(folder, { withFileTypes: true }).catch(nullWhenAbsent);
+
+export async function copyStoryFile(from: string, to: string, path: string): Promise<void> {
+  const content = await readOwnFile(join(from, path));
+  if (content) await writeFileAtomicStrict(join(to, path), content);
+}
+
+/** A regular file's content; null when it is absent or a link that might lead out of the work. */
+export async function readOwnFile(path: string): Promise<Buffer | null> {
+  const state = await fs.lstat(path).catch(nullWhenAbsent);
+  return state?.isFile() ? fs.readFile(path) : null;
+}
+
+/** A work from elsewhere may hold links, which would lead reading and writing outside. */
+export function refuseLink(entry: Dirent): void {
+  if (!entry.isSymbolicLink()) return;
+  throw new SnapshotJournalError(`作品的故事文件不能是链接: ${join(entry.parentPath, entry.name)}`);
+}
+
+/** The root manifest of a story; null when it is missing or damaged. */
+export const readMain = async (folder: string): Promise<Record<string, unknown> | null> =>
+  parseRecord(await readOwnFile(join(folder, MAIN_FILE)));
+
+export function parseRecord(content: Buffer | null): Record<string, unknown> | null {
+  try {
+    return asRecord(JSON.parse(String(content)));
+  } catch {
+    return null;
+  }
+}
+
+const asRecord = (value: unknown): Record<string, unknown> | null =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : null;
+
+export const chapterReferences = (main: Record<string, unknown>): unknown[] =>
+  Array.isArray(main.chapters) ? main.chapters : [];
+
+/** The files without which a work cannot be opened. Paths that leave the folder are nobody's story. */
+export function namedFiles(main: Record<string, unknown>): string[] {
+  const { variables, markdown, resources, runtimeExtensions, officialExtensions } = main;
+  const references = [
+    variables,
+    markdown,
+    resources,
+    runtimeExtensions,
+    officialExtensions,
+    ...chapterReferences(main),
+  ];
+  return references.flatMap((reference) => {
+    const path = asRecord(reference)?.path;
+    if (typeof path !== 'string') return [];
+    try {
+      return [normalizePloqRelPath(path)];
+    } catch {
+      return [];
+    }
+  });
+}
+
+export const exists = async (path: string): Promise<boolean> => (await fs.stat(path).catch(nullWhenAbsent)) !== null;
+
+/** Only a plain "not found" means absent: a file that cannot be read for now must not be dropped or replaced. */
+function nullWhenAbsent(error: unknown): null {
+  if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return null;
+  throw error;
+}
