@@ -8,6 +8,7 @@ import type {
   PloqResources,
   PloqSnapshot,
 } from '#schema';
+import { mapChanged } from '../edits/records.ts';
 
 /** The loading screen turns with the work. */
 export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
@@ -91,12 +92,6 @@ function withoutUsesOf(snapshot: PloqSnapshot, key: string): PloqSnapshot {
     return interactions === chapter.interactions ? chapter : { ...chapter, interactions };
   });
   return { ...snapshot, chapters };
-}
-
-/** The same list when no element changes. */
-function mapChanged<T>(list: T[], change: (item: T) => T): T[] {
-  const changed = list.map(change);
-  return changed.every((item, index) => item === list[index]) ? list : changed;
 }
 
 /**

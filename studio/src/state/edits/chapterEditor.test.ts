@@ -1,0 +1,160 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { EditHistoryManager } from '#studio/agent/history/index.ts';
+import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { OpenDocument } from '../document/openDocument.ts';
+import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
+
+const measure = vi.fn<(address: string) => Promise<number | null>>();
+const onNodesDeleted = vi.fn<(record: unknown, operationId: string) => void>();
+const onNodesRestoredViaUndo = vi.fn<(record: unknown, operationId: string) => void>();
+
+let history = new EditHistoryManager();
+let document = new OpenDocument(history);
+let selected: { node: SelectedNode | null; chapterIndex: number } = { node: null, chapterIndex: 0 };
+let editor = createEditor();
+
+/** What a render hands to the editor. */
+function input(): ChapterEditorInput {
+  return {
+    snapshotRef: document,
+    updateSnapshot: document.updateSnapshot,
+    selectedChapterIndex: selected.chapterIndex,
+    selectedNode: selected.node,
+    setSelectedNode: (node) => void (selected = { ...selected, node }),
+    handleSelectNode: (node) => void (selected = { ...selected, node }),
+    setSelectedChapterIndex: (chapterIndex) => void (selected = { ...selected, chapterIndex }),
+    onNodesDeleted,
+    onNodesRestoredViaUndo,
+  };
+}
+
+function createEditor(): ChapterEditor {
+  return new ChapterEditor(input(), history, measure);
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  history = new EditHistoryManager();
+  document = new OpenDocument(history);
+  selected = { node: null, chapterIndex: 0 };
+  editor = createEditor();
+  [onNodesDeleted, onNodesRestoredViaUndo, measure].forEach((mock) => mock.mockReset());
+  document.updateSnapshot(createMinimalPloqSnapshot());
+});
+
+const work = (): PloqSnapshot => document.current!;
+const scenes = () => work().chapters[selected.chapterIndex]!.scenes;
+const sceneIds = () => scenes().map(({ id }) => id);
+const undoSteps = () => {
+  const labels: (string | undefined)[] = [];
+  while (history.getState().canUndo) labels.push(history.undo()?.label);
+  return labels;
+};
+
+test('edits build on each other and on those of other writers, drawn or not', () => {
+  const first = editor.handleAddNode('scene')!;
+  document.updateSnapshot({ ...work(), markdown: 'written elsewhere' });
+  const second = editor.handleAddNode('scene', { nodeId: first })!;
+  editor.handleUpdateNodeData(first, { label: '雨夜' });
+  expect(sceneIds()).toEqual(['scene-entry', first, second]);
+  expect([work().markdown, scenes()[1]?.label, selected.node?.id]).toEqual(['written elsewhere', '雨夜', second]);
+  expect(work().chapters[0]?.connections).toMatchObject([{ source: first, target: second }]);
+});
+
+test('typing in one node is one undo step', () => {
+  const other = editor.handleAddNode('scene')!;
+  history.clear();
+  for (const label of ['a', 'ab', 'abc']) {
+    editor.handleUpdateNodeData('scene-entry', { label });
+    vi.advanceTimersByTime(500);
+  }
+  editor.handleUpdateNodeData(other, { label: 'x' });
+  editor.handleUpdateNodePositions([{ id: other, x: 10.5, y: 0 }]);
+  editor.handleUpdateNodePositions([{ id: other, x: 20, y: 0 }]);
+  expect(undoSteps()).toEqual(['移动节点', '修改节点属性', '修改节点属性']);
+  expect(scenes()[0]?.label).toBe('开场');
+});
+
+test('a deletion is undone and redone together with its record', () => {
+  const added = editor.handleAddNode('scene', { nodeId: 'scene-entry' })!;
+  const before = work().chapters[0]!;
+  editor.handleDeleteNodes(['scene-entry', added]);
+  expect([sceneIds(), selected.node, history.getState().undoLabel]).toEqual([[], null, '删除节点']);
+  history.undo();
+  expect(work().chapters[0]).toEqual(before);
+  history.redo();
+  expect(sceneIds()).toEqual([]);
+  const ids = [...onNodesDeleted.mock.calls, ...onNodesRestoredViaUndo.mock.calls].map(([, id]) => id);
+  expect([ids.length, new Set(ids).size, ids[0]]).toEqual([3, 1, expect.stringMatching(/^del-1000000-\w+$/)]);
+
+  const record = onNodesDeleted.mock.calls[0]![0] as Parameters<typeof editor.handleRestoreDeletedNodes>[0];
+  expect(editor.handleRestoreDeletedNodes(record)).toBe(true);
+  editor.invalidateUndoForOperation(ids[0]!);
+  expect(editor.handleRestoreDeletedNodes(record)).toBe(false);
+  expect(undoSteps()).toEqual(['恢复删除节点', '创建节点']);
+  expect(onNodesRestoredViaUndo).toHaveBeenCalledTimes(1);
+});
+
+test('a scene takes the length of its video, but not that of one it had before', async () => {
+  const url = 'https://media.example/clip.webm';
+  const { resources } = work();
+  const assets = ['long', 'short'].map((id) => ({ id, name: id, url: `${url}#${id}` }));
+  document.updateSnapshot({ ...work(), resources: { ...resources!, videos: { ...resources!.videos, assets } } });
+  let answerLate: (seconds: number) => void = () => undefined;
+  measure.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve))).mockResolvedValueOnce(12.34);
+  editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'long' });
+  editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'short' });
+  await vi.advanceTimersByTimeAsync(0);
+  answerLate(99);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(scenes()[0]).toMatchObject({ totalDuration: 12.3, handles: [{ timestamp: 12.3 }] });
+});
+
+test('the chapter selection stays on its chapter, also for the edits of the same moment', () => {
+  editor.handleAddChapter();
+  editor.handleAddChapter();
+  editor.handleUpdateChapterData(2, { title: '港口' });
+  selected = { ...selected, chapterIndex: 2 };
+  editor.follow(input());
+  editor.handleDeleteChapter(0);
+  editor.handleReorderChapters(1, 0);
+  editor.handleAddNode('scene');
+  expect(work().chapters.map(({ title, scenes: own }) => [title, own.length])).toEqual([
+    ['港口', 1],
+    ['新剧集草稿', 0],
+  ]);
+  expect(selected.chapterIndex).toBe(0);
+});
+
+test('duplicating leaves the clipboard as it was', () => {
+  const positions = new Map([['scene-entry', { x: 0, y: 0 }]]);
+  editor.handleCopyNodes(['scene-entry'], positions);
+  const added = editor.handleAddNode('scene')!;
+  editor.handleDuplicateNodes([added], new Map());
+  editor.handleCopyNodes([], positions);
+  const [pasted] = editor.handlePasteNodes();
+  expect(scenes().find(({ id }) => id === pasted)).toMatchObject({
+    label: '开场 副本',
+    canvasPosition: { x: 48, y: 48 },
+    isEntry: false,
+  });
+});
+
+test('a patch that fails writes nothing', () => {
+  const before = work();
+  const fail = () => {
+    throw new Error('无效的规则');
+  };
+  expect(() => editor.handleCommercialPatch(fail)).toThrow('无效的规则');
+  expect(work()).toBe(before);
+  editor.handleCommercialPatch((draft) => void (draft.main.commercial = { points: [] }));
+  expect([work().main.commercial, history.getState().undoLabel]).toEqual([{ points: [] }, '修改商业配置']);
+});
+
+test('with no work open nothing happens', () => {
+  document.updateSnapshot(null);
+  editor.handleUpdateNodeData('scene-entry', { label: 'x' });
+  editor.handleDeleteNodes(['scene-entry']);
+  expect([editor.handleAddNode('scene'), editor.handlePasteNodes(), document.current]).toEqual([undefined, [], null]);
+});

@@ -1,0 +1,326 @@
+import type { PloqSnapshot } from '#schema';
+import { resolveSceneVideoUrl } from '#schema';
+import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
+import { translate } from '#studio/auth/language.tsx';
+import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/layout/inspector/scene/durationProbe.ts';
+import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
+import type { DocumentRef, UpdateSnapshot } from '../document/openDocument.ts';
+import {
+  addChapterToSnapshot,
+  deleteChapterFromSnapshot,
+  reorderChaptersInSnapshot,
+  resolveChapterIndexAfterDelete,
+  resolveChapterIndexAfterReorder,
+  updateChapterDataInSnapshot,
+} from './chapters.ts';
+import { extractClipboard, type NodeClipboardPayload, pasteClonedPayloadIntoSnapshot } from './clipboard.ts';
+import {
+  batchUpdateGroupNameInSnapshot,
+  batchUpdateZoneMusicInSnapshot,
+  buildCreatedInteractionSelection,
+  buildCreatedSceneSelection,
+  buildDeletedNodesSnapshot,
+  buildDurationSyncHandlesPatch,
+  clearNodePositionsInSnapshot,
+  type DeletedNodesRecord,
+  insertNodeIntoSnapshot,
+  removeNodesFromSnapshot,
+  restoreDeletedNodesIntoSnapshot,
+  updateChapterConnectionsInSnapshot,
+  updateNodeDataInSnapshot,
+  updateNodePositionsInSnapshot,
+} from './nodes.ts';
+
+/** What the editor needs of the window. Its selection follows each render; its edits start from the document itself. */
+export interface ChapterEditorInput {
+  snapshotRef: DocumentRef;
+  updateSnapshot: UpdateSnapshot;
+  selectedChapterIndex: number;
+  selectedNode: SelectedNode | null;
+  setSelectedNode: (node: SelectedNode | null) => void;
+  setSelectedChapterIndex: (index: number) => void;
+  /** Also makes the node the canvas's whole selection. */
+  handleSelectNode: (node: SelectedNode | null) => void;
+  onNodesDeleted?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
+  onNodesRestoredViaUndo?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
+}
+
+type Positions = Parameters<typeof extractClipboard>[2];
+type Insertion = Parameters<typeof insertNodeIntoSnapshot>;
+
+const PASTE_OFFSET = { x: 48, y: 48 };
+
+/** Edits the story graph for the canvas, the inspectors and the chapter list, and keeps the selection in step. */
+export class ChapterEditor {
+  #input: ChapterEditorInput;
+  #clipboard: NodeClipboardPayload | null = null;
+  readonly #history: EditHistoryManager;
+  readonly #measureVideo: typeof detectVideoDuration;
+
+  constructor(input: ChapterEditorInput, history = editHistory, measureVideo = detectVideoDuration) {
+    this.#input = input;
+    this.#history = history;
+    this.#measureVideo = measureVideo;
+  }
+
+  /** Takes over what the window shows now. */
+  follow(input: ChapterEditorInput): void {
+    this.#input = input;
+  }
+
+  // Nodes
+
+  handleUpdateNodeData = (nodeId: string, fields: Parameters<typeof updateNodeDataInSnapshot>[2]): void => {
+    const work = this.#work;
+    if (!work) return;
+    const { nextSnapshot, isVideoAssetChanged, mergeFields } = updateNodeDataInSnapshot(work, nodeId, fields);
+    this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}` });
+    const scene = findScene(nextSnapshot, nodeId);
+    this.#updateSelection([nodeId], (data) => ({
+      ...data,
+      ...mergeFields(data),
+      // The entry may have moved to another scene, or come back to this one.
+      ...(scene && { isEntry: scene.isEntry }),
+    }));
+    if (isVideoAssetChanged && scene) void this.#alignToVideo(nodeId, scene.videoAssetId);
+  };
+
+  /** A scene lasts as long as its video. */
+  async #alignToVideo(sceneId: string, videoAssetId: string): Promise<void> {
+    const address = resolveSceneVideoUrl(this.#work?.resources, videoAssetId);
+    const seconds = address ? await this.#measureVideo(address) : null;
+    const scene = this.#work && findScene(this.#work, sceneId);
+    if (seconds === null || scene?.videoAssetId !== videoAssetId) return;
+    const duration = roundVideoDurationSeconds(seconds);
+    const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
+    this.handleUpdateNodeData(sceneId, { duration, totalDuration: duration, ...handles });
+  }
+
+  handleAddNode = (
+    kind: Insertion[2],
+    connectFrom?: Insertion[3],
+    position?: Insertion[4],
+    initialFields?: Insertion[5],
+  ): string | undefined => {
+    const work = this.#work;
+    const insertion =
+      work && insertNodeIntoSnapshot(work, this.#chapterIndex, kind, connectFrom, position, initialFields);
+    if (!insertion) return undefined;
+    const { nextSnapshot, nodeUuid, nodePos, newScene, newInteraction } = insertion;
+    this.#write(nextSnapshot, { description: '创建节点' });
+    const node = newScene
+      ? buildCreatedSceneSelection(nextSnapshot, newScene, nodeUuid, nodePos)
+      : newInteraction && buildCreatedInteractionSelection(nextSnapshot, newInteraction, nodeUuid, nodePos);
+    this.#input = { ...this.#input, selectedNode: node };
+    this.#input.handleSelectNode(node);
+    return nodeUuid;
+  };
+
+  handleUpdateChapterConnections = (
+    connections: Parameters<typeof updateChapterConnectionsInSnapshot>[2],
+    globalConnections?: Parameters<typeof updateChapterConnectionsInSnapshot>[3],
+  ): void => {
+    const work = this.#work;
+    if (!work?.chapters[this.#chapterIndex]) return;
+    const update = updateChapterConnectionsInSnapshot(work, this.#chapterIndex, connections, globalConnections);
+    this.#write(update.nextSnapshot, { description: '变更连线' });
+    const { selectedNode } = this.#input;
+    if (selectedNode?.kind !== 'scene') return;
+    const hasOutgoingConnections = update.sourceIdsWithOutgoing.has(selectedNode.id);
+    this.#updateSelection([selectedNode.id], (data) => ({
+      ...data,
+      hasOutgoingConnections,
+      endingType: (!hasOutgoingConnections && data.endingType) || 'failure',
+    }));
+  };
+
+  handleUpdateNodePositions = (updates: Parameters<typeof updateNodePositionsInSnapshot>[1]): void => {
+    this.#edit((work) => updateNodePositionsInSnapshot(work, updates), {
+      description: '移动节点',
+      coalesceKey: 'node-positions',
+    });
+  };
+
+  handleClearNodePositions = (): void => {
+    this.#edit((work) => clearNodePositionsInSnapshot(work, this.#chapterIndex), { description: '重置节点坐标' });
+  };
+
+  handleBatchUpdateZoneMusic = (
+    nodeIds: readonly string[],
+    zoneMusic?: Parameters<typeof batchUpdateZoneMusicInSnapshot>[2],
+  ): void => {
+    const isDone = this.#edit((work) => batchUpdateZoneMusicInSnapshot(work, nodeIds, zoneMusic), {
+      description: '设置区域音乐',
+    });
+    if (isDone) this.#updateSelection(nodeIds, (data) => withField(data, 'zoneMusic', zoneMusic && { ...zoneMusic }));
+  };
+
+  handleBatchUpdateGroupName = (nodeIds: readonly string[], groupName?: string): void => {
+    const name = groupName?.trim() || undefined;
+    const isDone = this.#edit((work) => batchUpdateGroupNameInSnapshot(work, nodeIds, name), {
+      description: '设置打包分组',
+    });
+    if (isDone) this.#updateSelection(nodeIds, (data) => withField(data, 'groupName', name));
+  };
+
+  // Copies
+
+  handleCopyNodes = (nodeIds: readonly string[], positions: Positions): void => {
+    this.#clipboard = this.#copy(nodeIds, positions) ?? this.#clipboard;
+  };
+
+  handlePasteNodes = (): string[] => this.#paste(this.#clipboard);
+
+  handleDuplicateNodes = (nodeIds: readonly string[], positions: Positions): string[] =>
+    this.#paste(this.#copy(nodeIds, positions));
+
+  #copy(nodeIds: readonly string[], positions: Positions): NodeClipboardPayload | null {
+    const chapter = this.#work?.chapters[this.#chapterIndex];
+    return chapter ? extractClipboard(chapter, nodeIds, positions, this.#work?.main.commercial?.points) : null;
+  }
+
+  #paste(payload: NodeClipboardPayload | null): string[] {
+    const work = this.#work;
+    if (!work || !payload) return [];
+    const suffix = translate('canvas.copy_suffix', ' 副本');
+    const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, PASTE_OFFSET, suffix);
+    if (!pasted) return [];
+    this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
+    return pasted.newNodeIds;
+  }
+
+  // Deleting and bringing back
+
+  handleDeleteNode = (nodeId: string): void => this.handleDeleteNodes([nodeId]);
+
+  /** One undo step, which shares its id with the record in the recycle bin. */
+  handleDeleteNodes = (nodeIds: readonly string[]): void => {
+    const work = this.#work;
+    const record = work && buildDeletedNodesSnapshot(work, this.#chapterIndex, new Set(nodeIds));
+    const operationId = `del-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+    if (!record || !this.#removeNodes(record, operationId)) return;
+    this.#history.push({
+      id: operationId,
+      label: '删除节点',
+      operationId,
+      undo: () => {
+        if (this.handleRestoreDeletedNodes(record)) this.#input.onNodesRestoredViaUndo?.(record, operationId);
+      },
+      redo: () => void this.#removeNodes(record, operationId),
+    });
+    this.#select(null);
+  };
+
+  #removeNodes(record: DeletedNodesRecord, operationId: string): boolean {
+    const ids = new Set([...record.scenes, ...record.interactions].map(({ id }) => id));
+    const isDone = this.#edit((work) => removeNodesFromSnapshot(work, record.chapterUnitId, ids), {
+      description: '删除节点',
+      operationId,
+      skipHistory: true,
+    });
+    if (isDone) this.#input.onNodesDeleted?.(record, operationId);
+    return isDone;
+  }
+
+  handleRestoreDeletedNodes = (record: DeletedNodesRecord): boolean => {
+    const restored = this.#work && restoreDeletedNodesIntoSnapshot(this.#work, record);
+    if (!restored) return false;
+    this.#write(restored.nextSnapshot, { description: '恢复删除节点' });
+    const { selectedNode } = this.#input;
+    const scenes = restored.nextSnapshot.chapters[restored.chapterIndex]?.scenes;
+    const scene = scenes?.find(({ id }) => id === selectedNode?.id);
+    if (scene && selectedNode?.data.isEntry !== scene.isEntry) {
+      this.#updateSelection([scene.id], (data) => ({ ...data, isEntry: scene.isEntry }));
+    }
+    return true;
+  };
+
+  /** After the nodes came back another way, their deletion can be neither undone nor redone. */
+  invalidateUndoForOperation = (operationId: string): void => {
+    this.#history.invalidate((command) => command.operationId === operationId);
+  };
+
+  // Chapters
+
+  handleAddChapter = (): void => {
+    this.#edit(addChapterToSnapshot, { description: '新增章节' });
+  };
+
+  handleDeleteChapter = (index: number): void => {
+    if (!this.#edit((work) => deleteChapterFromSnapshot(work, index), { description: '删除章节' })) return;
+    this.#selectChapter(resolveChapterIndexAfterDelete(this.#chapterIndex, index));
+    this.#select(null);
+  };
+
+  handleUpdateChapterData = (index: number, fields: Parameters<typeof updateChapterDataInSnapshot>[2]): void => {
+    this.#edit((work) => updateChapterDataInSnapshot(work, index, fields), { description: '修改章节信息' });
+  };
+
+  handleReorderChapters = (draggedIndex: number, hoveredIndex: number): void => {
+    const isDone = this.#edit((work) => reorderChaptersInSnapshot(work, draggedIndex, hoveredIndex), {
+      description: '调整章节顺序',
+    });
+    if (isDone) this.#selectChapter(resolveChapterIndexAfterReorder(this.#chapterIndex, draggedIndex, hoveredIndex));
+  };
+
+  // Unlock rules
+
+  /** The updater changes a copy of the work in place; when it throws, nothing is written. */
+  handleCommercialPatch = (updater: (draft: PloqSnapshot) => void, meta?: DocumentEditMeta): void => {
+    this.#edit(
+      (work) => {
+        const draft = structuredClone(work);
+        updater(draft);
+        return draft;
+      },
+      { ...meta, description: meta?.description ?? '修改商业配置' },
+    );
+  };
+
+  get #work(): PloqSnapshot | null {
+    return this.#input.snapshotRef.current;
+  }
+
+  get #chapterIndex(): number {
+    return this.#input.selectedChapterIndex;
+  }
+
+  /** False when there was nothing to do. */
+  #edit(operation: (work: PloqSnapshot) => PloqSnapshot | null, meta: DocumentEditMeta): boolean {
+    const next = this.#work && operation(this.#work);
+    if (next) this.#write(next, meta);
+    return next !== null;
+  }
+
+  #write(snapshot: PloqSnapshot, meta: DocumentEditMeta): void {
+    this.#input.updateSnapshot(snapshot, meta);
+  }
+
+  /** The selection counts from here on, also for what is called before the next render. */
+  #select(selectedNode: SelectedNode | null): void {
+    this.#input = { ...this.#input, selectedNode };
+    this.#input.setSelectedNode(selectedNode);
+  }
+
+  #selectChapter(selectedChapterIndex: number): void {
+    this.#input = { ...this.#input, selectedChapterIndex };
+    this.#input.setSelectedChapterIndex(selectedChapterIndex);
+  }
+
+  #updateSelection(nodeIds: readonly string[], change: (data: SelectedNode['data']) => SelectedNode['data']): void {
+    const { selectedNode } = this.#input;
+    if (selectedNode && nodeIds.includes(selectedNode.id)) {
+      this.#select({ ...selectedNode, data: change(selectedNode.data) });
+    }
+  }
+}
+
+function findScene(work: PloqSnapshot, nodeId: string) {
+  return work.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
+}
+
+function withField(data: SelectedNode['data'], name: string, value: unknown): SelectedNode['data'] {
+  const { [name]: _, ...rest } = data;
+  return value === undefined || value === null ? rest : { ...rest, [name]: value };
+}
