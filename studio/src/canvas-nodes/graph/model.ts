@@ -81,19 +81,19 @@ export function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): Derive
   }
   const connections = [
     ...snapshot.chapters.flatMap((chapter) => chapter.connections),
-    ...(snapshot.main.globalConnections ?? []),
+    ...snapshot.main.globalConnections,
   ];
   return connections.flatMap(({ source, target, sourceHandle }) => {
     const node = nodes.get(source);
     const renderHandle = node && nodes.has(target) ? resolveRenderHandle(node, sourceHandle) : undefined;
     if (renderHandle === undefined) return [];
-    return [{ chapterIndex, source, target, sourceHandle, renderHandle, ...deriveEdgeLabel(sourceHandle) }];
+    return [{ chapterIndex, source, target, sourceHandle, renderHandle, label: deriveEdgeLabel(sourceHandle).label }];
   });
 }
 
-/** Edges carry no text: the exits' names stand on the cards. */
-export function deriveEdgeLabel(_sourceHandle: string): { label: string } {
-  return { label: '' };
+/** Edges carry no text: the exits' names stand on the cards. Those of an interaction's exits are branches of the story. */
+export function deriveEdgeLabel(sourceHandle: string): { label: string; isOption: boolean } {
+  return { label: '', isOption: sourceHandle.startsWith('option-') || sourceHandle === TIMEOUT_HANDLE_ID };
 }
 
 export function buildGraph(

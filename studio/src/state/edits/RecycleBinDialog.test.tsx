@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react/pure';
+import type { VantoroDesktop } from '#studio/desktopBridge.ts';
+import { RecycleBinDialog } from './RecycleBinDialog.tsx';
+import type { RecycleBinEntry } from './recycleBin.ts';
+
+test('deleted nodes can be restored or deleted for good', async () => {
+  const entry = (id: string, nodes: number) =>
+    ({ id, chapterUnitId: 'one', deletedAt: 0, scenes: Array.from({ length: nodes }) }) as unknown as RecycleBinEntry;
+  let text = JSON.stringify([entry('a', 3), entry('b', 2), entry('c', 1)]);
+  const project = {
+    readTextFileIfExists: async () => text,
+    writeTextFile: async (_: string, next: string) => void (text = next),
+  };
+  vi.stubGlobal('vantoroDesktop', { project } as unknown as VantoroDesktop);
+  const onRestore = vi.fn<(entry: RecycleBinEntry) => boolean>(({ id }) => id === 'a');
+  const screen = await render(
+    <RecycleBinDialog open projectRoot="/work" chapterUnitId="one" chapterLabel="第 1 集" onRestore={onRestore} />,
+  );
+  await expect.element(page.getByText('回收池 · 第 1 集')).toBeVisible();
+  await expect.element(page.getByText('删除了 3 个节点')).toBeVisible();
+  const press = (name: string, row: number) => page.getByRole('button', { name }).nth(row).click();
+
+  await press('恢复', 1);
+  await press('恢复', 0);
+  await expect.element(page.getByText('删除了 3 个节点')).not.toBeInTheDocument();
+  await press('彻底删除', 1);
+  await expect.element(page.getByText('删除了 1 个节点')).not.toBeInTheDocument();
+  expect((JSON.parse(text) as RecycleBinEntry[]).map(({ id }) => id)).toEqual(['b']);
+  await press('彻底删除', 0);
+  await expect.element(page.getByText('最近没有删除记录。')).toBeVisible();
+  await screen.unmount();
+});

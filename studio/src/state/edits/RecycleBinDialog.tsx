@@ -1,0 +1,90 @@
+import { RotateCcw, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { SettingsGroup, SettingsRow } from '#studio/auth/SettingsRows.tsx';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { formatEntryTimestamp, readRecycleBin, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
+
+interface RecycleBinProps {
+  projectRoot?: string | null;
+  /** Whose deleted nodes are shown. */
+  chapterUnitId?: string | null;
+  /** Answers whether the nodes came back. */
+  onRestore: (entry: RecycleBinEntry) => boolean;
+}
+
+export interface RecycleBinDialogProps extends RecycleBinProps {
+  chapterLabel?: string | null;
+  open?: boolean;
+  onCancel?: () => void;
+  /** Part of another window instead of a dialog of its own. */
+  embedded?: boolean;
+}
+
+export function RecycleBinDialog({
+  chapterLabel,
+  open = false,
+  onCancel = () => undefined,
+  embedded = false,
+  ...bin
+}: RecycleBinDialogProps) {
+  const { t } = useLanguage();
+  const name = t('recycle_bin.title', '回收池');
+  const title = chapterLabel ? `${name} · ${chapterLabel}` : name;
+  const list = <RecycleBinList key={JSON.stringify([bin.projectRoot, bin.chapterUnitId])} {...bin} />;
+  if (embedded) return <SettingsGroup title={title}>{list}</SettingsGroup>;
+  if (!open) return null;
+  return (
+    <DialogWindow title={title} width={560} bodyScroll={false} onClose={onCancel}>
+      <div className="min-h-0 flex-1 divide-y divide-line overflow-y-auto">{list}</div>
+    </DialogWindow>
+  );
+}
+
+function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinProps) {
+  const { t } = useLanguage();
+  const isOpen = Boolean(projectRoot && chapterUnitId);
+  const [entries, setEntries] = useState<readonly RecycleBinEntry[] | null>(isOpen ? null : []);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (!projectRoot || !chapterUnitId) return;
+    readRecycleBin(projectRoot, chapterUnitId).then(setEntries, (error: Error) => setFailure(error.message));
+  }, [projectRoot, chapterUnitId]);
+
+  async function remove(entry: RecycleBinEntry): Promise<void> {
+    if (!projectRoot || !chapterUnitId) return;
+    try {
+      setEntries(await removeRecycleBinEntry(projectRoot, entry.id, chapterUnitId));
+    } catch (error) {
+      notify('error', error as Error);
+    }
+  }
+
+  if (failure !== null) return <SettingsRow desc={<span role="alert">{failure}</span>} />;
+  if (!entries) return <SettingsRow desc={t('recycle_bin.loading', '读取中…')} />;
+  if (entries.length === 0) return <SettingsRow desc={t('recycle_bin.empty', '最近没有删除记录。')} />;
+  return entries.map((entry) => (
+    <SettingsRow
+      key={entry.id}
+      title={t('recycle_bin.entry_summary', '删除了 {count} 个节点', {
+        count: entry.scenes.length + entry.interactions.length,
+      })}
+      desc={formatEntryTimestamp(entry.deletedAt)}
+      control={
+        <>
+          <StudioButton size="compact" onClick={() => onRestore(entry) && void remove(entry)}>
+            <RotateCcw />
+            {t('recycle_bin.restore', '恢复')}
+          </StudioButton>
+          <StudioButton size="compact" variant="danger" onClick={() => void remove(entry)}>
+            <Trash2 />
+            {t('recycle_bin.purge', '彻底删除')}
+          </StudioButton>
+        </>
+      }
+    />
+  ));
+}

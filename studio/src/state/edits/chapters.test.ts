@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import type { PloqSnapshot } from '#schema';
+import { scene, story } from '#studio/canvas-nodes/graph/testStory.ts';
+import {
+  addChapterToSnapshot,
+  deleteChapterFromSnapshot,
+  reorderChaptersInSnapshot,
+  resolveChapterIndexAfterDelete,
+  resolveChapterIndexAfterReorder,
+  updateChapterDataInSnapshot,
+} from './chapters.ts';
+
+const work = story(...['a', 'b', 'c', 'd'].map((id) => ({ scenes: [scene(id)] })));
+
+/** Each chapter as its first scene, label and index; its reference must agree. */
+function outline({ chapters, main }: PloqSnapshot): string[] {
+  const identity = ({
+    index,
+    unitId,
+    label,
+    title,
+  }: PloqSnapshot['main']['chapters'][number] | PloqSnapshot['chapters'][number]) => ({ index, unitId, label, title });
+  expect(main.chapters.map(identity)).toEqual(chapters.map(identity));
+  return chapters.map(({ scenes, label, index }) => [scenes[0]?.id ?? '-', label, index].join(' '));
+}
+
+test('a new chapter comes last', () => {
+  const added = addChapterToSnapshot(work);
+  expect(outline(added).at(-1)).toBe('- 第 5 集 4');
+  expect(added.chapters.slice(0, 4).every((chapter, index) => chapter === work.chapters[index])).toBe(true);
+  expect(added.main.chapters.at(-1)).toMatchObject({ title: '新剧集草稿', checksum: '' });
+});
+
+test('the chapters after a deleted one move up, and the last one stays', () => {
+  const left = deleteChapterFromSnapshot(work, 1)!;
+  expect(outline(left)).toEqual(['a 第 1 集 0', 'c 第 2 集 1', 'd 第 3 集 2']);
+  expect(deleteChapterFromSnapshot(work, 4)).toBeNull();
+  expect(deleteChapterFromSnapshot(story({}), 0)).toBeNull();
+  expect([0, 1, 2, 3].map((selected) => resolveChapterIndexAfterDelete(selected, 1))).toEqual([0, 0, 1, 2]);
+  expect(resolveChapterIndexAfterDelete(0, 0)).toBe(0);
+});
+
+test.each([
+  [0, 2, 'bcad'],
+  [3, 1, 'adbc'],
+])('a chapter moves from %i to %i, and the selection stays on its chapter', (from, to, order) => {
+  const firstScenes = outline(reorderChaptersInSnapshot(work, from, to)!).map((line) => line[0]);
+  expect(firstScenes.join('')).toBe(order);
+  for (const [selected, id] of ['a', 'b', 'c', 'd'].entries()) {
+    expect(firstScenes[resolveChapterIndexAfterReorder(selected, from, to)]).toBe(id);
+  }
+});
+
+test('a chapter that is dropped where it was changes nothing', () => {
+  expect([reorderChaptersInSnapshot(work, 2, 2), reorderChaptersInSnapshot(work, 0, 4)]).toEqual([null, null]);
+});
+
+test('a chapter and its reference are renamed together', () => {
+  const renamed = updateChapterDataInSnapshot(work, 1, { title: '港口', coverTextColor: '#000000' });
+  outline(renamed);
+  expect(renamed.chapters[1]).toMatchObject({ title: '港口', coverTextColor: '#000000' });
+  expect(renamed.main.chapters[1]).not.toHaveProperty('coverTextColor');
+  expect(renamed.chapters[0]).toBe(work.chapters[0]);
+});

@@ -1,0 +1,143 @@
+/** Deleting nodes of the story graph, and bringing them back with everything that hung on them. */
+import type {
+  PloqChapter,
+  PloqCommercial,
+  PloqCommercialPoint,
+  PloqConnection,
+  PloqInteraction,
+  PloqScene,
+  PloqSnapshot,
+} from '#schema';
+import { findStoryNode, resolveExitHandle } from '#studio/canvas-nodes/graph/connections.ts';
+import { filterChanged, mapChanged, withFields } from './records.ts';
+import { enforceSingleEntry, ensureFallbackEntry } from './sceneRoles.ts';
+
+/** What a deletion keeps for its undo and for the recycle bin. */
+export interface DeletedNodesRecord {
+  /** At the time of the deletion. Chapters move, so the nodes go back by `chapterUnitId`. */
+  chapterIndex: number;
+  chapterUnitId: string;
+  chapterLabel: string;
+  scenes: PloqScene[];
+  interactions: PloqInteraction[];
+  /** Those that touched a deleted node. */
+  connections: PloqConnection[];
+  globalConnections: PloqConnection[];
+  /** The unlock rules of the deleted exits; absent when the work had none at all. */
+  commercialPoints?: PloqCommercialPoint[];
+}
+
+export function buildDeletedNodesSnapshot(
+  snapshot: PloqSnapshot,
+  chapterIndex: number,
+  nodeIds: ReadonlySet<string>,
+): DeletedNodesRecord | null {
+  const chapter = snapshot.chapters[chapterIndex];
+  if (!chapter) return null;
+  const isDeleted = ({ id }: { id: string }) => nodeIds.has(id);
+  const scenes = chapter.scenes.filter(isDeleted);
+  const interactions = chapter.interactions.filter(isDeleted);
+  if (scenes.length + interactions.length === 0) return null;
+  const touches = ({ source, target }: PloqConnection) => nodeIds.has(source) || nodeIds.has(target);
+  const commercialPoints = captureDeletedCommercialPoints(snapshot, chapter.unitId, nodeIds);
+  return {
+    chapterIndex,
+    chapterUnitId: chapter.unitId,
+    chapterLabel: chapter.label,
+    scenes,
+    interactions,
+    connections: chapter.connections.filter(touches),
+    globalConnections: snapshot.main.globalConnections.filter(touches),
+    ...(commercialPoints && { commercialPoints }),
+  };
+}
+
+export function captureDeletedCommercialPoints(
+  { main }: PloqSnapshot,
+  chapterUnitId: string,
+  nodeIds: ReadonlySet<string>,
+): PloqCommercialPoint[] | undefined {
+  return main.commercial?.points.filter(
+    ({ target }) =>
+      target.kind === 'selectExit' && target.chapterUnitId === chapterUnitId && nodeIds.has(target.interactionId),
+  );
+}
+
+/** Unlock rules of exits that go with the nodes are dropped where every edit is written. */
+export function removeNodesFromSnapshot(
+  snapshot: PloqSnapshot,
+  chapterUnitId: string,
+  nodeIds: ReadonlySet<string>,
+): PloqSnapshot | null {
+  const isKept = ({ id }: { id: string }) => !nodeIds.has(id);
+  const isApart = ({ source, target }: PloqConnection) => !nodeIds.has(source) && !nodeIds.has(target);
+  const chapter = snapshot.chapters.find(({ unitId }) => unitId === chapterUnitId);
+  if (!chapter || [...chapter.scenes, ...chapter.interactions].every(isKept)) return null;
+  const next = withFields(chapter, {
+    scenes: ensureFallbackEntry(filterChanged(chapter.scenes, isKept)),
+    interactions: filterChanged(chapter.interactions, isKept),
+    connections: filterChanged(chapter.connections, isApart),
+  });
+  const globalConnections = filterChanged(snapshot.main.globalConnections, isApart);
+  return {
+    ...snapshot,
+    main: withFields(snapshot.main, { globalConnections }),
+    chapters: mapChanged(snapshot.chapters, (other) => (other === chapter ? next : other)),
+  };
+}
+
+export function restoreDeletedNodesIntoSnapshot(
+  snapshot: PloqSnapshot,
+  record: DeletedNodesRecord,
+): { nextSnapshot: PloqSnapshot; chapterIndex: number } | null {
+  const chapterIndex = snapshot.chapters.findIndex(({ unitId }) => unitId === record.chapterUnitId);
+  const chapter = snapshot.chapters[chapterIndex];
+  if (!chapter) return null;
+  const isGone = ({ id }: { id: string }) => !findStoryNode(chapter, id);
+  const scenes = record.scenes.filter(isGone);
+  const interactions = record.interactions.filter(isGone);
+  if (scenes.length + interactions.length === 0) return null;
+
+  const entry = scenes.find(({ isEntry }) => isEntry);
+  const allScenes = [...chapter.scenes, ...scenes];
+  const next: PloqChapter = {
+    ...chapter,
+    scenes: entry ? enforceSingleEntry(allScenes, entry.id) : ensureFallbackEntry(allScenes),
+    interactions: interactions.length > 0 ? [...chapter.interactions, ...interactions] : chapter.interactions,
+    connections: [
+      ...chapter.connections,
+      ...record.connections.filter((connection) => isExitFree(chapter, connection)),
+    ],
+  };
+  const { globalConnections, commercial } = snapshot.main;
+  const restoredCommercial = restoreDeletedCommercialPoints(commercial, record.commercialPoints);
+  const main = withFields(snapshot.main, {
+    ...(record.globalConnections.length > 0 && {
+      globalConnections: [...globalConnections, ...record.globalConnections],
+    }),
+    ...(restoredCommercial && { commercial: restoredCommercial }),
+  });
+  return { nextSnapshot: { ...snapshot, main, chapters: snapshot.chapters.with(chapterIndex, next) }, chapterIndex };
+}
+
+/** Since the deletion, an exit that led to a deleted node may have gone, or been connected elsewhere. */
+function isExitFree(chapter: PloqChapter, { source, sourceHandle }: PloqConnection): boolean {
+  const node = findStoryNode(chapter, source);
+  if (!node) return true;
+  const exit = resolveExitHandle(node, sourceHandle);
+  const isTaken = chapter.connections.some(
+    (other) => other.source === source && resolveExitHandle(node, other.sourceHandle) === exit,
+  );
+  return exit !== undefined && !isTaken;
+}
+
+/** With the identities that they had: what players have unlocked stays unlocked. */
+export function restoreDeletedCommercialPoints(
+  commercial: PloqCommercial | undefined,
+  points: readonly PloqCommercialPoint[] = [],
+): PloqCommercial | undefined {
+  const present = new Set(commercial?.points.map(({ pointId }) => pointId));
+  const missing = points.filter(({ pointId }) => !present.has(pointId));
+  if (missing.length === 0) return commercial;
+  return { ...commercial, points: [...(commercial?.points ?? []), ...missing] };
+}

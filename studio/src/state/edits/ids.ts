@@ -1,0 +1,24 @@
+/** Ids for new records of the story: a prefix and random digits, never one that is in use. */
+export function makeIdFactory(usedIds: Set<string>): (prefix: string, length?: number) => string {
+  return (prefix, length = 7) => {
+    let id;
+    do id = `${prefix}-${randomDigits(length)}`;
+    while (usedIds.has(id));
+    usedIds.add(id);
+    return id;
+  };
+}
+
+/** Base 36; now and then there are fewer. */
+export function randomDigits(length: number): string {
+  return Math.random()
+    .toString(36)
+    .slice(2, 2 + length);
+}
+
+/** Numbers for new nodes of one kind, each a tenth above the last. */
+export function makeNumbering(nodes: readonly { number: string }[]): () => string {
+  const numbers = nodes.map(({ number }) => Number.parseFloat(number)).filter(Number.isFinite);
+  let tenths = Math.round(numbers.reduce((highest, number) => Math.max(highest, number), numbers[0] ?? 1) * 10);
+  return () => (++tenths / 10).toFixed(1);
+}

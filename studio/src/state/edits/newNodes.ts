@@ -1,0 +1,192 @@
+/** New nodes of the story graph: their defaults, their place on the canvas and the connection that leads to them. */
+import {
+  createStageBranch,
+  type InteractionLayout,
+  normalizeInteractionExits,
+  type PloqCanvasPosition,
+  type PloqChapter,
+  type PloqInteraction,
+  PloqInteractionSchema,
+  type PloqScene,
+  PloqSceneSchema,
+  type PloqSnapshot,
+  resolveActiveTheme,
+  resolveSceneVideoUrl,
+} from '#schema';
+import { findStoryNode, replaceVisibleCanvasConnection } from '#studio/canvas-nodes/graph/connections.ts';
+import { createEndExit, resolveSourceHandle, round2 } from '#studio/canvas-nodes/graph/endExits.ts';
+import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { interactionNodeSize, placeCreatedNode, sceneNodeSize } from '#studio/core-api/graph/placement.ts';
+import { makeIdFactory, makeNumbering } from './ids.ts';
+import type { NodeFields } from './nodes.ts';
+import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
+
+/** What is known of a node when it is made. */
+export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPosition'> & {
+  /** Names the scene when there is no label. */
+  videoAssetName?: string;
+};
+
+interface NewNode {
+  chapter: PloqChapter;
+  nodeUuid: string;
+  nodePos?: PloqCanvasPosition | null;
+  initialFields?: InitialNodeFields | null;
+}
+
+const DEFAULT_SECONDS = 15;
+
+export function buildNewSceneNode({ chapter, nodeUuid, nodePos, initialFields }: NewNode): PloqScene {
+  const { videoAssetName, ...fields } = initialFields ?? {};
+  const given = fields.totalDuration;
+  const totalDuration = typeof given === 'number' && given > 0 ? round2(given) : DEFAULT_SECONDS;
+  const number = makeNumbering(chapter.scenes)();
+  const label =
+    fields.label || withoutExtension(videoAssetName || baseName(fields.videoAssetId)) || `新视频场景 ${number}`;
+  const scene = PloqSceneSchema.parse({
+    id: nodeUuid,
+    unitId: chapter.unitId,
+    number,
+    label,
+    slugline: label,
+    totalDuration,
+    handles: [createEndExit(nodeUuid, totalDuration)],
+    isEntry: chapter.scenes.length === 0,
+    ...(nodePos && { canvasPosition: nodePos }),
+  });
+  return { ...scene, ...(withValues({ ...fields, label }) as Partial<PloqScene>), totalDuration };
+}
+
+function baseName(path = ''): string {
+  return path.slice(path.lastIndexOf('/') + 1);
+}
+
+function withoutExtension(name: string): string {
+  return name.replace(/\.[^./]+$/, '');
+}
+
+function withValues<T extends object>(fields: T): Partial<T> {
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null);
+  return Object.fromEntries(given) as Partial<T>;
+}
+
+export function buildNewInteractionNode({
+  chapter,
+  nodeUuid,
+  nodePos,
+  initialFields,
+  themeLayout,
+}: NewNode & { themeLayout?: InteractionLayout | undefined }): PloqInteraction {
+  const number = makeNumbering(chapter.interactions)();
+  const label = initialFields?.label || `新交互分流 ${number}`;
+  const { output, button } = createStageBranch({ name: '分支 1', themeLayout });
+  const interaction = PloqInteractionSchema.parse({
+    id: nodeUuid,
+    unitId: chapter.unitId,
+    label,
+    number,
+    slugline: label,
+    choicePrompt: '',
+    options: [],
+    stage: { entities: [button], outputs: [output] },
+    ...(nodePos && { canvasPosition: nodePos }),
+  });
+  return { ...interaction, ...(withValues({ ...initialFields, label }) as Partial<PloqInteraction>) };
+}
+
+export interface NodeInsertion {
+  nextSnapshot: PloqSnapshot;
+  nodeUuid: string;
+  nodePos: PloqCanvasPosition;
+  newScene: PloqScene | null;
+  newInteraction: PloqInteraction | null;
+}
+
+export function insertNodeIntoSnapshot(
+  snapshot: PloqSnapshot,
+  chapterIndex: number,
+  kind: 'scene' | 'interaction',
+  connectFrom?: { nodeId: string; handleId?: string | null } | null,
+  wantedPosition?: PloqCanvasPosition | null,
+  initialFields?: InitialNodeFields | null,
+): NodeInsertion | null {
+  const chapter = snapshot.chapters[chapterIndex];
+  if (!chapter) return null;
+  // While a video was being imported for the new node, the one before it may have been deleted.
+  const mount = connectFrom && findStoryNode(chapter, connectFrom.nodeId) ? connectFrom : undefined;
+  const nodeUuid = makeIdFactory(allNodeIds(snapshot))(kind === 'scene' ? 'sc' : 'nt');
+  const nodePos = placeCreatedNode(chapter, mount?.nodeId, wantedPosition ?? undefined, {
+    handleId: mount?.handleId ?? undefined,
+    size:
+      kind === 'scene'
+        ? sceneNodeSize()
+        : interactionNodeSize(initialFields?.stage?.outputs?.length ?? 1, Boolean(initialFields?.videoAssetId)),
+  });
+  const node = { chapter, nodeUuid, nodePos, initialFields };
+  const themeLayout = resolveActiveTheme(snapshot.main.themes)?.layout;
+  const newInteraction = kind === 'interaction' ? buildNewInteractionNode({ ...node, themeLayout }) : null;
+
+  let next: PloqChapter = newInteraction
+    ? { ...chapter, interactions: [...chapter.interactions, newInteraction] }
+    : { ...chapter, scenes: withNewScene(chapter.scenes, buildNewSceneNode(node)) };
+  if (mount) next = connect(next, mount.nodeId, mount.handleId, nodeUuid);
+  return {
+    nextSnapshot: { ...snapshot, chapters: snapshot.chapters.with(chapterIndex, next) },
+    nodeUuid,
+    nodePos,
+    newScene: next.scenes.find(({ id }) => id === nodeUuid) ?? null,
+    newInteraction,
+  };
+}
+
+function allNodeIds({ chapters }: PloqSnapshot): Set<string> {
+  return new Set(chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id)));
+}
+
+function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): PloqScene[] {
+  const all = [...scenes, scene];
+  return scene.isEntry ? enforceSingleEntry(all, scene.id) : ensureFallbackEntry(all);
+}
+
+function connect(chapter: PloqChapter, source: string, handleId: string | null | undefined, target: string) {
+  const { scenes, handleId: sourceHandle } = resolveSourceHandle(chapter.scenes, source, handleId);
+  const ready = { ...chapter, scenes: withoutVictories(scenes, new Set([source])) };
+  return { ...ready, connections: replaceVisibleCanvasConnection(ready, { source, sourceHandle, target }) };
+}
+
+export function buildCreatedSceneSelection(
+  { resources }: PloqSnapshot,
+  scene: PloqScene,
+  id: string,
+  position: PloqCanvasPosition,
+): SelectedNode {
+  const { label, slugline, summary, totalDuration, videoAssetId, coverAssetId, isEntry, endingType, handles } = scene;
+  const data = {
+    kind: 'scene',
+    id,
+    label,
+    slugline,
+    summary,
+    duration: totalDuration,
+    totalDuration,
+    videoAssetId,
+    coverAssetId,
+    videoUrl: resolveSceneVideoUrl(resources, videoAssetId),
+    isEntry,
+    endingType,
+    handles,
+  };
+  return { id, kind: 'scene', position, data };
+}
+
+export function buildCreatedInteractionSelection(
+  { variables }: PloqSnapshot,
+  interaction: PloqInteraction,
+  id: string,
+  position: PloqCanvasPosition,
+): SelectedNode {
+  const { choicePrompt: prompt, label, stage } = interaction;
+  const optionCount = normalizeInteractionExits(interaction).length;
+  const data = { kind: 'interaction', id, prompt, label, optionCount, stage, variables };
+  return { id, kind: 'interaction', position, data };
+}

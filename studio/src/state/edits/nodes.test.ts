@@ -1,0 +1,200 @@
+import { expect, test } from 'vitest';
+import type { PloqSnapshot } from '#schema';
+import { choice, connect, lines, scene, story } from '#studio/canvas-nodes/graph/testStory.ts';
+import { newCommercialPoint, reconcileCommercialSnapshot } from '#studio/layout/commercial/rules.ts';
+import {
+  batchUpdateGroupNameInSnapshot,
+  buildDeletedNodesSnapshot,
+  buildDurationSyncHandlesPatch,
+  clearNodePositionsInSnapshot,
+  insertNodeIntoSnapshot,
+  type InitialNodeFields,
+  type NodeFields,
+  removeNodesFromSnapshot,
+  restoreDeletedNodesIntoSnapshot,
+  updateChapterConnectionsInSnapshot,
+  updateNodeDataInSnapshot,
+  updateNodePositionsInSnapshot,
+} from './nodes.ts';
+
+const update = (work: PloqSnapshot, id: string, fields: NodeFields) =>
+  updateNodeDataInSnapshot(work, id, fields).nextSnapshot;
+const linesOf = ({ chapters }: PloqSnapshot) => lines(chapters[0]!.connections);
+const entriesOf = ({ chapters }: PloqSnapshot) =>
+  chapters[0]!.scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id);
+
+test('fields that belong together change together, and nothing else becomes a new record', () => {
+  const work = story(
+    { scenes: [scene('a', [5, 15, 20], { totalDuration: 20 }), scene('b')] },
+    { scenes: [scene('c')] },
+  );
+  const next = update(work, 'a', { label: '雨夜', duration: 12, zoneMusic: { volume: 30 } });
+  const [changed, other] = next.chapters[0]!.scenes;
+  expect(changed).toMatchObject({ slugline: '雨夜', totalDuration: 12, zoneMusic: { volume: 30, fadeInSec: 2 } });
+  expect(changed?.handles.map(({ timestamp }) => timestamp)).toEqual([5, 12, 12]);
+  expect([other, next.chapters[1], next.main]).toEqual([work.chapters[0]!.scenes[1], work.chapters[1], work.main]);
+  expect(other).toBe(work.chapters[0]!.scenes[1]);
+  expect(next.chapters[1]).toBe(work.chapters[1]);
+  expect(next.main).toBe(work.main);
+  expect(update(next, 'a', { zoneMusic: undefined }).chapters[0]!.scenes[0]?.zoneMusic).toBeUndefined();
+  expect(update(work, 'nobody', { label: 'x' })).toEqual(work);
+});
+
+test('only a new video takes the loops away', () => {
+  const work = story({ scenes: [scene('a', [5, 10], { videoAssetId: 'old' })] });
+  work.chapters[0]!.scenes[0]!.handles[0]!.loopDuration = 2;
+  const loopWith = (videoAssetId: string) => {
+    const { nextSnapshot, isVideoAssetChanged } = updateNodeDataInSnapshot(work, 'a', { videoAssetId });
+    return [isVideoAssetChanged, nextSnapshot.chapters[0]!.scenes[0]!.handles[0]!.loopDuration];
+  };
+  expect([loopWith('old'), loopWith(''), loopWith('new')]).toEqual([
+    [false, 2],
+    [false, 2],
+    [true, 0],
+  ]);
+  const { handles } = work.chapters[0]!.scenes[0]!;
+  expect(buildDurationSyncHandlesPatch(handles, 4).handles).toMatchObject([
+    { timestamp: 4, loopDuration: 0 },
+    { timestamp: 4 },
+  ]);
+});
+
+test('a chapter keeps one entry', () => {
+  const work = story({ scenes: [scene('a', [10], { isEntry: true }), scene('b'), scene('c')] });
+  const moved = update(work, 'c', { isEntry: true });
+  expect(entriesOf(moved)).toEqual(['c']);
+  expect(entriesOf(update(moved, 'c', { isEntry: false }))).toEqual(['a']);
+  expect(entriesOf(update(work, 'a', { isEntry: false }))).toEqual(['a']);
+  const without = removeNodesFromSnapshot(work, work.chapters[0]!.unitId, new Set(['a']))!;
+  expect(entriesOf(without)).toEqual(['b']);
+  const record = buildDeletedNodesSnapshot(work, 0, new Set(['a']))!;
+  expect(entriesOf(restoreDeletedNodesIntoSnapshot(without, record)!.nextSnapshot)).toEqual(['a']);
+});
+
+test('the connections of an exit go with it', () => {
+  const work = story({
+    scenes: [scene('a', [5, 10])],
+    interactions: [choice('c', ['1', '11'])],
+    connections: ['c option-1 a', 'c option-11 a', 'c timeout a', 'c - a', 'a at-5 c', 'a at-10 c'],
+  });
+  work.main.globalConnections = connect(['c option-11 z', 'a at-5 z', 'a at-10 z']);
+  const { stage } = work.chapters[0]!.interactions[0]!;
+  const next = update(work, 'c', { stage: { ...stage!, outputs: stage!.outputs.slice(0, 1) } });
+  expect(linesOf(next)).toEqual(['c option-1 a', 'c timeout a', 'a at-5 c', 'a at-10 c']);
+  const last = update(next, 'a', { handles: work.chapters[0]!.scenes[0]!.handles.slice(0, 1) });
+  expect(linesOf(last)).toEqual(['c option-1 a', 'c timeout a', 'a at-5 c']);
+  expect(lines(last.main.globalConnections)).toEqual(['a at-5 z']);
+});
+
+test('a new node continues the exit that it comes from', () => {
+  const interactions = [choice('c', ['abc'])];
+  const scenes = [scene('a', [5], { number: '1.9', endingType: 'victory' })];
+  const work = story({ scenes, interactions, connections: ['c abc a'] });
+  const first = insertNodeIntoSnapshot(work, 0, 'scene', { nodeId: 'a' }, null, { videoAssetId: 'clips/a.b.mp4' })!;
+  expect(first.newScene).toMatchObject({ number: '2.0', label: 'a.b', slugline: 'a.b', canvasPosition: first.nodePos });
+  const second = insertNodeIntoSnapshot(first.nextSnapshot, 0, 'interaction', { nodeId: 'a' })!;
+  const third = insertNodeIntoSnapshot(second.nextSnapshot, 0, 'scene', { nodeId: 'c', handleId: 'option-abc' })!;
+  expect(linesOf(third.nextSnapshot)).toEqual([`a h-default-a ${second.nodeUuid}`, `c option-abc ${third.nodeUuid}`]);
+  expect(third.nextSnapshot.chapters[0]!.scenes[0]?.endingType).toBe('failure');
+  expect(second.newInteraction?.stage).toMatchObject({
+    outputs: [{ name: '分支 1' }],
+    entities: [{ triggerBinding: { outputId: second.newInteraction?.stage?.outputs[0]?.id } }],
+  });
+  const unconnected = insertNodeIntoSnapshot(work, 0, 'scene', { nodeId: 'deleted meanwhile' })!;
+  expect(linesOf(unconnected.nextSnapshot)).toEqual(['c abc a']);
+  expect(insertNodeIntoSnapshot(work, 1, 'scene')).toBeNull();
+});
+
+test.each<[InitialNodeFields, object]>([
+  [{}, { label: '新视频场景 1.1', totalDuration: 15, isEntry: true, endingType: 'failure' }],
+  [
+    { totalDuration: 12.345, videoAssetName: '.mp4' },
+    { label: '新视频场景 1.1', totalDuration: 12.35 },
+  ],
+  [
+    { coverAssetId: 'cover', videoAssetId: undefined, totalDuration: undefined },
+    { videoAssetId: '', coverAssetId: 'cover' },
+  ],
+  [{ label: '雨', videoAssetName: 'clip.final.mp4' }, { label: '雨' }],
+  [
+    { videoAssetId: 'clips/x.mp4', videoAssetName: 'clip.final.mp4' },
+    { label: 'clip.final', videoAssetId: 'clips/x.mp4' },
+  ],
+])('a first scene made with %j', (fields, expected) => {
+  const { newScene, nodeUuid } = insertNodeIntoSnapshot(story({}), 0, 'scene', null, null, fields)!;
+  expect(newScene).toMatchObject(expected);
+  const end = { id: `h-default-${nodeUuid}`, timestamp: newScene?.totalDuration, label: '场景完播' };
+  expect(newScene?.handles).toMatchObject([end]);
+  expect(newScene).not.toHaveProperty('videoAssetName');
+});
+
+test('new connections leave through an exit, and their scenes no longer end the story', () => {
+  const work = story({
+    scenes: [scene('a', [5], { endingType: 'victory' }), scene('b', [10], { endingType: 'victory' })],
+  });
+  const { nextSnapshot, sourceIdsWithOutgoing } = updateChapterConnectionsInSnapshot(work, 0, connect(['a - b']));
+  expect(linesOf(nextSnapshot)).toEqual(['a h-default-a b']);
+  expect(nextSnapshot.chapters[0]!.scenes.map(({ endingType }) => endingType)).toEqual(['failure', 'victory']);
+  expect([...sourceIdsWithOutgoing]).toEqual(['a']);
+});
+
+test('deleted nodes come back with their connections and unlock rules, once', () => {
+  const work = story({
+    scenes: [scene('a', [5, 10], { isEntry: true }), scene('b')],
+    interactions: [choice('c', ['yes', 'no'])],
+    connections: ['a at-5 c', 'a at-10 c', 'c option-yes b'],
+  });
+  const chapterUnitId = work.chapters[0]!.unitId;
+  const target = { kind: 'selectExit', chapterUnitId, interactionId: 'c', exitId: 'yes' } as const;
+  const point = newCommercialPoint(target, 'yes');
+  work.main.commercial = { points: [point] };
+  work.main.globalConnections = connect(['c option-no z', 'x y z']);
+
+  const ids = new Set(['c']);
+  const record = buildDeletedNodesSnapshot(work, 0, ids)!;
+  const deleted = reconcileCommercialSnapshot(removeNodesFromSnapshot(work, chapterUnitId, ids)!);
+  expect([linesOf(deleted), lines(deleted.main.globalConnections), deleted.main.commercial?.points]).toEqual([
+    [],
+    ['x y z'],
+    [],
+  ]);
+  const { nextSnapshot } = restoreDeletedNodesIntoSnapshot(deleted, record)!;
+  expect(nextSnapshot.chapters).toEqual(work.chapters);
+  expect(lines(nextSnapshot.main.globalConnections)).toEqual(['x y z', 'c option-no z']);
+  expect(nextSnapshot.main.commercial?.points).toEqual([point]);
+  expect(restoreDeletedNodesIntoSnapshot(nextSnapshot, record)).toBeNull();
+  expect(restoreDeletedNodesIntoSnapshot({ ...deleted, chapters: [] }, record)).toBeNull();
+
+  // Since then the author has connected one exit elsewhere and removed the other.
+  const [first] = work.chapters[0]!.scenes[0]!.handles;
+  const edited = update(updateChapterConnectionsInSnapshot(deleted, 0, connect(['a at-5 b'])).nextSnapshot, 'a', {
+    handles: [first!],
+  });
+  expect(linesOf(restoreDeletedNodesIntoSnapshot(edited, record)!.nextSnapshot)).toEqual([
+    'a at-5 b',
+    'c option-yes b',
+  ]);
+});
+
+test('many nodes change at once, in the chapters that have them', () => {
+  const work = story({ scenes: [scene('a')] }, { interactions: [choice('b', [])] }, { scenes: [scene('c')] });
+  const moved = updateNodePositionsInSnapshot(work, [
+    { id: 'a', x: 0, y: 0 },
+    { id: 'a', x: 10.5, y: -10.5 },
+    { id: 'b', x: 1, y: 1 },
+  ])!;
+  expect(moved.chapters[0]!.scenes[0]?.canvasPosition).toEqual({ x: 11, y: -10 });
+  expect(moved.chapters[1]!.interactions[0]?.canvasPosition).toEqual({ x: 1, y: 1 });
+  expect(moved.chapters[2]).toBe(work.chapters[2]);
+  expect(updateNodePositionsInSnapshot(moved, [{ id: 'b', x: 1.2, y: 1 }])).toBeNull();
+  expect(clearNodePositionsInSnapshot(moved, 0)?.chapters[0]).toEqual(work.chapters[0]);
+  expect(clearNodePositionsInSnapshot(moved, 2)).toBeNull();
+
+  const grouped = batchUpdateGroupNameInSnapshot(work, ['a', 'b'], ' 港口 ')!;
+  expect([grouped.chapters[0]!.scenes[0], grouped.chapters[1]!.interactions[0]]).toMatchObject([
+    { groupName: '港口' },
+    { groupName: '港口' },
+  ]);
+  expect(batchUpdateGroupNameInSnapshot(grouped, ['a', 'b'], '  ')).toEqual(work);
+  expect(batchUpdateGroupNameInSnapshot(work, ['nobody'], 'x')).toBeNull();
+});

@@ -1,0 +1,194 @@
+/** Edits of the story graph. Each gives a new snapshot, which shares all that it leaves alone, or null when there is nothing to do. */
+import {
+  type BackgroundMusic,
+  DEFAULT_ZONE_MUSIC,
+  type PloqChapter,
+  type PloqConnection,
+  type PloqHandle,
+  type PloqInteraction,
+  type PloqScene,
+  type PloqSnapshot,
+  type PloqZoneMusic,
+} from '#schema';
+import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
+import { attachEndExits, handlesPatchFor, withoutLoops } from '#studio/canvas-nodes/graph/endExits.ts';
+import { filterChanged, mapChanged, withFields, withoutField } from './records.ts';
+import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
+
+export * from './deletedNodes.ts';
+export * from './newNodes.ts';
+export * from './sceneRoles.ts';
+
+/** What an inspector changes in a node. Of its music, single members will do. */
+export type NodeFields = Partial<Omit<PloqScene, 'fx' | 'zoneMusic'>> &
+  Partial<Omit<PloqInteraction, 'fx' | 'bgm' | 'zoneMusic'>> & {
+    /** The same as `totalDuration`. */
+    duration?: number;
+    fx?: PloqScene['fx'] | PloqInteraction['fx'];
+    bgm?: Partial<BackgroundMusic>;
+    zoneMusic?: Partial<PloqZoneMusic>;
+  };
+
+export interface NodeUpdate {
+  nextSnapshot: PloqSnapshot;
+  isVideoAssetChanged: boolean;
+  /** From a node's data as it was to the fields that change, for the copy that an inspector holds. */
+  mergeFields: (previous: object) => NodeFields;
+}
+
+export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string, fields: NodeFields): NodeUpdate {
+  const scene = snapshot.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
+  const isVideoAssetChanged = Boolean(fields.videoAssetId) && fields.videoAssetId !== (scene?.videoAssetId ?? '');
+  const mergeFields = createNodeFieldsMerger(normalizeNodeUpdateFields(fields), isVideoAssetChanged);
+
+  let globalConnections = snapshot.main.globalConnections;
+  const chapters = mapChanged(snapshot.chapters, (chapter) => {
+    const node = findStoryNode(chapter, nodeId);
+    if (!node) return chapter;
+    const updated = withFields<StoryNode>(node, mergeFields(node) as Partial<StoryNode>);
+    const replaced = replaceNode(chapter, node, updated, fields.isEntry);
+    if (!givesExits(node, fields)) return replaced;
+    const isAttached = (connection: PloqConnection) =>
+      connection.source !== nodeId || keepsExit(node, updated, connection.sourceHandle);
+    globalConnections = filterChanged(globalConnections, isAttached);
+    return withFields(replaced, { connections: filterChanged(chapter.connections, isAttached) });
+  });
+  const main = withFields(snapshot.main, { globalConnections });
+  return { nextSnapshot: { ...snapshot, main, chapters }, isVideoAssetChanged, mergeFields };
+}
+
+/** The two names of a scene's length, and a node's label and slugline, change together unless both are given. */
+export function normalizeNodeUpdateFields(fields: NodeFields): NodeFields {
+  const { duration, totalDuration, label, slugline } = fields;
+  const seconds = totalDuration ?? duration;
+  return {
+    ...fields,
+    ...(seconds !== undefined && { duration: duration ?? seconds, totalDuration: seconds }),
+    ...(label !== undefined && slugline === undefined && { slugline: label }),
+  };
+}
+
+const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
+
+export function createNodeFieldsMerger(fields: NodeFields, isVideoAssetChanged: boolean): NodeUpdate['mergeFields'] {
+  return (previous: NodeFields) => ({
+    ...fields,
+    ...(fields.bgm && { bgm: { ...(previous.bgm ?? SILENCE), ...fields.bgm } }),
+    ...(fields.zoneMusic && { zoneMusic: { ...(previous.zoneMusic ?? DEFAULT_ZONE_MUSIC), ...fields.zoneMusic } }),
+    ...handlesPatchFor(previous, fields, isVideoAssetChanged),
+  });
+}
+
+function replaceNode(
+  chapter: PloqChapter,
+  node: StoryNode,
+  updated: StoryNode,
+  isEntry: boolean | undefined,
+): PloqChapter {
+  const replace = <T extends StoryNode>(other: T) => (other === node ? (updated as T) : other);
+  if (!isScene(node)) return withFields(chapter, { interactions: mapChanged(chapter.interactions, replace) });
+  const scenes = mapChanged(chapter.scenes, replace);
+  const settled = isEntry ? enforceSingleEntry(scenes, node.id) : scenes;
+  return withFields(chapter, { scenes: isEntry === false ? ensureFallbackEntry(settled) : settled });
+}
+
+function givesExits(node: StoryNode, fields: NodeFields): boolean {
+  return isScene(node) ? Array.isArray(fields.handles) : 'options' in fields || 'stage' in fields;
+}
+
+/** When an exit goes, its connections go too, and don't pass to another exit whose id looks alike. */
+function keepsExit(before: StoryNode, after: StoryNode, sourceHandle: string): boolean {
+  const exit = resolveExitHandle(after, sourceHandle);
+  return exit !== undefined && exit === (resolveExitHandle(before, sourceHandle) ?? exit);
+}
+
+/** For a new video: the last exit moves to its end, and no loop cut from the old one stays. */
+export function buildDurationSyncHandlesPatch(
+  handles: readonly PloqHandle[],
+  duration: number,
+): { handles: PloqHandle[] } {
+  const last = handles.reduce((latest, handle) => (handle.timestamp > latest.timestamp ? handle : latest));
+  return {
+    handles: withoutLoops(handles).map((handle, index) => ({
+      ...handle,
+      timestamp: handles[index] === last ? duration : Math.min(handle.timestamp, duration),
+    })),
+  };
+}
+
+// Connections
+
+export function updateChapterConnectionsInSnapshot(
+  snapshot: PloqSnapshot,
+  chapterIndex: number,
+  connections: readonly PloqConnection[],
+  globalConnections?: PloqConnection[] | null,
+): { nextSnapshot: PloqSnapshot; sourceIdsWithOutgoing: ReadonlySet<string> } {
+  const sourceIdsWithOutgoing = new Set(connections.map(({ source }) => source));
+  const chapters = mapChanged(snapshot.chapters, (chapter) =>
+    chapter === snapshot.chapters[chapterIndex]
+      ? { ...chapter, ...attachEndExits(withoutVictories(chapter.scenes, sourceIdsWithOutgoing), connections) }
+      : chapter,
+  );
+  const main = globalConnections ? { ...snapshot.main, globalConnections } : snapshot.main;
+  return { nextSnapshot: { ...snapshot, main, chapters }, sourceIdsWithOutgoing };
+}
+
+// Many nodes at once, in whatever chapter they are
+
+export function batchUpdateZoneMusicInSnapshot(
+  snapshot: PloqSnapshot,
+  nodeIds: readonly string[],
+  zoneMusic?: PloqZoneMusic | null,
+): PloqSnapshot | null {
+  const ids = new Set(nodeIds);
+  return updateNodes(snapshot, (node) => {
+    if (!ids.has(node.id)) return node;
+    return zoneMusic ? { ...node, zoneMusic: { ...zoneMusic } } : withoutField(node, 'zoneMusic');
+  });
+}
+
+export function batchUpdateGroupNameInSnapshot(
+  snapshot: PloqSnapshot,
+  nodeIds: readonly string[],
+  groupName?: string | null,
+): PloqSnapshot | null {
+  const ids = new Set(nodeIds);
+  const name = groupName?.trim();
+  return updateNodes(snapshot, (node) => {
+    if (!ids.has(node.id) || node.groupName === name) return node;
+    return name ? { ...node, groupName: name } : withoutField(node, 'groupName');
+  });
+}
+
+export function updateNodePositionsInSnapshot(
+  snapshot: PloqSnapshot,
+  updates: readonly { id: string; x: number; y: number }[],
+): PloqSnapshot | null {
+  const positions = new Map(updates.map(({ id, x, y }) => [id, { x: Math.round(x), y: Math.round(y) }]));
+  return updateNodes(snapshot, (node) => {
+    const position = positions.get(node.id);
+    const { x, y } = node.canvasPosition ?? {};
+    return !position || (x === position.x && y === position.y) ? node : { ...node, canvasPosition: position };
+  });
+}
+
+/** The chapter's nodes go back to where the layout puts them. */
+export function clearNodePositionsInSnapshot(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
+  return updateNodes(snapshot, (node, chapter) =>
+    chapter === snapshot.chapters[chapterIndex] ? withoutField(node, 'canvasPosition') : node,
+  );
+}
+
+function updateNodes(
+  snapshot: PloqSnapshot,
+  change: <T extends StoryNode>(node: T, chapter: PloqChapter) => T,
+): PloqSnapshot | null {
+  const chapters = mapChanged(snapshot.chapters, (chapter) =>
+    withFields(chapter, {
+      scenes: mapChanged(chapter.scenes, (scene) => change(scene, chapter)),
+      interactions: mapChanged(chapter.interactions, (interaction) => change(interaction, chapter)),
+    }),
+  );
+  return chapters === snapshot.chapters ? null : { ...snapshot, chapters };
+}

@@ -1,0 +1,21 @@
+/** Where a chapter starts, in one scene, and which scenes end the story. */
+import type { PloqScene } from '#schema';
+import { mapChanged, withFields } from './records.ts';
+
+/** Takes the role from every other scene. */
+export function enforceSingleEntry(scenes: PloqScene[], sceneId: string): PloqScene[] {
+  return mapChanged(scenes, (scene) => (scene.id === sceneId ? scene : withFields(scene, { isEntry: false })));
+}
+
+/** Without an entry the first scene is it. */
+export function ensureFallbackEntry(scenes: PloqScene[]): PloqScene[] {
+  const [first, ...others] = scenes;
+  return !first || scenes.some(({ isEntry }) => isEntry) ? scenes : [{ ...first, isEntry: true }, ...others];
+}
+
+/** A scene that leads on doesn't end the story. */
+export function withoutVictories(scenes: PloqScene[], sourceIds: ReadonlySet<string>): PloqScene[] {
+  return mapChanged(scenes, (scene) =>
+    sourceIds.has(scene.id) && scene.endingType === 'victory' ? { ...scene, endingType: 'failure' } : scene,
+  );
+}
