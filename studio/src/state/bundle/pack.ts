@@ -1,0 +1,162 @@
+/** From the open work to its story files, and to the bundle that holds them. */
+import { strToU8, Zip, ZipDeflate } from 'fflate';
+import {
+  createEmptyPloqResources,
+  detectPloqPermissions,
+  PLOQ_OFFICIAL_EXTENSIONS_PATH,
+  PLOQ_RUNTIME_EXTENSIONS_PATH,
+  type PloqChapter,
+  type PloqMain,
+  PloqOfficialExtensionsSchema,
+  PloqRuntimeExtensionsSchema,
+  type PloqSnapshot,
+} from '#schema';
+import {
+  buildChapterPath,
+  chapterExportCache,
+  type ExportEntry,
+  jsonExportCache,
+  MARKDOWN_PATH,
+  RESOURCES_PATH,
+  studioSha256Hex,
+  VARIABLES_PATH,
+} from '../../auth/bundleFiles.ts';
+import { assertLoadingScreenExportable } from '../export/loadingScreen.ts';
+
+export type ChapterExportEntry = ExportEntry & { path: string };
+
+export interface StoryExportEntries {
+  variables: ExportEntry;
+  markdown: ExportEntry;
+  resources: ExportEntry;
+  runtimeExtensions: ExportEntry;
+  /** Absent from a work that uses no official extension. */
+  officialExtensions?: ExportEntry | undefined;
+}
+
+const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
+const exportEntry = (json: string): ExportEntry => ({ json, checksum: studioSha256Hex(json) });
+
+/** The texts of all story files by path, the same for the same snapshot to the byte. */
+export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
+  if (!snapshot) throw new Error('packPloqEntries: snapshot 为空，无法导出');
+  const { variables, runtimeExtensions, officialExtensions } = snapshot;
+  const resources = snapshot.resources ?? createEmptyPloqResources();
+  const entries: StoryExportEntries = {
+    variables: getJsonExportEntry(variables, () => toJson(variables)),
+    markdown: exportEntry(snapshot.markdown),
+    resources: getJsonExportEntry(resources, () => toJson(resources)),
+    runtimeExtensions: getJsonExportEntry(runtimeExtensions, () =>
+      toJson(PloqRuntimeExtensionsSchema.parse(runtimeExtensions)),
+    ),
+    officialExtensions: officialExtensions?.length
+      ? getJsonExportEntry(officialExtensions, () => toJson(PloqOfficialExtensionsSchema.parse(officialExtensions)))
+      : undefined,
+  };
+  const chapters = exportChapters(snapshot.chapters);
+  const texts = new Map([
+    ['main.json', toJson(buildMain(snapshot, entries, chapters))],
+    [VARIABLES_PATH, entries.variables.json],
+    [MARKDOWN_PATH, entries.markdown.json],
+    [PLOQ_RUNTIME_EXTENSIONS_PATH, entries.runtimeExtensions.json],
+  ]);
+  if (entries.officialExtensions) texts.set(PLOQ_OFFICIAL_EXTENSIONS_PATH, entries.officialExtensions.json);
+  texts.set(RESOURCES_PATH, entries.resources.json);
+  for (const { path, json } of chapters) texts.set(path, json);
+  return texts;
+}
+
+/** Without a source there is nothing to remember the text by. */
+export function getJsonExportEntry(source: object | null | undefined, serialize: () => string): ExportEntry {
+  const known = source && jsonExportCache.get(source);
+  if (known) return known;
+  const entry = exportEntry(serialize());
+  if (source) jsonExportCache.set(source, entry);
+  return entry;
+}
+
+export function getChapterExportEntry(chapter: PloqChapter): ChapterExportEntry {
+  const known = chapterExportCache.get(chapter);
+  if (known) return known;
+  const entry = { path: buildChapterPath(chapter), ...exportEntry(toJson(chapter)) };
+  chapterExportCache.set(chapter, entry);
+  return entry;
+}
+
+/** Chapters that would share a file get one each. */
+function exportChapters(chapters: readonly PloqChapter[]): ChapterExportEntry[] {
+  const taken = new Set<string>();
+  return chapters.map((chapter) => {
+    const entry = getChapterExportEntry(chapter);
+    let path = entry.path;
+    for (let number = 2; taken.has(path); number++) path = entry.path.replace(/\.json$/, `-${number}.json`);
+    taken.add(path);
+    return path === entry.path ? entry : { ...entry, path };
+  });
+}
+
+/** The manifest as it was stored, with its references and checksums renewed. */
+export function buildMain(
+  { main, chapters, ...rest }: PloqSnapshot,
+  entries: StoryExportEntries,
+  chapterEntries: readonly ChapterExportEntry[],
+): PloqMain {
+  const permissions = detectPloqPermissions({ main, chapters, ...rest });
+  const reference = <P extends string>(path: P, { checksum }: ExportEntry) => ({ path, checksum });
+  const references = {
+    variables: reference(VARIABLES_PATH, entries.variables),
+    markdown: reference(MARKDOWN_PATH, entries.markdown),
+    resources: reference(RESOURCES_PATH, entries.resources),
+    runtimeExtensions: reference(PLOQ_RUNTIME_EXTENSIONS_PATH, entries.runtimeExtensions),
+  };
+  const officialExtensions =
+    entries.officialExtensions && reference(PLOQ_OFFICIAL_EXTENSIONS_PATH, entries.officialExtensions);
+  const listed = [...chapterEntries, ...Object.values(references), ...(officialExtensions ? [officialExtensions] : [])];
+  return {
+    ...main,
+    meta: { ...main.meta, permissions },
+    permissions,
+    ...references,
+    chapters: chapters.map(({ index, unitId, label, title }, position) => {
+      const { path, checksum } = chapterEntries[position]!;
+      return { index, unitId, label, title, path, checksum };
+    }),
+    checksums: Object.fromEntries(listed.map(({ path, checksum }) => [path, checksum])),
+    officialExtensions,
+  };
+}
+
+export interface PackProgress {
+  percent: number;
+  /** Path of the entry that is being written. */
+  currentFile: string | null;
+}
+
+/** Long texts are compressed piece by piece, so that the page goes on answering. */
+const PIECE = 1 << 20;
+
+export async function packPloq(snapshot: PloqSnapshot, onProgress?: (progress: PackProgress) => void): Promise<Blob> {
+  assertLoadingScreenExportable(snapshot);
+  const files = [...packPloqEntries(snapshot)].map(([path, text]) => ({ path, bytes: strToU8(text) }));
+  const total = files.reduce((sum, { bytes }) => sum + bytes.length, 0);
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  const archive = new Zip((error, part) => {
+    if (error) throw error;
+    parts.push(part as Uint8Array<ArrayBuffer>);
+  });
+
+  let written = 0;
+  for (const { path, bytes } of files) {
+    const entry = new ZipDeflate(path);
+    archive.add(entry);
+    for (let start = 0; start === 0 || start < bytes.length; start += PIECE) {
+      const piece = bytes.subarray(start, start + PIECE);
+      entry.push(piece, start + PIECE >= bytes.length);
+      written += piece.length;
+      onProgress?.({ percent: (written / total) * 100, currentFile: path });
+      if (piece.length === PIECE) await new Promise((resolve) => setTimeout(resolve));
+    }
+  }
+  archive.end();
+  return new Blob(parts, { type: 'application/zip' });
+}

@@ -1,0 +1,115 @@
+/**
+ * Bundles of the sibling canvas product lack what only the studio knows. The studio's own bundles are of the same kind, so
+ * they pass here too and have to come out as they were.
+ */
+import { isPlainObject } from '#schema';
+import { DEFAULT_SCENE_DURATION_SECONDS, normalizeBibleCategory, VARIABLES_PATH } from '../../auth/bundleFiles.ts';
+
+type RawRecord = Record<string, unknown>;
+
+const MAIN = 'main.json';
+const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
+const recordsOf = (value: unknown): RawRecord[] => (Array.isArray(value) ? value.filter(isPlainObject) : []);
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+export function adaptKestrinPloqEntries(texts: ReadonlyMap<string, string>): Map<string, string> {
+  const adapted = new Map(texts);
+  const mainText = texts.get(MAIN);
+  if (mainText === undefined) return adapted;
+
+  const main = JSON.parse(mainText) as RawRecord;
+  adaptMain(main, adapted);
+  adapted.set(MAIN, toJson(main));
+
+  // Only the studio writes this file, and then a scene without exits is meant to have none.
+  const isStudioWork = isPlainObject(main.runtimeExtensions);
+  for (const { path } of recordsOf(main.chapters)) {
+    const text = isText(path) ? adapted.get(path) : undefined;
+    if (text === undefined) continue;
+    const chapter = JSON.parse(text) as RawRecord;
+    if (adaptChapter(chapter, isStudioWork)) adapted.set(path as string, toJson(chapter));
+  }
+  return adapted;
+}
+
+function adaptMain(main: RawRecord, texts: Map<string, string>): void {
+  const meta = isPlainObject(main.meta) ? main.meta : {};
+  if (!isText(meta.authoringMode)) {
+    meta.authoringMode = meta.contentType === 'interactive' ? 'interactive' : 'linear';
+  }
+  if (!isPlainObject(main.variables) || !isText(main.variables.path)) {
+    if (!texts.has(VARIABLES_PATH)) texts.set(VARIABLES_PATH, toJson({ importantInfo: [], props: [] }));
+    main.variables = { path: VARIABLES_PATH, checksum: 'ploq-adapter-filled' };
+  }
+  for (const entry of recordsOf(meta.bible)) entry.category = normalizeBibleCategory(entry.category);
+  for (const connection of recordsOf(main.globalConnections)) giveHandleText(connection);
+}
+
+/** Says whether there was anything to adapt. */
+function adaptChapter(chapter: RawRecord, keepsEmptyHandles: boolean): boolean {
+  const scenes = recordsOf(chapter.scenes);
+  const interactions = recordsOf(chapter.interactions);
+  for (const scene of scenes) {
+    const hasNoExits = keepsEmptyHandles && Array.isArray(scene.handles) && scene.handles.length === 0;
+    fillRequiredSceneLikeFields(scene);
+    if (hasNoExits) scene.handles = [];
+  }
+  for (const interaction of interactions) {
+    fillRequiredSceneLikeFields(interaction);
+    if (!isText(interaction.choicePrompt)) interaction.choicePrompt = '';
+  }
+
+  const scenesById = new Map(scenes.map((scene) => [scene.id, scene]));
+  const interactionsById = new Map(interactions.map((interaction) => [interaction.id, interaction]));
+  let hasRepaired = false;
+  for (const connection of recordsOf(chapter.connections)) {
+    const before = connection.sourceHandle;
+    giveHandleText(connection);
+    const handle = connection.sourceHandle as string;
+    const scene = scenesById.get(connection.source);
+    const interaction = interactionsById.get(connection.source);
+    if (scene) connection.sourceHandle = sceneHandle(scene, handle);
+    if (interaction) connection.sourceHandle = interactionHandle(interaction, connection.sourceHandle as string);
+    hasRepaired ||= connection.sourceHandle !== before;
+  }
+  return scenes.length > 0 || interactions.length > 0 || hasRepaired;
+}
+
+function giveHandleText(connection: RawRecord): void {
+  if (!isText(connection.sourceHandle)) connection.sourceHandle = '';
+}
+
+function sceneHandle(scene: RawRecord, handle: string): unknown {
+  const ids = recordsOf(scene.handles).map(({ id }) => id);
+  return ids.length === 0 || ids.includes(handle) ? handle : ids[0];
+}
+
+/** The sibling product puts prefixes of its own before the id of a branch. */
+function interactionHandle({ stage, options }: RawRecord, handle: string): string {
+  if (!handle || handle === 'timeout' || handle.startsWith('option-')) return handle;
+  const branches = [...recordsOf(isPlainObject(stage) ? stage.outputs : []), ...recordsOf(options)];
+  const branch = branches.map(({ id }) => id).find((id) => isText(id) && id !== '' && handle.endsWith(id));
+  return branch === undefined ? handle : `option-${branch as string}`;
+}
+
+/** Completes a scene or an interaction in place. */
+export function fillRequiredSceneLikeFields(node: RawRecord): void {
+  for (const name of ['number', 'slugline', 'unitId']) if (!isText(node[name])) node[name] = '';
+  if (typeof node.isEntry !== 'boolean') node.isEntry = false;
+  if (node.endingType !== 'victory' && node.endingType !== 'failure') {
+    node.endingType = node.isEnding === true ? 'victory' : 'failure';
+  }
+  delete node.isEnding;
+  if (typeof node.totalDuration !== 'number' || !(node.totalDuration > 0)) {
+    node.totalDuration = DEFAULT_SCENE_DURATION_SECONDS;
+  }
+  if (!Array.isArray(node.handles) || node.handles.length === 0) {
+    const id = `${isText(node.id) ? node.id : 'scene'}#h_default`;
+    node.handles = [{ id, timestamp: node.totalDuration, label: '默认', loopDuration: 0, loopVolume: 0 }];
+  }
+  const { position } = node;
+  if (!node.canvasPosition && isPlainObject(position)) {
+    const { x, y } = position;
+    if (typeof x === 'number' && typeof y === 'number') node.canvasPosition = { x, y };
+  }
+}

@@ -1,0 +1,332 @@
+/** The loading screen while it is edited: its preview in every state of the boot, and whether players can get past it. */
+import { judgeNamedConditions, resolveStageEntityMedia, StageRuntimeEngine } from '#core';
+import {
+  BOOT_ACTIONS,
+  BOOT_PLUGIN_ID,
+  buildBootVariables,
+  buildCountdownVariables,
+  isStageSystemMediaBindingAllowed,
+  type PloqResources,
+  type PloqSnapshot,
+  readStageVariable,
+  resolveAssetUrl,
+  resolveStageProgress,
+  type StageEntity,
+  type StageReceiverActionItem,
+  type StageSignalReceiver,
+  stageVariableScope,
+  type StageVariableStore,
+  SYSTEM_READ_ONLY_VARIABLES,
+  type UniversalStageData,
+  type VariableValue,
+} from '#schema';
+import { mediaUrl, stageMediaBindings } from './mediaBindings.ts';
+
+type Variables = Readonly<Record<string, VariableValue>>;
+
+// Media that variables bring
+
+export function resolveStudioStageEntityMedia(
+  entity: StageEntity,
+  resources: PloqResources | undefined,
+  variables: StageVariableStore,
+): { source: string; poster: string } {
+  const media = resolveStageEntityMedia(entity, resources, variables);
+  const isVideo = entity.type === 'video';
+  const sourceType = isVideo ? entity.video?.sourceType : entity.visual.backgroundSourceType;
+  if (sourceType !== 'variable') return media;
+  return { ...media, source: mediaUrl(resources, isVideo ? 'videos' : 'images', media.source) };
+}
+
+/** The stage and the story's variables with addresses in place of the assets that media variables name. */
+export function compileStageMediaPreview(
+  stage: UniversalStageData,
+  globalVariables: Variables,
+  resources: PloqResources | undefined,
+): { stage: UniversalStageData; globalVariables: Variables } {
+  const locals = new Map(stage.localVariables.map(({ name, defaultValue }) => [name, defaultValue]));
+  const localUrls = new Map<string, string>();
+  const globalUrls = new Map<string, string>();
+  for (const { variableName, kind } of stage.entities.flatMap(stageMediaBindings)) {
+    if (!isStageSystemMediaBindingAllowed(variableName, kind === 'videos' ? 'video' : 'image')) continue;
+    const value = readStageVariable(variableName, { local: locals, global: globalVariables, defaultScope: 'global' });
+    if (typeof value !== 'string') continue;
+    const url = mediaUrl(resources, kind, value);
+    const { name, scope } = stageVariableScope(variableName);
+    if (url !== value) (scope === 'local' ? localUrls : globalUrls).set(name, url);
+  }
+  const localVariables = stage.localVariables.map((variable) => {
+    const url = localUrls.get(variable.name);
+    return url === undefined ? variable : { ...variable, defaultValue: url };
+  });
+  return {
+    stage: localUrls.size > 0 ? { ...stage, localVariables } : stage,
+    globalVariables: globalUrls.size > 0 ? { ...globalVariables, ...Object.fromEntries(globalUrls) } : globalVariables,
+  };
+}
+
+// Preview
+
+export const LOADING_PREVIEW_STATES = [
+  { id: 'loading', label: '加载中' },
+  { id: 'permission', label: '待授权' },
+  { id: 'authorizing', label: '授权中' },
+  { id: 'ready', label: '待开始' },
+  { id: 'error', label: '错误' },
+] as const;
+export type LoadingPreviewState = (typeof LOADING_PREVIEW_STATES)[number]['id'];
+
+/** What the player tells the screen in that state. */
+export function loadingPreviewVariables(
+  state: LoadingPreviewState,
+  progress: number,
+  completed = false,
+  media: { coverUrl?: string; loadingVideoUrl?: string } = {},
+): Record<string, VariableValue> {
+  const label = LOADING_PREVIEW_STATES.find(({ id }) => id === state)?.label ?? '';
+  const asksPermission = state === 'permission' || state === 'authorizing';
+  const settledProgress = state === 'error' ? 0 : 100;
+  return buildBootVariables({
+    progress: state === 'loading' ? progress : settledProgress,
+    label: completed ? '预览完成（不会进入剧情）' : label,
+    needsUserGesture: asksPermission || state === 'ready',
+    gestureType: asksPermission ? 'permission' : 'ready',
+    isPermissionRequesting: state === 'authorizing',
+    completed,
+    errorMessage: state === 'error' ? '预览错误状态' : '',
+    ...media,
+  });
+}
+
+/** The host's variables for the preview of any stage; only the loading screen knows those of the boot. */
+export function previewHostVariables(
+  isLoadingScreen: boolean,
+  state: LoadingPreviewState,
+  progress: number,
+  { main, resources }: Pick<PloqSnapshot, 'main' | 'resources'>,
+  completed = false,
+): Record<string, VariableValue> {
+  const countdown = buildCountdownVariables(0, 0);
+  if (!isLoadingScreen) return countdown;
+  const { gameCoverAssetId, gameVideoAssetId } = main.meta;
+  const media = {
+    coverUrl: resolveAssetUrl(resources, 'images', gameCoverAssetId),
+    loadingVideoUrl: resolveAssetUrl(resources, 'videos', gameVideoAssetId),
+  };
+  return { ...countdown, ...loadingPreviewVariables(state, progress, completed, media) };
+}
+
+export function resolveLoadingScreenCoverUrl({ main, resources, variables }: PloqSnapshot): string {
+  const workCover = resolveAssetUrl(resources, 'images', main.meta.gameCoverAssetId);
+  const cover = main.loadingScreen?.stage.entities.find(({ id }) => id === 'boot-cover');
+  if (!cover) return workCover;
+  const story = variables.importantInfo.map(({ name, initialValue }) => ({ name, value: initialValue }));
+  const values = [...story, { name: '__boot_cover_url', value: workCover }].flatMap(
+    ({ name, value }): [string, VariableValue][] => [
+      [name, value],
+      [`global:${name}`, value],
+    ],
+  );
+  return resolveStudioStageEntityMedia(cover, resources, new Map(values)).source || workCover;
+}
+
+/** The state that an action of the screen leads to. Starting over and finishing are up to whoever plays the preview. */
+export function advanceLoadingPreview(
+  state: LoadingPreviewState,
+  pluginId: string,
+  actionId: string,
+): LoadingPreviewState {
+  if (pluginId !== BOOT_PLUGIN_ID) return state;
+  if (actionId === BOOT_ACTIONS.retry || actionId === BOOT_ACTIONS.back) return 'loading';
+  if (actionId !== BOOT_ACTIONS.advance) return state;
+  if (state === 'permission') return 'authorizing';
+  return state === 'authorizing' ? 'ready' : state;
+}
+
+// Health
+
+export interface LoadingScreenIssue {
+  severity: 'error' | 'warn';
+  /** The entity at fault; absent when one is missing. */
+  nodeId?: string;
+  message: string;
+}
+
+const REQUIRED_STATES = [
+  { state: 'ready', action: BOOT_ACTIONS.advance, label: '待开始' },
+  { state: 'permission', action: BOOT_ACTIONS.advance, label: '待授权' },
+  { state: 'error', action: BOOT_ACTIONS.retry, label: '错误重试' },
+] as const;
+
+const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
+  ['loading', 0],
+  ['loading', 50],
+  ['loading', 100],
+  ['ready', 100],
+  ['permission', 100],
+  ['error', 0],
+];
+
+/**
+ * Knows what holds in one state of the boot. It has no entities of its own and is never started, so nothing runs; the
+ * story's variables are missing, as they are before the story begins.
+ */
+export function createEvaluator(
+  { main }: Pick<PloqSnapshot, 'main'>,
+  state: LoadingPreviewState,
+  progress = 100,
+): StageRuntimeEngine {
+  const localVariables = main.loadingScreen?.stage.localVariables ?? [];
+  const outputs = main.loadingScreen?.stage.outputs ?? [];
+  return new StageRuntimeEngine({
+    stage: { version: 1, canvasMode: 'letterbox', bgNaturalRatio: 0, localVariables, outputs, entities: [] },
+    globalVariables: { ...buildCountdownVariables(0, 0), ...loadingPreviewVariables(state, progress) },
+    readOnlyGlobalVariables: SYSTEM_READ_ONLY_VARIABLES,
+  });
+}
+
+export function receiverEnabled(
+  { variableConditions, variableCondition }: StageSignalReceiver,
+  evaluator: StageRuntimeEngine,
+): boolean {
+  const judge: Parameters<typeof judgeNamedConditions>[1] = (condition) => evaluator.evaluateCondition(condition);
+  return judgeNamedConditions(variableConditions, judge) ?? evaluator.evaluateCondition(variableCondition);
+}
+
+/** The boot actions that one click reaches at once, in order; none when its signals run in a circle. */
+export function clickActions(
+  entity: StageEntity,
+  entities: readonly StageEntity[],
+  evaluator: StageRuntimeEngine,
+): string[] {
+  const reached: string[] = [];
+  const sending = new Set<string>();
+  let isCircular = false;
+
+  function send(signalName: string): void {
+    const signal = signalName.trim();
+    if (!signal) return;
+    isCircular ||= sending.has(signal);
+    if (isCircular) return;
+    sending.add(signal);
+    for (const receiver of entities.flatMap(({ receivers }) => receivers)) {
+      const listens = receiver.listenSourceType === 'signal' && receiver.listenSignal.trim() === signal;
+      if (!listens || !receiverEnabled(receiver, evaluator)) continue;
+      (receiver.actions.length > 0 ? receiver.actions : [receiver]).forEach(run);
+    }
+    sending.delete(signal);
+  }
+
+  function run(action: StageReceiverActionItem | StageSignalReceiver): void {
+    const { actionType, variableMutation, pluginActionId = '' } = action;
+    if (actionType === 'plugin_action') {
+      if (action.pluginId?.trim() === BOOT_PLUGIN_ID && pluginActionId.trim()) reached.push(pluginActionId.trim());
+    } else if (actionType === 'emit_signal') {
+      if (action.delaySec <= 0) send(action.signalName);
+    } else if ((actionType === 'mutate_variable' || actionType === 'modify_variable') && variableMutation) {
+      evaluator.applyMutation(variableMutation.variableName, variableMutation.operator, variableMutation.value);
+    }
+  }
+
+  for (const { event, delaySec, mutation, signalName } of entity.emitters) {
+    if (event !== 'click' || delaySec > 0) continue;
+    if (mutation) evaluator.applyMutation(mutation.variableName, mutation.operator, mutation.value);
+    send(signalName);
+  }
+  return isCircular ? [] : reached;
+}
+
+/** Why players may be unable to click an entity at some moment. */
+export function unusableReasons({
+  ignoreEvents,
+  defaultVisibility,
+  transform,
+  visual,
+  timeWindow,
+}: StageEntity): string[] {
+  const isTemporary = timeWindow !== undefined && (timeWindow.from > 0 || timeWindow.to !== -1);
+  const reasons: [boolean, string][] = [
+    [ignoreEvents, 'ignoreEvents 禁用交互'],
+    [defaultVisibility === 'hidden', 'defaultVisibility 初始隐藏'],
+    [!(transform.w > 0 && transform.h > 0), 'zero size（尺寸为零）'],
+    [!(visual.opacity > 0), '不透明度为零'],
+    [isTemporary, 'timeWindow 非常驻，无法保证用户任意时刻点击'],
+  ];
+  return reasons.filter(([applies]) => applies).map(([, reason]) => reason);
+}
+
+const nameOf = ({ name, id }: StageEntity): string => name || id;
+
+export function validateLoadingScreenHealth(snapshot: Pick<PloqSnapshot, 'main'>): LoadingScreenIssue[] {
+  const entities = snapshot.main.loadingScreen?.stage.entities;
+  if (!entities) return [];
+  return [...checkControls(snapshot, entities), ...checkProgressBars(snapshot, entities)];
+}
+
+/** Without a way on in each of these states players are stuck. */
+function checkControls(snapshot: Pick<PloqSnapshot, 'main'>, entities: readonly StageEntity[]): LoadingScreenIssue[] {
+  const issues: LoadingScreenIssue[] = [];
+  const warned = new Set<string>();
+  const clickable = entities.filter(
+    ({ type, emitters }) => type !== 'canvas' && emitters.some(({ event }) => event === 'click'),
+  );
+  for (const { state, action, label } of REQUIRED_STATES) {
+    let hasControl = false;
+    for (const entity of clickable) {
+      const { isVisible, actions } = probe(snapshot, state, 100, (evaluator) => ({
+        isVisible: evaluator.isEntityVisible(entity),
+        actions: clickActions(entity, entities, evaluator),
+      }));
+      const reasons = unusableReasons(entity);
+      if (actions.includes(action) && reasons.length > 0 && !warned.has(entity.id)) {
+        warned.add(entity.id);
+        const message = `加载画面入口 [${nameOf(entity)}] 不可常用：${reasons.join('；')}`;
+        issues.push({ severity: 'warn', nodeId: entity.id, message });
+      }
+      const leadsTo = actions.find((reached) => reached === action || reached === BOOT_ACTIONS.back);
+      hasControl ||= isVisible && reasons.length === 0 && leadsTo === action;
+    }
+    if (hasControl) continue;
+    const demand = `需可见、可点击、常驻，且单次 click 同步到达 ${BOOT_PLUGIN_ID}.${action}（含显隐及动作守卫条件）`;
+    issues.push({ severity: 'error', message: `加载画面在${label}状态缺少有效 ${action} 入口：${demand}` });
+  }
+  return issues;
+}
+
+function checkProgressBars(
+  snapshot: Pick<PloqSnapshot, 'main'>,
+  entities: readonly StageEntity[],
+): LoadingScreenIssue[] {
+  const issues = new Map<string, LoadingScreenIssue>();
+  const bars = entities.filter(({ type }) => type === 'progress');
+  for (const [state, progress] of bars.length > 0 ? PROGRESS_PROBES : []) {
+    const variables = probe(snapshot, state, progress, (evaluator) => evaluator.getAllVariables());
+    for (const bar of bars) {
+      if (issues.has(bar.id) || (bar.progress && resolveStageProgress(bar.progress, variables).valid)) continue;
+      const demand = '需宿主或局部数值绑定，满值必须有限且大于零';
+      const message = `加载画面进度 [${nameOf(bar)}] 的 input/fullValue 无效（${state}）：${demand}`;
+      issues.set(bar.id, { severity: 'error', nodeId: bar.id, message });
+    }
+  }
+  return [...issues.values()];
+}
+
+function probe<T>(
+  snapshot: Pick<PloqSnapshot, 'main'>,
+  state: LoadingPreviewState,
+  progress: number,
+  ask: (evaluator: StageRuntimeEngine) => T,
+): T {
+  const evaluator = createEvaluator(snapshot, state, progress);
+  try {
+    return ask(evaluator);
+  } finally {
+    evaluator.dispose();
+  }
+}
+
+export function assertLoadingScreenExportable(snapshot: Pick<PloqSnapshot, 'main'>): void {
+  const errors = validateLoadingScreenHealth(snapshot).filter(({ severity }) => severity === 'error');
+  if (errors.length === 0) return;
+  throw new Error(['加载画面配置无法导出：', ...errors.map(({ message }) => message)].join('\n'));
+}

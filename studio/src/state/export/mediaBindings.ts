@@ -1,0 +1,27 @@
+import type { PloqResources, StageEntity } from '#schema';
+import { resolveAssetUrl } from '#schema';
+
+export type StageMediaKind = 'images' | 'videos';
+
+/** A variable from which an entity takes the address of its picture or clip. */
+export interface StageMediaBinding {
+  variableName: string;
+  kind: StageMediaKind;
+}
+
+export function stageMediaBindings({ video, visual }: StageEntity): StageMediaBinding[] {
+  const bindings: StageMediaBinding[] = [];
+  if (video?.sourceType === 'variable') bindings.push({ variableName: video.variableName, kind: 'videos' });
+  if (visual.backgroundSourceType === 'variable') {
+    bindings.push({ variableName: visual.backgroundVariableName ?? '', kind: 'images' });
+  }
+  return bindings.filter(({ variableName }) => variableName !== '');
+}
+
+/** Whether a value leads somewhere by itself, rather than naming an asset of the work. */
+export const isFullAddress = (value: string): boolean => /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(value);
+
+/** The address under which the studio can show what a media variable holds. */
+export function mediaUrl(resources: PloqResources | undefined, kind: StageMediaKind, value: string): string {
+  return isFullAddress(value) ? value : resolveAssetUrl(resources, kind, value) || value;
+}
