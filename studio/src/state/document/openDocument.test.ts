@@ -119,6 +119,8 @@ test('edits stay tied to their folder, and another folder’s work replaces them
   write('harbour');
   history.undo();
   const { current: harbour } = work;
+  work.updateSnapshot(rain, { description: 'AI 操作回滚', skipHistory: true });
+  expect(work.current).toBe(harbour);
   expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, '/works/rain'))).toEqual([true, false]);
   expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, 'c:/Works/Harbour'))).toEqual([false, true]);
   expect(belongsToRoot(createMinimalPloqSnapshot(), '/works/rain')).toBe(true);

@@ -74,6 +74,8 @@ export class OpenDocument implements DocumentRef {
       commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
       return;
     }
+    // Who opens or closes a work names no edit. This one comes late, from a task on a work that is no longer open.
+    if (meta) return;
     // Another work: undo never leads back into the last one, and views must not show it beside the new folder.
     this.#history.clear();
     this.#commit(after);
