@@ -59,8 +59,8 @@ const project = {
   touchRecent: call('project:touch-recent', type<(projectPath: string, title: string) => unknown>),
   removeRecent: call('project:remove-recent', type<(projectPath: string) => unknown>),
   getTrashed: call('project:get-trashed', type<() => R.TrashedProject[]>),
-  trashProject: call('project:trash', type<(projectPath: string) => unknown>),
-  restoreTrashedProject: call('project:restore-trashed', type<(projectPath: string) => unknown>),
+  trashProject: call('project:trash', type<(projectPath: string) => R.TrashedProject | null>),
+  restoreTrashedProject: call('project:restore-trashed', type<(projectPath: string) => R.RecentProject | null>),
   hardDeleteTrashedProject: call('project:hard-delete-trashed', type<(projectPath: string) => unknown>),
   clearAllTrashedProjects: call('project:clear-all-trashed', type<() => unknown>),
 

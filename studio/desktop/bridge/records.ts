@@ -51,6 +51,8 @@ export interface RecentProject {
   path: string;
   title: string;
   lastOpenedAt: number;
+  /** A thumbnail as a data address, or the address of a cover that is still online. */
+  coverUrl?: string;
 }
 
 export interface TrashedProject extends RecentProject {

@@ -12,7 +12,7 @@ async function studioWith(...projects: string[]) {
   const disk = await folderWith(Object.fromEntries(projects.map((name) => [`${name}/a`, ''])));
   const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
   const at = (name: string) => join(disk, name);
-  return { disk, at, runtime, recent: createProjectServices(runtime).recent };
+  return { disk, at, runtime, ...createProjectServices(runtime) };
 }
 
 test('the nine newest projects whose folders exist are recent', async () => {
@@ -75,4 +75,18 @@ test('only what lies in the trash is deleted for good; without a system trash th
   await recent.touchRecentProject(at('one'), 'one');
   await recent.touchRecentProject(at('two'), 'two');
   expect((await recent.getRecentProjects()).map(({ title }) => title)).toEqual(['two']);
+});
+
+test('a folder that cannot be deleted stays in the trash, and the author hears of it', async () => {
+  const { at, recent, files, runtime } = await studioWith('one', 'two');
+  await recent.trashProject(at('one'));
+  await recent.trashProject(at('two'));
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  vi.spyOn(runtime.system, 'moveToTrash').mockRejectedValue(new Error('no trash'));
+  const deletePath = vi.spyOn(files, 'deletePath').mockRejectedValue(new Error('文件被占用'));
+  await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('文件被占用');
+
+  deletePath.mockResolvedValueOnce();
+  await expect(recent.clearAllTrashedProjects()).rejects.toThrow('未能删除：one');
+  expect((await recent.getTrashedProjects()).map(({ title }) => title)).toEqual(['one']);
 });

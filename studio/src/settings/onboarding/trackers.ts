@@ -1,7 +1,8 @@
 /** What the author has done since the page was loaded; each finishes an onboarding hint. */
-import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
 
 const consoleOpened = createSignalStore(false);
+const settingsOpened = createSignalStore(false);
 
 export const consoleVisibilityTracker = {
   subscribe: consoleOpened.subscribe,
@@ -10,3 +11,13 @@ export const consoleVisibilityTracker = {
   },
   markOpened: () => consoleOpened.set(true),
 };
+
+export const settingsWindowTracker = {
+  subscribe: settingsOpened.subscribe,
+  get hasOpened() {
+    return settingsOpened.get();
+  },
+  markOpened: () => settingsOpened.set(true),
+};
+
+export const useSettingsHintContext = (): boolean => useSignalStore(settingsOpened);

@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { findSections, SettingsShell } from '#studio/auth/SettingsLayout.tsx';
+import { settingsWindowTracker } from '../onboarding/trackers.ts';
 import { SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';
 
@@ -10,6 +11,7 @@ export function SettingsWindow({ onCancel }: { onCancel: () => void }) {
   const [section, setSection] = useSettingsSection();
   const [query, setQuery] = useState('');
   const sections = listSettingsSections(t);
+  useEffect(() => settingsWindowTracker.markOpened(), []);
 
   const search = (text: string) => {
     setQuery(text);

@@ -48,6 +48,8 @@ export async function triggerSaveRetry(): Promise<void> {
   }
 }
 
-export const errorText = (error: unknown): string => (error instanceof Error && error.message) || String(error);
+/** What a failure tells the author. */
+export const errorText = (error: unknown): string =>
+  cleanMessage((error instanceof Error && error.message) || String(error)) ?? '';
 
 export const useSaveStatus = () => ({ ...useSignalStore(record), retry: triggerSaveRetry });

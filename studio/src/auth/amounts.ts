@@ -1,0 +1,7 @@
+/** How amounts of credits are written: whole ones plainly, tiny ones with the digits that matter. */
+export function formatCreditsAmount(credits: number): string {
+  if (!Number.isFinite(credits)) return '0';
+  const amount = Math.round(credits * 10_000) / 10_000;
+  if (Number.isInteger(amount)) return amount.toFixed(0).replace(/^-0$/, '0');
+  return amount.toFixed(Math.abs(amount) < 0.01 ? 4 : 2);
+}

@@ -1,0 +1,99 @@
+import { Clapperboard, Search, X } from 'lucide-react';
+import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { RecentProject } from '#studio/desktopBridge.ts';
+import { CardGrid } from './CardGrid.tsx';
+import { WelcomeProjectCard } from './cards.tsx';
+import { EmptyState, LoadingLine } from './EmptyState.tsx';
+
+export interface RecentWorksProps {
+  recent: readonly RecentProject[];
+  loading: boolean;
+  disabled: boolean;
+  query: string;
+  onQueryChange: (query: string) => void;
+  onOpen: (entry: RecentProject) => void;
+  onRemove: (event: MouseEvent, entry: RecentProject) => void;
+}
+
+/** The works opened last, found by title or folder. */
+export function RecentWorks({ recent, loading, disabled, query, onQueryChange, onOpen, onRemove }: RecentWorksProps) {
+  const { t } = useLanguage();
+  const found = useMemo(() => findRecent(recent, query), [recent, query]);
+
+  let body: ReactNode;
+  if (loading) {
+    body = <LoadingLine>{t('welcome.loading', '加载中…')}</LoadingLine>;
+  } else if (recent.length === 0) {
+    body = (
+      <EmptyState icon={Clapperboard}>
+        {t('welcome.no_recent', '还没有作品。点上方「开始创作」即可新建您的第一部影游。')}
+      </EmptyState>
+    );
+  } else if (found.length === 0) {
+    body = <EmptyState icon={Search}>{t('welcome.no_search_results', '没有找到匹配的作品')}</EmptyState>;
+  } else {
+    body = (
+      <CardGrid>
+        {found.map((entry) => (
+          <WelcomeProjectCard key={entry.path} entry={entry} disabled={disabled} onOpen={onOpen} onRemove={onRemove} />
+        ))}
+      </CardGrid>
+    );
+  }
+
+  return (
+    <section aria-labelledby="welcome-drafts" className="flex flex-col gap-4">
+      <header className="flex h-(--spacing-control) items-center gap-2">
+        <h2 id="welcome-drafts" className="text-lg font-semibold">
+          {t('welcome.nav.drafts', '本地草稿')}
+        </h2>
+        {!loading && <span className="text-lg text-faint tabular-nums">{recent.length}</span>}
+        {recent.length > 0 && <SearchBox query={query} onQueryChange={onQueryChange} />}
+      </header>
+      {body}
+    </section>
+  );
+}
+
+function SearchBox({ query, onQueryChange }: Pick<RecentWorksProps, 'query' | 'onQueryChange'>) {
+  const { t } = useLanguage();
+  const [input, setInput] = useState<HTMLInputElement | null>(null);
+  const placeholder = t('welcome.search_placeholder', '搜索本地草稿…');
+  const clearLabel = t('common.clear', '清空');
+  const clear = () => {
+    onQueryChange('');
+    input?.focus();
+  };
+  return (
+    <div className="relative ml-auto w-56">
+      <Search size={14} className="pointer-events-none absolute top-2 left-2 text-faint" aria-hidden />
+      <input
+        ref={setInput}
+        className="studio-input px-7!"
+        aria-label={placeholder}
+        placeholder={placeholder}
+        value={query}
+        onChange={({ target }) => onQueryChange(target.value)}
+      />
+      {query && (
+        <StudioButton
+          variant="ghost"
+          size="compact"
+          className="is-icon absolute! top-0.5 right-0.5"
+          title={clearLabel}
+          aria-label={clearLabel}
+          onClick={clear}
+        >
+          <X />
+        </StudioButton>
+      )}
+    </div>
+  );
+}
+
+function findRecent(recent: readonly RecentProject[], query: string): readonly RecentProject[] {
+  const text = query.trim().toLowerCase();
+  return recent.filter(({ title, path }) => title.toLowerCase().includes(text) || path.toLowerCase().includes(text));
+}

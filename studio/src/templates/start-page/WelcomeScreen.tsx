@@ -1,0 +1,176 @@
+import clsx from 'clsx';
+import { CircleAlert, X } from 'lucide-react';
+import { type ChangeEvent, type CSSProperties, useMemo, useRef, useState } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { useAuth } from '#studio/auth/session/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import { useSettingsHintContext } from '#studio/settings/onboarding/trackers.ts';
+import { WelcomeOnboardingAnchor } from '#studio/settings/onboarding/WelcomeOnboardingAnchor.tsx';
+import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
+import { type TemplatesHintData, WelcomeTemplatesSection } from '../catalog/TemplatesSection.tsx';
+import { useTemplateReviewEligibilityState } from '../review/eligibility.ts';
+import { WelcomeTemplateReviewSection } from '../review/ReviewSection.tsx';
+import { WelcomeCorvellinaSection } from './CorvellinaSection.tsx';
+import { RecentWorks } from './DraftsSection.tsx';
+import { WelcomeHeroCta } from './HeroCta.tsx';
+import { WelcomeSidebar, type WelcomeTab } from './Sidebar.tsx';
+import { WelcomeTrashSection } from './TrashSection.tsx';
+import { WelcomeUndoToast } from './UndoToast.tsx';
+import { useWelcomeWorkspace } from './use-workspace.ts';
+
+const nothing = () => undefined;
+const openAbout = () => void dialogRegistry.open('builtin.dialog.about', { onCancel: nothing });
+const openSettings = () =>
+  void dialogRegistry.open('builtin.dialog.settings', { onCancel: nothing }, { id: 'builtin.dialog.settings' });
+
+export interface WelcomeScreenProps {
+  /** Called with every work that was created, opened or imported here. */
+  onReady: (project: OpenedProject) => void;
+}
+
+/** What the studio shows while no work is open. */
+export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
+  const { user } = useAuth();
+  const review = useTemplateReviewEligibilityState();
+  const settingsWindowOpened = useSettingsHintContext();
+  const workspace = useWelcomeWorkspace(onReady);
+  const [chosenTab, setChosenTab] = useState<WelcomeTab>('drafts');
+  const [searchQuery, setSearchQuery] = useState('');
+  const [templatesHintData, setTemplatesHintData] = useState<TemplatesHintData | null>(null);
+  const bundleInput = useRef<HTMLInputElement>(null);
+
+  // Whoever loses the right to review is back among the drafts, also once the right returns.
+  const activeTab = chosenTab === 'review' && !review.canNavigate ? 'drafts' : chosenTab;
+  if (activeTab !== chosenTab) setChosenTab(activeTab);
+  const isTemplateList = activeTab === 'templates' || activeTab === 'review';
+
+  const selectTab = (tab: WelcomeTab) => {
+    setChosenTab(tab);
+    if (tab === 'drafts') void workspace.refreshRecent();
+  };
+
+  const importBundle = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    const file = target.files?.[0];
+    // The same file can be chosen again.
+    target.value = '';
+    if (file) void workspace.handleParsePloqFile(file);
+  };
+
+  const hintData = useMemo(
+    () => ({ ...templatesHintData, settingsWindowOpened }),
+    [templatesHintData, settingsWindowOpened],
+  );
+
+  const section = () => {
+    switch (activeTab) {
+      case 'review':
+        return <WelcomeTemplateReviewSection onReady={onReady} />;
+      case 'templates':
+        return <WelcomeTemplatesSection onReady={onReady} onHintContextChange={setTemplatesHintData} />;
+      case 'corvellina':
+        return <WelcomeCorvellinaSection />;
+      case 'trash':
+        return (
+          <WelcomeTrashSection
+            trashed={workspace.trashed}
+            loading={workspace.trashedLoading}
+            onRestore={workspace.handleRestoreFromTrash}
+            onHardDelete={workspace.handleHardDeleteTrashed}
+            onClearAll={workspace.handleClearAllTrash}
+          />
+        );
+      case 'drafts':
+        return (
+          <>
+            <WelcomeHeroCta
+              busy={workspace.busy}
+              draftsDir={workspace.draftsDir}
+              onNewProject={workspace.handleNewProject}
+              onOpenFolder={workspace.handleOpenFolder}
+              onImportPackage={() => bundleInput.current?.click()}
+              onChangeDraftsLocation={workspace.handleChangeDraftsLocation}
+            />
+            <RecentWorks
+              recent={workspace.recent}
+              loading={workspace.recentLoading}
+              disabled={workspace.busy !== null}
+              query={searchQuery}
+              onQueryChange={setSearchQuery}
+              onOpen={workspace.handleOpenRecent}
+              onRemove={workspace.handleRequestTrashProject}
+            />
+          </>
+        );
+    }
+  };
+
+  return (
+    <div className="flex h-screen bg-app">
+      <input ref={bundleInput} type="file" accept=".ploq" hidden onChange={importBundle} />
+      <WelcomeSidebar
+        activeTab={activeTab}
+        onSelectTab={selectTab}
+        recentCount={workspace.recent.length}
+        trashedCount={workspace.trashed.length}
+        reviewEligible={review.canNavigate}
+        reviewPending={review.status === 'pending'}
+        updateStatus={workspace.updateStatus}
+        onOpenAbout={openAbout}
+        onOpenSettings={openSettings}
+      />
+      <main className="flex min-w-0 flex-1 flex-col">
+        <TitleBar isOverlay={workspace.isWindowsOverlay} controlsWidth={workspace.windowControlsWidth} />
+        <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+          <div
+            className={clsx(
+              'mx-auto flex flex-col gap-8 px-8 pt-2 pb-8',
+              isTemplateList ? 'min-h-full' : 'max-w-[1600px]',
+            )}
+          >
+            {workspace.error && <ErrorBanner text={workspace.error} onClose={() => workspace.setError('')} />}
+            {section()}
+          </div>
+        </div>
+      </main>
+      <WelcomeUndoToast
+        item={workspace.undoToastItem}
+        onUndo={workspace.handleUndoTrash}
+        onDismiss={workspace.onDismissUndoToast}
+      />
+      <WelcomeOnboardingAnchor customData={hintData} userId={user?.userId} />
+    </div>
+  );
+}
+
+/** Moves the window, and leaves the system's buttons their room where they lie over the page. */
+function TitleBar({ isOverlay, controlsWidth }: { isOverlay: boolean; controlsWidth?: number }) {
+  const style = controlsWidth === undefined ? undefined : { '--window-controls-width': `${controlsWidth}px` };
+  return (
+    <div className={clsx('flex flex-none', isOverlay ? 'h-8' : 'h-4')} style={style as CSSProperties}>
+      <div className="flex-1 [-webkit-app-region:drag]" />
+      <div className="w-(--window-controls-width,0px)" />
+    </div>
+  );
+}
+
+function ErrorBanner({ text, onClose }: { text: string; onClose: () => void }) {
+  const { t } = useLanguage();
+  const close = t('common.close', '关闭');
+  return (
+    <div role="alert" className="flex items-center gap-3 rounded-md bg-err-soft py-2 pr-2 pl-4">
+      <CircleAlert size={16} className="flex-none text-err" aria-hidden />
+      <p className="min-w-0 flex-1 wrap-anywhere">{text}</p>
+      <StudioButton
+        variant="ghost"
+        size="compact"
+        className="is-icon"
+        title={close}
+        aria-label={close}
+        onClick={onClose}
+      >
+        <X />
+      </StudioButton>
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+/** The works of the start page as the main process lists them: the recent ones and those in the trash. */
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { RecentProject, TrashedProject } from '#studio/desktopBridge.ts';
+import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts';
+
+/** A list that comes sooner takes the place of the one on the page without a word in between. */
+const SLOW_LOAD_MS = 150;
+
+export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
+
+interface ProjectList<Entry> {
+  entries: readonly Entry[];
+  /** "first" until there has been an answer, "slow" while a later one keeps the author waiting. */
+  loading: 'first' | 'slow' | null;
+  refresh: () => Promise<void>;
+}
+
+function useProjectList<Entry>(read: () => Promise<Entry[]>): ProjectList<Entry> {
+  const [entries, setEntries] = useState<readonly Entry[]>([]);
+  const [loading, setLoading] = useState<ProjectList<Entry>['loading']>('first');
+  const newestRequest = useRef(0);
+
+  const refresh = useCallback(async () => {
+    const request = (newestRequest.current += 1);
+    // An older answer must not bring back a work that has gone since.
+    const isNewest = () => request === newestRequest.current;
+    const slowTimer = setTimeout(() => isNewest() && setLoading((now) => now ?? 'slow'), SLOW_LOAD_MS);
+    // After a failure the list stays as it was.
+    const answer = await read().catch(() => null);
+    clearTimeout(slowTimer);
+    if (!isNewest()) return;
+    if (answer) setEntries(answer);
+    setLoading(null);
+  }, [read]);
+
+  return { entries, loading, refresh };
+}
+
+async function readRecent(): Promise<RecentProject[]> {
+  const recent = (await globalThis.vantoroDesktop?.project.getRecent()) ?? [];
+  void preloadCloudDraftManifest(recent.map(({ path }) => path)).catch(() => undefined);
+  return recent;
+}
+
+const readTrashed = async (): Promise<TrashedProject[]> =>
+  (await globalThis.vantoroDesktop?.project.getTrashed()) ?? [];
+
+export const useRecentProjects = () => useProjectList(readRecent);
+export const useTrashedProjects = () => useProjectList(readTrashed);
+
+/** A template that has become a draft joins the list at once. */
+export function useWelcomeRecentRefresh(refreshRecent: () => Promise<void>): void {
+  useEffect(() => {
+    const refresh = () => void refreshRecent();
+    window.addEventListener(TEMPLATE_DRAFT_CREATED_EVENT, refresh);
+    return () => window.removeEventListener(TEMPLATE_DRAFT_CREATED_EVENT, refresh);
+  }, [refreshRecent]);
+}

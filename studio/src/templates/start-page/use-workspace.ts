@@ -1,0 +1,250 @@
+/** What the start page knows and does: every way to an open work, the recent works and the trash. */
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { notify } from '#studio/components/notice.tsx';
+import type { RecentProject, TrashedProject, UpdateStatus } from '#studio/desktopBridge.ts';
+import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import {
+  changeDraftsDirectory,
+  createNewProjectFolder,
+  getDraftsDirectoryDisplay,
+  openExistingProjectFolder,
+  type OpenedProject,
+  openProjectFolderAtPath,
+  parsePloqIntoNewProjectFolder,
+} from '#studio/state/saving/projectFolder.ts';
+import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
+import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from './window-controls.ts';
+
+/** A work is being created, opened or imported. */
+export type BusyAction = 'new' | 'open' | 'parse';
+
+const TRASH_RETENTION_MS = 7 * 24 * 3600 * 1000;
+
+export function useWelcomeWorkspace(onReady: (project: OpenedProject) => void) {
+  const { t } = useLanguage();
+  const { entries: recent, loading: recentLoad, refresh: refreshRecent } = useRecentProjects();
+  const { entries: trashed, loading: trashedLoad, refresh: refreshTrashed } = useTrashedProjects();
+  const [isWindowsOverlay] = useState(hasWindowsOverlay);
+  const opening = useOpening(onReady, refreshRecent, t);
+  const trash = useTrash(refreshRecent, refreshTrashed, t);
+  useWelcomeRecentRefresh(refreshRecent);
+  useEffect(() => {
+    void refreshRecent();
+    void refreshTrashed();
+  }, [refreshRecent, refreshTrashed]);
+
+  return {
+    recent,
+    refreshRecent,
+    recentLoading: recentLoad === 'first',
+    trashed,
+    trashedLoading: trashedLoad !== null,
+    ...opening,
+    ...trash,
+    ...useDraftsDirectory(t),
+    updateStatus: useUpdateStatus(),
+    windowControlsWidth: useWindowControlsWidth(isWindowsOverlay),
+    isWindowsOverlay,
+  };
+}
+
+/** Creating, opening and importing. One at a time; what goes wrong stands in the banner. */
+function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: () => Promise<void>, t: TranslateFn) {
+  const [busy, setBusy] = useState<BusyAction | null>(null);
+  const [error, setError] = useState('');
+  const isShown = useIsShown();
+
+  async function open(action: BusyAction, work: () => Promise<OpenedProject | null>): Promise<void> {
+    setError('');
+    setBusy(action);
+    try {
+      const project = await work();
+      // Once the author has gone on to another work, this one waits among the recent.
+      if (project && isShown()) onReady(project);
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy(null);
+    }
+  }
+
+  async function openRecent({ path, title }: RecentProject): Promise<OpenedProject | null> {
+    const project = globalThis.vantoroDesktop?.project;
+    if (!project) throw new Error('桌面端本地文件系统桥不可用');
+    const meta = await project.readMeta(path);
+    if (meta) return openProjectFolderAtPath(path, meta.title ?? '');
+    setError(`「${title}」所在文件夹已不存在或不再合法，已从最近列表移除`);
+    await project.removeRecent(path);
+    await refreshRecent();
+    return null;
+  }
+
+  return {
+    busy,
+    error,
+    setError,
+    handleNewProject: () => open('new', () => createNewProjectFolder(t('welcome.untitled', '未命名作品'))),
+    handleOpenFolder: () => open('open', openExistingProjectFolder),
+    handleParsePloqFile: (file: File) => open('parse', () => parsePloqIntoNewProjectFolder(file)),
+    handleOpenRecent: (entry: RecentProject) => open('open', () => openRecent(entry)),
+  };
+}
+
+/** Into the trash, back out of it, and gone for good. What goes wrong is told in passing. */
+function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Promise<void>, t: TranslateFn) {
+  const [undoToastItem, setUndoToastItem] = useState<TrashedProject | null>(null);
+  const hideUndoToastOf = (path: string) => setUndoToastItem((item) => (item?.path === path ? null : item));
+  const refreshBoth = () => Promise.all([refreshRecent(), refreshTrashed()]);
+
+  const handleExecuteTrashProject = (entry: RecentProject) =>
+    tellFailure(async () => {
+      const trashProject = globalThis.vantoroDesktop?.project.trashProject;
+      if (!trashProject) throw new Error('桌面端工程桥服务未就绪，请重启 Studio');
+      const item = await trashProject(entry.path);
+      await refreshBoth();
+      setUndoToastItem(item ?? trashedNow(entry));
+    });
+
+  const restoring = useRef(new Set<string>());
+  const handleRestoreFromTrash = async (entry: TrashedProject) => {
+    // A double click asks twice, and the second time there is nothing left to restore.
+    if (restoring.current.has(entry.path)) return;
+    restoring.current.add(entry.path);
+    await restore(entry);
+    restoring.current.delete(entry.path);
+  };
+
+  const restore = ({ path, title }: TrashedProject) =>
+    tellFailure(async () => {
+      const restored = await projectBridge().restoreTrashedProject(path);
+      hideUndoToastOf(path);
+      await refreshBoth();
+      if (!restored) throw new Error(`「${title}」已不在回收站中，无法恢复`);
+      notify('success', t('welcome.trash.restored_toast', '已恢复作品「{title}」', { title }));
+    });
+
+  const hardDelete = ({ path, title }: TrashedProject) =>
+    tellFailure(async () => {
+      await projectBridge().hardDeleteTrashedProject(path);
+      hideUndoToastOf(path);
+      await refreshTrashed();
+      notify('success', t('welcome.trash.hard_deleted_toast', '已彻底删除作品「{title}」', { title }));
+    });
+
+  const clearAll = () =>
+    tellFailure(async () => {
+      await projectBridge()
+        .clearAllTrashedProjects()
+        // Some of them may have gone all the same.
+        .finally(refreshTrashed);
+      setUndoToastItem(null);
+      notify('success', t('welcome.trash.cleared_toast', '回收站已清空'));
+    });
+
+  return {
+    undoToastItem,
+    onDismissUndoToast: () => setUndoToastItem(null),
+    handleRequestTrashProject: (event: MouseEvent, entry: RecentProject) => {
+      event.stopPropagation();
+      confirmDanger(t, () => handleExecuteTrashProject(entry), {
+        title: t('welcome.trash.confirm_title', '移至回收站'),
+        message: t('welcome.trash.confirm_msg', '确定要将作品「{title}」移至回收站吗？', { title: entry.title }),
+        detail: t(
+          'welcome.trash.confirm_detail',
+          '作品将在回收站中保留 7 天，在此期间您可以随时撤销恢复；7 天后将自动彻底清理。',
+        ),
+        confirmLabel: t('welcome.trash.confirm_btn', '移至回收站'),
+      });
+    },
+    handleUndoTrash: handleRestoreFromTrash,
+    handleRestoreFromTrash,
+    handleHardDeleteTrashed: (entry: TrashedProject) =>
+      confirmDanger(t, () => hardDelete(entry), {
+        title: t('welcome.trash.hard_delete_title', '彻底删除作品'),
+        message: t('welcome.trash.hard_delete_msg', '确定要彻底删除作品「{title}」吗？', { title: entry.title }),
+        detail: t('welcome.trash.hard_delete_detail', '该操作无法撤销，作品文件夹将被移入系统废纸篓。'),
+        confirmLabel: t('welcome.trash.hard_delete_btn', '彻底删除'),
+      }),
+    handleClearAllTrash: () =>
+      confirmDanger(t, clearAll, {
+        title: t('welcome.trash.clear_all_title', '清空回收站'),
+        message: t('welcome.trash.clear_all_msg', '确定要清空回收站中的所有作品吗？'),
+        detail: t('welcome.trash.clear_all_detail', '清空后所有已删除作品将无法恢复，文件将被移入系统废纸篓。'),
+        confirmLabel: t('welcome.trash.clear_all_btn', '清空回收站'),
+      }),
+  };
+}
+
+/** Where new works are made. */
+function useDraftsDirectory(t: TranslateFn) {
+  const [draftsDir, setDraftsDir] = useState('');
+  useEffect(() => void getDraftsDirectoryDisplay().then(setDraftsDir, () => undefined), []);
+
+  const handleChangeDraftsLocation = () =>
+    tellFailure(async () => {
+      const dir = await changeDraftsDirectory();
+      if (!dir) return;
+      setDraftsDir(dir);
+      notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }));
+    });
+  return { draftsDir, handleChangeDraftsLocation };
+}
+
+function useUpdateStatus(): UpdateStatus | null {
+  const [status, setStatus] = useState<UpdateStatus | null>(null);
+  useEffect(() => {
+    const desktop = globalThis.vantoroDesktop;
+    const unsubscribe = desktop?.onUpdateStatus(setStatus);
+    // The status carries the result.
+    desktop?.checkForUpdate().catch(() => undefined);
+    return unsubscribe;
+  }, []);
+  return status;
+}
+
+function useIsShown(): () => boolean {
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+  return () => isShown.current;
+}
+
+function projectBridge() {
+  const project = globalThis.vantoroDesktop?.project;
+  if (!project) throw new Error('桌面端工程桥服务未就绪，请重启 Studio');
+  return project;
+}
+
+async function tellFailure(action: () => Promise<void>): Promise<void> {
+  try {
+    await action();
+  } catch (failure) {
+    notify('error', errorText(failure));
+  }
+}
+
+interface Question {
+  title: string;
+  message: string;
+  detail: string;
+  confirmLabel: string;
+}
+
+function confirmDanger(t: TranslateFn, onConfirm: () => Promise<void>, question: Question): void {
+  dialogRegistry.open('builtin.dialog.confirm', {
+    ...question,
+    cancelLabel: t('common.cancel', '取消'),
+    danger: true,
+    onConfirm,
+    onCancel: () => undefined,
+  });
+}
+
+function trashedNow({ path, title, lastOpenedAt }: RecentProject): TrashedProject {
+  const deletedAt = Date.now();
+  return { path, title, lastOpenedAt, deletedAt, expireAt: deletedAt + TRASH_RETENTION_MS };
+}
