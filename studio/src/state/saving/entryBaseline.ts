@@ -1,0 +1,53 @@
+/**
+ * What the story files of each project held when they were last read or written, so that a save sends only those that
+ * changed. Everything that writes them passes here, one after another: each write leaves files that fit each other.
+ */
+import { normalizeRootKey } from '../../auth/assetResolvers.ts';
+import { createQueues } from '../queue.ts';
+
+/** Text by path, in the order of the story. */
+export type StoryEntries = ReadonlyMap<string, string>;
+type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<unknown>;
+
+const baselines = new Map<string, StoryEntries>();
+const preparations = new Map<string, () => Promise<unknown>>();
+const inProjectOrder = createQueues();
+
+export function rememberEntryBaseline(projectRoot: string, entries: StoryEntries): void {
+  baselines.set(normalizeRootKey(projectRoot), new Map(entries));
+}
+
+export function forgetEntryBaseline(projectRoot: string): void {
+  baselines.delete(normalizeRootKey(projectRoot));
+}
+
+export function diffDirtyEntries(projectRoot: string, entries: StoryEntries): Map<string, string> {
+  const baseline = baselines.get(normalizeRootKey(projectRoot));
+  return new Map([...entries].filter(([path, text]) => baseline?.get(path) !== text));
+}
+
+/** Work to be done before the project's files are next written; while it fails they stay as they are. */
+export function prepareNextCommit(projectRoot: string, prepare: (() => Promise<unknown>) | null): void {
+  const key = normalizeRootKey(projectRoot);
+  if (prepare) preparations.set(key, prepare);
+  else preparations.delete(key);
+}
+
+/** Reads the project's files while nobody writes them. */
+export const readBetweenCommits = <T>(projectRoot: string, read: () => Promise<T>): Promise<T> =>
+  inProjectOrder(normalizeRootKey(projectRoot), read);
+
+export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, commit: CommitFiles): Promise<void> {
+  const key = normalizeRootKey(projectRoot);
+  return inProjectOrder(key, async () => {
+    await preparations.get(key)?.();
+    preparations.delete(key);
+    try {
+      await commit(projectRoot, Object.fromEntries(diffDirtyEntries(projectRoot, entries)), [...entries.keys()]);
+      rememberEntryBaseline(projectRoot, entries);
+    } catch (error) {
+      forgetEntryBaseline(projectRoot);
+      throw error;
+    }
+  });
+}

@@ -1,0 +1,190 @@
+import { strToU8, zipSync } from 'fflate';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot, type PloqSnapshot, resolveAssetUrl, setLocalPathResolver } from '#schema';
+import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../../auth/assetResolvers.ts';
+import { isCloudDraft, setCloudDraftManifest } from '../../auth/cloudDrafts.ts';
+import { packPloqEntries } from '../bundle/pack.ts';
+import {
+  createNewProjectFolder,
+  openProjectFolderAtPath,
+  parsePloqIntoNewProjectFolder,
+  preloadCloudDraftManifest,
+  renameOpenedProject,
+  saveSnapshotToProjectFolder,
+  toProjectFileUrl,
+  writeImportedSidecars,
+} from './index.ts';
+
+type Entries = Record<string, string>;
+
+/** The main process, with its disk in memory. */
+function createDesktop() {
+  const files = new Map<string, string>();
+  const read = vi.fn<(path: string) => Promise<string>>(async (path) => {
+    const text = files.get(path);
+    if (text === undefined) throw new Error(`ENOENT: ${path}`);
+    return text;
+  });
+  const write = vi.fn<(path: string, text: string) => Promise<void>>(async (path, text) => void files.set(path, text));
+  const commit = vi.fn<(root: string, changed: Entries, paths: string[]) => Promise<void>>(async (root, changed) => {
+    for (const [path, text] of Object.entries(changed)) files.set(`${root}/${path}`, text);
+  });
+  const project = {
+    commitSnapshot: commit,
+    recoverSnapshot: async () => ({ action: 'none' }),
+    readTextFile: read,
+    readTextFileIfExists: async (path: string) => files.get(path) ?? null,
+    writeTextFile: write,
+    writeBinaryFile: write,
+    pathExists: async (path: string) => files.has(path),
+    getDraftsDirectory: async () => '/drafts',
+    createFolder: async (parent: string, title: string) => `${parent}/${title}`,
+    readMeta: async () => null,
+    writeMeta: vi.fn<() => Promise<void>>(async () => {}),
+    touchRecent: vi.fn<() => Promise<void>>(async () => {}),
+  };
+  vi.stubGlobal('vantoroDesktop', { project });
+  /** What the saves have sent, by the names of the files. */
+  const sent = () => commit.mock.calls.map(([, changed]) => Object.keys(changed));
+  return { files, read, write, commit, project, sent };
+}
+
+let desktop: ReturnType<typeof createDesktop>;
+let works = 0;
+let root: string;
+
+beforeEach(() => {
+  desktop = createDesktop();
+  root = `/works/${++works}`;
+});
+
+function putWork(changeFiles: (entries: Map<string, string>) => void = () => {}): Map<string, string> {
+  const entries = new Map(packPloqEntries(createMinimalPloqSnapshot({ title: '雨夜' })));
+  changeFiles(entries);
+  for (const [path, text] of entries) desktop.files.set(`${root}/${path}`, text);
+  return entries;
+}
+
+const withTitle = (snapshot: PloqSnapshot, title: string): PloqSnapshot => ({
+  ...snapshot,
+  chapters: snapshot.chapters.map((chapter) => ({ ...chapter, title })),
+});
+
+test('a save sends what changed since the last one, and everything after a failure', async () => {
+  const { projectRoot, snapshot } = await createNewProjectFolder(`港口${works}`);
+  const reopened = await openProjectFolderAtPath(projectRoot, '港口');
+  expect(reopened.snapshot.main.meta).toEqual(snapshot.main.meta);
+
+  const edited = withTitle(reopened.snapshot, '第一夜');
+  await saveSnapshotToProjectFolder(projectRoot, edited);
+  const [all, changed] = desktop.sent();
+  expect(changed).toEqual(['main.json', expect.stringMatching(/^chapters\//)]);
+  expect(desktop.commit.mock.lastCall?.[2]).toEqual(all);
+
+  desktop.commit.mockRejectedValueOnce(new Error('磁盘已满'));
+  await expect(saveSnapshotToProjectFolder(projectRoot, withTitle(edited, '第二夜'))).rejects.toThrow('磁盘已满');
+  await saveSnapshotToProjectFolder(projectRoot, edited);
+  expect(desktop.sent().at(-1)).toEqual(all);
+});
+
+test('saves of one project wait for each other, so that each leaves files that fit together', async () => {
+  putWork();
+  const { snapshot } = await openProjectFolderAtPath(root, '雨夜');
+  const later = withTitle(snapshot, '二');
+  await Promise.all([
+    saveSnapshotToProjectFolder(root, withTitle(snapshot, '一')),
+    saveSnapshotToProjectFolder(root, later),
+    saveSnapshotToProjectFolder(root, later),
+  ]);
+  expect(desktop.sent().map((paths) => paths.length)).toEqual([2, 2, 0]);
+});
+
+test('what could not be read of a work is kept aside before a save replaces it', async () => {
+  const sources = '[{"id":"ext.rain.piano"}]';
+  const { files, write } = desktop;
+  putWork((entries) => entries.set('runtime-extensions.json', sources));
+  const { snapshot } = await openProjectFolderAtPath(root, '雨夜');
+  expect(snapshot.runtimeExtensions).toEqual([]);
+
+  write.mockRejectedValueOnce(new Error('磁盘已满'));
+  await expect(saveSnapshotToProjectFolder(root, snapshot)).rejects.toThrow('磁盘已满');
+  expect(files.get(`${root}/runtime-extensions.json`)).toBe(sources);
+
+  await saveSnapshotToProjectFolder(root, snapshot);
+  await saveSnapshotToProjectFolder(root, withTitle(snapshot, '二'));
+  const kept = [...files].filter(([path]) => path.startsWith(`${root}/.HV/originals/`));
+  expect(kept).toEqual([[expect.stringMatching(/\/runtime-extensions\.json$/), sources]]);
+  expect(files.get(`${root}/runtime-extensions.json`)).toBe('[]');
+});
+
+test('a folder from elsewhere cannot have other files read into the work, and opens without its extensions', async () => {
+  putWork((entries) => {
+    const main = JSON.parse(entries.get('main.json')!) as { markdown: { path: string } };
+    entries.set('main.json', JSON.stringify({ ...main, markdown: { ...main.markdown, path: '../../secret' } }));
+  });
+  await expect(openProjectFolderAtPath(root, '雨夜')).rejects.toThrow('包内缺少 ../../secret');
+  expect(desktop.read.mock.calls.flat().filter((path) => path.includes('secret'))).toEqual([]);
+
+  putWork((entries) => entries.delete('runtime-extensions.json'));
+  desktop.files.delete(`${root}/runtime-extensions.json`);
+  const { snapshot } = await openProjectFolderAtPath(root, '雨夜');
+  expect(snapshot.main.meta.title).toBe('雨夜');
+});
+
+test('an imported bundle becomes a folder with its media, named after its title or else its id', async () => {
+  const snapshot = createMinimalPloqSnapshot({ bundleId: `rain-${works}`, title: ' ' });
+  const story = [...packPloqEntries(snapshot)].map(([path, text]) => [path, strToU8(text)] as const);
+  const media = { 'assets/rain.mp4': strToU8('水'), '.HV/project.json': strToU8('{}') };
+  const bundle = zipSync({ ...Object.fromEntries(story), ...media });
+
+  const opened = await parsePloqIntoNewProjectFolder(new Blob([bundle as Uint8Array<ArrayBuffer>]));
+  expect(opened.projectRoot).toBe(`/drafts/rain-${works}`);
+  expect(opened.snapshot.main.meta).toEqual(snapshot.main.meta);
+  const written = [...desktop.files.keys()].map((path) => path.replace(`${opened.projectRoot}/`, ''));
+  expect(written.toSorted()).toEqual([...story.map(([path]) => path), 'assets/rain.mp4'].toSorted());
+});
+
+test("a bundle's media never land on story or system files", async () => {
+  const hostile = ['main.json', './main.json', 'Main.JSON', 'main.json.', 'main.json::$DATA', 'chapters/01-a.json'];
+  const system = ['.HV/project.json', './.hv/project.json', '.HV /project.json', '../a.png', '/a.png'];
+  const media = ['assets/rain.mp4', 'chapters/cover.png'];
+  const bytes = new TextEncoder().encode('水');
+  await writeImportedSidecars(root, new Map([...hostile, ...system, ...media].map((path) => [path, bytes])));
+  expect([...desktop.files]).toEqual(media.map((path) => [`${root}/${path}`, '5rC0']));
+});
+
+test('cloud drafts in the list of works leave the pictures of the open work alone', async () => {
+  const asset = { sha256: '', size: 1, downloadUrl: 'https://store/rain.png', downloaded: false };
+  const marker = { version: 1, templateId: 't', title: '', review: false, assets: { 'rain.png': asset } };
+  desktop.files.set(`${root}/vts-remote.json`, JSON.stringify(marker));
+  desktop.files.set('/works/newer/vts-remote.json', JSON.stringify({ ...marker, version: 2 }));
+  registerProjectResolver('/works/open', (path) => `open:${path}`);
+  setActiveProjectRoot('/works/open');
+
+  await preloadCloudDraftManifest([root, '/works/newer', '/works/plain']);
+  expect([root, '/works/newer', '/works/plain'].map(isCloudDraft)).toEqual([true, false, false]);
+  expect(resolveAssetUrl(undefined, 'images', 'rain.png')).toBe('open:rain.png');
+
+  setActiveProjectRoot(root);
+  expect(resolveAssetUrl(undefined, 'images', 'rain.png')).toBe('https://store/rain.png');
+  setCloudDraftManifest(root, null);
+  expect(resolveAssetUrl(undefined, 'images', 'rain.png')).toBe(`vantoro-local://local${root}/rain.png`);
+  unregisterProjectResolver(root);
+  unregisterProjectResolver('/works/open');
+  expect(resolveAssetUrl(undefined, 'images', 'rain.png')).toBe('');
+  setLocalPathResolver();
+});
+
+test('a blank title becomes "未命名作品"', async () => {
+  await expect(renameOpenedProject(root, '  ')).resolves.toBe('未命名作品');
+  expect(desktop.project.writeMeta).toHaveBeenCalledWith(root, expect.objectContaining({ title: '未命名作品' }));
+});
+
+test.for([
+  ['/Users/a/Work', 'assets/x y.png', '/Users/a/Work/assets/x%20y.png'],
+  ['C:\\Works\\A\\', 'game-asset://local/assets/a#1?.png', '/C:/Works/A/assets/a%231%3F.png'],
+  ['C:/Works/A', 'D:\\media\\b.mp4', '/D:/media/b.mp4'],
+  ['/r', '/assets//c.png', '/r/assets/c.png'],
+])('the address of %s, %s', ([projectRoot, path, address]) => {
+  expect(toProjectFileUrl(projectRoot!, path!)).toBe(`vantoro-local://local${address}`);
+});

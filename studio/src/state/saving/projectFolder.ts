@@ -1,0 +1,190 @@
+/** A work as a folder on the disk: made, opened, saved, imported and renamed. */
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { uint8ToBase64 } from '../../auth/base64.ts';
+import {
+  getProjectBridge,
+  isKestrinPloqBundle,
+  type ProjectBridge,
+  shouldSkipImportedSidecar,
+  wouldReplaceStoryFile,
+} from '../../auth/bundleFiles.ts';
+import {
+  CLOUD_DRAFT_MARKER,
+  type CloudDraftManifest,
+  getCloudDraftManifest,
+  isCloudSignStale,
+  parseCloudDraftMarker,
+  refreshCloudSignatures,
+  setCloudDraftManifest,
+} from '../../auth/cloudDrafts.ts';
+import { packPloqEntries } from '../bundle/pack.ts';
+import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
+import { unzipPloqZip } from '../bundle/unpack.ts';
+import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
+import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
+import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
+import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
+import { errorText } from './saveStatus.ts';
+
+export interface OpenedProject {
+  projectRoot: string;
+  snapshot: PloqSnapshot;
+}
+
+const UNTITLED = '未命名作品';
+
+/** The bridge with an operation that an older main process may lack. */
+function bridgeWith(purpose: string, ...operations: (keyof ProjectBridge)[]): ProjectBridge {
+  const bridge = getProjectBridge();
+  if (operations.some((name) => !bridge[name])) throw new Error(`当前桌面端不支持${purpose}，请重启 Studio`);
+  return bridge;
+}
+
+// Saving
+
+/** Sends the changed story files; the main process installs them all or none. */
+export async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
+  const bridge = bridgeWith('崩溃安全保存', 'commitSnapshot');
+  await commitEntriesDelta(projectRoot, entries, bridge.commitSnapshot);
+}
+
+export async function saveSnapshotToProjectFolder(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
+  try {
+    await commitEntries(projectRoot, packPloqEntries(snapshot));
+  } catch (error) {
+    const message = errorText(error);
+    if (message.includes('章节数为 0')) logEmptyChapters(projectRoot, snapshot, message);
+    throw error;
+  }
+}
+
+/** How a work could lose all its chapters in memory has to be found out from the logs. */
+function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot, message: string): void {
+  const { bundleId, title } = main.meta;
+  const counts = `chapters=${chapters.length} mainChapters=${main.chapters.length}`;
+  const detail = `${message} | bundleId=${bundleId} title=${title} ${counts}`;
+  const entry = { level: 'error', op: 'save-guard-empty-chapters', projectRoot, detail };
+  getProjectBridge()
+    .logDiskOp?.(entry)
+    .catch(() => undefined);
+}
+
+/** The folder keeps its name. */
+export async function renameOpenedProject(projectRoot: string, title: string): Promise<string> {
+  const bridge = getProjectBridge();
+  const name = title.trim() || UNTITLED;
+  const meta = (await bridge.readMeta(projectRoot)) ?? { bundleId: '', importedAt: Date.now(), schemaVersion: 1 };
+  await bridge.writeMeta(projectRoot, { ...meta, title: name });
+  await bridge.touchRecent(projectRoot, name);
+  return name;
+}
+
+// The drafts folder
+
+export const resolveDraftsDirectory = async (): Promise<string> =>
+  bridgeWith('默认草稿目录', 'getDraftsDirectory').getDraftsDirectory();
+
+export const getDraftsDirectoryDisplay = resolveDraftsDirectory;
+
+/** Null when the author has chosen no folder. */
+export async function changeDraftsDirectory(): Promise<string | null> {
+  const bridge = bridgeWith('更改草稿保存位置', 'pickDraftsDirectory', 'setDraftsDirectory');
+  const folder = await bridge.pickDraftsDirectory();
+  return folder ? bridge.setDraftsDirectory(folder) : null;
+}
+
+// New works
+
+export async function createNewProjectFolder(title: string): Promise<OpenedProject> {
+  const snapshot = createMinimalPloqSnapshot({ title });
+  const projectRoot = await createFolderFor(snapshot, title);
+  await saveSnapshotToProjectFolder(projectRoot, snapshot);
+  await getProjectBridge().touchRecent(projectRoot, title);
+  return { projectRoot, snapshot };
+}
+
+async function createFolderFor(snapshot: PloqSnapshot, title: string): Promise<string> {
+  const drafts = await resolveDraftsDirectory();
+  const meta = { bundleId: snapshot.main.meta.bundleId, title, importedAt: Date.now() };
+  const projectRoot = await getProjectBridge().createFolder(drafts, title, meta);
+  bindSnapshotToRoot(snapshot, projectRoot);
+  return projectRoot;
+}
+
+export async function parsePloqIntoNewProjectFolder(file: Blob): Promise<OpenedProject> {
+  const bundle = await unzipPloqZip(new Uint8Array(await file.arrayBuffer()));
+  const texts = isKestrinPloqBundle(bundle.texts) ? adaptKestrinPloqEntries(bundle.texts) : bundle.texts;
+  const { snapshot } = ingestStory(texts);
+  const title = snapshot.main.meta.title.trim() || snapshot.main.meta.bundleId || UNTITLED;
+  const projectRoot = await createFolderFor(snapshot, title);
+  await commitEntries(projectRoot, packPloqEntries(snapshot));
+  await writeImportedSidecars(projectRoot, bundle.binaries);
+  await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], getProjectBridge());
+  await getProjectBridge().touchRecent(projectRoot, title);
+  return { projectRoot, snapshot };
+}
+
+/** Writes a bundle's media. What would land on story or system files, or outside the folder, stays out. */
+export async function writeImportedSidecars(
+  projectRoot: string,
+  binaries: ReadonlyMap<string, Uint8Array>,
+): Promise<void> {
+  for (const [path, bytes] of binaries) {
+    if (!isMediaPath(path)) continue;
+    await getProjectBridge().writeBinaryFile(`${projectRoot}/${path}`, uint8ToBase64(bytes));
+  }
+}
+
+function isMediaPath(path: string): boolean {
+  try {
+    return !shouldSkipImportedSidecar(path) && !wouldReplaceStoryFile(path);
+  } catch {
+    return false;
+  }
+}
+
+// Opening
+
+/** Null when the author has chosen no folder. */
+export async function openExistingProjectFolder(): Promise<OpenedProject | null> {
+  const chosen = await getProjectBridge().pickExistingFolder();
+  if (!chosen) return null;
+  if (!chosen.meta) throw new Error('所选文件夹不是合法作品（缺少 .HV/project.json）');
+  return openProjectFolderAtPath(chosen.path, chosen.meta.title ?? '');
+}
+
+export async function openProjectFolderAtPath(projectRoot: string, title: string): Promise<OpenedProject> {
+  const bridge = getProjectBridge();
+  await bridge.recoverSnapshot?.(projectRoot);
+  const snapshot = await readSnapshotFromDisk(bridge, projectRoot);
+  const draft = await readCloudDraftManifest(projectRoot);
+  if (draft) {
+    setCloudDraftManifest(projectRoot, draft);
+    // Offline the old addresses have to do.
+    if (isCloudSignStale(draft)) await refreshCloudSignatures(projectRoot).catch(() => undefined);
+  }
+  await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], bridge);
+  await bridge.touchRecent(projectRoot, title);
+  return { projectRoot, snapshot };
+}
+
+/** Null for an ordinary project, and for a marker that cannot be read. */
+export async function readCloudDraftManifest(projectRoot: string): Promise<CloudDraftManifest | null> {
+  try {
+    const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${CLOUD_DRAFT_MARKER}`);
+    return text === null ? null : parseCloudDraftMarker(text);
+  } catch {
+    return null;
+  }
+}
+
+/** Lets the start page know which of its works are cloud drafts. */
+export async function preloadCloudDraftManifest(projectRoots: string[]): Promise<void> {
+  const unknown = projectRoots.filter((projectRoot) => !getCloudDraftManifest(projectRoot));
+  await Promise.all(
+    unknown.map(async (projectRoot) => {
+      const draft = await readCloudDraftManifest(projectRoot);
+      if (draft) setCloudDraftManifest(projectRoot, draft);
+    }),
+  );
+}

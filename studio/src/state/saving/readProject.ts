@@ -1,0 +1,87 @@
+import { ingestPloqEntries, isPloqSnapshotRelPath, type PloqSnapshot } from '#schema';
+import { healInteractionLayerBindings, notifyPloqLoadWarning, type ProjectBridge } from '../../auth/bundleFiles.ts';
+import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
+import { prepareNextCommit, readBetweenCommits, rememberEntryBaseline, type StoryEntries } from './entryBaseline.ts';
+
+const MAIN = 'main.json';
+/** Holds story files as they were before a save left out what could not be read of them. */
+const ORIGINALS_DIR = '.HV/originals';
+
+/** Reads the story files of a project; what they hold is the baseline of the saves that follow. */
+export async function readSnapshotFromDisk(bridge: ProjectBridge, projectRoot: string): Promise<PloqSnapshot> {
+  const entries = await readBetweenCommits(projectRoot, async () => {
+    const texts = await readStoryFiles(bridge, projectRoot);
+    rememberEntryBaseline(projectRoot, texts);
+    return texts;
+  });
+  const { snapshot, damaged } = ingestStory(entries);
+  const keepOriginals = () => writeOriginals(bridge, projectRoot, damaged);
+  prepareNextCommit(projectRoot, damaged.size > 0 ? keepOriginals : null);
+  bindSnapshotToRoot(snapshot, projectRoot);
+  return snapshot;
+}
+
+/** Also tells which texts hold more than the snapshot does. */
+export function ingestStory(entries: StoryEntries): { snapshot: PloqSnapshot; damaged: Map<string, string> } {
+  const damaged = new Map<string, string>();
+  const snapshot = ingestPloqEntries(Object.fromEntries(entries), {
+    onWarning: (warning) => {
+      const text = entries.get(warning.path);
+      if (text !== undefined) damaged.set(warning.path, text);
+      notifyPloqLoadWarning(warning);
+    },
+  });
+  return { snapshot: healInteractionLayerBindings(snapshot), damaged };
+}
+
+async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promise<Map<string, string>> {
+  const main = await bridge.readTextFile(`${projectRoot}/${MAIN}`);
+  const { story, extensions } = namedFiles(main);
+  const texts = await Promise.all([
+    ...story.map(async (path) => ({ path, text: await bridge.readTextFile(`${projectRoot}/${path}`) })),
+    // The story opens without its extensions.
+    ...extensions.map(async (path) => ({ path, text: await bridge.readTextFileIfExists(`${projectRoot}/${path}`) })),
+  ]);
+  const entries = new Map([[MAIN, main]]);
+  for (const { path, text } of texts) if (text !== null) entries.set(path, text);
+  return entries;
+}
+
+/** The manifest of a folder from elsewhere may name any file of this machine: only story files are read. */
+function namedFiles(mainText: string): { story: string[]; extensions: string[] } {
+  const { variables, markdown, resources, chapters, runtimeExtensions, officialExtensions } = parseRecord(mainText);
+  const pathsOf = (references: unknown[]) =>
+    references
+      .map((reference) => (reference as { path?: unknown } | null | undefined)?.path)
+      .filter((path): path is string => typeof path === 'string' && isStoryPath(path));
+  return {
+    story: pathsOf([variables, markdown, resources, ...(Array.isArray(chapters) ? chapters : [])]),
+    extensions: pathsOf([runtimeExtensions, officialExtensions]),
+  };
+}
+
+/** What is wrong with a manifest the loader tells better. */
+function parseRecord(text: string): Record<string, unknown> {
+  try {
+    return (JSON.parse(text) as Record<string, unknown> | null) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+function isStoryPath(path: string): boolean {
+  try {
+    return isPloqSnapshotRelPath(path);
+  } catch {
+    return false;
+  }
+}
+
+async function writeOriginals(
+  bridge: ProjectBridge,
+  projectRoot: string,
+  originals: ReadonlyMap<string, string>,
+): Promise<void> {
+  const folder = `${projectRoot}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
+  for (const [path, text] of originals) await bridge.writeTextFile(`${folder}/${path}`, text);
+}

@@ -1,0 +1,181 @@
+/**
+ * Writes the open work to its folder a few seconds after the last edit, and at once when somebody must be sure of it. Only
+ * the newest snapshot of a project waits; it is let go of when it lies on the disk, never before.
+ */
+import type { PloqSnapshot } from '#schema';
+import { belongsToRoot } from '../document/snapshotRoots.ts';
+import { createQueues } from '../queue.ts';
+import { saveSnapshotToProjectFolder } from './projectFolder.ts';
+import { errorText, registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
+
+const DEFAULT_SAVE_DELAY = 3000;
+export const SAVE_DELAY_MIN = 2000;
+export const SAVE_DELAY_MAX = 30_000;
+/** After the last of them only a new edit, the author or a flush tries again. */
+const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
+
+export interface ProjectSaveController {
+  /** Says that a work has changed. */
+  schedule: (projectRoot: string, snapshot: PloqSnapshot) => void;
+  /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
+  noteInput: (projectRoot: string, composing?: boolean) => void;
+  /** Settles when everything that waits is written, of one project or of all; fails with the first failure. */
+  flush: (projectRoot?: string) => Promise<void>;
+  isBusy: (projectRoot: string) => boolean;
+  setDelayMs: (ms: number) => void;
+}
+
+interface SaveSlot {
+  readonly projectRoot: string;
+  /** The newest snapshot that no write has taken yet. */
+  dirty: PloqSnapshot | null;
+  writing: PloqSnapshot | null;
+  saved?: WeakRef<PloqSnapshot>;
+  /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
+  dueAt: number;
+  composing: boolean;
+  timer?: Timer;
+  retryTimer?: Timer;
+  retryCount: number;
+  /** Save passes asked for and not yet over. */
+  passes: number;
+}
+
+type Timer = ReturnType<typeof setTimeout>;
+
+export function clampSaveDelay(ms: number): number {
+  if (!Number.isFinite(ms)) return DEFAULT_SAVE_DELAY;
+  return Math.min(SAVE_DELAY_MAX, Math.max(SAVE_DELAY_MIN, Math.round(ms)));
+}
+
+export function createProjectSaveController({
+  delayMs = DEFAULT_SAVE_DELAY,
+  commit = saveSnapshotToProjectFolder,
+} = {}): ProjectSaveController {
+  const slots = new Map<string, SaveSlot>();
+  const inProjectOrder = createQueues();
+  let quietPeriod = delayMs;
+
+  function slotOf(projectRoot: string): SaveSlot {
+    const known = slots.get(projectRoot);
+    if (known) return known;
+    const slot = { projectRoot, dirty: null, writing: null, dueAt: 0, composing: false, retryCount: 0, passes: 0 };
+    slots.set(projectRoot, slot);
+    return slot;
+  }
+
+  function arm(slot: SaveSlot): void {
+    stopTimer(slot);
+    if (!slot.dirty || slot.composing) return;
+    slot.timer = setTimeout(
+      () => {
+        slot.timer = undefined;
+        writeWhenDue(slot);
+      },
+      Math.max(0, slot.dueAt - performance.now()),
+    );
+  }
+
+  /** The save status tells of a failure. */
+  const writeWhenDue = (slot: SaveSlot) => void requestPass(slot, false).catch(() => undefined);
+
+  async function requestPass(slot: SaveSlot, force: boolean): Promise<void> {
+    if (force) stopTimer(slot);
+    slot.passes++;
+    try {
+      await inProjectOrder(slot.projectRoot, () => runPass(slot, force));
+    } finally {
+      slot.passes--;
+    }
+  }
+
+  /** A timed pass writes once; a forced one goes on until nothing waits, whatever the author is doing. */
+  async function runPass(slot: SaveSlot, force: boolean): Promise<void> {
+    while (slot.dirty) {
+      // Typing has moved the write, or the timer was a little early.
+      if (!force && (slot.composing || performance.now() < slot.dueAt)) return arm(slot);
+      await write(slot, slot.dirty);
+      if (!force) break;
+    }
+    if (!slot.dirty) stopTimer(slot);
+    setSaveStatus(slot.dirty ? 'pending' : 'saved');
+  }
+
+  async function write(slot: SaveSlot, snapshot: PloqSnapshot): Promise<void> {
+    slot.dirty = null;
+    slot.writing = snapshot;
+    setSaveStatus('saving');
+    try {
+      await commit(slot.projectRoot, snapshot);
+      slot.saved = new WeakRef(snapshot);
+      stopRetrying(slot);
+    } catch (error) {
+      slot.dirty ??= snapshot;
+      setSaveStatus('error', errorText(error));
+      retryLater(slot);
+      throw error;
+    } finally {
+      slot.writing = null;
+    }
+  }
+
+  function retryLater(slot: SaveSlot): void {
+    const delay = AUTO_RETRY_BACKOFF_MS[slot.retryCount];
+    if (slot.retryTimer || delay === undefined) return;
+    slot.retryCount++;
+    slot.retryTimer = setTimeout(() => {
+      slot.retryTimer = undefined;
+      slot.dueAt = 0;
+      writeWhenDue(slot);
+    }, delay);
+  }
+
+  return {
+    schedule(projectRoot, snapshot) {
+      // After a switch the page may know the new folder before it shows the story from there.
+      if (!belongsToRoot(snapshot, projectRoot)) return;
+      const slot = slotOf(projectRoot);
+      const isOnItsWay = snapshot === (slot.writing ?? slot.saved?.deref());
+      if (!slot.dirty && isOnItsWay) return;
+      stopRetrying(slot);
+      slot.dirty = snapshot;
+      slot.dueAt = performance.now() + quietPeriod;
+      if (!slot.writing) setSaveStatus('pending');
+      arm(slot);
+    },
+    noteInput(projectRoot, composing = false) {
+      const slot = slotOf(projectRoot);
+      slot.composing = composing;
+      slot.dueAt = performance.now() + quietPeriod;
+      arm(slot);
+    },
+    async flush(projectRoot) {
+      const chosen = projectRoot === undefined ? [...slots.values()] : [slotOf(projectRoot)];
+      for (const slot of chosen) {
+        stopRetrying(slot);
+        await requestPass(slot, true);
+      }
+    },
+    isBusy(projectRoot) {
+      const slot = slots.get(projectRoot);
+      return Boolean(slot && (slot.dirty || slot.timer || slot.passes > 0));
+    },
+    setDelayMs(ms) {
+      quietPeriod = clampSaveDelay(ms);
+    },
+  };
+}
+
+function stopTimer(slot: SaveSlot): void {
+  clearTimeout(slot.timer);
+  slot.timer = undefined;
+}
+
+function stopRetrying(slot: SaveSlot): void {
+  clearTimeout(slot.retryTimer);
+  slot.retryTimer = undefined;
+  slot.retryCount = 0;
+}
+
+export const projectSaveController = createProjectSaveController();
+registerSaveRetryHandler(() => projectSaveController.flush());

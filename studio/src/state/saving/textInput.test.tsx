@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { createProjectSaveController } from './saveController.ts';
+import { bindProjectSaveInput } from './textInput.ts';
+
+const ROOT = '/works/rain';
+let work: PloqSnapshot;
+let field: HTMLInputElement;
+let other: HTMLButtonElement;
+let unbind: () => void;
+const commit = vi.fn<(projectRoot: string, snapshot: PloqSnapshot) => Promise<void>>();
+let controller: ReturnType<typeof createProjectSaveController>;
+
+/** Each key changes the work, as fields of an inspector do. */
+beforeEach(() => {
+  commit.mockReset().mockResolvedValue();
+  work = createMinimalPloqSnapshot();
+  controller = createProjectSaveController({ commit, delayMs: 200 });
+  field = document.createElement('input');
+  other = document.createElement('button');
+  other.textContent = '保存';
+  field.addEventListener('input', () => {
+    work = createMinimalPloqSnapshot();
+    controller.schedule(ROOT, work);
+  });
+  document.body.append(field, other);
+  const getSnapshot = () => work;
+  unbind = bindProjectSaveInput({ document, controller, projectRoot: ROOT, getSnapshot, onError: () => undefined });
+});
+
+afterEach(() => {
+  unbind();
+  field.remove();
+  other.remove();
+});
+
+test('what was typed is written as soon as the field is left', async () => {
+  await userEvent.click(field);
+  await userEvent.click(other);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(commit).not.toHaveBeenCalled();
+
+  controller.setDelayMs(30_000);
+  await userEvent.type(field, '雨');
+  await userEvent.click(other);
+  await vi.waitFor(() => expect(commit).toHaveBeenCalledExactlyOnceWith(ROOT, work));
+});
+
+test('a field that goes away while text is being composed in it does not hold the save back', async () => {
+  field.focus();
+  field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }));
+  field.dispatchEvent(new InputEvent('input', { bubbles: true, isComposing: true }));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(commit).not.toHaveBeenCalled();
+  field.remove();
+  await vi.waitFor(() => expect(commit).toHaveBeenCalled());
+});
