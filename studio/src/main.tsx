@@ -1,2 +1,5 @@
 import '@fontsource-variable/inter/wght.css';
 import './styles.css';
+import { startStudio } from './entry.tsx';
+
+startStudio();

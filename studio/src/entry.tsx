@@ -1,0 +1,38 @@
+import { createRoot } from 'react-dom/client';
+import { App } from './App.tsx';
+import { DialogHost, DialogProvider } from './auth/dialogs.tsx';
+import { installDesktopFetchProxy } from './auth/fetchProxy.ts';
+import { I18nProvider } from './auth/language.tsx';
+import { ProjectRootProvider } from './auth/projectRoot.tsx';
+import { AuthProvider, installSessionReplacedWatcher } from './auth/session/index.ts';
+import { installCrashReporting, installGpuDegradedNotice } from './diagnostics/index.ts';
+import { dialogRegistry } from './extensibility/registries/index.ts';
+import { registerBuiltinDialogs } from './settings/builtin-dialogs.ts';
+import { ShortcutProvider } from './settings/shortcuts/ShortcutProvider.tsx';
+
+/** Starts the page. Later steps rely on earlier ones: what is registered is there before any view looks for it. */
+export function startStudio(): void {
+  registerBuiltinDialogs(dialogRegistry);
+  installCrashReporting();
+  installGpuDegradedNotice();
+  installDesktopFetchProxy();
+  // Over the proxy, so that it sees what the backend answers.
+  installSessionReplacedWatcher();
+
+  const root = document.getElementById('root');
+  if (!root) throw new Error('#root not found');
+  createRoot(root).render(
+    <AuthProvider>
+      <I18nProvider>
+        <DialogProvider>
+          <ShortcutProvider>
+            <ProjectRootProvider>
+              <App />
+              <DialogHost />
+            </ProjectRootProvider>
+          </ShortcutProvider>
+        </DialogProvider>
+      </I18nProvider>
+    </AuthProvider>,
+  );
+}

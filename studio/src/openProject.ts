@@ -1,0 +1,94 @@
+/** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
+import { useEffect, useEffectEvent } from 'react';
+import { getProjectBridge } from './auth/bundleFiles.ts';
+import { useLanguage } from './auth/language.tsx';
+import { notify } from './components/notice.tsx';
+import type { DocumentRef } from './state/document/openDocument.ts';
+import {
+  errorText,
+  type OpenedProject,
+  openProjectFolderAtPath,
+  projectSaveController,
+  renameOpenedProject,
+} from './state/saving/index.ts';
+
+const TITLE_DELAY_MS = 400;
+
+/** Writes the work as it stands now, ahead of what is shown. */
+export async function saveOpenWork(projectRoot: string | null, { current }: DocumentRef): Promise<void> {
+  if (projectRoot && current) projectSaveController.schedule(projectRoot, current);
+  await projectSaveController.flush();
+}
+
+/** A window closes once its page says that everything is written. */
+export function useCloseHandshake(desktopMode: boolean, projectRoot: string | null, snapshotRef: DocumentRef): void {
+  const save = useEffectEvent(() => saveOpenWork(projectRoot, snapshotRef));
+  useEffect(() => {
+    if (!desktopMode) return undefined;
+    const bridge = getProjectBridge();
+    const stopFlushing = bridge.onFlushBeforeClose(async ({ id }) => {
+      try {
+        await save();
+        bridge.ackFlushBeforeClose(id, true);
+      } catch (error) {
+        notify('error', errorText(error));
+        bridge.ackFlushBeforeClose(id, false);
+      }
+    });
+    const stopWaiting = bridge.onFlushTimeout(() => notify('error', '保存未完成，窗口已保留。请稍后再关。'));
+    return () => {
+      stopFlushing();
+      stopWaiting();
+    };
+  }, [desktopMode]);
+}
+
+export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string | null): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot) return undefined;
+    const bridge = getProjectBridge();
+    const warn = (error: unknown) => console.warn('[project] 目录监听失败:', error);
+    bridge.watchDir(projectRoot).catch(warn);
+    return () => void bridge.unwatchDir().catch(warn);
+  }, [desktopMode, projectRoot]);
+}
+
+/** The start page lists the folder by the title of its work. */
+export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string | null, title?: string): void {
+  const { t } = useLanguage();
+  useEffect(() => {
+    if (!desktopMode || !projectRoot || title === undefined) return undefined;
+    const store = () =>
+      void renameOpenedProject(projectRoot, title.trim() || t('topbar.untitled_project', '未命名作品')).catch(
+        // The next change of the title tries again.
+        () => undefined,
+      );
+    const timer = setTimeout(store, TITLE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [desktopMode, projectRoot, title, t]);
+}
+
+/** Opens the folder that was named when the studio was started, or started once more. */
+export function useNamedProject(
+  desktopMode: boolean,
+  projectRoot: string | null,
+  snapshotRef: DocumentRef,
+  onOpened: (project: OpenedProject) => void,
+): void {
+  const open = useEffectEvent(async (folder: string) => {
+    if (folder === projectRoot) return;
+    const meta = await getProjectBridge().readMeta(folder);
+    if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
+    await saveOpenWork(projectRoot, snapshotRef);
+    onOpened(await openProjectFolderAtPath(folder, meta.title ?? ''));
+  });
+  useEffect(() => {
+    if (!desktopMode) return undefined;
+    let opening = Promise.resolve();
+    return globalThis.vantoroDesktop?.mcp?.onOpenProject(({ callId, projectRoot: folder }) => {
+      // Requests with an id come from outside tools, which wait for an answer.
+      if (callId) return;
+      opening = opening.then(() => open(folder)).catch((error: unknown) => void notify('error', errorText(error)));
+    });
+  }, [desktopMode]);
+}
