@@ -86,7 +86,8 @@ describe('interrupted saves', () => {
   );
 
   test('a hundred sessions with full disks, kills and interrupted openings lose no finished save', async () => {
-    for (let seed = 1; seed <= 100; seed++) {
+    // Among these is the rarest way in: an edit is undone while the file that refused it is still held.
+    for (let seed = 401; seed <= 500; seed++) {
       let state = seed;
       const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
       const disk = await diskWith(version(0));

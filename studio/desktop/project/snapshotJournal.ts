@@ -90,9 +90,8 @@ async function commitSnapshotUnqueued(
     selectDirtyEntries(projectRoot, story),
     lastGoodMainMatchesLive(projectRoot),
   ]);
-  if (dirty.size === 0) {
-    if (stuck || !(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
-    if (stuck) await discardIncoming(projectRoot);
+  if (dirty.size === 0 && !stuck) {
+    if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
     return;
   }
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
