@@ -3,7 +3,6 @@ import type { Edge, Node } from '@xyflow/react';
 import {
   type BackgroundMusic,
   isCinematicClipActive,
-  normalizeInteractionExits,
   type PloqChapter,
   type PloqInteraction,
   type PloqScene,
@@ -22,6 +21,7 @@ import {
 import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
 import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/layout/commercial/summaries.ts';
 import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts.ts';
+import { withFields } from '#studio/state/edits/records.ts';
 import { STUDIO_TOKEN } from '#studio/studioToken.ts';
 import { resolveRenderHandle, type StoryNode } from './connections.ts';
 
@@ -128,11 +128,9 @@ export function buildGraph(
     nodes: [
       ...scenes.map((scene) => toNode(sceneData(snapshot, scene, sources.has(scene.id)))),
       ...interactions.map((interaction) =>
-        toNode({
-          ...interactionData(snapshot, interaction),
-          hasTimeoutConnection: timedOut.has(interaction.id),
-          extensionMountCount: mountCounts.get(interaction.id) ?? 0,
-        }),
+        toNode(
+          interactionData(snapshot, interaction, timedOut.has(interaction.id), mountCounts.get(interaction.id) ?? 0),
+        ),
       ),
     ],
     edges: toCanvasEdges(derived, rewinds, connectivityColors, onDeleteConnection),
@@ -147,16 +145,24 @@ function placeNodes(nodes: readonly StoryNode[], edges: readonly DerivedCanvasEd
   return ({ id, canvasPosition }: StoryNode) => ({ ...(canvasPosition ?? laidOut[id] ?? { x: 0, y: 0 }) });
 }
 
+/** An unchanged node keeps its data, which spares its card and, in large chapters, much time. */
+const dataOf = new WeakMap<StoryNode, StoryNode>();
+
+function withDerived<T extends StoryNode, Derived extends object>(node: T, derived: Derived): T & Derived {
+  const data = withFields(dataOf.get(node) ?? node, derived);
+  dataOf.set(node, data);
+  return data as T & Derived;
+}
+
 function sceneData({ resources }: PloqSnapshot, scene: PloqScene, hasOutgoingConnections: boolean): SceneNodeData {
-  return {
-    ...scene,
-    kind: 'scene',
+  return withDerived(scene, {
+    kind: 'scene' as const,
     duration: scene.totalDuration,
     videoUrl: resolveSceneVideoUrl(resources, scene.videoAssetId ?? ''),
     videoVolume: scene.videoVolume ?? 100,
     coverUrl: resolveAssetUrl(resources, 'images', scene.coverAssetId ?? ''),
     hasOutgoingConnections,
-  };
+  });
 }
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
@@ -164,13 +170,14 @@ const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 function interactionData(
   { main, resources, variables }: PloqSnapshot,
   interaction: PloqInteraction,
-): Omit<InteractionNodeData, 'hasTimeoutConnection' | 'extensionMountCount'> {
+  hasTimeoutConnection: boolean,
+  extensionMountCount: number,
+): InteractionNodeData {
   const ownEffects = interaction.inheritThemeFx === false ? Object.values(interaction.fx ?? {}) : [];
-  return {
-    ...interaction,
-    kind: 'interaction',
+  return withDerived(interaction, {
+    kind: 'interaction' as const,
     prompt: interaction.choicePrompt,
-    optionCount: normalizeInteractionExits(interaction).length,
+    optionCount: interaction.stage?.outputs?.length ?? 0,
     variables,
     commercialSummaries: interactionCommercialSummaries(main.commercial, interaction.id),
     videoVolume: interaction.videoVolume ?? 100,
@@ -181,8 +188,14 @@ function interactionData(
     timeoutSeconds: interaction.timeoutSeconds ?? -1,
     bgm: interaction.bgm ?? SILENCE,
     fxSlotCount: ownEffects.filter(isCinematicClipActive).length,
-  };
+    hasTimeoutConnection,
+    extensionMountCount,
+  });
 }
+
+const SOLID = { stroke: STUDIO_TOKEN.muted, strokeWidth: 1.2 };
+const DOTTED = { ...SOLID, strokeDasharray: '2 6' };
+const DASHED = { ...SOLID, strokeDasharray: '5 4' };
 
 function toCanvasEdges(
   edges: readonly DerivedCanvasEdge[],
@@ -197,7 +210,6 @@ function toCanvasEdges(
     timesSeen.set(name, count);
     const color = connectivityColors?.get(createConnectivityEdgeId(chapterIndex, source, target, sourceHandle));
     const isUnreachable = color === CONNECTIVITY_UNREACHABLE_COLOR;
-    const dashes = rewinds.has(edgeKey(source, target)) ? '2 6' : isUnreachable ? '5 4' : undefined;
     return {
       id: count === 1 ? name : `${name}#${count}`,
       source,
@@ -206,7 +218,7 @@ function toCanvasEdges(
       type: 'default',
       label,
       animated: false,
-      style: { stroke: STUDIO_TOKEN.muted, strokeWidth: 1.2, ...(dashes && { strokeDasharray: dashes }) },
+      style: rewinds.has(edgeKey(source, target)) ? DOTTED : isUnreachable ? DASHED : SOLID,
       data: {
         rawSourceHandle: sourceHandle,
         ...(onDeleteConnection && { onDelete: () => onDeleteConnection(source, target, sourceHandle) }),

@@ -37,7 +37,7 @@ export function RecycleBinDialog({
   if (embedded) return <SettingsGroup title={title}>{list}</SettingsGroup>;
   if (!open) return null;
   return (
-    <DialogWindow title={title} width={560} bodyScroll={false} onClose={onCancel}>
+    <DialogWindow title={title} width={560} height="min(440px, 84vh)" bodyScroll={false} onClose={onCancel}>
       <div className="min-h-0 flex-1 divide-y divide-line overflow-y-auto">{list}</div>
     </DialogWindow>
   );
