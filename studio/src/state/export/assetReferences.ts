@@ -1,0 +1,162 @@
+/**
+ * Where a work refers to media: in fields named for it anywhere in the story, and in the variables from which stages take
+ * their pictures and clips. What a rewrite leaves alone stays the same object.
+ */
+import {
+  ASSET_REFERENCE,
+  findAssetById,
+  GAME_ASSET_PREFIX,
+  logicalAssetPath,
+  type PloqSnapshot,
+  stageVariableScope,
+  type UniversalStageData,
+  type VariableValue,
+} from '#schema';
+import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import { mapChanged, withFields } from '../edits/records.ts';
+import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
+
+/** Answers with what is to stand there instead, or nothing. */
+export type ReferenceVisitor = (reference: string) => string | null | undefined | void;
+
+/** Visits the asset fields of a record and of everything in it. */
+export function walkAssetIdFields<T>(value: T, visit: ReferenceVisitor): T {
+  if (typeof value !== 'object' || value === null) return value;
+  let copy: Record<string, unknown> | undefined;
+  for (const [name, member] of Object.entries(value)) {
+    const isReference = typeof member === 'string' && ASSET_REFERENCE.test(name) && member.trim() !== '';
+    const next: unknown = isReference ? (visit(member.trim()) ?? member) : walkAssetIdFields<unknown>(member, visit);
+    if (next === member) continue;
+    copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string, unknown>;
+    copy[name] = next;
+  }
+  return (copy as T | undefined) ?? value;
+}
+
+/** Visits the values of media variables that name a file: each stage's own, then the story's. */
+export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
+  const storyNames = new Set<string>();
+  const visitValue = (value: VariableValue) => (isMediaReference(value) ? (visit(value.trim()) ?? value) : value);
+
+  const visited = mapStages(snapshot, (stage) => {
+    const ownNames = new Set<string>();
+    for (const { variableName } of stage.entities.flatMap(stageMediaBindings)) {
+      const { name, scope } = stageVariableScope(variableName);
+      (scope === 'local' ? ownNames : storyNames).add(name);
+    }
+    const localVariables = mapChanged(stage.localVariables, (variable) =>
+      ownNames.has(variable.name)
+        ? withFields(variable, { defaultValue: visitValue(variable.defaultValue) })
+        : variable,
+    );
+    return withFields(stage, { localVariables });
+  });
+
+  const importantInfo = mapChanged(snapshot.variables.importantInfo, (variable) =>
+    storyNames.has(variable.name)
+      ? withFields(variable, { initialValue: visitValue(variable.initialValue) })
+      : variable,
+  );
+  return withFields(visited, { variables: withFields(snapshot.variables, { importantInfo }) });
+}
+
+function isMediaReference(value: VariableValue): value is string {
+  return typeof value === 'string' && value.trim() !== '' && !isFullAddress(value) && !value.startsWith('/');
+}
+
+/** All stages that carry entities: the loading screen's, those of endings, and those of interactions. */
+function mapStages(snapshot: PloqSnapshot, change: (stage: UniversalStageData) => UniversalStageData): PloqSnapshot {
+  const changeOptional = (stage: UniversalStageData | undefined) => stage && change(stage);
+  const { loadingScreen } = snapshot.main;
+  const main = loadingScreen
+    ? withFields(snapshot.main, { loadingScreen: withFields(loadingScreen, { stage: change(loadingScreen.stage) }) })
+    : snapshot.main;
+  const chapters = mapChanged(snapshot.chapters, (chapter) => {
+    const scenes = mapChanged(chapter.scenes, (scene) => {
+      if (!scene.endingStage) return scene;
+      const { victory, failure } = scene.endingStage;
+      const stages = { victory: changeOptional(victory), failure: changeOptional(failure) };
+      return withFields(scene, { endingStage: withFields(scene.endingStage, stages) });
+    });
+    const interactions = mapChanged(chapter.interactions, (interaction) => {
+      const stage = changeOptional(interaction.stage);
+      const pluginStages = Object.entries(interaction.pluginStages).map(([id, plugin]) => [id, change(plugin)]);
+      return withFields(interaction, {
+        stage,
+        pluginStages: withFields(interaction.pluginStages, Object.fromEntries(pluginStages)),
+      });
+    });
+    return withFields(chapter, { scenes, interactions });
+  });
+  return withFields(snapshot, { main, chapters });
+}
+
+/** Media variables may need another answer than fields: players take them for addresses. */
+export function remapAssetReferences(
+  snapshot: PloqSnapshot,
+  map: ReferenceVisitor,
+  mapMediaVariable: ReferenceVisitor = map,
+): PloqSnapshot {
+  return visitStageMediaVariableAssets(walkAssetIdFields(snapshot, map), mapMediaVariable);
+}
+
+/** Both maps are by path in the project. */
+export function remapAssetReferencesToResourceIds(
+  snapshot: PloqSnapshot,
+  resourceIds: ReadonlyMap<string, string>,
+  urls?: ReadonlyMap<string, string>,
+): PloqSnapshot {
+  const idOf = (reference: string) => resourceIds.get(logicalAssetPath(reference));
+  return remapAssetReferences(snapshot, idOf, (reference) => urls?.get(logicalAssetPath(reference)) ?? idOf(reference));
+}
+
+/** The project's files that the work shows or plays. Assets of the pool count when they too lie in the project. */
+export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
+  const { resources, runtimeExtensions = [] } = snapshot;
+  const trees = resources ? [resources.images, resources.videos, resources.audios] : [];
+  const paths = new Map<string, string | null>();
+  const collect = (reference: string) => {
+    const id = logicalAssetPath(reference);
+    if (paths.has(id)) return;
+    const entry = trees.map((tree) => findAssetById(tree, id)).find(Boolean);
+    const url = entry?.url?.trim() ?? '';
+    const isProjectFile = !entry || url.startsWith(GAME_ASSET_PREFIX);
+    paths.set(id, isProjectFile ? logicalAssetPath(url || id) : null);
+  };
+  walkAssetIdFields(snapshot, collect);
+  visitStageMediaVariableAssets(snapshot, collect);
+  for (const { assets, enabled } of runtimeExtensions) {
+    if (enabled === false) continue;
+    for (const asset of Object.values(assets)) if (asset.trim()) collect(asset.trim());
+  }
+  return [...new Set(paths.values())].filter((path) => path !== null);
+}
+
+// What could not be exported
+
+const WORK = '工程';
+
+/** Tells the author in which places of the work each failed file is used. */
+export function describeBuildAssetFailures(snapshot: PloqSnapshot, failures: BuildAssetsResult['failures']): string {
+  const places = new Map(failures.map(({ relativePath }): [string, string[]] => [relativePath, []]));
+  findPlaces(snapshot, places, [], '');
+  const blocks = failures.map(({ relativePath, error }) =>
+    [`素材：${relativePath}: ${error}`, ...places.get(relativePath)!.map((place) => `引用位置：${place}`)].join('\n'),
+  );
+  return `构建失败：${failures.length} 个素材导出失败，未生成新的作品数据包。\n${blocks.join('\n\n')}`;
+}
+
+function findPlaces(value: unknown, places: ReadonlyMap<string, string[]>, owners: string[], field: string): void {
+  if (typeof value === 'string') {
+    places.get(logicalAssetPath(value.trim()))?.push(`${owners.join(' → ') || WORK} · ${field}`);
+  } else if (Array.isArray(value)) {
+    value.forEach((item, index) => findPlaces(item, places, owners, `${field}[${index}]`));
+  } else if (typeof value === 'object' && value !== null) {
+    const { title, label, name } = value as Record<string, unknown>;
+    const owner = title || label || name;
+    const trail = typeof owner === 'string' && owner.trim() ? [...owners, owner] : owners;
+    for (const [key, member] of Object.entries(value)) {
+      findPlaces(member, places, trail, field ? `${field}.${key}` : key);
+    }
+  }
+}

@@ -1,0 +1,292 @@
+/** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
+import { logicalAssetPath, type PloqSnapshot } from '#schema';
+import { blobToBase64, getProjectBridge, type ProjectBridge } from '../../auth/bundleFiles.ts';
+import { listPendingCloudAssets } from '../../auth/cloudDrafts.ts';
+import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import { packPloq } from '../bundle/pack.ts';
+import { joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
+import { collectLocalAssetReferences, describeBuildAssetFailures } from './assetReferences.ts';
+import {
+  type BootSplash,
+  bootSplashRecord,
+  buildResourceIndex,
+  type BuildWork,
+  hideBootSplash,
+  prepareBuildWork,
+  toBuildPayload,
+} from './buildPayload.ts';
+import { percentWithin, type ReportProgress } from './exportProgress.ts';
+import {
+  type BuildTarget,
+  type DependencyReader,
+  extensionReleaseFor,
+  type RuntimeExtensionRiskAcknowledgement,
+} from './extensionRelease.ts';
+import { buildLoadingBootstrap } from './loadingPackage.ts';
+import { assertLoadingScreenExportable } from './loadingScreen.ts';
+import { collectVideoTailPads } from './videoTailPads.ts';
+
+export interface BuildDistOptions {
+  target?: BuildTarget | undefined;
+  runtimeExtensionRiskAcknowledgement?: RuntimeExtensionRiskAcknowledgement | undefined;
+  /** For hosts that bring a player of their own. */
+  skipWebPackaging?: boolean | undefined;
+  splash?: BootSplash | undefined;
+  /** Where the web archive goes instead of the project's "build" folder. */
+  outputDirectory?: string | undefined;
+  /** The packaging job whose end also ends the media export. */
+  cancellationId?: string | undefined;
+  /** How media are converted. */
+  [setting: string]: unknown;
+}
+
+export interface BuildDistResult {
+  targetDir: string;
+  zipPath?: string;
+  zipFileName?: string;
+  zipSizeBytes?: number;
+  assetCount: number;
+  failedAssets: BuildAssetsResult['failures'];
+  /** Videos that the hardware encoder could not convert. */
+  hardwareFallbacks: string[];
+  webPlayerInstalled: boolean;
+}
+
+interface WebArchive {
+  zipPath: string;
+  fileName: string;
+  sizeBytes: number;
+}
+
+const CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
+const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
+
+export async function exportBuildDistToFolder(
+  projectRoot: string,
+  snapshot: PloqSnapshot,
+  report: ReportProgress = () => undefined,
+  options: BuildDistOptions = {},
+  signal?: AbortSignal,
+): Promise<BuildDistResult> {
+  const { target = 'standalone-web', runtimeExtensionRiskAcknowledgement, skipWebPackaging, ...mediaOptions } = options;
+  assertGoingOn(signal);
+  extensionReleaseFor(snapshot)?.assertRuntimeExtensionExportRisk(
+    snapshot,
+    target,
+    runtimeExtensionRiskAcknowledgement,
+  );
+  assertLoadingScreenExportable(snapshot);
+  const build = new BuildFolder(projectRoot, getProjectBridge(), report, signal);
+  report({
+    stage: 'scanning_assets',
+    percent: 5,
+    title: '正在扫描工程素材引用...',
+    detail: '遍历从入口可达的章节、场景、交互与主题节点',
+  });
+  const work = await prepareBuildWork(snapshot, target, build.readDependency);
+  const assets = await build.exportAssets(work.snapshot, mediaOptions);
+  await build.writeWork(work, assets.entries, options.splash);
+
+  const { title } = snapshot.main.meta;
+  const webPlayerInstalled = !skipWebPackaging && (await build.installPlayer(title, work, options.splash));
+  const archive = skipWebPackaging ? undefined : await build.packArchive(title, options.outputDirectory);
+  assertGoingOn(signal);
+  const archiveNote = archive ? `，总包已生成: ${archive.fileName}` : '';
+  report({
+    stage: 'done',
+    percent: 100,
+    title: '构建文件与 Web 静态发布包导出成功！',
+    detail: `共导出 ${assets.entries.length} 个素材${archiveNote}`,
+  });
+  assertGoingOn(signal);
+  return {
+    targetDir: build.folder,
+    ...(archive && { zipPath: archive.zipPath, zipFileName: archive.fileName, zipSizeBytes: archive.sizeBytes }),
+    assetCount: assets.entries.length,
+    failedAssets: assets.failures,
+    hardwareFallbacks: assets.hardwareFallbacks,
+    webPlayerInstalled,
+  };
+}
+
+function assertGoingOn(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new Error(CANCELLED);
+}
+
+class BuildFolder {
+  readonly folder: string;
+
+  constructor(
+    private readonly projectRoot: string,
+    private readonly bridge: ProjectBridge,
+    private readonly report: ReportProgress,
+    private readonly signal: AbortSignal | undefined,
+  ) {
+    this.folder = normalizeNativePath(`${projectRoot}/build/dist`);
+  }
+
+  readonly readDependency: DependencyReader = async ({ source }, path) => {
+    if (!source.directory) return null;
+    const file = joinProjectRelativePath(this.projectRoot, `${source.directory}/${path}`);
+    return this.bridge.readTextFileIfExists(normalizeNativePath(file));
+  };
+
+  async exportAssets(work: PloqSnapshot, options: Record<string, unknown>): Promise<BuildAssetsResult> {
+    const paths = collectLocalAssetReferences(work);
+    const pending = listPendingCloudAssets(this.projectRoot).length;
+    if (pending > 0) {
+      const remedy = '请先在作品中执行「下载全部素材」完成本地化后再导出。';
+      throw new Error(`当前为云端草稿，仍有 ${pending} 个素材未下载到本地，无法导出构建。${remedy}`);
+    }
+    this.report({
+      stage: 'scanning_assets',
+      percent: 10,
+      title: `已收集 ${paths.length} 个资源引用`,
+      detail: paths.length > 0 ? '准备进行 SHA-256 内容寻址与素材扁平化拷贝' : '工程内无本地素材引用，直接生成数据包',
+      current: 0,
+      total: paths.length,
+    });
+    const unsubscribe = this.bridge.onExportBuildDistProgress?.(({ current, total, currentFile, detail }) =>
+      this.report({
+        stage: 'exporting_assets',
+        percent: paths.length > 0 ? percentWithin([10, 70], current / (total || 1)) : 70,
+        title: detail || `正在优化与导出素材 (${current}/${total})`,
+        detail: currentFile,
+        current,
+        total,
+        currentFile,
+      }),
+    );
+    try {
+      assertGoingOn(this.signal);
+      const videoTailPads = collectVideoTailPads(work);
+      const result = await this.bridge.exportBuildDistAssets(this.projectRoot, paths, { ...options, videoTailPads });
+      assertGoingOn(this.signal);
+      if (result.cancelled) throw new Error(this.signal ? CANCELLED : 'BUILD_EXPORT_CANCELLED');
+      if (result.failures.length > 0) throw new Error(describeBuildAssetFailures(work, result.failures));
+      return result;
+    } finally {
+      unsubscribe?.();
+    }
+  }
+
+  async writeWork(
+    { snapshot, exportOptions }: BuildWork,
+    assets: BuildAssetsResult['entries'],
+    splash: BootSplash | undefined,
+  ): Promise<void> {
+    this.report({
+      stage: 'remapping_index',
+      percent: 75,
+      title: '正在重映射资源索引并生成 index.json...',
+      detail: `成功导出 ${assets.length} 个素材，生成 SHA-256 清单`,
+    });
+    const payload = toBuildPayload(snapshot, assets);
+    const bundle = await this.#pack(payload);
+    this.report({
+      stage: 'writing_disk',
+      percent: 93,
+      title: '正在转换二进制数据并写入目标目录...',
+      detail: this.folder,
+    });
+    assertGoingOn(this.signal);
+    const bundleText = await blobToBase64(bundle);
+    assertGoingOn(this.signal);
+    await this.bridge.writeBinaryFile(this.#path('bundle.ploq'), bundleText);
+    await this.#write('index.json', toJson(buildResourceIndex(assets)));
+    if (splash) await this.#writeSplash(splash);
+    const { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions } = payload;
+    const story = { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions };
+    await this.#write('bundle.json', toJson({ ...story, exportOptions }));
+    await this.#write('loading-screen.json', JSON.stringify(buildLoadingBootstrap(payload, assets)));
+    assertGoingOn(this.signal);
+  }
+
+  async #pack(payload: PloqSnapshot): Promise<Blob> {
+    this.report({
+      stage: 'packaging_bundle',
+      percent: 80,
+      title: '正在编译压缩作品数据包 (bundle.ploq)...',
+      detail: '打包 chapters、main.json 与 variables',
+    });
+    assertGoingOn(this.signal);
+    return packPloq(payload, ({ percent, currentFile }) => {
+      assertGoingOn(this.signal);
+      this.report({
+        stage: 'packaging_bundle',
+        percent: percentWithin([80, 92], percent / 100),
+        title: `正在编译压缩 bundle.ploq (${Math.round(percent)}%)`,
+        detail: currentFile ? `写入: ${currentFile}` : undefined,
+      });
+      assertGoingOn(this.signal);
+    });
+  }
+
+  async #writeSplash(splash: BootSplash): Promise<void> {
+    const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
+    const file = source && normalizeNativePath(joinProjectRelativePath(this.projectRoot, source));
+    const picture = file ? await this.bridge.readBinaryFileIfExists(file) : null;
+    if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
+    await this.#write(
+      'boot-splash.json',
+      toJson(bootSplashRecord(splash, picture === null ? null : 'splash-custom.png')),
+    );
+  }
+
+  async installPlayer(title: string, work: BuildWork, splash: BootSplash | undefined): Promise<boolean> {
+    this.report({
+      stage: 'writing_disk',
+      percent: 96,
+      title: '正在装配完整 Web 播放器与部署文件...',
+      detail: '与 Studio 试玩同源的完整播放器、一键启动脚本与部署指引',
+    });
+    const { installWebPlayerShell } = this.bridge;
+    if (!installWebPlayerShell) return false;
+    const { keepDirs, entryDirs } = work;
+    const failure = '装配 Web 播放器失败，导出未完成。';
+    await this.#runStep(failure, () => installWebPlayerShell(this.folder, title, { keepDirs, entryDirs }));
+    if (splash?.mode === 'none') await this.#removeSplashFromPage();
+    return true;
+  }
+
+  async #removeSplashFromPage(): Promise<void> {
+    const page = await this.bridge.readTextFileIfExists?.(this.#path('index.html'));
+    if (!page) return;
+    const changed = hideBootSplash(page);
+    if (changed !== page) await this.bridge.writeTextFile(this.#path('index.html'), changed);
+  }
+
+  async packArchive(title: string, outputDirectory: string | undefined): Promise<WebArchive | undefined> {
+    const { packageWebZip } = this.bridge;
+    if (!packageWebZip) return undefined;
+    this.report({
+      stage: 'writing_disk',
+      percent: 98,
+      title: '正在打包独立作品总包 (.zip)...',
+      detail: '将视频素材与离线播放器封装为单文件发布包',
+    });
+    const pack = () => packageWebZip(this.projectRoot, this.folder, title, outputDirectory);
+    return (await this.#runStep('生成 Web 作品总包失败，导出未完成。', pack)) as WebArchive;
+  }
+
+  /** A step that fails because the author has cancelled counts as cancelled. */
+  async #runStep(failure: string, run: () => Promise<unknown>): Promise<unknown> {
+    assertGoingOn(this.signal);
+    try {
+      const answer = (await run()) as { success?: boolean } | null;
+      if (!answer?.success) throw new Error(failure);
+      return answer;
+    } finally {
+      assertGoingOn(this.signal);
+    }
+  }
+
+  #path(name: string): string {
+    return normalizeNativePath(`${this.folder}/${name}`);
+  }
+
+  async #write(name: string, text: string): Promise<void> {
+    assertGoingOn(this.signal);
+    await this.bridge.writeTextFile(this.#path(name), text);
+  }
+}

@@ -1,0 +1,118 @@
+/** The work as a build carries it, and the records that stand beside it. */
+import { buildExtensionPlan, resolveHostProfile } from '#core';
+import { type PloqSnapshot, stripEditorOnlyFields, stripStageEditorBackups } from '#schema';
+import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import { remapAssetReferencesToResourceIds } from './assetReferences.ts';
+import { type BuildTarget, type DependencyReader, extensionReleaseFor } from './extensionRelease.ts';
+import { retainReachableGraph } from './pruneGraph.ts';
+
+export type BuildAsset = BuildAssetsResult['entries'][number];
+
+interface ExcludedExtension {
+  id: string;
+  version: string;
+  reason: 'ordinary-runtime-code-excluded';
+  affectedNodes: string[];
+}
+
+/** Tells the player what the build was made for. */
+export interface BuildExportOptions {
+  target: BuildTarget;
+  ordinaryRuntimeCode: 'included' | 'excluded';
+  bundledExtensions: string[];
+  excludedExtensions?: ExcludedExtension[];
+}
+
+export interface BuildWork {
+  /** What players can meet of the work, still with the project's own paths. */
+  snapshot: PloqSnapshot;
+  exportOptions: BuildExportOptions;
+  /** Folders in the player of the official extensions that it needs, and of those with an entry view. */
+  keepDirs: string[];
+  entryDirs: string[];
+}
+
+export async function prepareBuildWork(
+  snapshot: PloqSnapshot,
+  target: BuildTarget,
+  dependencyReader: DependencyReader,
+): Promise<BuildWork> {
+  const release = extensionReleaseFor(snapshot);
+  const released = release
+    ? await release.prepareStandaloneRuntimeExtensions(snapshot, { dependencyReader })
+    : { ...snapshot, runtimeExtensions: [] };
+  const pruned = release?.runtimeExtensionsNeedFullStoryGraph(released) ? released : retainReachableGraph(released);
+
+  const isPlatform = target === 'platform-web';
+  const excluded = isPlatform ? excludedExtensions(pruned) : [];
+  const work = isPlatform ? { ...pruned, runtimeExtensions: [] } : pruned;
+  const { official } = buildExtensionPlan({ snapshot: work, profile: resolveHostProfile(target)! });
+  const withEntry = official.filter(({ views }) => views.some(({ slot }) => slot === 'entry'));
+  const foldersOf = (extensions: typeof official) => [
+    ...new Set(extensions.map(({ definition }) => definition.sourceDir).filter(Boolean)),
+  ];
+  return {
+    snapshot: work,
+    exportOptions: {
+      target,
+      ordinaryRuntimeCode: isPlatform ? 'excluded' : 'included',
+      bundledExtensions: official.map(({ definition }) => definition.id),
+      ...(excluded.length > 0 && { excludedExtensions: excluded }),
+    },
+    keepDirs: foldersOf(official),
+    entryDirs: foldersOf(withEntry),
+  };
+}
+
+function excludedExtensions({ runtimeExtensions = [] }: PloqSnapshot): ExcludedExtension[] {
+  return runtimeExtensions
+    .filter(({ enabled }) => enabled)
+    .map(({ id, version, bindings }) => {
+      const nodes = bindings.flatMap(({ enabled, nodeId }) => (enabled && nodeId ? nodeId : []));
+      return { id, version, reason: 'ordinary-runtime-code-excluded', affectedNodes: [...new Set(nodes)] };
+    });
+}
+
+/** With the exported files in place of the project's, and without what only the editor reads. */
+export function toBuildPayload(snapshot: PloqSnapshot, assets: readonly BuildAsset[]): PloqSnapshot {
+  const resourceIds = new Map(assets.map(({ relativePath, resourceId }) => [relativePath, resourceId]));
+  const urls = new Map(assets.map(({ relativePath, fileName }) => [relativePath, `assets/${fileName}`]));
+  const remapped = remapAssetReferencesToResourceIds(snapshot, resourceIds, urls);
+  return stripEditorOnlyFields(stripStageEditorBackups(remapped));
+}
+
+/** Finds an exported file by its id and by its path in the project, with and without "assets/". */
+export function buildResourceIndex(
+  assets: readonly BuildAsset[],
+): Record<string, Pick<BuildAsset, 'relativePath' | 'fileName' | 'size'>> {
+  return Object.fromEntries(
+    assets.flatMap(({ resourceId, relativePath, fileName, size }) =>
+      [resourceId, relativePath, relativePath.replace(/^assets\//, '')].map((key) => [
+        key,
+        { relativePath, fileName, size },
+      ]),
+    ),
+  );
+}
+
+export interface BootSplash {
+  mode: 'default' | 'custom' | 'none';
+  /** Path of the author's picture in the project. */
+  customAssetId?: string | undefined;
+  durationSeconds: number;
+}
+
+export function bootSplashRecord({ mode, durationSeconds }: BootSplash, customImage: string | null) {
+  return {
+    mode: mode === 'custom' && !customImage ? 'default' : mode,
+    durationSeconds: mode === 'none' ? 0 : durationSeconds,
+    customImage,
+  };
+}
+
+/** The splash is part of the player's page, which is the same for every work. */
+export function hideBootSplash(html: string): string {
+  return html.replace(/<div\b[^>]*\sid=(["'])vantoro-boot-splash\1[^>]*>/i, (tag) =>
+    tag.replace(/\sstyle=(["']).*?\1/i, '').replace(/^<div/i, '$& style="display:none"'),
+  );
+}
