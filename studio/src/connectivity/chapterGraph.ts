@@ -73,14 +73,15 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   // A stage's own variables are results of the moment, which may turn out either way.
   const localNames = new Set(interaction.stage?.localVariables?.map(({ name }) => name));
   const isOfStory = ({ variableName }: { variableName: string }) => !localNames.has(variableName);
+  const exits = exitsOf(interaction);
   const ways: WaysOut = {
-    exits: exitsOf(interaction).map((exit) => ({
+    exits: exits.map((exit) => ({
       exit,
       terms: {
         requiredConditions: exit.requiredConditions.filter(isOfStory),
         variableEffects: exit.variableEffects.filter(isOfStory),
       },
-      connection: findOptionConnection(connections, exit.id),
+      connection: findOptionConnection(connections, exits, exit.id),
     })),
     timeout:
       interaction.timeoutSeconds > 0

@@ -87,9 +87,11 @@ test('an interaction offers the exits that an entity fires and no running stage 
   expect(getUnifiedInteractionOptions(old)).toMatchObject([{ id: 'o1', text: 'Old' }]);
 });
 
-test("an option's own connection comes before one whose handle merely ends in its id", () => {
-  const connections = ['option-a-b', 'option-b', 'old:c'].map((sourceHandle) => ({ sourceHandle }));
-  expect(findOptionConnection(connections, 'b')).toBe(connections[1]);
-  expect(findOptionConnection(connections, 'c')).toBe(connections[2]);
-  expect(findOptionConnection([{ sourceHandle: null }], 'b')).toBeUndefined();
+test("an exit never takes another exit's connection, nor the countdown's", () => {
+  const connections = ['option-11', 'option-a-b', 'option-b', 'old:c', 'timeout'].map((sourceHandle) => ({
+    sourceHandle,
+  }));
+  const exits = ['1', '11', 'a-b', 'b', 'c', 'out'].map((id) => ({ id }));
+  const taken = exits.map(({ id }) => findOptionConnection(connections, exits, id)?.sourceHandle);
+  expect(taken).toEqual([undefined, 'option-11', 'option-a-b', 'option-b', 'old:c', undefined]);
 });

@@ -19,17 +19,21 @@ export function matchesOptionHandle(sourceHandle: string | null | undefined, opt
 }
 
 /**
- * The connection that an option takes, of those that leave its interaction. A handle that merely ends in the id may be
- * another option's own, so it counts only when no handle is exact.
+ * The connection by which one of an interaction's exits leaves it. A handle that merely ends in the exit's id counts only
+ * when no handle is exact and no other exit, nor the countdown, owns it.
  */
 export function findOptionConnection<T extends { sourceHandle?: string | null }>(
   connections: readonly T[],
-  optionId: string,
+  exits: readonly { id: string }[],
+  exitId: string,
 ): T | undefined {
-  const handleId = optionHandleId(optionId);
+  const handleId = optionHandleId(exitId);
   return (
-    connections.find(({ sourceHandle }) => sourceHandle === handleId || sourceHandle === optionId) ??
-    connections.find(({ sourceHandle }) => matchesOptionHandle(sourceHandle, optionId))
+    connections.find(({ sourceHandle }) => sourceHandle === handleId || sourceHandle === exitId) ??
+    connections.find(
+      ({ sourceHandle }) =>
+        sourceHandle !== TIMEOUT_HANDLE_ID && findConnectionExit(exits, sourceHandle)?.id === exitId,
+    )
   );
 }
 

@@ -41,7 +41,7 @@ export function buildInteractionNode(
     label: node.label,
     slugline: node.slugline,
     options: exits.map(({ id, name, requiredConditions, variableEffects }): VtsOption => {
-      const transition = findOptionTransition(node.id, id, connections);
+      const transition = findOptionTransition(node.id, id, connections, exits);
       return {
         id,
         text: name,
@@ -61,16 +61,20 @@ export function buildInteractionNode(
   };
 }
 
-/** An exact handle wins over one that only ends with the option's id, or "b" would take the way of "option-a-b". */
+/** A handle that only ends with the option's id counts when no other exit owns it, or "b" would go where "a-b" leads. */
 export function findOptionTransition(
   interactionId: string,
   optionId: string,
   connections: readonly PloqConnection[],
+  exits: readonly { id: string }[],
 ): VtsTransition | undefined {
   const own = connections.filter(({ source, sourceHandle }) => source === interactionId && sourceHandle);
+  const isOf = (id: string, handle: string) => handle === `option-${id}` || handle === id;
   const connection =
-    own.find(({ sourceHandle }) => sourceHandle === `option-${optionId}` || sourceHandle === optionId) ??
-    own.find(({ sourceHandle }) => sourceHandle.endsWith(`-${optionId}`));
+    own.find(({ sourceHandle }) => isOf(optionId, sourceHandle)) ??
+    own.find(
+      ({ sourceHandle }) => sourceHandle.endsWith(`-${optionId}`) && !exits.some(({ id }) => isOf(id, sourceHandle)),
+    );
   return connection && { nextNodeId: connection.target };
 }
 

@@ -124,9 +124,10 @@ test('an exit takes the way of a longer id only when it has none of its own', ()
     sourceHandle,
     target: String(index),
   }));
-  expect(findOptionTransition('choice', 'b', connections)).toEqual({ nextNodeId: '1' });
-  expect(findOptionTransition('choice', 'b', connections.slice(0, 1))).toEqual({ nextNodeId: '0' });
-  expect(findOptionTransition('other', 'b', connections)).toBeUndefined();
+  expect(findOptionTransition('choice', 'b', connections, [])).toEqual({ nextNodeId: '1' });
+  expect(findOptionTransition('choice', 'b', connections.slice(0, 1), [])).toEqual({ nextNodeId: '0' });
+  expect(findOptionTransition('choice', 'b', connections.slice(0, 1), [{ id: 'a-b' }])).toBeUndefined();
+  expect(findOptionTransition('other', 'b', connections, [])).toBeUndefined();
   expect(mapEffect({ variableName: 'name', operator: '=', value: 'Ada' })).toMatchObject({ value: 'Ada' });
 });
 
