@@ -107,7 +107,7 @@ test('a window closes after its page has saved, and stays when the save failed',
   const ended = once(studio.main, 'exit');
   await page.close({ runBeforeUnload: true });
   await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toBe('save 1\n');
-  expect(await page.evaluate(() => document.title)).toBeTruthy();
+  expect(await page.evaluate(() => vantoroDesktop!.isFullscreen())).toBe(false);
   await page.close({ runBeforeUnload: true });
   expect(await ended).toEqual([0, null]);
   expect(readFileSync(log, 'utf8')).toBe('save 1\nsave 2\n');

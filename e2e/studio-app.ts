@@ -13,7 +13,7 @@ export type * from '#studio/desktopBridge.ts';
 const MAIN = fileURLToPath(new URL('../dist/desktop/main.js', import.meta.url));
 const START_TIMEOUT_MS = 30_000;
 
-interface StartOptions {
+export interface StartOptions {
   args?: string[];
   env?: Record<string, string>;
 }

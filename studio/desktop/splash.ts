@@ -14,16 +14,18 @@ export interface SplashController {
 
 export async function createSplashScreen(runtime: DesktopRuntime, icon?: string): Promise<SplashController> {
   const { app, windows } = runtime;
-  const began = Date.now();
+  const html = buildSplashHtml(app.version, loadSplashLogoDataUrl(app.resourcesFolder, icon));
   const window = await windows.create({
     width: 500,
     height: 340,
+    address: `data:text/html;charset=utf-8,${encodeURIComponent(html)}`,
     kind: 'plain',
     frame: 'none',
     background: '#121214',
     title: 'Vantoro.AI Studio',
     icon,
   });
+  const began = Date.now();
   let isDismissed = false;
   let isTimedOut = false;
 
@@ -52,8 +54,6 @@ export async function createSplashScreen(runtime: DesktopRuntime, icon?: string)
     clearTimeout(safety);
     if (!isDismissed && !isTimedOut) app.quit();
   });
-  const html = buildSplashHtml(app.version, loadSplashLogoDataUrl(app.resourcesFolder, icon));
-  await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
   return { window, dismiss };
 }
 

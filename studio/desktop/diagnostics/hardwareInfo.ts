@@ -1,5 +1,3 @@
-import si from 'systeminformation';
-
 /** What the machine can draw with; measured once, on the first request. */
 export interface HardwareProfile {
   hasDedicatedGpu: boolean;
@@ -30,10 +28,12 @@ export interface MachineProbe {
   cores(): Promise<number>;
 }
 
+/** Loaded when the first page asks: at start-up it would hold the window up. */
+const probeLibrary = async () => (await import('systeminformation')).default;
 const systemProbe: MachineProbe = {
-  controllers: async () => (await si.graphics()).controllers,
-  memoryBytes: async () => (await si.mem()).total,
-  cores: async () => (await si.cpu()).cores,
+  controllers: async () => (await (await probeLibrary()).graphics()).controllers,
+  memoryBytes: async () => (await (await probeLibrary()).mem()).total,
+  cores: async () => (await (await probeLibrary()).cpu()).cores,
 };
 
 const BYTES_PER_GB = 2 ** 30;

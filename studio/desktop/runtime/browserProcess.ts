@@ -10,8 +10,9 @@ export interface BrowserSettings {
   /** In the user-data folder; never the user's own browser profile. */
   profileFolder: string;
   disableGpu?: boolean;
-  /** No windows on the screen, and a port to which a second client may connect. */
-  testRun?: boolean;
+  /** A second client may connect. */
+  isTestRun?: boolean;
+  hasScreen: boolean;
 }
 
 export interface Exit {
@@ -32,11 +33,16 @@ export interface BrowserProcess {
 export const DESKTOP_ENVIRONMENT: NodeJS.ProcessEnv =
   process.platform === 'linux' ? { ...process.env, GTK_THEME: 'Adwaita:dark' } : process.env;
 
-/** What a window shows until it is given a page. No dots: its remembered placement has a dotted path as its key. */
+export interface FirstWindow extends Rectangle {
+  address: string;
+}
+
+/** What a window shows until it is given a page. */
 export const EMPTY_PAGE = 'data:text/html,<title>Studio</title>';
 
-export function startBrowser(settings: BrowserSettings, first: Rectangle & { background: string }): BrowserProcess {
-  const firstAddress = `${EMPTY_PAGE}<html style=background:${first.background.replace('#', '%23')}>`;
+export function startBrowser(settings: BrowserSettings, first: FirstWindow): BrowserProcess {
+  // The window's remembered placement has a dotted path as its key.
+  const firstAddress = first.address.replaceAll('.', '%2E');
   rememberPlacement(settings.profileFolder, firstAddress, first);
   const child = spawn(findBrowser(), browserFlags(settings, firstAddress), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -69,7 +75,10 @@ export function startBrowser(settings: BrowserSettings, first: Rectangle & { bac
   };
 }
 
-function browserFlags({ profileFolder, disableGpu, testRun }: BrowserSettings, firstAddress: string): string[] {
+function browserFlags(
+  { profileFolder, disableGpu, isTestRun, hasScreen }: BrowserSettings,
+  firstAddress: string,
+): string[] {
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder}`,
@@ -96,7 +105,8 @@ function browserFlags({ profileFolder, disableGpu, testRun }: BrowserSettings, f
   // Groups the windows under the application's own entry in docks and task bars.
   if (process.platform === 'linux') flags.push('--class=vantoro-studio');
   if (disableGpu) flags.push('--disable-gpu');
-  if (testRun) flags.push('--headless=new', '--remote-debugging-port=0');
+  if (isTestRun) flags.push('--remote-debugging-port=0');
+  if (!hasScreen) flags.push('--headless=new', '--screen-info={1600x1000}');
   // The browser's sandbox refuses root, as which containers run; the second flag hides the warning bar about the first.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
   return flags;

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { bridgeSource } from '../bridge/buildBridge.ts';
+import type { BrowserWindows } from './browserWindows.ts';
 import { createRuntime, type DesktopRuntime, type DesktopWindow, type WindowOptions } from './index.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
@@ -31,7 +32,7 @@ beforeAll(async () => {
   studio = await open();
 }, 30_000);
 afterAll(async () => {
-  await studio.destroy();
+  await (runtime.windows as BrowserWindows).stop();
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 });
 

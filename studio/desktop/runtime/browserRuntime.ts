@@ -11,6 +11,7 @@ import type { Application, DesktopRuntime, MenuItem, Preventable } from './index
 import { Loopback, PAGE_ORIGIN } from './loopback.ts';
 import { MENU_CHANNEL, PageChannels } from './pageChannels.ts';
 import type { PageSettings } from './pageSetup.ts';
+import type { Session } from './pipeClient.ts';
 import { systemSecrets } from './secrets.ts';
 import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
 import { keepDownloads, systemServices } from './systemServices.ts';
@@ -25,7 +26,8 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
   const userDataFolder = testRun ? join(testRun.folder, 'user-data') : join(settingsFolder(), NAME);
   const browserSettings: BrowserSettings = {
     profileFolder: join(userDataFolder, 'browser'),
-    testRun: Boolean(testRun),
+    isTestRun: testRun !== null,
+    hasScreen: testRun?.hasScreen ?? true,
   };
   const loopback = new Loopback();
   const channels = new PageChannels();
@@ -69,7 +71,13 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
   windows.on('child-gone', (child) => events.emit('child-gone', child));
   windows.on('gpu-changed', () => events.emit('gpu-changed'));
   windows.on('all-closed', () => events.emit('all-windows-closed'));
-  windows.on('started', (browser) => {
+  let engineVersion = '';
+  windows.on('started', (browser: Session) => {
+    // A browser that ends at once has no name.
+    browser.send('Browser.getVersion').then(
+      ({ product }) => (engineVersion = product),
+      () => {},
+    );
     const folder = join(tmpdir(), `studio-downloads-${process.pid}`);
     keepDownloads(browser, folder, userFolder('downloads'), system).catch((error: unknown) => {
       console.warn('[runtime] pages can offer no downloads:', error);
@@ -81,7 +89,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     isPackaged,
     version: import.meta.env.STUDIO_VERSION ?? '0.0.0',
     get engineVersion() {
-      return windows.engineVersion;
+      return engineVersion;
     },
     resourcesFolder: fileURLToPath(new URL(isPackaged ? '../resources' : '../../studio/resources', import.meta.url)),
     userDataFolder,

@@ -1,6 +1,6 @@
 // The set of windows, and the browser that shows them. The browser runs while there is a window.
 import { EventEmitter } from 'node:events';
-import { type BrowserProcess, type BrowserSettings, type Exit, startBrowser } from './browserProcess.ts';
+import { type BrowserProcess, type BrowserSettings, EMPTY_PAGE, type Exit, startBrowser } from './browserProcess.ts';
 import { BrowserWindow, type Page } from './browserWindow.ts';
 import { mayCloseHungPage } from './hungPage.ts';
 import type { GoneChild, Rectangle, WindowOptions, Windows } from './index.ts';
@@ -27,7 +27,6 @@ const GPU_CRASHES = 3;
 
 /** Events: "started" (the browser's session), "child-gone" (GoneChild), "gpu-changed", "all-closed". */
 export class BrowserWindows extends EventEmitter implements Windows {
-  engineVersion = '';
   private running: BrowserProcess | undefined;
   private readonly open = new Map<string, BrowserWindow>();
   private readonly screen: Screen;
@@ -75,11 +74,16 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const place = this.screen.place(options);
     const page = await this.openPage(options, place);
     const window = new BrowserWindow(options, page);
+    const isFirst = this.open.size === 0;
     await this.fill(window);
-    if (this.open.size === 1 && (await this.screen.learn(page.session))) {
-      await window.setBounds(this.screen.place(options));
-    }
+    if (isFirst) this.learnScreen(window).catch((error: unknown) => console.warn('[runtime] no screen size:', error));
+    else if (options.address) await window.load(options.address);
     return window;
+  }
+
+  private async learnScreen(window: BrowserWindow): Promise<void> {
+    const isOther = await this.screen.learn(window.page.session);
+    if (isOther) await window.setBounds(this.screen.place(window.options));
   }
 
   private async openOutside(options: WindowOptions): Promise<BrowserWindow> {
@@ -101,12 +105,13 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const attached = new Promise<Attached>((resolve) => (this.awaited = resolve));
     const opener = this.all.findLast((window) => window.hasPage && window.options.kind !== 'outside');
     if (opener) {
-      const [page] = await Promise.all([attached, openFrom(opener, place, options.show ?? true)]);
-      return this.pageOf(page);
+      // The new page is set up while the opener is still busy with opening it.
+      const opening = openFrom(opener, place, options.show ?? true);
+      return this.pageOf(await Promise.race([attached, opening.then(() => attached)]));
     }
     // No window is left to open from; most systems' browsers end by themselves then.
     await this.running?.stop();
-    const running = await this.start(place, options.background);
+    const running = await this.start(place, options);
     const failed = running.exited.then(({ code, signal, error }) => {
       throw error ?? new Error(`The browser ended at its start (${signal ?? code}); is there a screen?`);
     });
@@ -132,11 +137,12 @@ export class BrowserWindows extends EventEmitter implements Windows {
 
   private async checkPage(window: BrowserWindow): Promise<void> {
     const isHung = await window.ping();
-    if (isHung && !this.browserSettings.testRun && (await mayCloseHungPage())) await window.destroy();
+    if (isHung && this.browserSettings.hasScreen && (await mayCloseHungPage())) await window.destroy();
   }
 
-  private async start(place: Rectangle, background = '#121214'): Promise<BrowserProcess> {
-    const running = startBrowser(this.browserSettings, { ...place, background });
+  private async start(place: Rectangle, { address, background = '#121214' }: WindowOptions): Promise<BrowserProcess> {
+    const empty = `${EMPTY_PAGE}<html style=background:${background.replace('#', '%23')}>`;
+    const running = startBrowser(this.browserSettings, { ...place, address: address ?? empty });
     this.running = running;
     const { client } = running;
     const { browser } = client;
@@ -164,7 +170,6 @@ export class BrowserWindows extends EventEmitter implements Windows {
       flatten: true,
       filter: [{ type: 'page' }, { exclude: true }],
     });
-    this.engineVersion = (await browser.send('Browser.getVersion')).product;
     this.emit('started', browser);
     return running;
   }

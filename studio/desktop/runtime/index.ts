@@ -76,6 +76,8 @@ export interface WindowOptions extends Partial<Rectangle> {
   minWidth?: number;
   minHeight?: number;
   title?: string;
+  /** What it shows at first. The very first window opens on it at once. */
+  address?: string;
   /** "#rrggbb", shown until the page paints. */
   background?: string;
   icon?: string;

@@ -266,7 +266,8 @@
     const report = () => {
       say('focus', document.hasFocus());
       say('full-screen', matchMedia('(display-mode: fullscreen)').matches || !!document.fullscreenElement);
-      say('too-small', outerWidth < config.minWidth || outerHeight < config.minHeight);
+      // A window that is just opening has no size yet.
+      say('too-small', outerWidth > 0 && (outerWidth < config.minWidth || outerHeight < config.minHeight));
     };
     for (const name of ['focus', 'blur', 'resize', 'fullscreenchange']) addEventListener(name, report, true);
     // Focus that returns into an embedded frame raises no event here.

@@ -160,17 +160,18 @@ function guardOf(window: BrowserWindow, loopback: Loopback): DocumentGuard {
 async function refuseWindows(window: BrowserWindow): Promise<void> {
   const { session } = window.page;
   session.on('Runtime.bindingCalled', ({ payload }) => window.emit('open-refused', JSON.parse(payload)));
-  await session.send('Runtime.enable');
-  await session.send('Runtime.addBinding', { name: 'reportOpen' });
   const source = `{
     const { reportOpen } = window;
-    delete window.reportOpen;
     window.open = (address = '', name = '') => {
       reportOpen(JSON.stringify({ address: String(address), name: String(name) }));
       return null;
     };
   }`;
-  await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: 'reportOpen' }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
+  ]);
 }
 
 async function relayConsole(window: BrowserWindow): Promise<void> {

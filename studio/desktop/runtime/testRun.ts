@@ -2,11 +2,13 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * A run under test has no screen and no user: the environment names a folder from which chooser dialogs take their answers,
+ * A run under test has no user and, unless asked for, no screen: the environment names a folder from which chooser dialogs take their answers,
  * and in which is noted what would have been opened outside. Packaged builds know nothing of it.
  */
 export interface TestRun {
   folder: string;
+  /** For benchmarks and for watching a test. */
+  hasScreen: boolean;
   /** Takes the next answer of "choices.json", a list; none is "cancelled". */
   nextChoice(): string[];
   /** Adds a line to "opened.txt". */
@@ -19,6 +21,7 @@ export function findTestRun(isPackaged: boolean): TestRun | null {
   const choices = join(folder, 'choices.json');
   return {
     folder,
+    hasScreen: process.env.VANTORO_TEST_SCREEN === '1',
     nextChoice() {
       const [next, ...rest] = JSON.parse(readFileSync(choices, 'utf8')) as (string | string[] | null)[];
       writeFileSync(choices, JSON.stringify(rest));
