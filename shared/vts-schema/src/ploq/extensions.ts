@@ -5,8 +5,6 @@ import { assertEngineRangeCompatible } from './engine-range.ts';
 import { ConfigSchemaZ, ViewConfigSchemasZ, ViewResultVariablesZ } from './extension-config.ts';
 import { freeMap } from './reading.ts';
 
-export const PLOQ_OFFICIAL_EXTENSIONS_PATH = 'official-extensions.json';
-
 const requiredText = z.string().min(1);
 const textMap = freeMap(z.string());
 const settings = freeMap(z.unknown());

@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
+import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
 import { type PloqChapter, PloqConnectionSchema } from './chapter.ts';
 import { PloqCommercialSchema } from './commercial.ts';
 import { ControlLayoutSchema, PloqEscapeDialogRefSchema } from './control-layout.ts';
 import type { ViewResultVariables } from './extension-config.ts';
-import { PLOQ_OFFICIAL_EXTENSIONS_PATH, type PloqOfficialExtension, type PloqRuntimeExtension } from './extensions.ts';
+import type { PloqOfficialExtension, PloqRuntimeExtension } from './extensions.ts';
 import { PloqLoadingScreenSchema } from './loading-screen.ts';
 import type { PloqResources } from './resources.ts';
 import { createDefaultThemes, PloqThemeSchema } from './theme.ts';

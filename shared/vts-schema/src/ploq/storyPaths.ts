@@ -1,4 +1,4 @@
-import { PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
+import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
 
 /** The story files at the root of a work's folder; everything else there is media, build output or the system folder. */
 export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
@@ -7,7 +7,7 @@ export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
   'interactive.md',
   'resources.json',
   PLOQ_RUNTIME_EXTENSIONS_PATH,
-  'official-extensions.json',
+  PLOQ_OFFICIAL_EXTENSIONS_PATH,
 ];
 
 const CHAPTER_FILE = /^chapters\/[^/]+\.json$/;

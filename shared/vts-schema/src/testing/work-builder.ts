@@ -4,9 +4,9 @@ import {
   MINIMAL_MARKDOWN_PATH,
   MINIMAL_RESOURCES_PATH,
   MINIMAL_VARIABLES_PATH,
+  PLOQ_OFFICIAL_EXTENSIONS_PATH,
   PLOQ_RUNTIME_EXTENSIONS_PATH,
 } from '../ploq/bundle-entries.ts';
-import { PLOQ_OFFICIAL_EXTENSIONS_PATH } from '../ploq/extensions.ts';
 import { createMinimalPloqSnapshot } from '../ploq/new-work.ts';
 
 type Raw = Readonly<Record<string, unknown>>;
