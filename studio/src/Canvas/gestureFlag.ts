@@ -1,0 +1,20 @@
+/** Whether the author is panning, zooming or dragging. Media on the cards wait meanwhile. One flag for the whole page. */
+
+const RESUME_DELAY_MS = 150;
+
+let isMoving = false;
+let resumeTimer: ReturnType<typeof setTimeout> | undefined;
+
+export function noteCanvasGestureStart(): void {
+  clearTimeout(resumeTimer);
+  isMoving = true;
+}
+
+export function noteCanvasGestureEnd(): void {
+  clearTimeout(resumeTimer);
+  resumeTimer = setTimeout(() => (isMoving = false), RESUME_DELAY_MS);
+}
+
+export function isCanvasGestureMoving(): boolean {
+  return isMoving;
+}

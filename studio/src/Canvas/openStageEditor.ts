@@ -1,0 +1,8 @@
+import type { StageEditorRequest } from '#studio/navigation.ts';
+
+export const OPEN_STAGE_EDITOR_EVENT = 'open-stage-editor';
+
+/** Asks the workbench to show the stage of a node. */
+export function openStageEditor(request: StageEditorRequest): void {
+  globalThis.window?.dispatchEvent(new CustomEvent(OPEN_STAGE_EDITOR_EVENT, { detail: request }));
+}
