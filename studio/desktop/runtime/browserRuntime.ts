@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindows } from './browserWindows.ts';
 import type { BrowserSettings } from './browserProcess.ts';
+import { findBrowser } from './findBrowser.ts';
 import type { Application, DesktopRuntime, MenuItem, Preventable } from './index.ts';
 import { Loopback, PAGE_ORIGIN } from './loopback.ts';
 import { MENU_CHANNEL, PageChannels } from './pageChannels.ts';
@@ -14,7 +15,7 @@ import type { PageSettings } from './pageSetup.ts';
 import type { Session } from './pipeClient.ts';
 import { systemSecrets } from './secrets.ts';
 import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
-import { keepDownloads, systemServices } from './systemServices.ts';
+import { grantPermissions, keepDownloads, systemServices } from './systemServices.ts';
 import { findTestRun } from './testRun.ts';
 
 const NAME = 'Vantoro.AI Studio';
@@ -78,6 +79,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       ({ product }) => (engineVersion = product),
       () => {},
     );
+    grantPermissions(browser).catch((error: unknown) => console.warn('[runtime] pages must ask to record:', error));
     const folder = join(tmpdir(), `studio-downloads-${process.pid}`);
     keepDownloads(browser, folder, userFolder('downloads'), system).catch((error: unknown) => {
       console.warn('[runtime] pages can offer no downloads:', error);
@@ -101,7 +103,14 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       lock = await takeInstanceLock(userDataFolder, (launch) => events.emit('second-launch', launch));
       return lock !== null;
     },
-    ready: () => loopback.listen(),
+    async ready() {
+      findBrowser();
+      const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+      const needsScreen = process.platform === 'linux' && browserSettings.hasScreen;
+      if (needsScreen && !DISPLAY && !WAYLAND_DISPLAY)
+        throw new Error('The studio needs a screen: DISPLAY is not set.');
+      await loopback.listen();
+    },
     quit,
     relaunch() {
       startsAgain = true;

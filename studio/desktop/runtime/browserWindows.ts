@@ -111,11 +111,13 @@ export class BrowserWindows extends EventEmitter implements Windows {
     }
     // No window is left to open from; most systems' browsers end by themselves then.
     await this.running?.stop();
-    const running = await this.start(place, options);
+    const running = this.start(place, options);
     const failed = running.exited.then(({ code, signal, error }) => {
-      throw error ?? new Error(`The browser ended at its start (${signal ?? code}); is there a screen?`);
+      throw error ?? new Error(`The browser ended at its start (${signal ?? code})`);
     });
-    return this.pageOf(await Promise.race([attached, failed]));
+    const opened = this.observe(running.client.browser).then(() => attached);
+    // A browser that ends takes its connection along, which says less than how it ended.
+    return this.pageOf(await Promise.race([opened.catch(() => failed), failed]));
   }
 
   private async pageOf({ session, targetId }: Attached): Promise<Page> {
@@ -140,7 +142,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     if (isHung && this.browserSettings.hasScreen && (await mayCloseHungPage())) await window.destroy();
   }
 
-  private async start(place: Rectangle, { address, background = '#121214' }: WindowOptions): Promise<BrowserProcess> {
+  private start(place: Rectangle, { address, background = '#121214' }: WindowOptions): BrowserProcess {
     const empty = `${EMPTY_PAGE}<html style=background:${background.replace('#', '%23')}>`;
     const running = startBrowser(this.browserSettings, { ...place, address: address ?? empty });
     this.running = running;
@@ -163,6 +165,10 @@ export class BrowserWindows extends EventEmitter implements Windows {
       clearInterval(watch);
       this.ended(running, how);
     });
+    return running;
+  }
+
+  private async observe(browser: Session): Promise<void> {
     await browser.send('Target.setDiscoverTargets', { discover: true });
     await browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -171,7 +177,6 @@ export class BrowserWindows extends EventEmitter implements Windows {
       filter: [{ type: 'page' }, { exclude: true }],
     });
     this.emit('started', browser);
-    return running;
   }
 
   private async attached(session: Session, target: TargetInfo): Promise<void> {

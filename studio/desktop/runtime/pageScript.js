@@ -174,6 +174,7 @@
     refuseWindows(tellWindow);
     refuseBrowserKeys(post);
     refuseDroppedFiles();
+    refuseBrowserMenu(window);
     reportState(tellWindow);
     // It exists in every app window, and pages take it for a sign of an overlaid title bar.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
@@ -194,6 +195,7 @@
         child.isPrepared = true;
         mapAddresses(child);
         child.open = () => null;
+        refuseBrowserMenu(child);
         child.addEventListener('click', keepLinks);
         child.addEventListener('auxclick', keepLinks);
       }
@@ -254,6 +256,15 @@
     };
     addEventListener('dragover', keepPage);
     addEventListener('drop', keepPage);
+  }
+
+  /** Its "Back", "Reload" and "Save as" have no meaning here; in texts its "Copy" and "Paste" do. */
+  function refuseBrowserMenu(realm) {
+    realm.addEventListener('contextmenu', (event) => {
+      const { target } = event;
+      const isText = target.isContentEditable || ['INPUT', 'TEXTAREA'].includes(target.tagName);
+      if (!isText && !String(realm.getSelection())) event.preventDefault();
+    });
   }
 
   function reportState(tellWindow) {

@@ -151,7 +151,7 @@ function guardOf(window: BrowserWindow, loopback: Loopback): DocumentGuard {
   return (address, frameId) => {
     if (frameId !== window.page.targetId) return loopback.isOurs(address);
     const isAllowed = window.options.mayNavigate?.(address) ?? loopback.isOurs(address);
-    if (!isAllowed) window.emit('open-refused', { address, name: '' });
+    if (!isAllowed && !loopback.isOurs(address)) window.emit('open-refused', { address, name: '' });
     return isAllowed;
   };
 }

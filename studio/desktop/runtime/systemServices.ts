@@ -42,9 +42,7 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
     async writeClipboard(text) {
       const window = windows().find(({ hasPage, address }) => hasPage && address.startsWith(PAGE_ORIGIN));
       if (!window) throw new Error('No window is open that could write to the clipboard');
-      const { session, browser } = window.page;
-      const permission = { name: 'clipboard-write' };
-      await browser.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
+      const { session } = window.page;
       // A page without the focus, a minimised one for example, may not write.
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
       try {
@@ -73,6 +71,14 @@ async function showFile(path: string): Promise<void> {
     const shown = run('dbus-send', [...manager, 'org.freedesktop.FileManager1.ShowItems', items, 'string:']);
     // Without a file manager that can select the file, its folder is opened.
     await shown.catch(() => run('xdg-open', [dirname(path)]));
+  }
+}
+
+/** A desktop application doesn't ask page by page whether it may copy, paste or record. */
+export async function grantPermissions(browser: Session): Promise<void> {
+  for (const name of ['clipboard-read', 'clipboard-write', 'microphone', 'notifications']) {
+    const permission = { name };
+    await browser.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
   }
 }
 
