@@ -24,24 +24,30 @@ async function studioOn(files: Files = {}) {
 
 describe('where a page may write', () => {
   test('projects, drafts and the personal folders, and nothing else', async () => {
-    const deep = Array.from({ length: 11 }, (_, i) => i).join('/');
-    const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', 'watched/a': '', 'elsewhere/a': '' });
-    await ask('watch-dir', at('watched'));
-    runtime.choices.push(at('exports'));
+    const deep = Array.from({ length: 10 }, (_, i) => i).join('/');
+    const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', 'elsewhere/a': '' });
+    runtime.choices.push(at('exports'), at('drafts'));
     await ask('pick-export-directory');
+    expect(await ask('set-drafts-directory', await ask('pick-drafts-directory'))).toBe(at('drafts'));
 
-    const allowed = ['user/documents/a.txt', 'watched/b', 'exports/b', 'work/a', `work/${deep}`];
+    const allowed = ['user/documents/a.txt', 'exports/b', 'drafts/b', 'work/a', `work/${deep}/a`];
     for (const path of allowed) await ask('write-text-file', at(path), 'x');
+
+    await expect(ask('set-drafts-directory', at('elsewhere'))).rejects.toThrow('只能由用户选择');
+    await ask('touch-recent', at('elsewhere'), 'no project');
+    await ask('watch-dir', at('elsewhere'));
     const refused = [
       'elsewhere/a',
-      'watched-old/a',
+      'drafts-old/a',
       'work/../elsewhere/a',
-      `work/${deep}/11`,
+      `work/${deep}/b/a`,
       'user/app-settings.json',
     ];
     for (const path of refused) {
       await expect(ask('write-text-file', at(path), 'x')).rejects.toThrow('写文件 越出允许的作品目录');
     }
+    await ask('touch-recent', at('work'), 'work');
+    await ask('write-text-file', at(`work/${deep}/b/a`), 'x');
     for (const path of ['  ', null]) await expect(ask('write-text-file', path, 'x')).rejects.toThrow('写文件 路径无效');
     await ask('unwatch-dir');
   });

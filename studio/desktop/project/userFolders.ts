@@ -11,6 +11,7 @@ const APP_SETTINGS_FILE = 'app-settings.json';
 export class UserFolders {
   /** Where exports may be written in this run of the application. */
   readonly userChosenExportDirs = new Set<string>();
+  readonly #pickedDraftsDirs = new Set<string>();
   readonly #inOrder = createQueue();
   readonly #settingsFile: string;
 
@@ -29,8 +30,10 @@ export class UserFolders {
     return folder;
   }
 
+  /** Pages may write into the drafts folder, so only the user can say which it is. */
   setDraftsDirectory(folder: string): Promise<string> {
     return this.#inOrder(async () => {
+      if (!this.#pickedDraftsDirs.has(folder)) throw new Error('草稿保存位置只能由用户选择');
       await mkdir(folder, { recursive: true });
       await writeJson(this.#settingsFile, { ...(await readJsonRecord(this.#settingsFile)), draftsDirectory: folder });
       return folder;
@@ -42,7 +45,9 @@ export class UserFolders {
   }
 
   async pickDraftsDirectory(owner: DesktopWindow): Promise<string | null> {
-    return this.pickFolder('选择草稿默认保存位置', owner, await this.getDraftsDirectory());
+    const folder = await this.pickFolder('选择草稿默认保存位置', owner, await this.getDraftsDirectory());
+    if (folder) this.#pickedDraftsDirs.add(folder);
+    return folder;
   }
 
   async pickExportDirectory(owner: DesktopWindow, defaultPath?: string): Promise<string | null> {

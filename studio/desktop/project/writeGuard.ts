@@ -48,17 +48,24 @@ export class WriteGuard {
     return path;
   }
 
-  /** Read afresh for each check: a project that was just opened is writable at once. */
+  /**
+   * Read afresh for each check: a project that was just opened is writable at once. A page can name any folder as recent
+   * or watched, so these count only where they are projects.
+   */
   private async collectAllowedWriteRoots(): Promise<string[]> {
     const { drafts, recent, watched, exports, personal } = this.roots;
-    return [await drafts(), ...(await recent()), ...watched(), ...exports(), ...personal()];
+    const named = [...(await recent()), ...watched()];
+    const areProjects = await Promise.all(named.map(isStudioProject));
+    return [await drafts(), ...named.filter((_, index) => areProjects[index]), ...exports(), ...personal()];
   }
 }
+
+const isStudioProject = (folder: string): Promise<boolean> => pathExists(join(folder, SYSTEM_DIR, PROJECT_META_FILE));
 
 async function findStudioProject(path: string): Promise<string | null> {
   let folder = path;
   for (let i = 0; i < MAX_FOLDERS_UPWARDS; i++) {
-    if (await pathExists(join(folder, SYSTEM_DIR, PROJECT_META_FILE))) return folder;
+    if (await isStudioProject(folder)) return folder;
     if (dirname(folder) === folder) return null;
     folder = dirname(folder);
   }
