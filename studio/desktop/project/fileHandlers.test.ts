@@ -57,6 +57,7 @@ describe('where a page may write', () => {
     await symlink(at('user/documents'), at('work/assets'));
     await expect(ask('write-text-file', at('work/assets/mine.txt'), 'x')).rejects.toThrow('越出允许的作品目录');
     await expect(ask('delete-path', at('work/assets/mine.txt'))).rejects.toThrow('越出允许的作品目录');
+    await ask('delete-path', at('work/assets'));
     expect(await readFile(at('user/documents/mine.txt'), 'utf8')).toBe('mine');
   });
 

@@ -19,7 +19,11 @@ export class WriteGuard {
   constructor(private readonly roots: WriteRoots) {}
 
   /** The path made absolute, or a failure that begins with the label, the name of what was asked for. */
-  async assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
+  assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
+    return this.check(candidate, label, resolveLinks);
+  }
+
+  private async check(candidate: unknown, label: string, placeOf: (path: string) => Promise<string>): Promise<string> {
     if (typeof candidate !== 'string' || candidate.trim() === '') throw new Error(`${label} 路径无效`);
     const path = resolve(candidate);
     const project = await findStudioProject(path);
@@ -27,7 +31,7 @@ export class WriteGuard {
     if (project) around.push(project);
     // A link in a project from elsewhere must not lead a write out of it.
     const closest = around.toSorted((a, b) => b.length - a.length)[0];
-    if (closest === undefined || !isPathInsideRoot(await resolveLinks(closest), await resolveLinks(path))) {
+    if (closest === undefined || !isPathInsideRoot(await resolveLinks(closest), await placeOf(path))) {
       throw new Error(`${label} 越出允许的作品目录`);
     }
     return path;
@@ -41,7 +45,10 @@ export class WriteGuard {
 
   /** For what takes a folder away: the user's own folders and the drafts folder stay, whatever a page asks. */
   async assertRemovablePath(candidate: unknown, label: string): Promise<string> {
-    const path = await this.assertWritableProjectPath(candidate, label);
+    // A link can go: what it leads to stays.
+    const path = await this.check(candidate, label, async (own) =>
+      join(await resolveLinks(dirname(own)), basename(own)),
+    );
     const kept = [await this.roots.drafts(), ...this.roots.personal()];
     if (kept.some((folder) => isPathInsideRoot(path, folder)))
       throw new Error(`${label} 不能用于系统文件夹或草稿文件夹`);
