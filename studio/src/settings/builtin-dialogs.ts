@@ -2,6 +2,7 @@ import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import type { DialogRegistry } from '#studio/extensibility/registries/index.ts';
 import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
+import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
 import { SettingsWindow } from './window/SettingsWindow.tsx';
 
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
@@ -9,5 +10,6 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.about', component: AboutDialog });
   registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
   registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
+  registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
 }

@@ -6,10 +6,12 @@ import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { UpdateStatus } from '#studio/desktopBridge.ts';
+import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
 import { changeDraftsDirectory } from '#studio/state/saving/index.ts';
 
 export function SettingsPanel({ section }: { section: string }) {
   if (section === 'general') return <GeneralSettingsPanel />;
+  if (section === 'performance') return <PerformanceSettingsDialog embedded onCancel={() => undefined} />;
   if (section === 'about') return <AboutDialog open embedded onCancel={() => undefined} />;
   return null;
 }

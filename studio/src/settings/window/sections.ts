@@ -1,4 +1,4 @@
-import { Info, Settings2 } from 'lucide-react';
+import { Gauge, Info, Settings2 } from 'lucide-react';
 import type { SettingsSection } from '#studio/auth/SettingsLayout.tsx';
 import type { TranslateFn } from '#studio/auth/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
@@ -20,6 +20,15 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
     groupFallback: '设置',
     icon: Settings2,
     keywords: ['语言', '草稿', '更新', 'language', 'draft', 'update', 'general'],
+  },
+  {
+    id: 'performance',
+    labelKey: 'settings.section.performance',
+    labelFallback: '性能',
+    groupKey: 'settings.group.features',
+    groupFallback: '功能',
+    icon: Gauge,
+    keywords: ['渲染', 'GPU', '性能配置', 'performance'],
   },
   {
     id: 'about',

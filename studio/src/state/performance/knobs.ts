@@ -1,0 +1,107 @@
+/** How much the studio asks of the machine at the moment. The performance profile sets it; whoever works hard reads it. */
+import { createSignalStore, useSignalStore } from '../../extensibility/signals/signalStore.ts';
+
+export interface PerfKnobs {
+  thumbnails: 'off' | 'light' | 'full';
+  thumbnailWidth: number;
+  /** Percent. */
+  thumbnailQuality: number;
+  thumbnailConcurrency: number;
+  thumbnailCacheSize: number;
+  /** When a story node shows the first frame of its video: never, under the pointer, or at once. */
+  firstFrame: 'off' | 'hover' | 'mount';
+  firstFrameWidth: number;
+  firstFrameConcurrency: number;
+  firstFrameCacheSize: number;
+  hoverPreview: 'off' | 'static' | 'video';
+  nodeHoverPlay: boolean;
+  flowGlowPreview: 'off' | 'hover' | 'auto';
+  saveDelayMs: number;
+  cloudDownloadConcurrency: number;
+  /** 0 leaves it to the converter. */
+  transcodeThreads: number;
+}
+
+export const QUALITY_KNOBS: PerfKnobs = {
+  thumbnails: 'full',
+  thumbnailWidth: 360,
+  thumbnailQuality: 80,
+  thumbnailConcurrency: 2,
+  thumbnailCacheSize: 500,
+  firstFrame: 'mount',
+  firstFrameWidth: 480,
+  firstFrameConcurrency: 2,
+  firstFrameCacheSize: 300,
+  hoverPreview: 'video',
+  nodeHoverPlay: true,
+  flowGlowPreview: 'auto',
+  saveDelayMs: 3000,
+  cloudDownloadConcurrency: 3,
+  transcodeThreads: 0,
+};
+
+export const BALANCED_KNOBS: PerfKnobs = {
+  ...QUALITY_KNOBS,
+  thumbnails: 'light',
+  thumbnailWidth: 280,
+  thumbnailQuality: 70,
+  thumbnailCacheSize: 300,
+  firstFrameWidth: 320,
+  firstFrameCacheSize: 150,
+  hoverPreview: 'static',
+  flowGlowPreview: 'hover',
+};
+
+export const ECO_KNOBS: PerfKnobs = {
+  ...BALANCED_KNOBS,
+  thumbnails: 'off',
+  thumbnailWidth: 240,
+  thumbnailQuality: 60,
+  thumbnailConcurrency: 1,
+  thumbnailCacheSize: 120,
+  firstFrame: 'hover',
+  firstFrameWidth: 240,
+  firstFrameConcurrency: 1,
+  firstFrameCacheSize: 80,
+  nodeHoverPlay: false,
+};
+
+export const PRESET_KNOBS = { quality: QUALITY_KNOBS, balanced: BALANCED_KNOBS, eco: ECO_KNOBS } as const;
+export type PerfPreset = keyof typeof PRESET_KNOBS;
+export type PerfMode = 'auto' | PerfPreset | 'custom';
+
+export function clampConcurrency(value: number, min: number, max: number): number {
+  return Number.isFinite(value) ? Math.min(max, Math.max(min, Math.round(value))) : min;
+}
+
+export interface HardwareDimensions {
+  gpuClass: 'dedicated' | 'integrated' | 'software';
+  cpuClass: 'strong' | 'normal' | 'weak';
+  ramClass: 'ample' | 'normal' | 'tight';
+  gpuModel: string;
+  vramMb: number;
+  cpuCores: number;
+  ramGb: number;
+  source: 'desktop' | 'browser';
+}
+
+export interface PerfState {
+  /** Null until the machine has been looked at. */
+  dims: HardwareDimensions | null;
+  mode: PerfMode;
+  knobs: PerfKnobs;
+  /** The author has set knobs by hand, in force or not. */
+  hasCustomKnobs: boolean;
+}
+
+const store = createSignalStore<PerfState>({
+  dims: null,
+  mode: 'auto',
+  knobs: BALANCED_KNOBS,
+  hasCustomKnobs: false,
+});
+
+export const getPerfState = store.get;
+export const subscribePerfState = store.subscribe;
+export const setPerfState = (patch: Partial<PerfState>): void => store.set((state) => ({ ...state, ...patch }));
+export const usePerfState = (): PerfState => useSignalStore(store);

@@ -1,0 +1,174 @@
+/**
+ * Adapts the studio's background work to the machine. The graphics processor decides how much is decoded, the processor how
+ * often is saved and converted, the memory how much is kept. Saving itself goes on at every level.
+ */
+import { isPlainObject } from '#schema';
+import { clampSaveDelay, projectSaveController } from '../saving/saveController.ts';
+import { detectHardwareDimensions } from './hardware.ts';
+import {
+  BALANCED_KNOBS,
+  clampConcurrency,
+  ECO_KNOBS,
+  getPerfState,
+  type HardwareDimensions,
+  type PerfKnobs,
+  type PerfMode,
+  type PerfPreset,
+  PRESET_KNOBS,
+  QUALITY_KNOBS,
+  setPerfState,
+} from './knobs.ts';
+
+export const PERF_MODES: readonly PerfMode[] = ['auto', 'quality', 'balanced', 'eco', 'custom'];
+const STORAGE_KEY = 'vantoro.perf-profile.v1';
+
+// From the machine to the knobs
+
+function pick<K extends keyof PerfKnobs>(knobs: PerfKnobs, ...names: K[]): Pick<PerfKnobs, K> {
+  return Object.fromEntries(names.map((name) => [name, knobs[name]])) as Pick<PerfKnobs, K>;
+}
+
+const DECODING: Record<HardwareDimensions['gpuClass'], Partial<PerfKnobs>> = {
+  dedicated: {},
+  integrated: pick(
+    BALANCED_KNOBS,
+    'thumbnails',
+    'thumbnailWidth',
+    'thumbnailQuality',
+    'firstFrameWidth',
+    'hoverPreview',
+    'flowGlowPreview',
+  ),
+  software: pick(
+    ECO_KNOBS,
+    'thumbnails',
+    'thumbnailWidth',
+    'thumbnailQuality',
+    'thumbnailConcurrency',
+    'firstFrame',
+    'firstFrameWidth',
+    'firstFrameConcurrency',
+    'hoverPreview',
+    'nodeHoverPlay',
+    'flowGlowPreview',
+  ),
+};
+const FULL_PACE = { saveDelayMs: 3000, transcodeThreads: 0, cloudDownloadConcurrency: 3 };
+const PACE: Record<HardwareDimensions['cpuClass'], typeof FULL_PACE> = {
+  strong: FULL_PACE,
+  normal: FULL_PACE,
+  weak: { saveDelayMs: 8000, transcodeThreads: 2, cloudDownloadConcurrency: 1 },
+};
+const CACHES: Record<HardwareDimensions['ramClass'], Partial<PerfKnobs>> = {
+  ample: { thumbnailCacheSize: 500, firstFrameCacheSize: 300 },
+  normal: { thumbnailCacheSize: 300, firstFrameCacheSize: 150 },
+  tight: { thumbnailCacheSize: 120, firstFrameCacheSize: 80 },
+};
+
+type HardwareClasses = Pick<HardwareDimensions, 'gpuClass' | 'cpuClass' | 'ramClass'>;
+
+export function deriveKnobs({ gpuClass, cpuClass, ramClass }: HardwareClasses): PerfKnobs {
+  return { ...QUALITY_KNOBS, ...DECODING[gpuClass], ...PACE[cpuClass], ...CACHES[ramClass] };
+}
+
+/** A weak processor keeps its pace whatever the author prefers. */
+export function applyPresetWithCpuGuard(preset: PerfKnobs, dims: HardwareClasses | null): PerfKnobs {
+  return { ...preset, ...(dims && PACE[dims.cpuClass]) };
+}
+
+const RANGES = {
+  thumbnailWidth: [120, 720],
+  thumbnailQuality: [30, 100],
+  thumbnailConcurrency: [1, 4],
+  thumbnailCacheSize: [30, 1000],
+  firstFrameWidth: [120, 720],
+  firstFrameConcurrency: [1, 4],
+  firstFrameCacheSize: [20, 600],
+  cloudDownloadConcurrency: [1, 6],
+  transcodeThreads: [0, 16],
+} as const;
+
+export function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
+  const sane = { ...knobs, saveDelayMs: clampSaveDelay(knobs.saveDelayMs) };
+  for (const name of Object.keys(RANGES) as (keyof typeof RANGES)[]) {
+    const [min, max] = RANGES[name];
+    sane[name] = clampConcurrency(knobs[name], min, max);
+  }
+  return sane;
+}
+
+/** Set by hand. They stay while a preset is in force, for the author to come back to. */
+let customKnobs: Partial<PerfKnobs> | null = null;
+
+export function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
+  const derived = dims ? deriveKnobs(dims) : { ...BALANCED_KNOBS };
+  if (mode === 'custom') return customKnobs ? sanitizeKnobs({ ...derived, ...customKnobs }) : derived;
+  return mode === 'auto' || !dims ? derived : applyPresetWithCpuGuard(PRESET_KNOBS[mode satisfies PerfPreset], dims);
+}
+
+export function pushToConsumers({ saveDelayMs, thumbnailConcurrency, transcodeThreads }: PerfKnobs): void {
+  projectSaveController.setDelayMs(saveDelayMs);
+  // An older main process goes on at its own pace.
+  globalThis.vantoroDesktop?.performance?.apply({ thumbnailConcurrency, transcodeThreads }).catch(() => undefined);
+}
+
+// Start-up
+
+export async function initPerfProfile(): Promise<void> {
+  const stored = readChoice();
+  customKnobs = stored.mode === 'custom' ? stored.knobs : null;
+  const dims = await detectHardwareDimensions().catch(() => null);
+  putInForce(stored.mode, dims);
+  globalThis.vantoroDesktop?.onGpuCompositingDegraded?.(() => {
+    const { dims: known, mode } = getPerfState();
+    if (known && mode === 'auto') putInForce('auto', forceSoftwareGpu(known));
+  });
+}
+
+const forceSoftwareGpu = (dims: HardwareDimensions): HardwareDimensions => ({
+  ...dims,
+  gpuClass: 'software',
+  gpuModel: dims.gpuModel || 'Software Rendering',
+});
+
+function putInForce(mode: PerfMode, dims: HardwareDimensions | null): void {
+  const knobs = resolveKnobs(mode, dims);
+  setPerfState({ dims, mode, knobs, hasCustomKnobs: customKnobs !== null });
+  pushToConsumers(knobs);
+}
+
+// The author's choice
+
+export function setPerfMode(mode: PerfMode): void {
+  putInForce(mode, getPerfState().dims);
+  storeChoice(mode);
+}
+
+/** All other knobs stay as they are in force. */
+export function setPerfKnob<K extends keyof PerfKnobs>(name: K, value: PerfKnobs[K]): void {
+  customKnobs = sanitizeKnobs({ ...getPerfState().knobs, [name]: value });
+  setPerfMode('custom');
+}
+
+export function resetPerfProfile(): void {
+  customKnobs = null;
+  setPerfMode('auto');
+}
+
+function readChoice(): { mode: PerfMode; knobs: Partial<PerfKnobs> | null } {
+  try {
+    const choice: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null');
+    const { mode, knobs } = isPlainObject(choice) ? choice : {};
+    return { mode: PERF_MODES.find((known) => known === mode) ?? 'auto', knobs: isPlainObject(knobs) ? knobs : null };
+  } catch {
+    return { mode: 'auto', knobs: null };
+  }
+}
+
+function storeChoice(mode: PerfMode): void {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify({ mode, knobs: customKnobs ?? undefined }));
+  } catch {
+    // Without storage the choice holds until the page closes.
+  }
+}
