@@ -69,19 +69,21 @@ const FROZEN_COCOS_PAGE = `<!doctype html><html lang="zh-CN"><meta charset="utf-
 
 /**
  * Scripts come from the application itself; extensions are compiled in the page. The bridge's socket and the http form of our
- * addresses are what the page connects to, besides web addresses that it shows.
+ * addresses are what the page connects to, besides web addresses that it shows. The origin is named, since "self" is to the
+ * browser the address from which the runtime fetches the page.
  */
-const PAGE_POLICY = [
-  "default-src 'self' data: blob:",
-  "script-src 'self' 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' blob:",
-  "style-src 'self' 'unsafe-inline' blob: http: https:",
-  'img-src * data: blob: vantoro-local: vantoro-player:',
-  'media-src * data: blob: vantoro-local: vantoro-player:',
-  'font-src * data: blob: vantoro-local: vantoro-player:',
-  "connect-src 'self' data: blob: ws: http: https: vantoro-local: vantoro-player:",
-  "frame-src 'self' data: blob: vantoro-local: vantoro-player: http://*.vantoro-local.localhost http://*.vantoro-player.localhost",
-  "object-src 'self' blob: vantoro-local: http://*.vantoro-local.localhost",
-].join('; ');
+const pagePolicy = (pageOrigin: string) =>
+  [
+    `default-src ${pageOrigin} data: blob:`,
+    `script-src ${pageOrigin} 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' blob:`,
+    `style-src ${pageOrigin} 'unsafe-inline' blob: http: https:`,
+    'img-src * data: blob: vantoro-local: vantoro-player:',
+    'media-src * data: blob: vantoro-local: vantoro-player:',
+    'font-src * data: blob: vantoro-local: vantoro-player:',
+    `connect-src ${pageOrigin} data: blob: ws: http: https: vantoro-local: vantoro-player:`,
+    `frame-src ${pageOrigin} data: blob: vantoro-local: vantoro-player: http://*.vantoro-local.localhost http://*.vantoro-player.localhost`,
+    `object-src ${pageOrigin} blob: vantoro-local: http://*.vantoro-local.localhost`,
+  ].join('; ');
 
 /** Pages of every origin may see that a file is missing; without the header their request would fail as a whole. */
 const MISSING: SchemeAnswer = { status: 404, headers: { 'Access-Control-Allow-Origin': '*' } };
@@ -98,10 +100,11 @@ const builtFolder = (name: string) => fileURLToPath(new URL(`../${name}`, import
 export function registerStudioPages({ app, schemes }: DesktopRuntime): void {
   const root = builtFolder('studio');
   const server = app.isPackaged ? undefined : process.env.VANTORO_PAGE_SERVER;
+  const policy = pagePolicy(schemes.pageOrigin);
   schemes.handle('page', async (request) => {
     if (server) return forward(request, server);
     const answer = await serveFromFolder(root, request);
-    return { ...answer, headers: { ...answer.headers, 'Content-Security-Policy': PAGE_POLICY } };
+    return { ...answer, headers: { ...answer.headers, 'Content-Security-Policy': policy } };
   });
 }
 
