@@ -13,7 +13,7 @@ import type { BenchRow } from './row.ts';
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url));
 const FILM = path('../.cache/bench/film.mp4');
-const RUNS = 3;
+const RUNS = 5;
 
 export const rows: BenchRow[] = [
   {
@@ -198,7 +198,11 @@ async function startPlainWindow(address: string, display: string): Promise<numbe
 async function serveFolder(root: string): Promise<{ address: string; close(): void }> {
   const server: Server = createServer((request, response) => {
     const file = join(root, decodeURIComponent(request.url!.split('?')[0]!));
-    const { size } = statSync(file);
+    const size = statSync(file, { throwIfNoEntry: false })?.size;
+    if (size === undefined) {
+      response.writeHead(404).end();
+      return;
+    }
     const [, from = '0', to = ''] = /bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? [];
     const [start, end] = [Number(from), to ? Number(to) : size - 1];
     const type = { html: 'text/html', js: 'text/javascript', css: 'text/css', mp4: 'video/mp4' }[
