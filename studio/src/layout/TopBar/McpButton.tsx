@@ -1,0 +1,41 @@
+import clsx from 'clsx';
+import { Plug } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useAuth } from '#studio/auth/session/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+
+interface BridgeInfo {
+  active?: boolean;
+  port?: number;
+}
+
+/** Leads to the set-up of outside AI clients, and tells whether they can reach the studio. */
+export function McpButton({ projectRoot }: { projectRoot: string | null }) {
+  const { user } = useAuth();
+  const [info, setInfo] = useState<BridgeInfo | null>(null);
+  useEffect(() => {
+    let isShown = true;
+    const take = (answer: unknown) => {
+      if (isShown && answer) setInfo(answer);
+    };
+    // Without an answer the last one holds.
+    globalThis.vantoroDesktop?.mcp.getBridgeInfo().then(take, () => undefined);
+    return () => void (isShown = false);
+  }, [projectRoot, user]);
+
+  const ready = info?.active && `外部智能体 (MCP) 协同已就绪 (127.0.0.1:${info.port})`;
+  const title = user ? ready || '外部智能体 (MCP) 协同配置' : '外部智能体 (MCP)：本地创作免费，付费 AI 能力需登录';
+  return (
+    <StudioButton
+      variant="ghost"
+      size="compact"
+      title={title}
+      onClick={() => dialogRegistry.open('builtin.dialog.mcpConfig', { projectRoot })}
+    >
+      <Plug />
+      MCP
+      <i className={clsx('mcp-dot', info?.active && 'is-active')} />
+    </StudioButton>
+  );
+}

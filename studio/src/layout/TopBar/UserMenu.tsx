@@ -1,0 +1,108 @@
+import { Clock, Coins, LogOut, Shield, User } from 'lucide-react';
+import { type ReactNode, useEffect } from 'react';
+import { formatCreditsAmount } from '#studio/auth/amounts.ts';
+import { useDialog } from '#studio/auth/dialogs.tsx';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
+import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { getTopBarCommandHandlers } from '#studio/extensibility/handlers.ts';
+import { dialogRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
+import { IconChevronDown } from '../frame.tsx';
+
+const ACCOUNT_DIALOG = 'builtin.dialog.accountCenter';
+
+/** Who is signed in, what they have left, and the way in or out. */
+export function UserMenu() {
+  const { t } = useLanguage();
+  const { user, loading, openLoginModal } = useAuth();
+  const hasAccountScreens = useRegistry(dialogRegistry).has(ACCOUNT_DIALOG);
+  const { close } = useDialog();
+  const isSignedOut = !user;
+  useEffect(() => {
+    if (isSignedOut) close(ACCOUNT_DIALOG);
+  }, [isSignedOut, close]);
+
+  if (user) return <AccountMenu user={user} hasAccountScreens={hasAccountScreens} />;
+  if (!hasAccountScreens) return null;
+  if (loading) {
+    return (
+      <span aria-busy className="studio-btn studio-btn--compact text-faint">
+        <Avatar />…
+      </span>
+    );
+  }
+  return (
+    <StudioButton
+      variant="ghost"
+      size="compact"
+      title={t('auth.login_tooltip', '登录创作者账号')}
+      onClick={() =>
+        openLoginModal(t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。'))
+      }
+    >
+      <Avatar />
+      {t('auth.login_button', '登录')}
+    </StudioButton>
+  );
+}
+
+function AccountMenu({ user, hasAccountScreens }: { user: AuthUser; hasAccountScreens: boolean }) {
+  const { t } = useLanguage();
+  const { openCreditsModal, logout } = useAuth();
+  const name = user.nickname || user.username;
+  const account: DropdownMenuItem[] = [
+    { id: 'top-up', icon: <Coins />, label: '充积分' },
+    { id: 'account', icon: <Shield />, label: '账号与安全' },
+  ];
+  const pick = (id: string) => {
+    if (id === 'top-up') openCreditsModal();
+    else if (id === 'account') getTopBarCommandHandlers().openAccountCenter?.();
+    else void logout();
+  };
+  return (
+    <DropdownMenu
+      align="end"
+      minWidth={200}
+      ariaLabel={name}
+      items={[
+        { id: 'who', header: true, label: <AccountHead user={user} /> },
+        { id: 'sep-who', separator: true },
+        ...(hasAccountScreens ? account : []),
+        { id: 'sign-out', icon: <LogOut />, label: t('auth.logout', '退出登录') },
+      ]}
+      onPick={pick}
+      trigger={
+        <StudioButton variant="ghost" size="compact" title={name}>
+          <Avatar url={user.avatarUrl} />
+          <span className="max-w-24 truncate leading-normal">{name}</span>
+          <IconChevronDown className="top-bar-chevron" />
+        </StudioButton>
+      }
+    />
+  );
+}
+
+function AccountHead({ user: { nickname, username, credits, expiresAt } }: { user: AuthUser }) {
+  return (
+    <div className="flex flex-col gap-0.5 font-normal text-muted">
+      {nickname && <b className="text-sm font-semibold text-text">{nickname}</b>}
+      {username && <span>账号：{username}</span>}
+      <Fact icon={<Coins size={12} />}>积分：{formatCreditsAmount(credits ?? 0)}</Fact>
+      {expiresAt && <Fact icon={<Clock size={12} />}>账号有效期至：{expiresAt.slice(0, 10)}</Fact>}
+    </div>
+  );
+}
+
+const Fact = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
+  <span className="flex items-center gap-1.5 tabular-nums">
+    {icon}
+    <span>{children}</span>
+  </span>
+);
+
+const Avatar = ({ url }: { url?: string | undefined }) => (
+  <span className="flex size-4.5 flex-none items-center justify-center overflow-hidden rounded-full bg-hover">
+    {url ? <img src={url} alt="" draggable={false} className="size-full object-cover" /> : <User aria-hidden />}
+  </span>
+);

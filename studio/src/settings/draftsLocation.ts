@@ -1,0 +1,26 @@
+import type { TranslateFn } from '#studio/auth/language.tsx';
+import { notify } from '#studio/components/notice.tsx';
+import { changeDraftsDirectory, errorText } from '#studio/state/saving/index.ts';
+
+/** Lets the author choose the folder in which new works are made. */
+export async function changeDraftsLocation(t: TranslateFn): Promise<void> {
+  try {
+    const dir = await changeDraftsDirectory();
+    if (dir === null) return;
+    notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }), {
+      action: { label: t('common.reveal_in_folder', '打开文件夹'), run: () => void showFolder(dir) },
+    });
+  } catch (error) {
+    notify('error', errorText(error));
+  }
+}
+
+/** Opens a folder in the system's file manager. */
+export async function showFolder(path: string): Promise<void> {
+  try {
+    const problem = await globalThis.vantoroDesktop?.project.openPathInFileManager(path);
+    if (problem) notify('error', problem);
+  } catch (error) {
+    notify('error', errorText(error));
+  }
+}
