@@ -62,6 +62,24 @@ test('edits build on each other and on those of other writers, drawn or not', ()
   expect(work().chapters[0]?.connections).toMatchObject([{ source: first, target: second }]);
 });
 
+test('what depends on the work is worked out on it, not on what is shown', () => {
+  const added = editor.handleAddNode('scene', { nodeId: 'scene-entry' })!;
+  const nudge = () =>
+    editor.handleUpdateNodePositions(({ scenes: [, { id, canvasPosition } = {}] }) =>
+      id && canvasPosition ? [{ id, x: canvasPosition.x + 10, y: canvasPosition.y }] : [],
+    );
+  const { x } = scenes()[1]!.canvasPosition!;
+  [nudge, nudge].forEach((press) => press());
+  editor.handleUpdateNodeData(added, ({ label }) => ({ label: `${label}！` }));
+  editor.handleUpdateNodeData('gone', () => ({ label: 'x' }));
+  expect(scenes()[1]).toMatchObject({ canvasPosition: { x: x + 20 }, label: expect.stringMatching(/！$/) });
+
+  editor.handleUpdateChapterConnections(({ connections }) => ({
+    connections: [...connections, { source: added, sourceHandle: '', target: 'scene-entry' }],
+  }));
+  expect(work().chapters[0]?.connections.map(({ source }) => source)).toEqual(['scene-entry', added]);
+});
+
 test('typing in one node is one undo step', () => {
   const other = editor.handleAddNode('scene')!;
   history.clear();

@@ -1,7 +1,8 @@
-import type { PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { resolveSceneVideoUrl } from '#schema';
 import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
 import { translate } from '#studio/auth/language.tsx';
+import { findStoryNode, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
 import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
 import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/layout/inspector/scene/durationProbe.ts';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
@@ -25,6 +26,7 @@ import {
   clearNodePositionsInSnapshot,
   type DeletedNodesRecord,
   insertNodeIntoSnapshot,
+  type NodeFields,
   removeNodesFromSnapshot,
   restoreDeletedNodesIntoSnapshot,
   updateChapterConnectionsInSnapshot,
@@ -45,6 +47,25 @@ export interface ChapterEditorInput {
   onNodesDeleted?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
   onNodesRestoredViaUndo?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
 }
+
+/** What is shown lags behind the work: what depends on the nodes as they are is worked out when it is written. */
+export type NodeDataUpdate = NodeFields | ((node: StoryNode) => NodeFields | null);
+
+export interface NodePositionUpdate {
+  id: string;
+  x: number;
+  y: number;
+}
+
+export type NodePositionUpdates =
+  | readonly NodePositionUpdate[]
+  | ((chapter: PloqChapter) => readonly NodePositionUpdate[]);
+
+/** From the connections as they are to those that stay. Connections between chapters may be left out. */
+export type ConnectionsEdit = (
+  chapter: PloqChapter,
+  globalConnections: PloqConnection[],
+) => { connections: PloqConnection[]; globalConnections?: PloqConnection[] };
 
 type Positions = Parameters<typeof extractClipboard>[2];
 type Insertion = Parameters<typeof insertNodeIntoSnapshot>;
@@ -71,9 +92,10 @@ export class ChapterEditor {
 
   // Nodes
 
-  handleUpdateNodeData = (nodeId: string, fields: Parameters<typeof updateNodeDataInSnapshot>[2]): void => {
+  handleUpdateNodeData = (nodeId: string, change: NodeDataUpdate): void => {
     const work = this.#work;
-    if (!work) return;
+    const fields = work && resolveFields(work, nodeId, change);
+    if (!fields) return;
     const { nextSnapshot, isVideoAssetChanged, mergeFields } = updateNodeDataInSnapshot(work, nodeId, fields);
     this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}` });
     const scene = findScene(nextSnapshot, nodeId);
@@ -117,12 +139,11 @@ export class ChapterEditor {
     return nodeUuid;
   };
 
-  handleUpdateChapterConnections = (
-    connections: Parameters<typeof updateChapterConnectionsInSnapshot>[2],
-    globalConnections?: Parameters<typeof updateChapterConnectionsInSnapshot>[3],
-  ): void => {
+  handleUpdateChapterConnections = (edit: ConnectionsEdit): void => {
     const work = this.#work;
-    if (!work?.chapters[this.#chapterIndex]) return;
+    const chapter = work?.chapters[this.#chapterIndex];
+    if (!chapter) return;
+    const { connections, globalConnections } = edit(chapter, work.main.globalConnections);
     const update = updateChapterConnectionsInSnapshot(work, this.#chapterIndex, connections, globalConnections);
     this.#write(update.nextSnapshot, { description: '变更连线' });
     const { selectedNode } = this.#input;
@@ -135,8 +156,13 @@ export class ChapterEditor {
     }));
   };
 
-  handleUpdateNodePositions = (updates: Parameters<typeof updateNodePositionsInSnapshot>[1]): void => {
-    this.#edit((work) => updateNodePositionsInSnapshot(work, updates), {
+  handleUpdateNodePositions = (updates: NodePositionUpdates): void => {
+    const resolve = ({ chapters }: PloqSnapshot) => {
+      if (typeof updates !== 'function') return updates;
+      const chapter = chapters[this.#chapterIndex];
+      return chapter ? updates(chapter) : [];
+    };
+    this.#edit((work) => updateNodePositionsInSnapshot(work, resolve(work)), {
       description: '移动节点',
       coalesceKey: 'node-positions',
     });
@@ -314,6 +340,12 @@ export class ChapterEditor {
       this.#select({ ...selectedNode, data: change(selectedNode.data) });
     }
   }
+}
+
+function resolveFields({ chapters }: PloqSnapshot, nodeId: string, change: NodeDataUpdate): NodeFields | null {
+  if (typeof change !== 'function') return change;
+  const node = chapters.map((chapter) => findStoryNode(chapter, nodeId)).find((found) => found !== undefined);
+  return node ? change(node) : null;
 }
 
 function findScene(work: PloqSnapshot, nodeId: string) {
