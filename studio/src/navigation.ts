@@ -73,7 +73,7 @@ export function createNavigation(look: () => View) {
     setViewportTab(tab);
   }
 
-  function handleLeftActiveTabChange(panelId: string): void {
+  function handleLeftActiveTabChange(panelId: string | null): void {
     const { viewportTab, setForceViewportTab } = look();
     if (panelId !== 'builtin.panel.outline' || viewportTab === 'blueprint') return;
     if (viewportTab === 'stage') handleExitStage();

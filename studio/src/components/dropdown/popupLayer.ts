@@ -12,17 +12,19 @@ export function resolvePopupZIndex(): number {
   return Math.max(POPUP_BASE_Z_INDEX, topDialogZIndex() + 2);
 }
 
-let openLayerCount = 0;
+/** Each window has menus of its own. */
+const openLayerCounts = new WeakMap<Document, number>();
 
 export function useOpenPopupFlag(open: boolean): void {
   const { document } = useWindowDocument();
   useEffect(() => {
     if (!open) return undefined;
-    openLayerCount += 1;
-    document.body.classList.add(OPEN_CLASS);
-    return () => {
-      openLayerCount -= 1;
-      if (openLayerCount === 0) document.body.classList.remove(OPEN_CLASS);
+    const count = (change: number) => {
+      const openCount = (openLayerCounts.get(document) ?? 0) + change;
+      openLayerCounts.set(document, openCount);
+      document.body.classList.toggle(OPEN_CLASS, openCount > 0);
     };
+    count(1);
+    return () => count(-1);
   }, [open, document]);
 }

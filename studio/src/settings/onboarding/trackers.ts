@@ -3,6 +3,7 @@ import { createSignalStore, useSignalStore } from '#studio/extensibility/signals
 
 const consoleOpened = createSignalStore(false);
 const settingsOpened = createSignalStore(false);
+const agentDetached = createSignalStore(false);
 
 export const consoleVisibilityTracker = {
   subscribe: consoleOpened.subscribe,
@@ -18,6 +19,14 @@ export const settingsWindowTracker = {
     return settingsOpened.get();
   },
   markOpened: () => settingsOpened.set(true),
+};
+
+export const agentPanelDetachTracker = {
+  subscribe: agentDetached.subscribe,
+  get hasDetached() {
+    return agentDetached.get();
+  },
+  markDetached: () => agentDetached.set(true),
 };
 
 export const useSettingsHintContext = (): boolean => useSignalStore(settingsOpened);

@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useDialog } from '#studio/auth/dialogs.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
+import { subscribeDetachedWindows } from '#studio/components/detached-window/index.ts';
 import { useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
 import { buildChordIndex, findConflicts, type ShortcutBindings, type ShortcutOverrides } from './bindings.ts';
 import { formatChord } from './chords.ts';
@@ -74,8 +75,18 @@ export function ShortcutProvider({ children }: { children: ReactNode }) {
   );
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
+    let listening: Window[] = [];
+    // The same listener is attached to a window only once.
+    const listenTo = (windows: Window[]) => {
+      for (const view of listening) if (!windows.includes(view)) view.removeEventListener('keydown', listener);
+      for (const view of windows) view.addEventListener('keydown', listener);
+      listening = windows;
+    };
+    const unsubscribe = subscribeDetachedWindows((detached) => listenTo([window, ...detached]));
+    return () => {
+      unsubscribe();
+      listenTo([]);
+    };
   }, []);
 
   const value = useMemo<ShortcutContextValue>(() => {

@@ -1,4 +1,5 @@
 import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
+import { OPEN_CLASS } from '#studio/components/dropdown/popupLayer.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import type { ChordIndex } from './bindings.ts';
 import { chordFromEvent } from './chords.ts';
@@ -22,6 +23,7 @@ export function dispatchShortcut(
 ): void {
   // Dialogs that are drawn outside the stack take a layer all the same.
   if (isDialogOpen || topDialogZIndex() > 0 || isComposing(event)) return;
+  if (isMenuOpen(event)) return;
   const candidates = index.get(chordFromEvent(event) ?? '');
   if (!candidates) return;
   const isEditing = isEditableTarget(event.target);
@@ -45,6 +47,9 @@ export function isEditableTarget(target: EventTarget | null): boolean {
     element.getAttribute?.('role') === 'textbox'
   );
 }
+
+/** A menu is used with arrows and letters that would also move or delete nodes. */
+const isMenuOpen = ({ view }: KeyboardEvent): boolean => Boolean(view?.document.body.classList.contains(OPEN_CLASS));
 
 /** In the chat, the console or a pop-out window: the author means that text, not the nodes. */
 const hasSelectedText = ({ view }: KeyboardEvent): boolean => Boolean(view?.getSelection()?.toString());

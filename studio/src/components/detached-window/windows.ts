@@ -1,0 +1,162 @@
+/** The page's pop-out windows, one for each window id. Whoever shows something in one holds it; the last to let go closes it. */
+import { mirrorDocument } from './mirror-document.ts';
+
+export const DETACHED_FRAME_PREFIX = 'hv-detached:';
+const GEOMETRY_KEY_PREFIX = 'hv-detached-win:';
+const CLOSED_POLL_MS = 400;
+
+interface Entry {
+  win: Window;
+  refCount: number;
+  closeTimer?: ReturnType<typeof setTimeout>;
+  closeListeners: Set<() => void>;
+  /** Tells everybody, once, that the user closed the window. */
+  noticeClose: () => void;
+  cleanup: () => void;
+}
+
+export interface DetachedWindowHandle {
+  window: Window;
+  document: Document;
+  /** Gives a function that stops listening. */
+  onUserClose: (listener: () => void) => () => void;
+}
+
+interface Geometry {
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+}
+
+type ListListener = (windows: readonly Window[]) => void;
+
+const entries = new Map<string, Entry>();
+const listListeners = new Set<ListListener>();
+
+/** Opens the window, or brings it to the front. Null when it can't be opened. */
+export function acquireDetachedWindow(
+  windowId: string,
+  defaults: Pick<Geometry, 'width' | 'height'>,
+): DetachedWindowHandle | null {
+  const open = entries.get(windowId);
+  if (open && !open.win.closed) {
+    clearTimeout(open.closeTimer);
+    open.refCount += 1;
+    open.win.focus();
+    return handleFor(open);
+  }
+  const win = window.open('', DETACHED_FRAME_PREFIX + windowId, featuresFor(readGeometry(windowId) ?? defaults));
+  if (!win) return null;
+  // The user closed the last one, whose holders haven't let go yet.
+  open?.noticeClose();
+  open?.cleanup();
+  const entry = watch(windowId, win);
+  entries.set(windowId, entry);
+  notifyDetachedWindows();
+  win.focus();
+  return handleFor(entry);
+}
+
+/** Gives up one hold. With `win` given, a hold on a window that is gone leaves its successor alone. */
+export function releaseDetachedWindow(windowId: string, win?: Window): void {
+  const entry = entries.get(windowId);
+  if (!entry || (win && win !== entry.win)) return;
+  entry.refCount -= 1;
+  if (entry.refCount > 0) return;
+  // On the next turn, as a panel may let go and take hold again.
+  entry.closeTimer = setTimeout(() => {
+    if (entries.get(windowId) !== entry || entry.refCount > 0) return;
+    entries.delete(windowId);
+    entry.cleanup();
+    notifyDetachedWindows();
+  });
+}
+
+/** The page goes away. */
+export function closeAllDetachedWindows(): void {
+  const open = [...entries.values()];
+  entries.clear();
+  for (const { cleanup } of open) cleanup();
+  notifyDetachedWindows();
+}
+
+export const getDetachedWindows = (): Window[] =>
+  [...entries.values()].map(({ win }) => win).filter(({ closed }) => !closed);
+
+/** Calls the listener at once, and whenever a window opens or closes. */
+export function subscribeDetachedWindows(listener: ListListener): () => void {
+  listListeners.add(listener);
+  listener(getDetachedWindows());
+  return () => void listListeners.delete(listener);
+}
+
+function notifyDetachedWindows(): void {
+  const windows = getDetachedWindows();
+  for (const listener of listListeners) listener(windows);
+}
+
+const handleFor = ({ win, closeListeners }: Entry): DetachedWindowHandle => ({
+  window: win,
+  document: win.document,
+  onUserClose(listener) {
+    closeListeners.add(listener);
+    if (win.closed) listener();
+    return () => void closeListeners.delete(listener);
+  },
+});
+
+function watch(windowId: string, win: Window): Entry {
+  win.document.title = document.title;
+  const stopMirroring = mirrorDocument(document, win.document, win);
+  const closeListeners = new Set<() => void>();
+  let isNoticed = false;
+  const noticeClose = () => {
+    if (isNoticed) return;
+    isNoticed = true;
+    writeGeometry(windowId, win);
+    notifyDetachedWindows();
+    for (const listener of closeListeners) listener();
+  };
+  win.addEventListener('pagehide', noticeClose);
+  const poll = setInterval(() => win.closed && noticeClose(), CLOSED_POLL_MS);
+  const cleanup = () => {
+    clearInterval(poll);
+    stopMirroring();
+    win.removeEventListener('pagehide', noticeClose);
+    if (win.closed) return;
+    writeGeometry(windowId, win);
+    win.close();
+  };
+  return { win, refCount: 1, closeListeners, noticeClose, cleanup };
+}
+
+/** Without a place of its own a window opens inside the main one, at its upper right. */
+function featuresFor({ width, height, x, y }: Geometry): string {
+  const left = x ?? window.screenX + window.outerWidth - Math.round(width) - 48;
+  const top = y ?? window.screenY + 72;
+  const place = { width, height, left, top };
+  return Object.entries(place)
+    .map(([key, pixels]) => `${key}=${Math.round(pixels)}`)
+    .join(',');
+}
+
+function readGeometry(windowId: string): Geometry | null {
+  try {
+    const saved = JSON.parse(localStorage.getItem(GEOMETRY_KEY_PREFIX + windowId) ?? 'null') as Geometry | null;
+    return typeof saved?.width === 'number' && typeof saved.height === 'number' ? saved : null;
+  } catch {
+    return null;
+  }
+}
+
+function writeGeometry(windowId: string, win: Window): void {
+  const geometry: Geometry = { width: win.outerWidth, height: win.outerHeight, x: win.screenX, y: win.screenY };
+  // A window that has gone already measures nothing.
+  if (!geometry.width || !geometry.height) return;
+  try {
+    localStorage.setItem(GEOMETRY_KEY_PREFIX + windowId, JSON.stringify(geometry));
+  } catch {
+    // Blocked or full storage: it opens at its default place.
+  }
+}
