@@ -1,12 +1,14 @@
 import { useEffect, useState } from 'react';
+import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { findSections, SettingsShell } from '#studio/auth/SettingsLayout.tsx';
+import { findSections, SettingsLayout, SettingsShell } from '#studio/auth/SettingsLayout.tsx';
+import { DetachedWindowPortal } from '#studio/components/detached-window/index.ts';
 import { settingsWindowTracker } from '../onboarding/trackers.ts';
-import { SettingsPanel } from './panels.tsx';
+import { type SettingsHost, SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';
 
-/** Stands beside the work, which goes on behind it. */
-export function SettingsWindow({ onCancel }: { onCancel: () => void }) {
+/** Stands beside the work, which goes on meanwhile: on the desktop in a window of its own. */
+export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel: () => void }) {
   const { t } = useLanguage();
   const [section, setSection] = useSettingsSection();
   const [query, setQuery] = useState('');
@@ -19,22 +21,39 @@ export function SettingsWindow({ onCancel }: { onCancel: () => void }) {
     if (text.trim() && found[0] && !found.some(({ id }) => id === section)) setSection(found[0].id);
   };
 
+  const title = t('settings.title', '设置');
+  const layout = {
+    sections,
+    section,
+    onSectionChange: setSection,
+    searchable: true,
+    query,
+    onQueryChange: search,
+    children: <SettingsPanel section={section} host={host} />,
+  };
+  if (isDesktopRuntime()) {
+    return (
+      <DetachedWindowPortal
+        windowId="settings"
+        title={title}
+        detached
+        defaultWidth={960}
+        defaultHeight={700}
+        onRequestClose={onCancel}
+      >
+        <SettingsLayout {...layout} />
+      </DetachedWindowPortal>
+    );
+  }
   return (
     <SettingsShell
-      title={t('settings.title', '设置')}
+      title={title}
       modal={false}
       width={920}
       height="min(660px, 86vh)"
       storageKey="settings"
       onClose={onCancel}
-      sections={sections}
-      section={section}
-      onSectionChange={setSection}
-      searchable
-      query={query}
-      onQueryChange={search}
-    >
-      <SettingsPanel section={section} />
-    </SettingsShell>
+      {...layout}
+    />
   );
 }

@@ -6,12 +6,24 @@ import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { UpdateStatus } from '#studio/desktopBridge.ts';
+import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
+import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
 import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
-import { changeDraftsDirectory } from '#studio/state/saving/index.ts';
+import { changeDraftsLocation, showFolder } from '../draftsLocation.ts';
 
-export function SettingsPanel({ section }: { section: string }) {
+/** What the panels know of the open work. */
+export interface SettingsHost {
+  projectRoot?: string | null;
+  /** The visible chapter, whose deleted nodes can be restored. */
+  chapterUnitId?: string | null;
+  chapterLabel?: string;
+  onRestore?: (entry: RecycleBinEntry) => boolean;
+}
+
+export function SettingsPanel({ section, host }: { section: string; host: SettingsHost }) {
   if (section === 'general') return <GeneralSettingsPanel />;
   if (section === 'performance') return <PerformanceSettingsDialog embedded onCancel={() => undefined} />;
+  if (section === 'data') return <DataSafetySettingsPanel {...host} />;
   if (section === 'about') return <AboutDialog open embedded onCancel={() => undefined} />;
   return null;
 }
@@ -24,21 +36,6 @@ const LANGUAGES = [
 function GeneralSettingsPanel() {
   const { lang, setLang, t } = useLanguage();
   const language = t('settings.general.language', '语言');
-
-  async function changeDraftsLocation(): Promise<void> {
-    try {
-      const dir = await changeDraftsDirectory();
-      if (dir === null) return;
-      notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }), {
-        action: {
-          label: t('common.reveal_in_folder', '打开文件夹'),
-          run: () => void globalThis.vantoroDesktop?.project.openPathInFileManager(dir),
-        },
-      });
-    } catch (error) {
-      notify('error', error as Error);
-    }
-  }
 
   async function checkForUpdate(): Promise<void> {
     try {
@@ -67,7 +64,7 @@ function GeneralSettingsPanel() {
           title={t('settings.drafts_location.title', '草稿保存位置')}
           desc={t('settings.drafts_location.desc', '作品草稿与自动保存的落盘目录')}
           control={
-            <StudioButton onClick={() => void changeDraftsLocation()}>
+            <StudioButton onClick={() => void changeDraftsLocation(t)}>
               <FolderOpen />
               {t('settings.drafts_location.change', '更改')}
             </StudioButton>
@@ -91,6 +88,37 @@ function GeneralSettingsPanel() {
             {t('settings.general.note', '语言等偏好立即生效并持久化，无需重启。')}
           </p>
         </SettingsRow>
+      </SettingsGroup>
+    </>
+  );
+}
+
+function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsHost) {
+  const { t } = useLanguage();
+  const openLogs = async () => {
+    const folder = await globalThis.vantoroDesktop?.getLogDir();
+    if (folder) await showFolder(folder);
+  };
+  return (
+    <>
+      {work.projectRoot && work.chapterUnitId ? (
+        <RecycleBinDialog embedded onRestore={onRestore} {...work} />
+      ) : (
+        <p className="mb-6 text-muted">
+          {t('settings.recycle.no_project', '当前没有打开的作品章节，回收池按作品章节隔离存放。')}
+        </p>
+      )}
+      <SettingsGroup title={t('settings.group.diagnostics', '诊断与维护')}>
+        <SettingsRow
+          title={t('settings.log.title', '日志目录')}
+          desc={t('settings.log.desc', '排查问题时可打包日志反馈')}
+          control={
+            <StudioButton onClick={() => void openLogs()}>
+              <FolderOpen />
+              {t('settings.log.open', '打开')}
+            </StudioButton>
+          }
+        />
       </SettingsGroup>
     </>
   );

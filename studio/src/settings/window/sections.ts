@@ -1,4 +1,4 @@
-import { Gauge, Info, Settings2 } from 'lucide-react';
+import { Database, Gauge, Info, Settings2 } from 'lucide-react';
 import type { SettingsSection } from '#studio/auth/SettingsLayout.tsx';
 import type { TranslateFn } from '#studio/auth/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
@@ -29,6 +29,15 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
     groupFallback: '功能',
     icon: Gauge,
     keywords: ['渲染', 'GPU', '性能配置', 'performance'],
+  },
+  {
+    id: 'data',
+    labelKey: 'settings.section.data',
+    labelFallback: '数据与安全',
+    groupKey: 'settings.group.data',
+    groupFallback: '数据与安全',
+    icon: Database,
+    keywords: ['回收池', '回收站', '日志', '重置引导', 'recycle', 'log', 'reset'],
   },
   {
     id: 'about',
