@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { bridgeSource } from '../bridge/buildBridge.ts';
+import type { BrowserWindow } from './browserWindow.ts';
 import type { BrowserWindows } from './browserWindows.ts';
 import { createRuntime, type DesktopRuntime, type DesktopWindow, type WindowOptions } from './index.ts';
 
@@ -45,6 +46,41 @@ test('a window is captured whole or in part, also while it is hidden', { timeout
   await studio.show();
   expect((await studio.state()).minimised).toBe(false);
   expect(await studio.memory()).toMatchObject({ pid: expect.any(Number) as number });
+});
+
+test('after a reload nobody hears the answers to the page before it', { timeout: 30_000 }, async () => {
+  const answers: (() => void)[] = [];
+  runtime.channels.handle(
+    'app:get-version',
+    () => new Promise((resolve) => answers.push(() => resolve(`${answers.length}`))),
+  );
+  const ask = 'void vantoroDesktop.getAppVersion().then((version) => { document.title = version })';
+  await studio.run(ask);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  const reloaded = moment(studio, 'load-finished');
+  await studio.run('location.reload()').catch(() => {});
+  await reloaded;
+  await studio.run(ask);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[0]!();
+  await studio.run('vantoroDesktop.getLogDir().catch(() => {})');
+  expect(await studio.run('document.title')).toBe('film');
+});
+
+test('a close soon after a refused navigation or a new hash is still asked about', { timeout: 30_000 }, async () => {
+  const window = await open({ mayNavigate: (address) => address.endsWith('/index.html') });
+  const asked = vi.fn<(request: { prevent(): void }) => void>((request) => request.prevent());
+  window.on('close-request', asked);
+  for (const target of ['#part', 'https://a.example/']) {
+    asked.mockClear();
+    await window.run(`void (location.href = ${JSON.stringify(target)})`);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    // As a click on the close button does.
+    await (window as BrowserWindow).page.session.send('Page.close');
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1));
+  }
+  expect(window.isDestroyed).toBe(false);
+  await window.destroy();
 });
 
 test('the clipboard takes text, a download goes where the user says', { timeout: 30_000 }, async () => {

@@ -16,6 +16,8 @@ export interface Page {
 /** One message of a page: "call", "post" or "window", and what belongs to it. */
 export type PageMessage = [kind: string, ...rest: unknown[]];
 
+export type Reply = (...message: unknown[]) => void;
+
 const PING_TIMEOUT_MS = 5000;
 /** Long work in a page may take some seconds; after so many silent pings nothing more is expected of it. */
 const HUNG_PINGS = 4;
@@ -62,7 +64,8 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   async show(): Promise<void> {
-    await this.setWindowState('normal');
+    // A maximised window stays as large as it is.
+    if ((await this.state()).minimised) await this.setWindowState('normal');
     await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
     await this.page.session.send('Page.bringToFront');
   }
@@ -145,12 +148,14 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   /** Takes the socket of the page that has just begun; the one before it closes with its page. */
-  connect(socket: WebSocket, take: (message: PageMessage) => void): void {
+  connect(socket: WebSocket, take: (message: PageMessage, reply: Reply) => void): void {
     this.socket = socket;
     for (const text of this.early.splice(0)) socket.send(text);
+    // After a reload the window's new page knows nothing of the calls of the old one.
+    const reply: Reply = (...message) => socket.send(JSON.stringify(message));
     socket.on('message', (data) => {
       // A text arrives as one buffer.
-      take(JSON.parse((data as Buffer).toString('utf8')) as PageMessage);
+      take(JSON.parse((data as Buffer).toString('utf8')) as PageMessage, reply);
     });
     socket.on('close', () => {
       if (this.socket === socket) this.socket = undefined;

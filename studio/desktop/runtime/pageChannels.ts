@@ -1,4 +1,4 @@
-import type { BrowserWindow, PageMessage } from './browserWindow.ts';
+import type { BrowserWindow, PageMessage, Reply } from './browserWindow.ts';
 import type { Channels, DesktopWindow, Off } from './index.ts';
 
 type Handler = (from: DesktopWindow, ...args: unknown[]) => unknown;
@@ -23,10 +23,10 @@ export class PageChannels implements Channels {
     return () => void all.delete(listener);
   }
 
-  take(window: BrowserWindow, [kind, ...message]: PageMessage): void {
+  take(window: BrowserWindow, [kind, ...message]: PageMessage, reply: Reply): void {
     if (kind === 'window') window.take(...(message as [string, unknown]));
     else if (kind === 'post') this.tell(window, ...(message as [string, unknown]));
-    else if (kind === 'call') void this.answer(window, ...(message as [number, string, unknown[], number[]]));
+    else if (kind === 'call') void this.answer(window, reply, ...(message as [number, string, unknown[], number[]]));
   }
 
   private tell(window: BrowserWindow, channel: string, payload: unknown): void {
@@ -35,6 +35,7 @@ export class PageChannels implements Channels {
 
   private async answer(
     window: BrowserWindow,
+    reply: Reply,
     id: number,
     channel: string,
     args: unknown[],
@@ -45,9 +46,9 @@ export class PageChannels implements Channels {
       const handler = this.handlers.get(channel);
       if (!handler)
         throw new Error(`No handler registered for '${channel}': this build of the studio has no such part`);
-      window.post('answer', id, await handler(window, ...args));
+      reply('answer', id, await handler(window, ...args));
     } catch (error) {
-      window.post('refusal', id, String(error));
+      reply('refusal', id, String(error));
     }
   }
 }

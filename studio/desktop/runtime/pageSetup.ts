@@ -83,11 +83,17 @@ function reportPage(window: BrowserWindow): void {
 function answerDialogs(window: BrowserWindow): void {
   const { session, targetId } = window.page;
   let navigating = 0;
-  const announce = ({ frameId }: { frameId: string }) => {
-    if (frameId === targetId) navigating = Date.now();
-  };
-  session.on('Page.frameStartedNavigating', announce);
-  session.on('Page.frameRequestedNavigation', announce);
+  session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    // A new hash leaves the page where it is.
+    if (frameId === targetId && !/sameDocument/i.test(navigationType)) navigating = Date.now();
+  });
+  session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+    if (frameId === targetId && disposition === 'currentTab') navigating = Date.now();
+  });
+  // It has led to another page, or was refused; a close that follows is one.
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId === targetId) navigating = 0;
+  });
   session.on('Page.frameNavigated', ({ frame }) => {
     if (!frame.parentId) navigating = 0;
   });
