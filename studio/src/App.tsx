@@ -4,6 +4,7 @@ import { useDialog } from './auth/dialogs.tsx';
 import { useProjectRootState } from './auth/projectRoot.tsx';
 import { Notices } from './components/notice.tsx';
 import { setDialogPush } from './extensibility/registries/index.ts';
+import { useProjectOperations } from './layout/TopBar/index.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './lifecycle.ts';
 import { useWorkbenchNavigation } from './navigation.ts';
 import { useCloseHandshake, useNamedProject, useProjectFolderTitle, useProjectFolderWatch } from './openProject.ts';
@@ -32,7 +33,7 @@ export function App() {
   useEffect(() => {
     if (desktopMode) void globalThis.vantoroDesktop?.notifyAppReady();
   }, [desktopMode]);
-  const { assetResolverVersion } = useProjectAssetResolvers(desktopMode, projectRoot);
+  useProjectAssetResolvers(desktopMode, projectRoot);
   useProjectFolderWatch(desktopMode, projectRoot);
   useProjectAutosave(desktopMode, projectRoot, snapshot);
   useCloseHandshake(desktopMode, projectRoot, snapshotRef);
@@ -47,8 +48,19 @@ export function App() {
   );
   useNamedProject(desktopMode, projectRoot, snapshotRef, openProject);
 
+  const operations = useProjectOperations({
+    ...studio,
+    desktopMode,
+    projectRoot,
+    setProjectRoot,
+    onNavigateToPackagingConfig: () => {
+      studio.setForceLeftTab('builtin.panel.outline');
+      studio.setForcePaneTab('packaging');
+    },
+  });
+
   const focusRequest = useFocusRequest();
-  useStudioGlobalShortcuts({ ...studio, clearFocusRequest: focusRequest.clear });
+  useStudioGlobalShortcuts({ ...studio, ...operations, clearFocusRequest: focusRequest.clear });
 
   return (
     <>
@@ -56,7 +68,7 @@ export function App() {
       {desktopMode && !projectRoot ? (
         <WelcomeScreen onReady={openProject} />
       ) : (
-        <Workbench {...{ studio, projectRoot, navigation, preview, assetResolverVersion, focusRequest }} />
+        <Workbench {...{ studio, projectRoot, operations, navigation, preview, focusRequest }} />
       )}
     </>
   );

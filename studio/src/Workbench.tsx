@@ -1,12 +1,198 @@
+import { useState } from 'react';
+import { resolveActiveTheme } from '#schema';
+import type { FocusRequest } from './App.tsx';
+import { useLanguage } from './auth/language.tsx';
+import { CanvasEmptyState } from './components/CanvasEmptyState.tsx';
+import { ConsolePanel } from './layout/ConsolePanel.tsx';
+import { AgentSidebar, LeftSidebar } from './layout/sidebar/index.ts';
+import { StatusBar } from './layout/StatusBar.tsx';
+import { type ProjectOperations, TopBar } from './layout/TopBar/index.ts';
+import { ViewportTabs } from './layout/ViewportTabs.tsx';
+import { openNewWindow } from './lifecycle.ts';
+import type { WorkbenchNavigation } from './navigation.ts';
+import type { PreviewController } from './preview.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 
 export interface WorkbenchProps {
   studio: StudioState;
   projectRoot: string | null;
+  operations: ProjectOperations;
+  navigation: WorkbenchNavigation;
+  preview: PreviewController;
+  focusRequest: FocusRequest;
 }
 
 /** The frame in which authors edit the open work. */
-export function Workbench({ studio, projectRoot }: WorkbenchProps) {
+export function Workbench(props: WorkbenchProps) {
+  const { studio, projectRoot } = props;
+  const { t } = useLanguage();
+  // Another work starts with its own panel and tab.
   const projectKey = projectRoot ?? studio.snapshot?.main.meta.bundleId ?? null;
-  return <main key={projectKey} className="flex h-full flex-col" />;
+  const { selectedChapterIndex: index } = studio;
+  const chapter = studio.snapshot?.chapters[index];
+  const [nodeClickToken] = useState(0);
+  return (
+    <div className="flex h-full flex-col">
+      <WorkbenchTopBar {...props} />
+      <div className="flex min-h-0 flex-1">
+        <WorkPanels key={`left-${projectKey}`} {...props} nodeClickToken={nodeClickToken} />
+        <Viewport key={`tabs-${projectKey}`} {...props} />
+        <AgentSidebar
+          forcedCollapse={studio.focusMode}
+          onExitFocus={() => exitFocus(studio)}
+          snapshot={studio.snapshot}
+          onUpdateSnapshot={studio.updateSnapshot}
+          selectedChapterIndex={index}
+          isStageMode={studio.viewportTab === 'stage'}
+          projectRoot={projectRoot}
+        />
+      </div>
+      <StatusBar
+        projectName={studio.projectName}
+        nodeCount={studio.nodeCount}
+        edgeCount={studio.edgeCount}
+        formattedTotalDuration={studio.formattedTotalDuration}
+        formattedMaxPathDuration={studio.formattedMaxPathDuration}
+        currentChapterLabel={
+          chapter && (chapter.title || chapter.label || t('statusbar.chapter_n', '第 {n} 章', { n: index + 1 }))
+        }
+        chapters={studio.snapshot?.chapters}
+        selectedChapterIndex={index}
+        onSelectChapter={studio.setSelectedChapterIndex}
+      />
+    </div>
+  );
+}
+
+/** The console stays as it is now, whatever it was before focus mode. */
+function exitFocus({ consoleVisibleBeforeFocusRef, setFocusMode }: StudioState): void {
+  consoleVisibleBeforeFocusRef.current = null;
+  setFocusMode(false);
+}
+
+function WorkbenchTopBar({ studio, projectRoot, operations }: WorkbenchProps) {
+  const chapter = studio.chapterSnapshot?.chapters[0];
+  return (
+    <TopBar
+      projectName={studio.projectName}
+      snapshot={studio.snapshot}
+      projectRoot={projectRoot}
+      hasProject={studio.snapshot !== null}
+      hasResult={studio.vtsResult !== null}
+      loading={studio.loading}
+      currentChapterUnitId={chapter?.unitId ?? null}
+      currentChapterLabel={chapter?.label ?? ''}
+      consoleVisible={studio.consoleVisible}
+      onToggleConsole={() => studio.setConsoleVisible((isVisible) => !isVisible)}
+      onRenameProject={operations.handleRenameProject}
+      onOpenProjectFolder={operations.handleOpenProjectFolder}
+      onCloseProject={operations.handleCloseProject}
+      onNewWindow={openNewWindow}
+      onPickPloq={operations.handleImportPloq}
+      onDownloadPloq={operations.handleExportPloq}
+      onExportBuildDist={operations.handleExportBuildDist}
+      onPackageAndroid={operations.handlePackageAndroid}
+      onClearProject={studio.clearProject}
+      onRestoreRecycleBinEntry={studio.handleRestoreRecycleBinEntry}
+    />
+  );
+}
+
+/** The panels to the left edit everything about the work that isn't drawn on the canvas. */
+function WorkPanels({
+  studio,
+  projectRoot,
+  navigation,
+  preview,
+  focusRequest,
+  nodeClickToken,
+}: WorkbenchProps & { nodeClickToken: number }) {
+  const { snapshot } = studio;
+  const themes = snapshot?.main.themes;
+
+  const selectChapter = (index: number) => {
+    studio.setSelectedChapterIndex(index);
+    studio.setSelectedNode(null);
+    studio.setSelectedNodeIds([]);
+    focusRequest.clear();
+    studio.setForceViewportTab('blueprint');
+  };
+  const focusChapterNode = (nodeId: string) => {
+    studio.setForceViewportTab('blueprint');
+    focusRequest.ask(nodeId);
+  };
+  const jumpToThemes = (nodeType?: string) => {
+    studio.setForceLeftTab('builtin.panel.outline');
+    studio.setForcePaneTab('themes');
+    if (nodeType) studio.setForceThemesNodeType(nodeType);
+  };
+
+  return (
+    <LeftSidebar
+      projectRoot={projectRoot}
+      snapshot={snapshot}
+      forcedCollapse={studio.focusMode}
+      onExitFocus={() => exitFocus(studio)}
+      viewportTab={studio.viewportTab}
+      onActiveTabChange={navigation.handleLeftActiveTabChange}
+      forceActiveTab={studio.forceLeftTab}
+      onForceActiveTabConsumed={() => studio.setForceLeftTab(null)}
+      forcePaneTab={studio.forcePaneTab}
+      onForcePaneTabConsumed={() => studio.setForcePaneTab(null)}
+      forceThemesNodeType={studio.forceThemesNodeType}
+      onForceThemesNodeTypeConsumed={() => studio.setForceThemesNodeType(null)}
+      selectedNode={studio.selectedNode}
+      selectedNodeIds={studio.selectedNodeIds}
+      nodeClickToken={nodeClickToken}
+      onSelectNode={studio.handleSelectNode}
+      onClearSelection={() => studio.setSelectedNodeIds([])}
+      selectedChapterIndex={studio.selectedChapterIndex}
+      onSelectChapter={selectChapter}
+      onFocusChapterNode={focusChapterNode}
+      onJumpToThemes={jumpToThemes}
+      variablesRows={studio.rows.variablesRows}
+      itemsRows={studio.rows.itemsRows}
+      defaultScreenOrientation={snapshot?.main.meta.screenOrientation}
+      baseTheme={resolveActiveTheme(themes, 'interaction')}
+      baseEndingTheme={resolveActiveTheme(themes, 'ending')?.ending}
+      previewAsset={preview.previewAsset}
+      previewUrl={preview.previewUrl}
+      onPreviewFile={preview.handlePreviewFile}
+      onPreviewRemote={preview.handlePreviewRemote}
+      onResetPreview={preview.resetPreview}
+      onUpdateSnapshot={studio.updateSnapshot}
+      onUpdateMeta={studio.handleUpdateMeta}
+      onUpdateMain={studio.handleUpdateMain}
+      onUpdateVariables={studio.handleUpdateVariables}
+      onUpdateMarkdown={studio.handleUpdateMarkdown}
+      onUpdateResources={studio.handleUpdateResources}
+      onDeleteVariableCascade={studio.handleDeleteVariableCascade}
+      onDeletePropCascade={studio.handleDeletePropCascade}
+      onAddChapter={studio.handleAddChapter}
+      onDeleteChapter={studio.handleDeleteChapter}
+      onUpdateChapter={studio.handleUpdateChapterData}
+      onReorderChapter={studio.handleReorderChapters}
+      onUpdateNode={studio.handleUpdateNodeData}
+      onDeleteNode={studio.handleDeleteNode}
+    />
+  );
+}
+
+function Viewport({ studio, navigation, preview }: WorkbenchProps) {
+  return (
+    <ViewportTabs
+      canvasNode={studio.chapterSnapshot ? null : <CanvasEmptyState {...studio} />}
+      consoleNode={<ConsolePanel transpileError={studio.transpileError} />}
+      hasStageContext={studio.stageContext !== null}
+      hasPreviewAsset={preview.previewAsset !== null}
+      hasMediaEditAsset={studio.mediaEditAsset !== null}
+      forceTab={studio.forceViewportTab}
+      onForceTabConsumed={() => studio.setForceViewportTab(null)}
+      onTabChange={navigation.handleViewportTabChange}
+      focusMode={studio.focusMode}
+      onToggleFocus={studio.handleToggleFocus}
+      consoleVisible={studio.consoleVisible}
+      onToggleConsole={() => studio.setConsoleVisible((isVisible) => !isVisible)}
+    />
+  );
 }

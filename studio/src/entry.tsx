@@ -17,6 +17,7 @@ import { registerBuiltinMenus } from './extensibility/builtinMenus.ts';
 import { commandRegistry, dialogRegistry, menuRegistry } from './extensibility/registries/index.ts';
 import { registerBuiltinDialogs } from './settings/builtin-dialogs.ts';
 import { ShortcutProvider } from './settings/shortcuts/ShortcutProvider.tsx';
+import { initPerfProfile } from './state/performance/index.ts';
 
 /** Starts the page. Later steps rely on earlier ones: what is registered is there before any view looks for it. */
 export function startStudio(): void {
@@ -28,6 +29,7 @@ export function startStudio(): void {
   registerBuiltinMenus(menuRegistry);
   installCrashReporting();
   installGpuDegradedNotice();
+  void initPerfProfile();
   installDesktopFetchProxy();
   // Over the proxy, so that it sees what the backend answers.
   installSessionReplacedWatcher();

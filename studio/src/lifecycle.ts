@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { updateCrashContext } from './diagnostics/index.ts';
 import { getTopBarCommandHandlers } from './extensibility/handlers.ts';
 import { useShortcut, useShortcutReadOnly } from './settings/shortcuts/ShortcutProvider.tsx';
+import type { ProjectOperations } from './layout/TopBar/index.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 import type { ViewportTab } from './state/document/viewState.ts';
 import { projectSaveController } from './state/saving/index.ts';
@@ -35,16 +36,19 @@ export function useShownContext(studio: StudioState): void {
   }, [viewport, panel, chapter, chapterTitle, node, nodeKind]);
 }
 
-interface GlobalShortcuts extends Pick<
-  StudioState,
-  | 'snapshot'
-  | 'handleToggleFocus'
-  | 'setConsoleVisible'
-  | 'setForceViewportTab'
-  | 'setSelectedChapterIndex'
-  | 'setSelectedNode'
-  | 'setSelectedNodeIds'
-> {
+interface GlobalShortcuts
+  extends
+    Pick<
+      StudioState,
+      | 'snapshot'
+      | 'handleToggleFocus'
+      | 'setConsoleVisible'
+      | 'setForceViewportTab'
+      | 'setSelectedChapterIndex'
+      | 'setSelectedNode'
+      | 'setSelectedNodeIds'
+    >,
+    Pick<ProjectOperations, 'handleOpenProjectFolder' | 'handleCloseProject' | 'handleExportPloq'> {
   clearFocusRequest: () => void;
 }
 
@@ -59,9 +63,12 @@ export function useStudioGlobalShortcuts(studio: GlobalShortcuts): void {
   useShortcut('view.tabPlay', () => setForceViewportTab('play'));
   useShortcut('view.tabPreview', () => setForceViewportTab('preview'));
 
+  useShortcut('workspace.openFolder', studio.handleOpenProjectFolder);
+  useShortcut('workspace.closeProject', studio.handleCloseProject, { enabled: hasWork });
   useShortcut('workspace.newWindow', openNewWindow);
   useShortcut('app.settings', () => getTopBarCommandHandlers().openSettings?.());
   useShortcut('app.shortcutHelp', () => getTopBarCommandHandlers().openSettings?.('shortcuts'));
+  useShortcut('project.exportPloq', studio.handleExportPloq, { enabled: hasWork });
   // The save status tells how it went.
   useShortcut('project.saveNow', () => void projectSaveController.flush().catch(() => undefined), { enabled: hasWork });
 

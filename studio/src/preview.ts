@@ -21,6 +21,8 @@ interface PreviewInput extends Pick<StudioState, 'selectedChapterIndex' | 'setSt
   chapterTitle: string;
 }
 
+export type PreviewController = ReturnType<typeof usePreviewAssetController>;
+
 /** What the preview tab shows. Presets open in the stage editor instead. */
 export function usePreviewAssetController({
   projectRoot,
