@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindows } from './browserWindows.ts';
@@ -80,7 +80,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       () => {},
     );
     grantPermissions(browser).catch((error: unknown) => console.warn('[runtime] pages must ask to record:', error));
-    const folder = join(tmpdir(), `studio-downloads-${process.pid}`);
+    const folder = join(browserSettings.profileFolder, 'downloads');
     keepDownloads(browser, folder, userFolder('downloads'), system).catch((error: unknown) => {
       console.warn('[runtime] pages can offer no downloads:', error);
     });

@@ -82,7 +82,7 @@ export async function grantPermissions(browser: Session): Promise<void> {
   }
 }
 
-/** Files that a page offers are loaded into a temporary folder; then the user says where they go. */
+/** Files that a page offers are loaded into `folder`; then the user says where they go. */
 export async function keepDownloads(
   browser: Session,
   folder: string,
