@@ -1,13 +1,14 @@
 // For tests: a disk in memory that can die or fill up at any chosen change.
 import fs from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { vi } from 'vitest';
+import { onTestFinished } from 'vitest';
 
 interface Content {
   bytes: Buffer;
   isFlushed: boolean;
 }
 const FOLDER = 'folder';
+const real = { ...fs };
 type Fault = (change: 'write' | 'move' | 'delete', path: string) => void;
 
 const refuse = (code: string, path: string): never => {
@@ -15,7 +16,7 @@ const refuse = (code: string, path: string): never => {
 };
 
 /**
- * Stands behind Node's file functions until `vi.restoreAllMocks()`. `fault` is asked before every change and may throw.
+ * Stands behind Node's file functions until the test ends. `fault` is asked before every change and may throw.
  * Deleting a folder is one change for each file in it, and a write can end half-way.
  */
 export class FaultyDisk {
@@ -25,30 +26,22 @@ export class FaultyDisk {
 
   /** Begins with one folder. */
   constructor(folder: string) {
-    const on = <
-      Name extends 'stat' | 'lstat' | 'readdir' | 'readFile' | 'mkdir' | 'rename' | 'link' | 'rm' | 'unlink' | 'open',
-    >(
-      name: Name,
-      work: (...args: never[]) => unknown,
-    ) => vi.spyOn(fs, name).mockImplementation((async (...args: never[]) => work(...args)) as never);
-
-    on('stat', (path: string) => this.#state(path));
-    on('lstat', (path: string) => this.#state(path));
-    on('readdir', (path: string) => this.namesIn(path).map((name) => ({ name, ...this.#state(join(path, name)) })));
-    on('readFile', (path: string) => this.#file(path).bytes);
-    on('mkdir', (path: string) => this.#makeFolder(path));
-    on('rename', (from: string, to: string) => this.#move(from, to));
-    on('link', (from: string, to: string) => {
-      this.fault('write', to);
-      this.#entry(dirname(to));
-      this.#entries.set(to, this.#file(from));
-    });
-    on('rm', (path: string) => this.#remove(path));
-    on('unlink', (path: string) => {
-      this.#file(path);
-      this.#remove(path);
-    });
-    on('open', (path: string) => this.#create(path));
+    const functions = {
+      stat: (path: string) => this.#state(path),
+      lstat: (path: string) => this.#state(path),
+      readdir: (path: string) => this.namesIn(path).map((name) => ({ name, ...this.#state(join(path, name)) })),
+      readFile: (path: string) => this.#file(path).bytes,
+      mkdir: (path: string) => this.#makeFolder(path),
+      rename: (from: string, to: string) => this.#move(from, to),
+      rm: (path: string) => this.#remove(path),
+      unlink: (path: string) => (this.#file(path), this.#remove(path)),
+      open: (path: string) => this.#create(path),
+    };
+    // Plain functions: with hundreds of thousands of calls, recording them would take most of the time.
+    for (const [name, work] of Object.entries(functions)) {
+      Object.assign(fs, { [name]: async (...args: [string, string]) => work(...args) });
+    }
+    onTestFinished(() => void Object.assign(fs, real));
     this.#makeFolder(folder);
   }
 
@@ -61,8 +54,9 @@ export class FaultyDisk {
   }
 
   namesIn(folder: string): string[] {
-    this.#entry(resolve(folder));
-    const paths = [...this.#entries.keys()].filter((path) => path !== '/' && dirname(path) === resolve(folder));
+    const parent = resolve(folder);
+    this.#entry(parent);
+    const paths = [...this.#entries.keys()].filter((path) => path !== '/' && dirname(path) === parent);
     return paths.map((path) => basename(path)).toSorted();
   }
 
