@@ -1,0 +1,72 @@
+import { useMemo, useState } from 'react';
+import type { PloqSnapshot, PloqZoneMusic } from '#schema';
+import type { CanvasProps } from './props.ts';
+import { GroupNameBatchDialog } from './GroupNameBatchDialog.tsx';
+import { ZoneMusicBatchDialog } from './ZoneMusicBatchDialog.tsx';
+
+type BatchDialogsInput = Pick<CanvasProps, 'snapshot' | 'onBatchUpdateZoneMusic' | 'onBatchUpdateGroupName'>;
+
+/** Change one thing on several nodes at once. Commands open the dialogs by naming the nodes. */
+export function useCanvasBatchDialogs({ snapshot, onBatchUpdateZoneMusic, onBatchUpdateGroupName }: BatchDialogsInput) {
+  const [zoneMusicTargets, setZoneMusicTargets] = useState<readonly string[] | null>(null);
+  const [groupNameTargets, setGroupNameTargets] = useState<readonly string[] | null>(null);
+  const zone = useMemo(() => readZoneMusic(snapshot, zoneMusicTargets), [snapshot, zoneMusicTargets]);
+  const group = useMemo(() => readGroupNames(snapshot, groupNameTargets), [snapshot, groupNameTargets]);
+
+  const applyZoneMusic = (zoneMusic?: PloqZoneMusic) => {
+    if (zoneMusicTargets) onBatchUpdateZoneMusic?.(zoneMusicTargets, zoneMusic);
+    setZoneMusicTargets(null);
+  };
+  const applyGroupName = (groupName?: string) => {
+    if (groupNameTargets) onBatchUpdateGroupName?.(groupNameTargets, groupName);
+    setGroupNameTargets(null);
+  };
+  const dialogsElement = (
+    <>
+      {zoneMusicTargets && (
+        <ZoneMusicBatchDialog
+          targetCount={zoneMusicTargets.length}
+          alreadyConfiguredCount={zone.configuredCount}
+          initialValue={zone.initialValue}
+          resources={snapshot?.resources}
+          onApply={applyZoneMusic}
+          onClear={() => applyZoneMusic()}
+          onCancel={() => setZoneMusicTargets(null)}
+        />
+      )}
+      {groupNameTargets && (
+        <GroupNameBatchDialog
+          targetCount={groupNameTargets.length}
+          initialValue={group.initialValue}
+          existingGroupNames={group.existingNames}
+          onApply={applyGroupName}
+          onClear={() => applyGroupName()}
+          onCancel={() => setGroupNameTargets(null)}
+        />
+      )}
+    </>
+  );
+  return { setZoneMusicTargets, setGroupNameTargets, dialogsElement };
+}
+
+type Snapshot = PloqSnapshot | null | undefined;
+type Targets = readonly string[] | null;
+
+function nodesOf(snapshot: Snapshot, targets: Targets) {
+  const chapters = (targets && snapshot?.chapters) || [];
+  const nodes = [...chapters.flatMap(({ scenes }) => scenes), ...chapters.flatMap((chapter) => chapter.interactions)];
+  return { nodes, chosen: nodes.filter(({ id }) => targets?.includes(id)) };
+}
+
+function readZoneMusic(snapshot: Snapshot, targets: Targets) {
+  const configured = nodesOf(snapshot, targets).chosen.flatMap(({ zoneMusic }) => zoneMusic ?? []);
+  return { configuredCount: configured.length, initialValue: configured[0] };
+}
+
+function readGroupNames(snapshot: Snapshot, targets: Targets) {
+  const { nodes, chosen } = nodesOf(snapshot, targets);
+  return {
+    initialValue: chosen.find(({ groupName }) => groupName)?.groupName ?? '',
+    existingNames: [...new Set(nodes.flatMap(({ groupName }) => groupName?.trim() || []))],
+  };
+}

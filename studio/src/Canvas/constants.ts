@@ -1,0 +1,16 @@
+/** Mouse buttons that move the view: the middle and the right one. */
+export const PAN_ON_DRAG = [1, 2];
+
+/** Held while clicking, they add to the selection. */
+export const MULTI_SELECTION_KEYS = ['Shift', 'Meta', 'Control'];
+
+export const PRO_OPTIONS = { hideAttribution: true };
+
+/** In larger chapters only the nodes in view are drawn. */
+export const CANVAS_VIRTUALIZE_NODE_LIMIT = 200;
+
+/** How far the pointer may stray during a click, in pixels. */
+export const CLICK_TOLERANCE = 4;
+
+export const MIN_ZOOM = 0.15;
+export const MAX_ZOOM = 2.5;

@@ -1,0 +1,2 @@
+export { Canvas } from './Canvas.tsx';
+export type { CanvasProps } from './props.ts';

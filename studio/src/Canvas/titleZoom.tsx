@@ -1,0 +1,45 @@
+import { useReactFlowStoreApi, useViewportStore } from '@xyflow/react';
+import { useLayoutEffect, useRef } from 'react';
+
+const LAYOUT_VARS_SETTLE_MS = 120;
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
+
+/** In twelfths: titles need not follow every pixel of a zoom. */
+export const quantizeZoom = (zoom: number): number => Math.round(12 * (zoom || 1)) / 12;
+
+/** Titles shrink and grow less than their cards, so that they can be read from afar and don't shout from near. */
+export function computeTitleZoomVars(zoom: number): { scale: number; gapPx: number; widthPercent: number } {
+  const z = zoom || 1;
+  const scale = clamp(0.5 + 0.5 * z, 0.65, 1.25) / z;
+  return { scale, gapPx: clamp(7 * z, 3, 10) / z, widthPercent: 100 / scale };
+}
+
+/** Hands the size of the titles to the styles of all cards at once. */
+export function ZoomTitleVars() {
+  const zoom = useViewportStore(({ transform }) => quantizeZoom(transform[2]));
+  const { optionsStore } = useReactFlowStoreApi();
+  const marker = useRef<HTMLSpanElement>(null);
+  const isLaidOut = useRef(false);
+
+  useLayoutEffect(() => {
+    const canvas = optionsStore.getState().domNode ?? marker.current?.closest<HTMLElement>('.react-flow');
+    if (!canvas) return undefined;
+    const { scale, gapPx, widthPercent } = computeTitleZoomVars(zoom);
+    canvas.style.setProperty('--sn-title-scale', String(scale));
+    // These change the layout of every title.
+    const layOut = () => {
+      isLaidOut.current = true;
+      canvas.style.setProperty('--sn-title-gap', `${gapPx}px`);
+      canvas.style.setProperty('--sn-title-width', `${widthPercent}%`);
+    };
+    if (!isLaidOut.current) {
+      layOut();
+      return undefined;
+    }
+    const timer = setTimeout(layOut, LAYOUT_VARS_SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [zoom, optionsStore]);
+
+  return <span ref={marker} hidden />;
+}

@@ -1,0 +1,134 @@
+/** What became of each onboarding hint, kept for each account in the page's storage. */
+import { scopedKeyFor } from '#studio/auth/session/index.ts';
+
+export const STUDIO_APP_VERSION = '1.1.128';
+export const ONBOARDING_STORAGE_KEY = 'vts-onboarding-state-v1';
+/** Where older studios noted that the canvas's checklist was dismissed. */
+export const LEGACY_CANVAS_DISMISSED_KEY = 'vts-creator-canvas-onboarding-dismissed';
+export const CANVAS_CHECKLIST_HINT_ID = 'canvas.first-flow-checklist';
+
+const UPDATED_EVENT = 'vts:onboarding-updated';
+
+/** From it on, every hint for everyone is new. */
+const FIRST_VERSION = '1.0.0';
+
+export interface HintRecord {
+  status: 'pending' | 'seen' | 'done' | 'dismissed';
+  /** How often the hint was closed. */
+  seenCount: number;
+  /** Milliseconds since 1970. */
+  lastSeenAt?: number;
+}
+
+export interface OnboardingState {
+  version: 1;
+  /** What came after it is new to this user. */
+  baselineAppVersion: string;
+  records: Record<string, HintRecord>;
+}
+
+export function createInitialState(currentVersion: string = STUDIO_APP_VERSION): OnboardingState {
+  return { version: 1, baselineAppVersion: currentVersion, records: {} };
+}
+
+/** Stores nothing: a user's baseline is set by the first hint that is marked. */
+export function loadOnboardingState(userId?: string, currentVersion?: string): OnboardingState {
+  const stored = parseState(read(userId, ONBOARDING_STORAGE_KEY));
+  if (stored) return stored;
+  if (read(userId, LEGACY_CANVAS_DISMISSED_KEY) !== '1') return createInitialState(currentVersion);
+  const dismissed: HintRecord = { status: 'dismissed', seenCount: 1, lastSeenAt: Date.now() };
+  return { ...createInitialState(FIRST_VERSION), records: { [CANVAS_CHECKLIST_HINT_ID]: dismissed } };
+}
+
+function parseState(text: string | null): OnboardingState | null {
+  try {
+    const state = JSON.parse(text ?? 'null') as OnboardingState | null;
+    return state?.records ? state : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The page may have no storage, or a full one: hints then come again. */
+function read(userId: string | undefined, key: string): string | null {
+  try {
+    return localStorage.getItem(scopedKeyFor(userId, key));
+  } catch {
+    return null;
+  }
+}
+
+function write(userId: string | undefined, key: string, text: string | null): boolean {
+  try {
+    if (text === null) localStorage.removeItem(scopedKeyFor(userId, key));
+    else localStorage.setItem(scopedKeyFor(userId, key), text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const announce = () => void window.dispatchEvent(new Event(UPDATED_EVENT));
+
+export function subscribeOnboardingState(listener: () => void): () => void {
+  window.addEventListener(UPDATED_EVENT, listener);
+  return () => window.removeEventListener(UPDATED_EVENT, listener);
+}
+
+export function saveOnboardingState(state: OnboardingState, userId?: string): void {
+  if (write(userId, ONBOARDING_STORAGE_KEY, JSON.stringify(state))) announce();
+}
+
+type ChangeHint = (hint: HintRecord) => Partial<HintRecord>;
+
+/** Starts from what is stored, so that two windows don't undo each other's marks. */
+function markHint(hintId: string, change: ChangeHint, userId?: string, currentVersion?: string): OnboardingState {
+  const state = loadOnboardingState(userId, currentVersion);
+  const hint = state.records[hintId] ?? { status: 'pending', seenCount: 0 };
+  const marked = { ...hint, ...change(hint), lastSeenAt: Date.now() };
+  const next = { ...state, records: { ...state.records, [hintId]: marked } };
+  saveOnboardingState(next, userId);
+  return next;
+}
+
+export function markHintSeen(hintId: string, userId?: string, currentVersion?: string): OnboardingState {
+  const see: ChangeHint = ({ status, seenCount }) => ({
+    status: status === 'pending' ? 'seen' : status,
+    seenCount: seenCount + 1,
+  });
+  return markHint(hintId, see, userId, currentVersion);
+}
+
+export function markHintDone(hintId: string, userId?: string, currentVersion?: string): OnboardingState {
+  return markHint(hintId, () => ({ status: 'done' }), userId, currentVersion);
+}
+
+export function markHintDismissed(hintId: string, userId?: string, currentVersion?: string): OnboardingState {
+  const state = markHint(hintId, () => ({ status: 'dismissed' }), userId, currentVersion);
+  if (hintId === CANVAS_CHECKLIST_HINT_ID) write(userId, LEGACY_CANVAS_DISMISSED_KEY, '1');
+  return state;
+}
+
+/** All hints come again, also those of features that the user has long known. */
+export function resetOnboardingState(userId?: string): OnboardingState {
+  const state = createInitialState(FIRST_VERSION);
+  saveOnboardingState(state, userId);
+  write(userId, LEGACY_CANVAS_DISMISSED_KEY, null);
+  announce();
+  return state;
+}
+
+/** 1 when the first is the later version, -1 when it is the earlier one. What follows a "-" doesn't count. */
+export function compareSemver(a: string, b: string): -1 | 0 | 1 {
+  const [left, right] = [a, b].map((version) =>
+    version
+      .split('-')[0]!
+      .split('.')
+      .map((part) => Number.parseInt(part, 10) || 0),
+  ) as [number[], number[]];
+  for (let index = 0; index < Math.max(left.length, right.length); index++) {
+    const difference = (left[index] ?? 0) - (right[index] ?? 0);
+    if (difference !== 0) return difference > 0 ? 1 : -1;
+  }
+  return 0;
+}
