@@ -28,7 +28,7 @@ export function WelcomeCorvellinaSection() {
   const link = links[PLATFORM_OPTIONS.find(({ key }) => key === selected)!.link];
 
   return (
-    <section aria-label={title} className="flex flex-col gap-8">
+    <section aria-label={title} className="flex max-w-240 flex-col gap-8">
       <header className="flex items-start gap-4">
         <span className="flex size-12 flex-none items-center justify-center rounded-lg bg-accent-soft text-accent">
           <Palette size={24} aria-hidden />

@@ -35,7 +35,7 @@ export function WelcomeTrashSection({
         <span className="text-lg text-faint tabular-nums">{trashed.length}</span>
         <p className="ml-2 truncate text-muted">{t('welcome.trash.header_tip', '保留 7 天，到期后自动彻底清理')}</p>
         {trashed.length > 0 && (
-          <StudioButton variant="ghost" className="ml-auto" onClick={onClearAll}>
+          <StudioButton className="ml-auto" onClick={onClearAll}>
             <Trash2 />
             {t('welcome.trash.clear_all_btn', '清空回收站')}
           </StudioButton>
@@ -81,7 +81,7 @@ function TrashCard({ entry, onRestore, onHardDelete }: TrashCardProps) {
       actions={
         <div className="flex min-w-0 flex-1 flex-col gap-3">
           <PurgeTag expireAt={entry.expireAt} />
-          <div className="flex gap-2">
+          <div className="flex flex-wrap gap-2 *:grow">
             <StudioButton
               size="compact"
               title={t('welcome.trash.restore_tooltip', '恢复至本地草稿')}
