@@ -16,7 +16,7 @@ import type { Session } from './pipeClient.ts';
 import { systemSecrets } from './secrets.ts';
 import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
 import { grantPermissions, keepDownloads, systemServices } from './systemServices.ts';
-import { findTestRun } from './testRun.ts';
+import { findTestRun, type TestRun } from './testRun.ts';
 
 const NAME = 'Vantoro.AI Studio';
 
@@ -81,7 +81,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     );
     grantPermissions(browser).catch((error: unknown) => console.warn('[runtime] pages must ask to record:', error));
     const folder = join(browserSettings.profileFolder, 'downloads');
-    keepDownloads(browser, folder, userFolder('downloads'), system).catch((error: unknown) => {
+    keepDownloads(browser, folder, userFolder('downloads', testRun), system).catch((error: unknown) => {
       console.warn('[runtime] pages can offer no downloads:', error);
     });
   });
@@ -95,7 +95,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     },
     resourcesFolder: fileURLToPath(new URL(isPackaged ? '../resources' : '../../studio/resources', import.meta.url)),
     userDataFolder,
-    userFolder,
+    userFolder: (name) => userFolder(name, testRun),
     configure({ disableGpu }) {
       browserSettings.disableGpu = disableGpu;
     },
@@ -160,7 +160,9 @@ function settingsFolder(): string {
   return process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config');
 }
 
-function userFolder(name: 'desktop' | 'documents' | 'downloads'): string {
+/** A test leaves the folders of whoever runs it alone. */
+function userFolder(name: 'desktop' | 'documents' | 'downloads', testRun: TestRun | null): string {
+  if (testRun) return join(testRun.folder, name);
   const usual = join(homedir(), name[0]!.toUpperCase() + name.slice(1));
   if (process.platform !== 'linux') return usual;
   try {
