@@ -68,21 +68,22 @@ export function createProjectOperations(input: ProjectOperationsInput, t: Transl
   /** The dialogs that write a work somewhere else need its folder. */
   function openForWork(dialog: string, props: Record<string, unknown>): void {
     const snapshot = snapshotRef.current;
-    if (desktopMode && projectRoot && snapshot) dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });
+    if (!desktopMode || !projectRoot || !snapshot || !dialogRegistry.has(dialog)) return;
+    dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });
   }
 
   return {
     handleOpenProjectFolder: () => void switchTo(openExistingProjectFolder),
-    handleCloseProject() {
+    handleCloseProject: (): void => {
       if (desktopMode) void close();
     },
-    handleRenameProject(typed: string) {
+    handleRenameProject: (typed: string): void => {
       const meta = snapshotRef.current?.main.meta;
       const title = meta && newTitle(meta, typed, t('topbar.untitled_project', '未命名作品'));
       if (title) input.handleUpdateMeta({ ...meta, title });
     },
     handleImportPloq: (file: File) => void (desktopMode ? importBundle(file) : input.loadBundleFromBrowser(file)),
-    handleExportPloq() {
+    handleExportPloq: (): void => {
       if (desktopMode && projectRoot) openForWork('builtin.dialog.exportProgress', { mode: 'ploq_bundle' });
       else void input.downloadPloq().catch((error: unknown) => notify('error', errorText(error)));
     },
