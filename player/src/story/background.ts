@@ -1,0 +1,28 @@
+import type { PloqScene } from '#schema';
+import type { InteractionNode, Origin, StoryGraph } from './graph.ts';
+
+/** What plays behind an interaction, with the clock that its stage follows. */
+export type InteractionBackground =
+  | { kind: 'video'; videoAssetId: string; volume: number }
+  /** A piece of the scene's video on repeat. */
+  | { kind: 'slice'; scene: PloqScene; start: number; duration: number; volume: number }
+  | { kind: 'still'; scene: PloqScene; time: number }
+  | { kind: 'none' };
+
+export function chooseBackground(
+  graph: StoryGraph,
+  { interaction }: InteractionNode,
+  origin: Origin | undefined,
+): InteractionBackground {
+  if (interaction.videoAssetId) {
+    return { kind: 'video', videoAssetId: interaction.videoAssetId, volume: interaction.videoVolume };
+  }
+  const node = origin && graph.find(origin.sceneId);
+  if (!origin || node?.kind !== 'scene') return { kind: 'none' };
+  const { scene } = node;
+  const handle = scene.handles.find(({ id }) => id === origin.handleId);
+  const { time } = origin;
+  if (!handle?.loopDuration) return { kind: 'still', scene, time };
+  const volume = (scene.videoVolume * handle.loopVolume) / 100;
+  return { kind: 'slice', scene, start: time, duration: handle.loopDuration, volume };
+}

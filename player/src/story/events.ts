@@ -1,0 +1,45 @@
+import type { InteractionBackground } from './background.ts';
+import type { InteractionNode, SceneNode } from './graph.ts';
+import type { VariableChange } from './variables.ts';
+
+/** What is on the screen. Each entering of a node makes a new one. */
+export type StoryView =
+  | { kind: 'scene'; node: SceneNode; startAt: number }
+  | { kind: 'interaction'; node: InteractionNode; background: InteractionBackground }
+  | { kind: 'ending'; node: SceneNode; outcome: Outcome; nextChapterIndex?: number };
+
+export type Outcome = 'completion' | 'failure';
+
+/** Who asks for an exit. Only the player itself may take the one of the countdown. */
+export type ExitAuthor = 'stage' | 'extension' | 'option' | 'voice' | 'countdown';
+
+export type StoryEvent =
+  | { type: 'scene'; sceneId: string }
+  /** An empty id: the interaction was left. */
+  | { type: 'interaction'; interactionId: string }
+  | { type: 'variables'; changes: VariableChange[] }
+  | { type: 'ended'; outcome: Outcome }
+  /** The host must move its media there. */
+  | { type: 'seek'; seconds: number }
+  /** The way so far has grown or been cut: a moment to save. */
+  | { type: 'checkpoint' }
+  | { type: 'warning'; message: string }
+  | { type: 'error'; message: string };
+
+export type PlaybackState =
+  | 'idle'
+  | 'playing'
+  | 'waiting_interaction'
+  | 'pending_transition'
+  | 'interrupted'
+  | 'game_over'
+  | 'completed'
+  | 'error'
+  | 'disposed';
+
+export interface ExecutionIdentity {
+  sessionId: string;
+  executionRevision: number;
+  nodeId: string;
+  nodeExecutionId: string;
+}

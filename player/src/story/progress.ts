@@ -1,0 +1,53 @@
+import type { StoryVariables } from '#core';
+import type { VariableValue } from '#schema';
+import type { Origin } from './graph.ts';
+
+/** One node of the way that led here; going back to it restores what it was entered with. */
+export interface Checkpoint {
+  chapterIndex: number;
+  nodeId: string;
+  /** Seconds into the scene. */
+  time: number;
+  origin?: Origin;
+  variables: Record<string, VariableValue>;
+  /** The connection by which the node was entered. */
+  edgeId?: string;
+}
+
+/** Where a player is and how he got there: enough to go on at the same place. */
+export interface SavedPlace {
+  chapterIndex: number;
+  sceneId: string;
+  interactionId: string;
+  origin?: Origin;
+  time: number;
+  variables: Record<string, VariableValue>;
+  liveEdgeIds: string[];
+  history: Checkpoint[];
+}
+
+/** What a player has ever seen of a work; it only grows. */
+export interface Progress {
+  visitedNodeIds: string[];
+  exploredEdgeIds: string[];
+  completedSceneIds: string[];
+  unlockedChapters: number[];
+  /** The variables with which each chapter was first entered, by its position. */
+  chapterEntries: Record<string, Record<string, VariableValue>>;
+}
+
+export const EMPTY_PROGRESS: Progress = {
+  visitedNodeIds: [],
+  exploredEdgeIds: [],
+  completedSceneIds: [],
+  unlockedChapters: [0],
+  chapterEntries: {},
+};
+
+/** The list itself when it holds the value already. */
+export function withValue<T>(list: readonly T[], value: T): T[] {
+  return list.includes(value) ? (list as T[]) : [...list, value];
+}
+
+export const toRecord = (variables: StoryVariables): Record<string, VariableValue> => Object.fromEntries(variables);
+export const toVariables = (record: Record<string, VariableValue>): StoryVariables => new Map(Object.entries(record));

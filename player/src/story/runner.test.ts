@@ -1,0 +1,182 @@
+import { expect, test } from 'vitest';
+import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import {
+  buildChapter,
+  buildConnection,
+  buildInteraction,
+  buildScene,
+  buildWork,
+} from '#schema/testing/work-builder.ts';
+import type { StoryEvent } from './events.ts';
+import { StoryRunner } from './runner.ts';
+
+type Raw = Record<string, unknown>;
+
+const handle = (id: string, timestamp: number, more: Raw = {}) => ({ id, timestamp, label: id, ...more });
+const output = (id: string, more: Raw = {}) => ({ id, name: id, requiredConditions: [], variableEffects: [], ...more });
+const choice = (id: string, outputs: Raw[], more: Raw = {}) =>
+  buildInteraction(id, { stage: { outputs }, timeoutSeconds: -1, options: [], ...more });
+const film = (id: string, handles: Raw[], more: Raw = {}) =>
+  buildScene(id, { videoAssetId: `${id}.mp4`, totalDuration: 10, handles, ...more });
+
+function load(chapters: Raw[], importantInfo: Raw[] = []): PloqSnapshot {
+  return ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props: [] } }));
+}
+
+/** A runner whose events are told in short words: "scene a", "choice c", "out", "gold=1", "completion". */
+function play(snapshot: PloqSnapshot, options: { autoTour?: boolean } = {}) {
+  const told: string[] = [];
+  const onEvent = (event: StoryEvent) => {
+    if (event.type === 'scene') told.push(`scene ${event.sceneId}`);
+    else if (event.type === 'interaction') told.push(event.interactionId ? `choice ${event.interactionId}` : 'out');
+    else if (event.type === 'variables') told.push(...event.changes.map(({ name, to }) => `${name}=${to}`));
+    else if (event.type === 'ended') told.push(event.outcome);
+    else if (event.type === 'warning' || event.type === 'error') told.push(event.type);
+  };
+  const runner = new StoryRunner(snapshot, { ...options, onEvent });
+  const tell = () => told.splice(0);
+  return { runner, tell };
+}
+
+const gold = { name: 'gold', displayName: '金币', initialValue: 0, max: 3 };
+const needsGold = { requiredConditions: [{ variableName: 'gold', operator: '>=', value: 1 }] };
+const givesGold = { variableEffects: [{ variableName: 'gold', operator: '+', value: 5 }] };
+
+/** A scene with a choice at 4 s: "shop" gives gold and comes back, "gate" needs it, time runs out into the bad end. */
+const market = load(
+  [
+    buildChapter({
+      scenes: [
+        film('start', [handle('mid', 4, { loopDuration: 2 }), handle('end', 10)], { isEntry: true }),
+        film('won', [], { endingType: 'victory' }),
+        film('lost', []),
+      ],
+      interactions: [choice('ask', [output('shop', givesGold), output('gate', needsGold)], { timeoutSeconds: 5 })],
+      connections: [
+        buildConnection('start', 'mid', 'ask'),
+        buildConnection('start', 'end', 'lost'),
+        buildConnection('ask', 'option-gate', 'won'),
+        buildConnection('ask', 'timeout', 'lost'),
+      ],
+    }),
+  ],
+  [gold],
+);
+
+test('a choice gives, comes back into its scene, and closed exits refuse', () => {
+  const { runner, tell } = play(market);
+  runner.start();
+  runner.mediaTime(3.9);
+  expect(tell()).toEqual(['scene start']);
+  runner.mediaTime(3.96);
+  expect(tell()).toEqual(['choice ask']);
+  expect(runner.view).toMatchObject({ background: { kind: 'slice', start: 4, duration: 2 } });
+  expect([runner.takeExit('gate', 'stage'), runner.takeExit('timeout', 'stage')]).toEqual([false, false]);
+  expect(tell()).toEqual(['warning', 'warning']);
+
+  expect(runner.takeExit('shop', 'stage')).toBe(true);
+  expect(tell()).toEqual(['out', 'gold=3']);
+  expect(runner.view).toMatchObject({ kind: 'scene', startAt: 4 });
+  runner.mediaTime(4);
+  runner.mediaTime(9.98);
+  runner.mediaEnded();
+  expect(tell()).toEqual(['scene lost', 'failure']);
+
+  runner.retry();
+  expect(tell()).toEqual(['gold=0', 'choice ask']);
+});
+
+test('the countdown stands still while the story does, and ends in its own way', () => {
+  const { runner, tell } = play(market);
+  runner.start('ask');
+  runner.tick(3);
+  runner.interrupt(true);
+  runner.tick(30);
+  runner.interrupt(false);
+  runner.isPaused = true;
+  runner.tick(30);
+  runner.isPaused = false;
+  expect([runner.countdown, tell()]).toEqual([2, ['choice ask']]);
+
+  runner.attachStage({ locals: () => [], isExitOffered: () => true, hasCountdownEndReceiver: () => true });
+  runner.tick(2);
+  expect([runner.countdown, tell()]).toEqual([0, []]);
+  runner.start('ask');
+  runner.tick(6);
+  expect(tell()).toEqual(['out', 'choice ask', 'out', 'scene lost']);
+});
+
+test('a victory unlocks the next chapter; on tour the story goes on by itself', () => {
+  const chapter = (name: string, index: number) =>
+    buildChapter({ index, unitId: name, scenes: [film(name, [], { isEntry: true, endingType: 'victory' })] });
+  const twoChapters = load([chapter('one', 0), chapter('two', 1)]);
+  const { runner, tell } = play(twoChapters);
+  runner.start();
+  runner.mediaEnded();
+  expect(tell()).toEqual(['scene one', 'completion']);
+  expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: 1 });
+  expect(runner.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
+
+  const tour = play(twoChapters, { autoTour: true });
+  tour.runner.start();
+  tour.runner.mediaEnded();
+  tour.runner.mediaEnded();
+  expect(tour.tell()).toEqual(['scene one', 'scene two', 'completion']);
+});
+
+test('a new work leaves its length open: its way out stands at the end of the film', () => {
+  const scenes = [film('a', [handle('h', 0)], { totalDuration: 0, isEntry: true }), film('b', [])];
+  const { runner, tell } = play(load([buildChapter({ scenes, connections: [buildConnection('a', '', 'b')] })]));
+  runner.start();
+  runner.mediaTime(1);
+  runner.mediaLength(6);
+  runner.mediaTime(5);
+  expect(tell()).toEqual(['scene a']);
+  runner.mediaTime(5.99);
+  expect(tell()).toEqual(['scene b']);
+});
+
+test('silent interactions settle at once and never for ever', () => {
+  const silent = (id: string) => choice(id, [output('go')], { timeoutSeconds: 0 });
+  const scenes = [film('a', [handle('h', 5)], { isEntry: true })];
+  const connections = [buildConnection('a', 'h', 'x'), buildConnection('x', 'option-go', 'y')];
+  const chapter = { scenes, interactions: [silent('x'), silent('y')] };
+  const back = play(load([buildChapter({ ...chapter, connections })]));
+  back.runner.start();
+  back.runner.mediaTime(5);
+  expect([back.tell(), back.runner.view]).toMatchObject([['scene a'], { kind: 'scene', startAt: 5 }]);
+
+  const round = [...connections, buildConnection('y', 'option-go', 'x')];
+  const { runner, tell } = play(load([buildChapter({ ...chapter, connections: round })]));
+  runner.start();
+  runner.mediaTime(5);
+  expect([tell(), runner.playbackState]).toEqual([['scene a', 'error'], 'error']);
+});
+
+test('a choice may wait for the end of its own film', () => {
+  const ask = choice('ask', [output('go')], { videoAssetId: 'wait.mp4', transitionTiming: 'after_video_ends' });
+  const scenes = [film('a', [], { isEntry: true })];
+  const connections = [buildConnection('ask', 'option-go', 'a')];
+  const { runner, tell } = play(load([buildChapter({ scenes, interactions: [ask], connections })]));
+  runner.start('ask');
+  expect([runner.takeExit('go', 'stage'), runner.takeExit('go', 'stage')]).toEqual([true, false]);
+  expect([runner.playbackState, tell()]).toEqual(['pending_transition', ['choice ask']]);
+  runner.mediaEnded();
+  expect(tell()).toEqual(['out', 'scene a']);
+});
+
+test('a saved place goes on where it was, also in a work that has been edited since', () => {
+  const { runner } = play(market);
+  runner.start();
+  runner.mediaTime(4);
+  runner.takeExit('shop', 'stage');
+  runner.mediaTime(6);
+  const place = structuredClone(runner.capture()!);
+
+  const later = play(market);
+  expect(later.runner.resume(place)).toBe(true);
+  expect([later.tell(), later.runner.time]).toEqual([['gold=3', 'scene start'], 6]);
+  expect(later.runner.rewind('ask')).toBe(true);
+  expect(later.tell()).toEqual(['gold=0', 'choice ask']);
+  expect(later.runner.resume({ ...place, sceneId: 'gone' })).toBe(false);
+});

@@ -1,0 +1,442 @@
+import {
+  computeOptionEffects,
+  createConnectivityEdgeId,
+  createInitialVars,
+  type StoryVariables,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
+import type { PloqConnection, PloqSnapshot, VariableValue } from '#schema';
+import { chooseBackground } from './background.ts';
+import { firstChoice, listChoices, type StageView } from './choices.ts';
+import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
+import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
+import {
+  type Checkpoint,
+  EMPTY_PROGRESS,
+  type Progress,
+  type SavedPlace,
+  toRecord,
+  toVariables,
+  withValue,
+} from './progress.ts';
+import { defaultConnection, hasReached, listSceneExits, type SceneExit, sceneLength } from './sceneExits.ts';
+import { clampVariables, listChanges } from './variables.ts';
+
+export interface RunnerOptions {
+  progress?: Progress;
+  /** A tester walks the work: a closed exit gives way to an open one, and chapters follow each other. */
+  autoTour?: boolean;
+  onEvent: (event: StoryEvent) => void;
+}
+
+/** How a node comes to be on. */
+interface Entry {
+  origin?: Origin;
+  edgeId?: string;
+  /** Seconds into the scene. */
+  startAt?: number;
+  /** The scene plays on behind this handle: it was left by it, and is not entered anew. */
+  behind?: string;
+  /** The way so far holds this entry already. */
+  isRemembered?: boolean;
+}
+
+/** Interactions that settle at once may lead to each other for ever. */
+const MAX_SILENT_STEPS = 200;
+
+/** Plays the story: which node is on, when it is left and to where. Pictures, sound and stages follow `view`. */
+export class StoryRunner {
+  readonly snapshot: PloqSnapshot;
+  readonly graph: StoryGraph;
+  readonly #onEvent: (event: StoryEvent) => void;
+
+  view: StoryView | null = null;
+  variables: StoryVariables;
+  progress: Progress;
+  autoTour: boolean;
+  isPaused = false;
+  /** Seconds in the scene's video, or since an interaction began. */
+  time = 0;
+  /** Seconds left to decide; undefined without a countdown. */
+  countdown: number | undefined;
+
+  #stage: StageView | null = null;
+  #entry: Entry = {};
+  #history: Checkpoint[] = [];
+  #exits: SceneExit[] = [];
+  #nextExit = 0;
+  #mediaLength: number | undefined;
+  /** Chosen, but only taken when the interaction's video is over. */
+  #pendingExit: string | undefined;
+  #isInterrupted = false;
+  #hasFailed = false;
+  #isDisposed = false;
+  #revision = 0;
+  #silentSteps = 0;
+  readonly #sessionId = crypto.randomUUID();
+
+  constructor(snapshot: PloqSnapshot, options: RunnerOptions) {
+    this.snapshot = snapshot;
+    this.graph = new StoryGraph(snapshot);
+    this.variables = createInitialVars(snapshot.variables);
+    this.progress = options.progress ?? EMPTY_PROGRESS;
+    this.autoTour = options.autoTour ?? false;
+    this.#onEvent = options.onEvent;
+  }
+
+  // ---- Commands
+
+  /** Begins at the work's start, or at the given node with the variables as they are. */
+  start(nodeId?: string): boolean {
+    const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
+    if (node) this.#enter(node, { origin: node.kind === 'interaction' ? this.graph.originOf(node.id) : undefined });
+    else if (nodeId === undefined) this.#fail('作品里还没有场景');
+    return node !== undefined;
+  }
+
+  restart(): void {
+    this.#history = [];
+    this.#changeVariables(createInitialVars(this.snapshot.variables));
+    this.start();
+  }
+
+  /** An open surface stands before the story, which waits. */
+  interrupt(on: boolean): void {
+    this.#isInterrupted = on;
+  }
+
+  seek(seconds: number): void {
+    this.time = Math.max(0, seconds);
+    this.#entry = { ...this.#entry, startAt: this.time, behind: undefined };
+    if (this.view?.kind === 'scene') this.#listExits(this.view.node);
+    this.#onEvent({ type: 'seek', seconds: this.time });
+  }
+
+  /** Goes back to a node of the way so far, as it was entered then. */
+  rewind(nodeId: string): boolean {
+    const index = this.#history.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
+    const checkpoint = this.#history[index];
+    const node = this.graph.find(nodeId);
+    if (!checkpoint || !node) return false;
+    this.#history = this.#history.slice(0, index);
+    this.#changeVariables(toVariables(checkpoint.variables));
+    const { origin, edgeId, time: startAt } = checkpoint;
+    this.#enter(node, { origin, edgeId, startAt });
+    return true;
+  }
+
+  /** From an ending back to the last choice, or to the beginning of the scene that ended. */
+  retry(): void {
+    const choice = this.#history.findLast(({ nodeId }) => this.graph.find(nodeId)?.kind === 'interaction');
+    const nodeId = choice?.nodeId ?? this.view?.node.id;
+    if (nodeId !== undefined) this.rewind(nodeId);
+  }
+
+  restartChapter(chapterIndex: number): boolean {
+    const entry = this.graph.entryOf(chapterIndex);
+    if (!entry) return false;
+    const first = this.progress.chapterEntries[chapterIndex];
+    this.#history = [];
+    this.#changeVariables(first ? toVariables(first) : createInitialVars(this.snapshot.variables));
+    this.#enter(entry, {});
+    return true;
+  }
+
+  /** Takes an exit of the interaction that is on. False: it is closed, unknown, or the moment has passed. */
+  takeExit(exitId: string, by: ExitAuthor): boolean {
+    const { view } = this;
+    if (view?.kind !== 'interaction' || this.#pendingExit !== undefined) return false;
+    const exit = this.#allowedExit(view.node, exitId, by);
+    if (exit === undefined) return false;
+    const { transitionTiming, videoAssetId } = view.node.interaction;
+    if (transitionTiming === 'after_video_ends' && videoAssetId) this.#pendingExit = exit;
+    else this.#leaveBy(view.node, exit);
+    return true;
+  }
+
+  /** Writes of stages and extensions. */
+  setVariable(name: string, value: VariableValue): void {
+    if (this.variables.get(name) !== value) this.#changeVariables(new Map(this.variables).set(name, value));
+  }
+
+  attachStage(stage: StageView | null): void {
+    this.#stage = stage;
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.view = null;
+  }
+
+  // ---- What the host reports
+
+  /** The scene's video has told its length. */
+  mediaLength(seconds: number): void {
+    this.#mediaLength = seconds;
+    if (this.view?.kind === 'scene') this.#listExits(this.view.node);
+  }
+
+  /** The time of the picture that is on the screen. */
+  mediaTime(seconds: number): void {
+    const { view } = this;
+    if (view?.kind !== 'scene') return;
+    this.time = seconds;
+    for (let exit = this.#exits[this.#nextExit]; exit && hasReached(seconds, exit.at);) {
+      this.#nextExit++;
+      if (exit.connection && this.#follow(view.node, exit.connection, exit)) return;
+      exit = this.#exits[this.#nextExit];
+    }
+    const length = sceneLength(view.node.scene, this.#mediaLength);
+    if (length !== undefined && seconds >= length) this.#finishScene(view.node);
+  }
+
+  /** The video is over, or begins anew where it plays on repeat. */
+  mediaEnded(): void {
+    const { view } = this;
+    if (view?.kind === 'scene') this.#finishScene(view.node);
+    if (view?.kind === 'interaction' && this.#pendingExit !== undefined) this.#leaveBy(view.node, this.#pendingExit);
+  }
+
+  /** Real time has passed; it counts only while the story runs. */
+  tick(seconds: number): void {
+    const { view } = this;
+    if (!view || !this.isRunning) return;
+    if (view.kind === 'scene' && !view.node.scene.videoAssetId) this.mediaTime(this.time + seconds);
+    if (view.kind !== 'interaction') return;
+    this.time += seconds;
+    if (!this.countdown || this.#pendingExit !== undefined) return;
+    this.countdown = Math.max(0, this.countdown - seconds);
+    // A stage that answers the end itself decides what follows.
+    if (this.countdown === 0 && !this.#stage?.hasCountdownEndReceiver()) this.#settle(view.node);
+  }
+
+  // ---- What others may know
+
+  get playbackState(): PlaybackState {
+    const { view } = this;
+    if (this.#isDisposed) return 'disposed';
+    if (this.#hasFailed) return 'error';
+    if (!view) return 'idle';
+    if (this.#isInterrupted) return 'interrupted';
+    if (view.kind === 'ending') return view.outcome === 'completion' ? 'completed' : 'game_over';
+    if (view.kind === 'scene') return 'playing';
+    return this.#pendingExit === undefined ? 'waiting_interaction' : 'pending_transition';
+  }
+
+  get isRunning(): boolean {
+    return !this.isPaused && ['playing', 'waiting_interaction', 'pending_transition'].includes(this.playbackState);
+  }
+
+  /** Names this entering of the node, so that a late answer cannot move the story on from another. */
+  get execution(): ExecutionIdentity | null {
+    if (!this.view) return null;
+    const { id: nodeId } = this.view.node;
+    const executionRevision = this.#revision;
+    return {
+      sessionId: this.#sessionId,
+      executionRevision,
+      nodeId,
+      nodeExecutionId: `${nodeId}#${executionRevision}`,
+    };
+  }
+
+  get history(): readonly Checkpoint[] {
+    return this.#history;
+  }
+
+  get liveEdgeIds(): string[] {
+    return this.#history.map(({ edgeId }) => edgeId).filter((id) => id !== undefined);
+  }
+
+  /** Where the player is; null before the start and at an ending. */
+  capture(): SavedPlace | null {
+    const { view } = this;
+    if (!view || view.kind === 'ending') return null;
+    const { origin } = this.#entry;
+    return {
+      chapterIndex: view.node.chapterIndex,
+      sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
+      interactionId: view.kind === 'interaction' ? view.node.id : '',
+      origin,
+      time: this.time,
+      variables: toRecord(this.variables),
+      liveEdgeIds: this.liveEdgeIds,
+      history: this.#history,
+    };
+  }
+
+  /** Goes on from a saved place; false when its node has gone since. */
+  resume({ interactionId, sceneId, origin, time, variables, history }: SavedPlace): boolean {
+    const node = this.graph.find(interactionId || sceneId);
+    if (!node) return false;
+    this.#history = history;
+    // Variables that the work has gained since the save begin as their author set them.
+    this.#changeVariables(new Map([...createInitialVars(this.snapshot.variables), ...Object.entries(variables)]));
+    this.#enter(node, { origin, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
+    return true;
+  }
+
+  // ---- Moving on
+
+  #enter(node: StoryNode, entry: Entry): void {
+    this.#leaveInteraction();
+    this.#revision++;
+    this.#entry = entry;
+    this.#pendingExit = undefined;
+    this.#hasFailed = false;
+    this.#stage = null;
+    this.countdown = undefined;
+    if (!entry.isRemembered) this.#remember(node, entry);
+    if (node.kind === 'scene') this.#showScene(node, entry);
+    else this.#showInteraction(node, entry);
+  }
+
+  /** Said once for each interaction that was shown, before anything that follows from leaving it. */
+  #leaveInteraction(): void {
+    if (this.view?.kind !== 'interaction') return;
+    this.view = null;
+    this.#onEvent({ type: 'interaction', interactionId: '' });
+  }
+
+  #remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0 }: Entry): void {
+    const variables = toRecord(this.variables);
+    this.#history = [...this.#history, { chapterIndex, nodeId, time, origin, variables, edgeId }];
+    const { visitedNodeIds, exploredEdgeIds, unlockedChapters, chapterEntries } = this.progress;
+    this.progress = {
+      ...this.progress,
+      visitedNodeIds: withValue(visitedNodeIds, nodeId),
+      exploredEdgeIds: edgeId === undefined ? exploredEdgeIds : withValue(exploredEdgeIds, edgeId),
+      unlockedChapters: withValue(unlockedChapters, chapterIndex),
+      chapterEntries: chapterEntries[chapterIndex] ? chapterEntries : { ...chapterEntries, [chapterIndex]: variables },
+    };
+  }
+
+  #showScene(node: SceneNode, { startAt = 0, behind }: Entry): void {
+    this.#silentSteps = 0;
+    this.#mediaLength = undefined;
+    this.time = startAt;
+    this.view = { kind: 'scene', node, startAt };
+    this.#listExits(node);
+    if (behind === undefined) this.#onEvent({ type: 'scene', sceneId: node.id });
+    this.#onEvent({ type: 'checkpoint' });
+  }
+
+  /** The handles still ahead, counted from where the scene was entered. */
+  #listExits({ scene, id }: SceneNode): void {
+    const { startAt = 0, behind } = this.#entry;
+    this.#exits = listSceneExits(scene, this.graph.connectionsFrom(id), sceneLength(scene, this.#mediaLength));
+    const passed = this.#exits.findIndex(({ handle }) => handle.id === behind) + 1;
+    this.#nextExit = passed || this.#exits.filter(({ at }) => at < startAt).length;
+  }
+
+  #showInteraction(node: InteractionNode, { origin }: Entry): void {
+    const { timeoutSeconds } = node.interaction;
+    this.time = 0;
+    if (timeoutSeconds === 0) {
+      if (++this.#silentSteps > MAX_SILENT_STEPS) this.#fail('互动节点互相跳转，没有尽头');
+      else this.#settle(node);
+      return;
+    }
+    this.#silentSteps = 0;
+    this.countdown = timeoutSeconds > 0 ? timeoutSeconds : undefined;
+    this.view = { kind: 'interaction', node, background: chooseBackground(this.graph, node, origin) };
+    this.#onEvent({ type: 'interaction', interactionId: node.id });
+    this.#onEvent({ type: 'checkpoint' });
+  }
+
+  #finishScene(node: SceneNode): void {
+    const connections = this.graph.connectionsFrom(node.id);
+    for (const exit of this.#exits.slice(this.#nextExit)) {
+      this.#nextExit++;
+      if (exit.connection && this.#follow(node, exit.connection, exit)) return;
+    }
+    const rest = defaultConnection(node.scene, connections, this.#exits);
+    if (!rest || !this.#follow(node, rest)) this.#end(node);
+  }
+
+  #follow(from: StoryNode, connection: PloqConnection, exit?: SceneExit): boolean {
+    const target = this.graph.find(connection.target);
+    if (!target) return false;
+    const edgeId = createConnectivityEdgeId(from.chapterIndex, from.id, target.id, connection.sourceHandle);
+    let { origin } = this.#entry;
+    if (from.kind === 'scene') {
+      this.#complete(from.id);
+      origin = { sceneId: from.id, handleId: exit?.handle.id ?? '', time: exit?.at ?? this.time };
+    }
+    this.#enter(target, { edgeId, origin: target.kind === 'interaction' ? origin : undefined });
+    return true;
+  }
+
+  #complete(sceneId: string): void {
+    const completedSceneIds = withValue(this.progress.completedSceneIds, sceneId);
+    this.progress = { ...this.progress, completedSceneIds };
+  }
+
+  #end(node: SceneNode): void {
+    const outcome: Outcome = node.scene.endingType === 'victory' ? 'completion' : 'failure';
+    const next = outcome === 'completion' ? this.graph.entryOf(node.chapterIndex + 1) : undefined;
+    this.#complete(node.id);
+    if (next) {
+      const unlockedChapters = withValue(this.progress.unlockedChapters, next.chapterIndex);
+      this.progress = { ...this.progress, unlockedChapters };
+      if (this.autoTour) return this.#enter(next, {});
+    }
+    this.view = { kind: 'ending', node, outcome, nextChapterIndex: next?.chapterIndex };
+    this.#onEvent({ type: 'ended', outcome });
+    this.#onEvent({ type: 'checkpoint' });
+  }
+
+  // ---- Choices
+
+  #allowedExit(node: InteractionNode, exitId: string, by: ExitAuthor): string | undefined {
+    const choices = listChoices(node, this.variables, this.#stage);
+    const allowed = by === 'option' || by === 'voice' ? choices.offered : choices.open;
+    if (allowed.includes(exitId)) return exitId;
+    const exit = node.exits.find(({ id }) => id === exitId);
+    // The tour is planned with the variables of the beginning, so its choice may be closed by now.
+    if (this.autoTour && exit) return firstChoice(choices);
+    this.#onEvent({ type: 'warning', message: `出口「${exit?.name ?? exitId}」现在不可用` });
+    return undefined;
+  }
+
+  /** Nobody decided in time, or nobody is to be asked. */
+  #settle(node: InteractionNode): void {
+    const connections = this.graph.connectionsFrom(node.id);
+    const timeout = connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
+    if (node.interaction.timeoutSeconds > 0 && timeout && this.#follow(node, timeout)) return;
+    const exit = firstChoice(listChoices(node, this.variables, this.#stage));
+    if (exit !== undefined) return this.#leaveBy(node, exit);
+    const rest = connections.find((connection) => connection !== timeout);
+    if (rest && this.#follow(node, rest)) return;
+    this.#onEvent({ type: 'warning', message: `互动「${node.interaction.label}」没有可走的出口，回到原场景` });
+    this.#returnToOrigin();
+  }
+
+  #leaveBy(node: InteractionNode, exitId: string): void {
+    const exit = node.exits.find(({ id }) => id === exitId);
+    const connection = this.graph.exitConnection(node, exitId);
+    this.#leaveInteraction();
+    if (exit) this.#changeVariables(computeOptionEffects(this.variables, exit));
+    if (!connection || !this.#follow(node, connection)) this.#returnToOrigin();
+  }
+
+  /** Plays on behind the handle by which the scene was left. */
+  #returnToOrigin(): void {
+    const { origin } = this.#entry;
+    const node = origin && this.graph.find(origin.sceneId);
+    if (!origin || node?.kind !== 'scene') return this.#fail('互动没有出口，也没有可以返回的场景');
+    this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true });
+  }
+
+  #changeVariables(next: StoryVariables): void {
+    const before = this.variables;
+    this.variables = clampVariables(this.snapshot.variables, next);
+    const changes = listChanges(before, this.variables);
+    if (changes.length > 0) this.#onEvent({ type: 'variables', changes });
+  }
+
+  #fail(message: string): void {
+    this.#hasFailed = true;
+    this.#onEvent({ type: 'error', message });
+  }
+}

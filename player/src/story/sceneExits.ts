@@ -1,0 +1,56 @@
+import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
+
+/** A scene without a video and without a length still shows for a moment. */
+const STILL_SECONDS = 5;
+/** Video frames never fall exactly on a handle. */
+const TOLERANCE_SEC = 0.05;
+
+export interface SceneExit {
+  handle: PloqHandle;
+  /** Seconds into the scene. */
+  at: number;
+  connection: PloqConnection | undefined;
+}
+
+/** Seconds after which the scene is over; undefined while its video has not told its length. */
+export function sceneLength(scene: PloqScene, mediaLength: number | undefined): number | undefined {
+  if (!scene.videoAssetId) return scene.totalDuration || STILL_SECONDS;
+  return scene.totalDuration || mediaLength;
+}
+
+/** The scene's handles in the order in which the video reaches them, with the connection that each follows. */
+export function listSceneExits(
+  scene: PloqScene,
+  connections: readonly PloqConnection[],
+  length: number | undefined,
+): SceneExit[] {
+  if (length === undefined) return [];
+  return scene.handles
+    .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))
+    .filter(({ at }) => at <= length + TOLERANCE_SEC)
+    .toSorted((a, b) => a.at - b.at)
+    .map(({ handle, at }, position) => ({
+      handle,
+      at,
+      connection: connections.find(
+        ({ sourceHandle }) => sourceHandle === handle.id || (position === 0 && !sourceHandle),
+      ),
+    }));
+}
+
+/** New works leave the length open and put the way out at 0, which stands for the end. */
+function handleTime(scene: PloqScene, { timestamp }: PloqHandle, length: number): number {
+  return scene.totalDuration === 0 && timestamp === 0 ? length : timestamp;
+}
+
+export const hasReached = (time: number, at: number): boolean => time >= at - TOLERANCE_SEC;
+
+/** What a finished scene follows when none of its handles leads anywhere. */
+export function defaultConnection(
+  scene: PloqScene,
+  connections: readonly PloqConnection[],
+  exits: readonly SceneExit[],
+): PloqConnection | undefined {
+  if (exits.some(({ connection }) => connection)) return undefined;
+  return connections.find(({ sourceHandle }) => !sourceHandle || !scene.handles.some(({ id }) => id === sourceHandle));
+}

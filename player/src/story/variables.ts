@@ -1,0 +1,60 @@
+import type { StoryVariables } from '#core';
+import type { PloqChangeToast, PloqVariablesFile, VariableValue } from '#schema';
+
+/** A variable or prop that has just changed, as the player may hear of it. */
+export interface VariableChange {
+  name: string;
+  from: VariableValue | undefined;
+  to: VariableValue;
+}
+
+/** Numbers stay within the bounds that their author set; the same map when they do already. */
+export function clampVariables(file: PloqVariablesFile, variables: StoryVariables): StoryVariables {
+  const beyond = file.importantInfo.flatMap(({ name, min = -Infinity, max = Infinity }) => {
+    const value = variables.get(name);
+    return typeof value === 'number' && (value < min || value > max)
+      ? [[name, Math.min(max, Math.max(min, value))] as const]
+      : [];
+  });
+  return beyond.length > 0 ? new Map([...variables, ...beyond]) : variables;
+}
+
+export function listChanges(before: StoryVariables, after: StoryVariables): VariableChange[] {
+  if (before === after) return [];
+  return [...after]
+    .filter(([name, value]) => before.get(name) !== value)
+    .map(([name, to]) => ({ name, from: before.get(name), to }));
+}
+
+export interface ChangeToast {
+  text: string;
+  iconAssetId: string;
+  side: PloqChangeToast['side'];
+  durationMs: number;
+}
+
+/** What a change says to the player; nothing when its author switched that off. */
+export function describeChange(file: PloqVariablesFile, { name, from, to }: VariableChange): ChangeToast | undefined {
+  const variable = file.importantInfo.find((one) => one.name === name);
+  const entry = variable ?? file.props.find(({ id }) => id === name);
+  const toast = entry?.changeToast ?? file.changeToastDefaults;
+  if (!entry || !toast?.enabled) return undefined;
+  const label = 'displayName' in entry ? entry.displayName : entry.name;
+  const delta = describeDelta(from, to);
+  const text = toast.textTemplate || '{name} {delta}';
+  return {
+    text: text.replaceAll('{name}', () => label).replaceAll('{delta}', () => delta),
+    iconAssetId: toast.iconAssetId || entry.iconAssetId,
+    side: toast.side,
+    durationMs: toast.durationMs,
+  };
+}
+
+function describeDelta(from: VariableValue | undefined, to: VariableValue): string {
+  if (typeof to === 'number') {
+    const delta = to - (typeof from === 'number' ? from : 0);
+    return `${delta < 0 ? '−' : '+'}${Math.abs(delta)}`;
+  }
+  if (typeof to === 'boolean') return to ? '✓' : '✕';
+  return to;
+}
