@@ -128,7 +128,7 @@ test('a damaged entry costs itself alone, a damaged archive the whole import', a
   archive.fill(0xff, 35, 39);
   const { texts, binaries } = await unzipPloqZip(archive);
   expect([...texts.keys(), ...binaries.keys()]).toEqual(['main.json', 'b.txt']);
-  await expect(unzipPloqZip(archive.subarray(0, 60))).rejects.toThrow('invalid zip data');
+  await expect(unzipPloqZip(archive.subarray(0, 60))).rejects.toThrow('不是有效的 ZIP 文件');
 });
 
 test('a bundle of the sibling product opens in the browser, its media under addresses of their own', async () => {
@@ -155,7 +155,9 @@ test('a bundle of the sibling product opens in the browser, its media under addr
   delete entries['variables.json'];
   entries['main.json'] = JSON.stringify(main);
 
-  const snapshot = await loadPloqBundle(toFile({ ...toBytes(entries), 'media/Clip.MOV': strToU8('video') }));
+  const snapshot = await loadPloqBundle(
+    toFile({ ...toBytes(entries), 'media/Clip.MOV': [strToU8('video'), { level: 0 }] }),
+  );
   expect(snapshot.main.meta).toMatchObject({ authoringMode: 'interactive', bible: [{ category: 'world' }] });
   expect(snapshot.chapters[0]!.scenes[0]).toMatchObject({
     totalDuration: 5,

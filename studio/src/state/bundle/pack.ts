@@ -22,6 +22,7 @@ import {
   VARIABLES_PATH,
 } from '../../auth/bundleFiles.ts';
 import { assertLoadingScreenExportable } from '../export/loadingScreen.ts';
+import { nextTask } from './nextTask.ts';
 
 export type ChapterExportEntry = ExportEntry & { path: string };
 
@@ -154,7 +155,7 @@ export async function packPloq(snapshot: PloqSnapshot, onProgress?: (progress: P
       entry.push(piece, start + PIECE >= bytes.length);
       written += piece.length;
       onProgress?.({ percent: (written / total) * 100, currentFile: path });
-      if (piece.length === PIECE) await new Promise((resolve) => setTimeout(resolve));
+      if (piece.length === PIECE) await nextTask();
     }
   }
   archive.end();

@@ -1,4 +1,3 @@
-import { strFromU8, unzipSync } from 'fflate';
 import {
   ingestPloqEntries,
   isPloqSnapshotRelPath,
@@ -16,6 +15,8 @@ import {
 } from '../../auth/bundleFiles.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { replaceBrowserPloqSidecars } from './sidecars.ts';
+import { nextTask } from './nextTask.ts';
+import { listZipEntries, type ZipEntry } from './zipEntries.ts';
 
 export interface UnpackedBundle {
   /** The story files. */
@@ -24,28 +25,27 @@ export interface UnpackedBundle {
   binaries: Map<string, Uint8Array>;
 }
 
+const LARGE = 1 << 20;
+
 /** Entries that cannot be read, and those whose names lead out of the work or into its system folder, are left out. */
 export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle> {
   const bundle: UnpackedBundle = { texts: new Map(), binaries: new Map() };
-  for (const [name, bytes] of Object.entries(readArchive(archive))) {
-    const path = storedPath(name)!;
-    if (isPloqSnapshotRelPath(path)) bundle.texts.set(path, strFromU8(bytes));
+  for (const entry of listZipEntries(archive)) {
+    const path = storedPath(entry.name);
+    const bytes = path === null ? null : readIfWhole(entry);
+    if (path === null || bytes === null) continue;
+    if (isPloqSnapshotRelPath(path)) bundle.texts.set(path, new TextDecoder().decode(bytes));
     else bundle.binaries.set(path, bytes);
+    if (bytes.length > LARGE) await nextTask();
   }
   return bundle;
 }
 
-/** The ZIP reader gives up the whole archive at a damaged entry: that one is passed over the next time. */
-function readArchive(archive: Uint8Array): Record<string, Uint8Array> {
-  const damaged = new Set<number>();
-  for (;;) {
-    let position = -1;
-    try {
-      return unzipSync(archive, { filter: ({ name }) => !damaged.has(++position) && storedPath(name) !== null });
-    } catch (error) {
-      if (position < 0 || damaged.has(position)) throw error;
-      damaged.add(position);
-    }
+function readIfWhole(entry: ZipEntry): Uint8Array | null {
+  try {
+    return entry.read();
+  } catch {
+    return null;
   }
 }
 
