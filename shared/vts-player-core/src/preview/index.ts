@@ -1,3 +1,4 @@
 export * from './storyRevision.ts';
 export * from './previewEvents.ts';
 export * from './semanticBadge.ts';
+export * from './simulatorProtocol.ts';
