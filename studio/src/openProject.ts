@@ -1,7 +1,7 @@
 /** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
 import { useEffect, useEffectEvent } from 'react';
 import { getProjectBridge } from './auth/bundleFiles.ts';
-import { useLanguage } from './auth/language.tsx';
+import { translate } from './auth/language.tsx';
 import { notify } from './components/notice.tsx';
 import type { DocumentRef } from './state/document/openDocument.ts';
 import {
@@ -18,6 +18,7 @@ const TITLE_DELAY_MS = 400;
 export async function saveOpenWork(projectRoot: string | null, { current }: DocumentRef): Promise<void> {
   if (projectRoot && current) projectSaveController.schedule(projectRoot, current);
   await projectSaveController.flush();
+  if (projectRoot && current) await storeFolderTitle(projectRoot, current.main.meta.title);
 }
 
 /** A window closes once its page says that everything is written. */
@@ -55,17 +56,25 @@ export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string 
 
 /** The start page lists the folder by the title of its work. */
 export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string | null, title?: string): void {
-  const { t } = useLanguage();
   useEffect(() => {
     if (!desktopMode || !projectRoot || title === undefined) return undefined;
-    const store = () =>
-      void renameOpenedProject(projectRoot, title.trim() || t('topbar.untitled_project', '未命名作品')).catch(
-        // The next change of the title tries again.
-        () => undefined,
-      );
-    const timer = setTimeout(store, TITLE_DELAY_MS);
+    const timer = setTimeout(() => void storeFolderTitle(projectRoot, title), TITLE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [desktopMode, projectRoot, title, t]);
+  }, [desktopMode, projectRoot, title]);
+}
+
+let stored: { projectRoot: string; title: string } | null = null;
+
+async function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
+  const title = workTitle.trim() || translate('topbar.untitled_project', '未命名作品');
+  if (stored?.projectRoot === projectRoot && stored.title === title) return;
+  stored = { projectRoot, title };
+  try {
+    await renameOpenedProject(projectRoot, title);
+  } catch {
+    // The story has its title all the same; the next save tries again.
+    stored = null;
+  }
 }
 
 /** Opens the folder that was named when the studio was started, or started once more. */
