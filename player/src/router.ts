@@ -1,0 +1,13 @@
+import type { Component } from 'vue';
+
+type Page = () => Promise<{ default: Component }>;
+
+/** The studio opens the page it needs by its hash; exports play. */
+const PAGES: Record<string, Page> = {
+  '#/pages/simulator/index': () => import('./pages/SimulatorPage.vue'),
+};
+
+export function findPage(hash: string): Page {
+  const [path = ''] = hash.split('?');
+  return PAGES[path] ?? (() => import('./pages/PlayPage.vue'));
+}
