@@ -37,8 +37,8 @@ const ICONS = {
 export function Notices() {
   return (
     <Toaster
-      position="bottom-center"
-      offset={32}
+      position="top-center"
+      offset={44}
       gap={8}
       expand
       icons={ICONS}
