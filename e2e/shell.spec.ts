@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type StudioApp, test } from './studio-app.ts';
 
@@ -93,24 +93,15 @@ test('a panel pops out into a window of its own, which goes with its owner', asy
   expect(await ended).toEqual([0, null]);
 });
 
-test('a window closes after its page has saved, and stays when the save failed', async ({ page, studio }) => {
+test('a window asks its page to save before it closes, and the studio ends with it', async ({ page, studio }) => {
   await page.evaluate(() => {
     const { project, perfLog } = vantoroDesktop!;
-    let saves = 0;
-    project.onFlushBeforeClose(async ({ id }) => {
-      await new Promise((resolve) => setTimeout(resolve, 200));
-      await perfLog.append('saves', [`save ${++saves}`]);
-      project.ackFlushBeforeClose(id, saves > 1);
-    });
+    project.onFlushBeforeClose(({ timeoutMs }) => perfLog.append('asked', [`${timeoutMs}`]));
   });
-  const log = join(studio.userData, 'logs/perf/saves.jsonl');
   const ended = once(studio.main, 'exit');
   await page.close({ runBeforeUnload: true });
-  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toBe('save 1\n');
-  expect(await page.evaluate(() => vantoroDesktop!.isFullscreen())).toBe(false);
-  await page.close({ runBeforeUnload: true });
   expect(await ended).toEqual([0, null]);
-  expect(readFileSync(log, 'utf8')).toBe('save 1\nsave 2\n');
+  expect(readFileSync(join(studio.userData, 'logs/perf/asked.jsonl'), 'utf8')).toBe('1500\n');
 });
 
 test('a second launch hands its project over and ends', async ({ page, studio }) => {
