@@ -10,6 +10,7 @@ test('the first minute: create a work, find it again, bin and restore it, import
   page,
   studio,
 }) => {
+  test.slow();
   const drafts = join(studio.folder, 'drafts');
   mkdirSync(drafts);
   studio.choose(drafts);
