@@ -1,19 +1,22 @@
-import { useCallback, useEffect, useState } from 'react';
+import { lazy, Suspense, useCallback, useEffect } from 'react';
 import { isDesktopRuntime } from './auth/bundleFiles.ts';
 import { useDialog } from './auth/dialogs.tsx';
 import { useProjectRootState } from './auth/projectRoot.tsx';
 import { Notices } from './components/notice.tsx';
 import { setDialogPush } from './extensibility/registries/index.ts';
-import { useProjectOperations } from './layout/TopBar/index.ts';
+import { useProjectOperations } from './layout/TopBar/projectOperations.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './lifecycle.ts';
-import { useWorkbenchNavigation } from './navigation.ts';
+import { useFocusRequest, useWorkbenchNavigation } from './navigation.ts';
 import { useCloseHandshake, useNamedProject, useProjectFolderTitle, useProjectFolderWatch } from './openProject.ts';
 import { usePreviewAssetController } from './preview.ts';
 import { useProjectAssetResolvers } from './state/document/useProjectAssetResolvers.ts';
 import { useStudioState } from './state/document/useStudioState.ts';
 import { type OpenedProject, useProjectAutosave } from './state/saving/index.ts';
 import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
-import { Workbench } from './Workbench.tsx';
+
+// Fetched while the author looks at the start page, which shouldn't wait for it.
+const loadWorkbench = () => import('./Workbench.tsx');
+const Workbench = lazy(async () => ({ default: (await loadWorkbench()).Workbench }));
 
 /** The start page until a work is open, then the workbench. A plain browser has its one work and no start page. */
 export function App() {
@@ -32,6 +35,7 @@ export function App() {
 
   useEffect(() => {
     if (desktopMode) void globalThis.vantoroDesktop?.notifyAppReady();
+    requestIdleCallback(() => void loadWorkbench());
   }, [desktopMode]);
   useProjectAssetResolvers(desktopMode, projectRoot);
   useProjectFolderWatch(desktopMode, projectRoot);
@@ -68,18 +72,10 @@ export function App() {
       {desktopMode && !projectRoot ? (
         <WelcomeScreen onReady={openProject} />
       ) : (
-        <Workbench {...{ studio, projectRoot, operations, navigation, preview, focusRequest }} />
+        <Suspense fallback={null}>
+          <Workbench {...{ studio, projectRoot, operations, navigation, preview, focusRequest }} />
+        </Suspense>
       )}
     </>
   );
-}
-
-export type FocusRequest = ReturnType<typeof useFocusRequest>;
-
-/** Asks the canvas to bring a node into view; the number tells a repeated request from the last. */
-function useFocusRequest() {
-  const [{ nodeId, seq }, setRequest] = useState({ nodeId: null as string | null, seq: 0 });
-  const ask = useCallback((id: string) => setRequest((last) => ({ nodeId: id, seq: last.seq + 1 })), []);
-  const clear = useCallback(() => setRequest((last) => (last.nodeId === null ? last : { ...last, nodeId: null })), []);
-  return { nodeId, seq, ask, clear };
 }

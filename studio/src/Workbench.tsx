@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { resolveActiveTheme } from '#schema';
-import type { FocusRequest } from './App.tsx';
 import { useLanguage } from './auth/language.tsx';
 import { CanvasEmptyState } from './components/CanvasEmptyState.tsx';
 import { ConsolePanel } from './layout/ConsolePanel.tsx';
@@ -9,7 +8,7 @@ import { StatusBar } from './layout/StatusBar.tsx';
 import { type ProjectOperations, TopBar } from './layout/TopBar/index.ts';
 import { ViewportTabs } from './layout/ViewportTabs.tsx';
 import { openNewWindow } from './lifecycle.ts';
-import type { WorkbenchNavigation } from './navigation.ts';
+import type { FocusRequest, WorkbenchNavigation } from './navigation.ts';
 import type { PreviewController } from './preview.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 

@@ -2,7 +2,7 @@
  * Views, tools and the agent ask the workbench to show something through window events. What follows from each, and what one
  * part of the workbench changes in another, is said here.
  */
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import type { EndingType, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { createSignalStore, triggerSimulatorReload } from './extensibility/signals/index.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
@@ -193,4 +193,14 @@ export function useWindowRequest<Detail>(name: string, serve: (detail: Detail) =
     window.addEventListener(name, listener);
     return () => window.removeEventListener(name, listener);
   }, [name, serve]);
+}
+
+export type FocusRequest = ReturnType<typeof useFocusRequest>;
+
+/** Asks the canvas to bring a node into view; the number tells a repeated request from the last. */
+export function useFocusRequest() {
+  const [{ nodeId, seq }, setRequest] = useState({ nodeId: null as string | null, seq: 0 });
+  const ask = useCallback((id: string) => setRequest((last) => ({ nodeId: id, seq: last.seq + 1 })), []);
+  const clear = useCallback(() => setRequest((last) => (last.nodeId === null ? last : { ...last, nodeId: null })), []);
+  return { nodeId, seq, ask, clear };
 }
