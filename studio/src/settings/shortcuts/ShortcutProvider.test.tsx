@@ -4,7 +4,9 @@ import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { DialogProvider } from '#studio/auth/dialogs.tsx';
 import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
+import { acquireDetachedWindow, closeAllDetachedWindows } from '#studio/components/detached-window/index.ts';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import {
   type ShortcutContextValue,
   ShortcutProvider,
@@ -35,6 +37,8 @@ function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isRea
   useShortcutReadOnly(isReadOnly);
   useShortcut('canvas.findNode', () => run('find'));
   useShortcut('canvas.undo', () => run('undo'));
+  useShortcut('canvas.nudgeDown', () => run('nudge'));
+  useShortcut('canvas.deselect', () => run('deselect'));
   useShortcut('canvas.copy', () => run('copy'));
   useShortcut('canvas.redo', () => run('redo'), { enabled: false });
   return <input aria-label="名称" />;
@@ -73,6 +77,32 @@ test('keys reach their action, never behind a dialog, in a field or without a wo
   );
   await press('f');
   expect(run).not.toHaveBeenCalled();
+});
+
+test('a menu keeps its keys, and a pop-out window shares those of the studio', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const screen = await render(
+    <>
+      <DropdownMenu trigger={<button>文件</button>} items={[{ id: 'open', label: '打开' }]} />
+      <Page run={run} />
+    </>,
+  );
+  await screen.getByRole('button', { name: '文件' }).click();
+  await expect.poll(() => document.activeElement?.textContent).toBe('打开');
+  await userEvent.keyboard('{ArrowDown}{Escape}');
+  await expect.poll(() => document.querySelector('.dropdown-menu')).toBeNull();
+  expect(run).not.toHaveBeenCalled();
+
+  const child = acquireDetachedWindow('chat', { width: 300, height: 300 })!;
+  const press = () => {
+    const key = { code: 'ArrowDown', key: 'ArrowDown', bubbles: true };
+    child.document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+  };
+  press();
+  expect(run.mock.calls).toEqual([['nudge']]);
+  closeAllDetachedWindows();
+  press();
+  expect(run).toHaveBeenCalledTimes(1);
 });
 
 test('selected text is copied, not the nodes', async () => {

@@ -49,9 +49,11 @@ export function codeToKeyName(code: string): string | undefined {
   return letter ?? digit ?? (keypadDigit && `Num${keypadDigit}`) ?? KEY_BY_CODE.get(code) ?? NAMED_KEY.exec(code)?.[0];
 }
 
+export const isModifierOnlyEvent = ({ key }: Pick<KeyboardEvent, 'key'>): boolean => MODIFIER_KEYS.has(key);
+
 /** Null while only modifiers are held. */
 export function chordFromEvent(event: KeyPress, isMac = IS_MAC): string | null {
-  if (MODIFIER_KEYS.has(event.key)) return null;
+  if (isModifierOnlyEvent(event)) return null;
   const key = codeToKeyName(event.code) ?? upperCaseLetter(event.key);
   if (!key) return null;
   const modifiers = [

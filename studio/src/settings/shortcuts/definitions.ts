@@ -61,15 +61,16 @@ const NUDGE_STEPS = [
   ['Fine', 'Alt+', 'fine', '（细调）'],
 ] as const;
 
-const nudges = NUDGE_DIRECTIONS.flatMap(([direction, word]) =>
-  NUDGE_STEPS.map(([suffix, modifier, step, note]): Action => [
-    `canvas.nudge${direction}${suffix}`,
-    `nudge_${direction.toLowerCase()}_${step}`,
-    `向${word}微调节点${note}`,
-    [`${modifier}Arrow${direction}`],
-    WRITES,
-  ]),
-);
+const buildNudgeDefinitions = (): Action[] =>
+  NUDGE_DIRECTIONS.flatMap(([direction, word]) =>
+    NUDGE_STEPS.map(([suffix, modifier, step, note]): Action => [
+      `canvas.nudge${direction}${suffix}`,
+      `nudge_${direction.toLowerCase()}_${step}`,
+      `向${word}微调节点${note}`,
+      [`${modifier}Arrow${direction}`],
+      WRITES,
+    ]),
+  );
 
 export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   ...group('global_edit', '全局编辑', 'global', [
@@ -93,7 +94,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
     ['canvas.duplicate', 'canvas_duplicate', '原地复制节点', ['Primary+D'], WRITES],
     ['canvas.selectAll', 'canvas_select_all', '全选画布节点', ['Primary+A']],
     ['canvas.deselect', 'canvas_deselect', '取消选中', ['Escape']],
-    ...nudges,
+    ...buildNudgeDefinitions(),
   ]),
   ...group('view', '视图', 'global', [
     ['view.toggleConsole', 'toggle_console', '显示/隐藏控制台', ['Primary+`']],
@@ -124,3 +125,27 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
 export const DEFINITION_BY_ID: ReadonlyMap<string, ShortcutDefinition> = new Map(
   SHORTCUT_DEFINITIONS.map((definition) => [definition.id, definition]),
 );
+
+export interface MouseBindingRow {
+  labelKey: string;
+  labelDefault: string;
+  gestureKey: string;
+  gestureDefault: string;
+}
+
+/** What the mouse does on the canvas, which is fixed: the settings list it beside the keys. */
+export const MOUSE_BINDINGS: readonly MouseBindingRow[] = [
+  ['box_select', '框选节点', '左键拖动空白处'],
+  ['append_select', '追加 / 切换选中', 'Shift / Cmd / Ctrl + 点击或框选'],
+  ['pan', '平移画布', '右键拖动 / 鼠标中键'],
+  ['pan_temp', '临时平移', 'Space + 左键拖动'],
+  ['zoom', '缩放画布', '滚轮'],
+  ['move_node', '移动节点', '左键拖动节点'],
+  ['context_menu', '节点 / 画布菜单', '右键点击（不拖动）'],
+  ['connect', '连线并新建节点', '从节点锚点拖出后松手'],
+].map(([name, labelDefault = '', gestureDefault = '']) => ({
+  labelKey: `shortcuts.mouse.${name}`,
+  labelDefault,
+  gestureKey: `shortcuts.mouse.${name}_gesture`,
+  gestureDefault,
+}));
