@@ -1,0 +1,33 @@
+/** What the player and a stage layer know of each other. */
+import type { ClickRefusal, StageRuntimeEngine, StageRuntimeEngineOptions } from '#core';
+import type { InteractionLayout, PloqResources, UniversalStageData } from '#schema';
+import type { StageView } from '../story/choices.ts';
+
+/** What the layer draws itself; everything else on the stage is answered by its host. */
+type DrawingCallback =
+  'onAnimation' | 'onVisualTransition' | 'onMotion' | 'onMotionStream' | 'onPlayModeChange' | 'onTakeoverAnimation';
+
+/** Read once, when the layer is mounted: the variables to begin with, the clocks and the host's answers. */
+export type StageHostOptions = Omit<StageRuntimeEngineOptions, 'stage' | DrawingCallback>;
+
+/** One layer is one run of a stage: another run is another layer, by its key. */
+export interface StageLayerProps {
+  /** An edited stage takes effect without starting over. */
+  stage: UniversalStageData;
+  host: StageHostOptions;
+  resources?: PloqResources | undefined;
+  /** The look of the active interaction theme, for buttons and stickers that follow it. */
+  themeLayout?: InteractionLayout | null | undefined;
+  /** Still to be seen, but over: it takes no input. */
+  isFrozen?: boolean;
+}
+
+/**
+ * Handed over by the layer's event "ready", as soon as it is mounted. The host starts the engine, tells it times, countdown,
+ * media events and story variables, and pauses it; the layer disposes of it.
+ */
+export interface MountedStage extends StageView {
+  readonly engine: StageRuntimeEngine;
+  /** A whole click on an entity, as if the player had made it. */
+  click(entityId: string): ClickRefusal;
+}
