@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Plug } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
@@ -12,6 +13,7 @@ interface BridgeInfo {
 
 /** Leads to the set-up of outside AI clients, and tells whether they can reach the studio. */
 export function McpButton({ projectRoot }: { projectRoot: string | null }) {
+  const { t } = useLanguage();
   const { user } = useAuth();
   const [info, setInfo] = useState<BridgeInfo | null>(null);
   useEffect(() => {
@@ -24,8 +26,10 @@ export function McpButton({ projectRoot }: { projectRoot: string | null }) {
     return () => void (isShown = false);
   }, [projectRoot, user]);
 
-  const ready = info?.active && `外部智能体 (MCP) 协同已就绪 (127.0.0.1:${info.port})`;
-  const title = user ? ready || '外部智能体 (MCP) 协同配置' : '外部智能体 (MCP)：本地创作免费，付费 AI 能力需登录';
+  let title = t('settings.mcp_config.menu_item', '外部智能体 (MCP) 协同配置');
+  if (!user) title = t('topbar.mcp.signed_out', '外部智能体 (MCP)：本地创作免费，付费 AI 能力需登录');
+  else if (info?.active)
+    title = t('topbar.mcp.ready', '外部智能体 (MCP) 协同已就绪 (127.0.0.1:{port})', { port: info.port });
   return (
     <StudioButton
       variant="ghost"

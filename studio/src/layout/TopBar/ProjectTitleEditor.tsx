@@ -28,8 +28,8 @@ export function ProjectTitleEditor({ value, onCommit }: ProjectTitleEditorProps)
           onClick={() => setIsEditing(true)}
         >
           <FileText aria-hidden />
-          <span>{title}</span>
           <Pencil aria-hidden />
+          <span>{title}</span>
         </button>
         <SaveState />
       </div>

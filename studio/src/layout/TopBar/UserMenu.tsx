@@ -52,8 +52,8 @@ function AccountMenu({ user, hasAccountScreens }: { user: AuthUser; hasAccountSc
   const { openCreditsModal, logout } = useAuth();
   const name = user.nickname || user.username;
   const account: DropdownMenuItem[] = [
-    { id: 'top-up', icon: <Coins />, label: '充积分' },
-    { id: 'account', icon: <Shield />, label: '账号与安全' },
+    { id: 'top-up', icon: <Coins />, label: t('topbar.user.top_up', '充积分') },
+    { id: 'account', icon: <Shield />, label: t('topbar.user.security', '账号与安全') },
   ];
   const pick = (id: string) => {
     if (id === 'top-up') openCreditsModal();
@@ -84,12 +84,19 @@ function AccountMenu({ user, hasAccountScreens }: { user: AuthUser; hasAccountSc
 }
 
 function AccountHead({ user: { nickname, username, credits, expiresAt } }: { user: AuthUser }) {
+  const { t } = useLanguage();
   return (
     <div className="flex flex-col gap-0.5 font-normal text-muted">
       {nickname && <b className="text-sm font-semibold text-text">{nickname}</b>}
-      {username && <span>账号：{username}</span>}
-      <Fact icon={<Coins size={12} />}>积分：{formatCreditsAmount(credits ?? 0)}</Fact>
-      {expiresAt && <Fact icon={<Clock size={12} />}>账号有效期至：{expiresAt.slice(0, 10)}</Fact>}
+      {username && <span>{t('topbar.user.account', '账号：{name}', { name: username })}</span>}
+      <Fact icon={<Coins size={12} />}>
+        {t('topbar.user.credits', '积分：{amount}', { amount: formatCreditsAmount(credits ?? 0) })}
+      </Fact>
+      {expiresAt && (
+        <Fact icon={<Clock size={12} />}>
+          {t('topbar.user.valid_until', '账号有效期至：{date}', { date: expiresAt.slice(0, 10) })}
+        </Fact>
+      )}
     </div>
   );
 }

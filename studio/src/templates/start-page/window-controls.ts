@@ -21,7 +21,8 @@ export function useWindowControlsWidth(isOverlay: boolean): number | undefined {
     if (!overlay) return undefined;
     const measure = () => {
       const free = overlay.getTitlebarAreaRect();
-      setWidth(Math.max(0, Math.ceil(window.innerWidth - free.x - free.width)));
+      // Nothing is free where the page has no title bar to draw, and then no buttons lie over it either.
+      setWidth(free.width && Math.max(0, Math.ceil(window.innerWidth - free.x - free.width)));
     };
     measure();
     const listening = new AbortController();
