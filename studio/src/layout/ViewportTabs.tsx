@@ -41,12 +41,14 @@ export function ViewportTabs(props: ViewportTabsProps) {
     onTabChange(tab);
   };
   const [requested, setRequested] = useState<ViewportTab | null>(null);
+  /** A view that isn't there can't be asked for. */
+  const isShowable = (tab: ViewportTab) => tabs.some(({ id, view }) => id === tab && Boolean(view));
   if (forceTab !== requested) {
     setRequested(forceTab);
-    if (forceTab) setActiveTab(forceTab);
+    if (forceTab && isShowable(forceTab)) setActiveTab(forceTab);
   }
   const reportRequested = useEffectEvent((tab: ViewportTab) => {
-    onTabChange(tab);
+    if (isShowable(tab)) onTabChange(tab);
     onForceTabConsumed();
   });
   useLayoutEffect(() => {
