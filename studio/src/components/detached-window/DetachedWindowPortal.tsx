@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, us
 import { createPortal } from 'react-dom';
 import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
 import { type WindowDocument, WindowDocumentContext } from '../windowDocument.ts';
-import { markScroll, moveContainerPreservingScroll, type ScrollMemory } from './scroll.ts';
+import { markScroll, moveContainerPreservingScroll, type ScrollMemory, settleStyles } from './scroll.ts';
 import { acquireDetachedWindow, type DetachedWindowHandle, releaseDetachedWindow } from './windows.ts';
 
 const MAX_SCROLL_MARKS = 256;
@@ -53,8 +53,13 @@ export function DetachedWindowPortal({
     const forgetClose = acquired.onUserClose(() => requestClose());
     const onLoaded = () => moveInto(acquired);
     acquired.window.addEventListener('DOMContentLoaded', onLoaded);
-    popOut.set(acquired);
+    let isHeld = true;
+    const show = () => isHeld && popOut.set(acquired);
+    const styles = settleStyles(acquired.document);
+    if (styles) void styles.then(show);
+    else show();
     return () => {
+      isHeld = false;
       forgetClose();
       acquired.window.removeEventListener('DOMContentLoaded', onLoaded);
       popOut.set(null);

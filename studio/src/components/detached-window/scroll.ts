@@ -45,13 +45,19 @@ export function moveContainerPreservingScroll(container: Element, host: Element,
 /** Ends once the images and fonts are there, or have failed, or when the time is up. */
 export async function settleMedia(scope: Element, document: Document, timeoutMs = MEDIA_SETTLE_MS): Promise<void> {
   const images = [...scope.querySelectorAll('img')].filter(({ complete }) => !complete);
-  const loads = images.map(
-    (image) =>
-      new Promise<unknown>((resolve) => {
-        image.addEventListener('load', resolve, { once: true });
-        image.addEventListener('error', resolve, { once: true });
-      }),
-  );
   const timeUp = new Promise((resolve) => void setTimeout(resolve, timeoutMs));
-  await Promise.race([Promise.all([...loads, document.fonts.ready]), timeUp]);
+  await Promise.race([Promise.all([...images.map(settled), document.fonts.ready]), timeUp]);
 }
+
+/** Null when the document has its styles: before, a panel would flash and could not scroll. */
+export function settleStyles(document: Document): Promise<unknown> | null {
+  const links = [...document.head.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')];
+  const pending = links.filter(({ sheet }) => !sheet);
+  return pending.length > 0 ? Promise.all(pending.map(settled)) : null;
+}
+
+const settled = (resource: Element): Promise<unknown> =>
+  new Promise((resolve) => {
+    resource.addEventListener('load', resolve, { once: true });
+    resource.addEventListener('error', resolve, { once: true });
+  });
