@@ -18,6 +18,8 @@ export interface StageLayerProps {
   resources?: PloqResources | undefined;
   /** The look of the active interaction theme, for buttons and stickers that follow it. */
   themeLayout?: InteractionLayout | null | undefined;
+  /** Width by height of the picture behind the stage, which entities may be placed on; unknown without one. */
+  backgroundRatio?: number | undefined;
   /** Still to be seen, but over: it takes no input. */
   isFrozen?: boolean;
 }
