@@ -84,6 +84,10 @@ export interface BuildAssetsProgress {
 export interface Thumbnail {
   success: boolean;
   thumbnailRelativePath?: string;
+  /** Of the source: seconds and pixels, as far as they are known. */
+  duration?: number;
+  width?: number;
+  height?: number;
   [field: string]: unknown;
 }
 

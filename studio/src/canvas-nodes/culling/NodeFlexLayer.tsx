@@ -1,0 +1,89 @@
+import {
+  createContext,
+  type FocusEvent,
+  type ReactNode,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '../selection.ts';
+import { cancelFlexJob, requestCull, requestMount } from './flexQueue.ts';
+import { useInCanvasScope, useSoftCulling } from './softCulling.tsx';
+
+/** A view that only passes by shouldn't cost the previews. */
+export const DEFAULT_CULL_DEBOUNCE_MS = 300;
+
+interface KeepAlive {
+  acquire: (token: string) => void;
+  release: (token: string) => void;
+}
+
+/** Content that is busy holds a token, and its layer stays mounted meanwhile. */
+export const FlexKeepAliveContext = createContext<KeepAlive | null>(null);
+
+interface NodeFlexLayerProps {
+  nodeId: string;
+  keepMounted?: boolean;
+  cullDebounceMs?: number;
+  className?: string;
+  placeholderClassName?: string;
+  children: ReactNode;
+}
+
+/** Keeps its place on the card while its costly content goes and comes back with the view. */
+export function NodeFlexLayer({
+  nodeId,
+  keepMounted = false,
+  cullDebounceMs = DEFAULT_CULL_DEBOUNCE_MS,
+  className,
+  placeholderClassName,
+  children,
+}: NodeFlexLayerProps) {
+  const isOffScreen = useSoftCulling(nodeId);
+  const isSelected = useSyncExternalStore(subscribeCanvasSelection, () =>
+    getEffectiveCanvasSelectedIds().includes(nodeId),
+  );
+  const [hasFocus, setHasFocus] = useState(false);
+  const [isBusy, keepAlive] = useKeepAlive();
+  const isWanted = !isOffScreen || keepMounted || isSelected || hasFocus || isBusy;
+
+  const [isCulled, setIsCulled] = useState(useInCanvasScope());
+  useEffect(() => {
+    if (isWanted !== isCulled) return undefined;
+    const job = () => setIsCulled(!isWanted);
+    const timer = isWanted ? undefined : setTimeout(() => requestCull(nodeId, job), cullDebounceMs);
+    if (isWanted) requestMount(nodeId, job);
+    return () => {
+      clearTimeout(timer);
+      cancelFlexJob(nodeId, job);
+    };
+  }, [nodeId, isWanted, isCulled, cullDebounceMs]);
+
+  return (
+    <div
+      className={className}
+      data-flex-culled={isCulled}
+      onFocus={() => setHasFocus(true)}
+      onBlur={({ currentTarget, relatedTarget }: FocusEvent) => setHasFocus(currentTarget.contains(relatedTarget))}
+    >
+      {isCulled ? (
+        <div className={placeholderClassName} aria-hidden />
+      ) : (
+        <FlexKeepAliveContext value={keepAlive}>{children}</FlexKeepAliveContext>
+      )}
+    </div>
+  );
+}
+
+function useKeepAlive(): [boolean, KeepAlive] {
+  const [tokens, setTokens] = useState<readonly string[]>([]);
+  const keepAlive = useMemo<KeepAlive>(
+    () => ({
+      acquire: (token) => setTokens((held) => (held.includes(token) ? held : [...held, token])),
+      release: (token) => setTokens((held) => held.filter((other) => other !== token)),
+    }),
+    [],
+  );
+  return [tokens.length > 0, keepAlive];
+}

@@ -1,0 +1,48 @@
+/** Previews come and go with the view. Dropping one costs little, mounting one much, so few are mounted in one frame. */
+type Job = () => void;
+
+export const config = { cullBatchPerFrame: 99, mountBatchPerFrame: 2 };
+
+const cullQueue = new Map<string, Job>();
+const mountQueue = new Map<string, Job>();
+let isPumpDue = false;
+
+export function requestCull(nodeId: string, job: Job): void {
+  mountQueue.delete(nodeId);
+  cullQueue.set(nodeId, job);
+  ensurePump();
+}
+
+export function requestMount(nodeId: string, job: Job): void {
+  cullQueue.delete(nodeId);
+  mountQueue.set(nodeId, job);
+  ensurePump();
+}
+
+/** With a job, only where that very job still waits. */
+export function cancelFlexJob(nodeId: string, job?: Job): void {
+  for (const queue of [cullQueue, mountQueue]) if (!job || queue.get(nodeId) === job) queue.delete(nodeId);
+}
+
+function ensurePump(): void {
+  if (isPumpDue || cullQueue.size + mountQueue.size === 0) return;
+  isPumpDue = true;
+  requestAnimationFrame(() => {
+    isPumpDue = false;
+    run(cullQueue, config.cullBatchPerFrame);
+    run(mountQueue, config.mountBatchPerFrame);
+    ensurePump();
+  });
+}
+
+function run(queue: Map<string, Job>, count: number): void {
+  for (const [nodeId, job] of [...queue].slice(0, count)) {
+    queue.delete(nodeId);
+    try {
+      job();
+    } catch (error) {
+      // One card's failure must not keep the others from being drawn.
+      reportError(error);
+    }
+  }
+}

@@ -1,0 +1,3 @@
+export * from './flexQueue.ts';
+export * from './NodeFlexLayer.tsx';
+export * from './softCulling.tsx';

@@ -1,0 +1,132 @@
+/**
+ * Tells the cards whether they lie near the visible part of the canvas. Between the two bounds a card stays as it is, so that
+ * one at the edge doesn't come and go.
+ */
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+
+/** Shares of the canvas's own size. */
+const ENTER_MARGIN = '40%';
+const EXIT_MARGIN = '60%';
+
+/** In animation frames. */
+const MAX_ATTACH_RETRIES = 10;
+
+type OnVisibility = (isVisible: boolean) => void;
+
+interface Observers {
+  enter: IntersectionObserver;
+  exit: IntersectionObserver;
+}
+
+const registrations = new Map<Element, Set<OnVisibility>>();
+const lastVisibility = new Map<Element, boolean>();
+const pendingReports = new Map<Element, boolean>();
+const observersOf = new WeakMap<Element, Observers>();
+let isDeliveryDue = false;
+
+/** Two for all cards of a canvas. */
+export function getSharedObservers(root: Element | null): Observers | null {
+  if (typeof IntersectionObserver === 'undefined') return null;
+  const known = root && observersOf.get(root);
+  if (known) return known;
+  // Without the canvas as its root an observer's margins would end at the canvas's edge.
+  const watch = (rootMargin: string, isVisible: boolean) =>
+    new IntersectionObserver(
+      (entries) => {
+        for (const { target, isIntersecting } of entries) if (isIntersecting === isVisible) report(target, isVisible);
+      },
+      { root, rootMargin, threshold: 0 },
+    );
+  const observers = { enter: watch(ENTER_MARGIN, true), exit: watch(EXIT_MARGIN, false) };
+  if (root) observersOf.set(root, observers);
+  return observers;
+}
+
+function report(element: Element, isVisible: boolean): void {
+  pendingReports.set(element, isVisible);
+  lastVisibility.set(element, isVisible);
+  if (isDeliveryDue) return;
+  isDeliveryDue = true;
+  requestAnimationFrame(deliver);
+}
+
+function deliver(): void {
+  isDeliveryDue = false;
+  const reports = [...pendingReports];
+  pendingReports.clear();
+  for (const [element, isVisible] of reports) {
+    for (const onVisibility of registrations.get(element) ?? []) onVisibility(isVisible);
+  }
+}
+
+const rootOf = (element: Element) => element.closest('.react-flow');
+
+export function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {
+  const observers = getSharedObservers(rootOf(element));
+  if (!observers) return () => undefined;
+  let callbacks = registrations.get(element);
+  if (!callbacks) {
+    callbacks = new Set();
+    registrations.set(element, callbacks);
+    observers.enter.observe(element);
+    observers.exit.observe(element);
+  }
+  callbacks.add(onVisibility);
+  const known = lastVisibility.get(element);
+  if (known !== undefined) onVisibility(known);
+
+  return () => {
+    if (!callbacks.delete(onVisibility) || callbacks.size > 0) return;
+    for (const table of [registrations, pendingReports, lastVisibility]) table.delete(element);
+    observers.enter.unobserve(element);
+    observers.exit.unobserve(element);
+  };
+}
+
+/** A node whose element can't be found counts as visible. */
+export function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => void {
+  let detach: (() => void) | undefined;
+  let retry = 0;
+  const attach = (triesLeft: number) => {
+    const element = document.querySelector(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
+    if (element) detach = registerCullingTarget(element, onVisibility);
+    else if (triesLeft > 0) retry = requestAnimationFrame(() => attach(triesLeft - 1));
+    else onVisibility(true);
+  };
+  attach(MAX_ATTACH_RETRIES);
+  return () => {
+    cancelAnimationFrame(retry);
+    detach?.();
+  };
+}
+
+/** Has every card told afresh, after the view has moved as a whole. */
+export function refreshCulling(): void {
+  for (const element of registrations.keys()) {
+    const observers = getSharedObservers(rootOf(element));
+    for (const observer of observers ? [observers.enter, observers.exit] : []) {
+      observer.unobserve(element);
+      observer.observe(element);
+    }
+  }
+}
+
+const CanvasScope = createContext(false);
+
+/** Cards drawn elsewhere are never culled. */
+export function CanvasCullingScope({ children }: { children: ReactNode }) {
+  return <CanvasScope value>{children}</CanvasScope>;
+}
+
+export const useInCanvasScope = (): boolean => useContext(CanvasScope);
+
+/** Whether the node is too far off to be drawn in full. Within the canvas it first has to be seen. */
+export function useSoftCulling(nodeId: string): boolean {
+  const isCullable = useInCanvasScope() && typeof IntersectionObserver !== 'undefined';
+  const [isCulled, setIsCulled] = useState(isCullable);
+  useEffect(
+    () => (isCullable ? attachSoftCulling(nodeId, (isVisible) => setIsCulled(!isVisible)) : undefined),
+    [nodeId, isCullable],
+  );
+  return isCullable && isCulled;
+}

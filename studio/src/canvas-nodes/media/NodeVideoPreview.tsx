@@ -1,0 +1,109 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { IconFont } from '#studio/components/icons/index.ts';
+import { usePerfState } from '#studio/state/performance/knobs.ts';
+import { openAssetPreview } from './assetPreview.ts';
+import { useNodeVideoThumbnail } from './firstFrames.ts';
+import { useHoverPlayback } from './hoverPlayback.ts';
+import { PreviewControls } from './PreviewControls.tsx';
+
+/** A card that only passes through the view never asks for a still. */
+const SETTLE_DELAY_MS = 200;
+
+interface NodeVideoPreviewProps {
+  /** Empty without a video. */
+  videoSrc: string;
+  previewAssetId?: string | undefined;
+  posterUrl?: string | undefined;
+  /** Stands in for a video that is missing or can't be shown. */
+  fallback?: ReactNode;
+  cornerBadges?: ReactNode;
+}
+
+/** The picture on a story card, which plays while the pointer rests on it. */
+export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideoPreviewProps) {
+  const { t } = useLanguage();
+  const { videoSrc } = video;
+  const [failedSrc, setFailedSrc] = useState<string | null>(null);
+  if (failedSrc !== null && failedSrc !== videoSrc) setFailedSrc(null);
+  const hasFailed = failedSrc === videoSrc;
+  return (
+    <>
+      {videoSrc && !hasFailed ? (
+        <PlayableVideo key={videoSrc} {...video} onError={() => setFailedSrc(videoSrc)} />
+      ) : (
+        <div className="sn-summary" ref={keepWheelWhileScrolling}>
+          {fallback ??
+            (hasFailed
+              ? t('canvas.card.video_failed', '（视频资源加载失败）')
+              : t('canvas.card.video_none', '（暂无视频关联）'))}
+        </div>
+      )}
+      {cornerBadges}
+    </>
+  );
+}
+
+interface PlayableVideoProps extends Pick<NodeVideoPreviewProps, 'videoSrc' | 'previewAssetId' | 'posterUrl'> {
+  onError: () => void;
+}
+
+function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: PlayableVideoProps) {
+  const { t } = useLanguage();
+  const { firstFrame, nodeHoverPlay } = usePerfState().knobs;
+  const playback = useHoverPlayback(videoSrc, nodeHoverPlay);
+  const { isHovered, isArmed, isPlaying } = playback;
+  const isWanted = useIsSettled() && !posterUrl && (firstFrame === 'mount' || (firstFrame === 'hover' && isHovered));
+  const still = useNodeVideoThumbnail(videoSrc, useProjectRoot(), isWanted);
+  const poster = posterUrl || still;
+  const enlarge = () => {
+    playback.pause();
+    openAssetPreview({ assetId: previewAssetId, url: videoSrc });
+  };
+  return (
+    <div className="sn-video" {...playback.hoverHandlers}>
+      {poster && <img src={poster} alt="" draggable={false} decoding="async" />}
+      {/* Hundreds of idle media elements would make the canvas heavy. */}
+      {isArmed && (
+        <video
+          ref={playback.bindVideo}
+          muted
+          playsInline
+          crossOrigin="anonymous"
+          preload="none"
+          poster={poster}
+          onError={onError}
+          {...playback.videoHandlers}
+        />
+      )}
+      {isHovered && <PreviewControls playback={playback} onEnlarge={enlarge} />}
+      {!isPlaying && (
+        <span className="sn-play-badge" title={t('canvas.card.hover_to_play', '点按可触发悬浮播放')}>
+          <IconFont name="bofang" size={16} color="var(--color-text)" />
+        </span>
+      )}
+    </div>
+  );
+}
+
+function useIsSettled(): boolean {
+  const [isSettled, setIsSettled] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsSettled(true), SETTLE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isSettled;
+}
+
+/** A long synopsis scrolls; at its ends, and over a short one, the wheel is the canvas's. */
+function keepWheelWhileScrolling(pane: HTMLElement | null) {
+  if (!pane) return undefined;
+  const keep = (event: WheelEvent) => {
+    const room = pane.scrollHeight - pane.clientHeight;
+    const isMovable = event.deltaY > 0 ? room - pane.scrollTop > 1 : pane.scrollTop > 1;
+    if (room > 2 && isMovable) event.stopPropagation();
+  };
+  pane.addEventListener('wheel', keep, { passive: true });
+  return () => pane.removeEventListener('wheel', keep);
+}

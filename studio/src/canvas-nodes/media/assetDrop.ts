@@ -1,0 +1,147 @@
+import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { getProjectBridge, isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
+import { translate } from '#studio/auth/language.tsx';
+import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { useCanvasNodeUpdate } from '#studio/Canvas/nodeUpdate.ts';
+import { notify } from '#studio/components/notice.tsx';
+import type { NodeFields } from '#studio/state/edits/nodes.ts';
+import { attachCloudAsset, readCloudAsset } from './cloudAsset.ts';
+import { fileNameOf, importFiles } from './importFile.ts';
+import { bindMedia, classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
+
+const ASSET_ID_MIME = 'text/vts-asset-id';
+const CLOUD_MIME = 'text/vts-cloud-asset';
+const VIDEOS_MIME = 'text/vts-asset-kind-videos';
+const AUDIOS_MIME = 'text/vts-asset-kind-audios';
+const IMAGES_MIME = 'text/vts-asset-kind-images';
+
+/** How long a card shows that it has refused a drop. */
+const INVALID_FLASH_MS = 800;
+
+export type AssetDragState = 'idle' | 'valid-videos' | 'valid-audios' | 'valid-images' | 'invalid';
+type NodeKind = 'scene' | 'interaction';
+
+/** Makes a card take media that are dropped on it: the work's own, those of a cloud library, and files from the disk. */
+export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene') {
+  const projectRoot = useProjectRoot();
+  const updateNode = useCanvasNodeUpdate();
+  const [dragState, setDragState] = useState<AssetDragState>('idle');
+  const flashTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(flashTimer.current), []);
+
+  const show = (state: AssetDragState) => {
+    clearTimeout(flashTimer.current);
+    setDragState(state);
+  };
+  const refuse = () => {
+    show('invalid');
+    flashTimer.current = setTimeout(() => setDragState('idle'), INVALID_FLASH_MS);
+  };
+  const update = (fields: NodeFields) => updateNode?.(nodeId, fields);
+
+  const dropCloudAsset = (data: DataTransfer) => {
+    show('idle');
+    if (!projectRoot) {
+      notify('error', translate('canvas.card.cloud_needs_project', '云素材需要桌面端工程环境'));
+      return;
+    }
+    const item = readCloudAsset(data.getData(CLOUD_MIME), projectRoot);
+    if (!item) return;
+    const kind = markedKind(data.types) ?? classifyCloudMedia(item.baseName + item.ext);
+    if (!bindMedia(nodeKind, kind, '')) return refuse();
+    void attachCloudAsset({ item, nodeId, apply: (path) => update(bindMedia(nodeKind, kind, path)!) });
+  };
+
+  const dropFiles = async (files: readonly File[], root: string) => {
+    const paths = files.map(pathOnDisk).filter(Boolean);
+    if (paths.length === 0) return refuse();
+    show('idle');
+    try {
+      const { first, failed } = await importFiles(paths, root);
+      if (failed.length > 0) notifyImportFailure(failed.join('、'));
+      const kind = classifyCloudMedia(paths[0]!);
+      const fields = first && bindMedia(nodeKind, kind, first);
+      if (!fields) return;
+      update(fields);
+      notify('success', `${importedText(kind)}${fileNameOf(paths[0]!)}`);
+    } catch (error) {
+      notifyImportFailure(error instanceof Error ? error.message : '');
+    }
+  };
+
+  const dropProjectAsset = (data: DataTransfer) => {
+    const assetId = data.getData(ASSET_ID_MIME);
+    const fields = assetId && bindMedia(nodeKind, markedKind(data.types) ?? 'other', assetId);
+    if (!fields) return refuse();
+    show('idle');
+    update(fields);
+  };
+
+  const handlers = {
+    onDragOver: (event: DragEvent) => {
+      const kind = draggedKind(event.dataTransfer.types);
+      if (!kind) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const isAccepted = kind === 'unknown' || bindMedia(nodeKind, kind, '') !== null;
+      event.dataTransfer.dropEffect = isAccepted ? 'copy' : 'none';
+      show(isAccepted ? VALID_STATES[kind] : 'invalid');
+    },
+    onDragLeave: (event: DragEvent) => {
+      event.stopPropagation();
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show('idle');
+    },
+    onDrop: (event: DragEvent) => {
+      event.preventDefault();
+      event.stopPropagation();
+      const { dataTransfer: data } = event;
+      const files = [...data.files];
+      if (data.types.includes(CLOUD_MIME)) dropCloudAsset(data);
+      else if (files.length > 0 && projectRoot && isDesktopRuntime()) void dropFiles(files, projectRoot);
+      else dropProjectAsset(data);
+    },
+  };
+  return { dragState, handlers };
+}
+
+const VALID_STATES = {
+  video: 'valid-videos',
+  audio: 'valid-audios',
+  image: 'valid-images',
+  other: 'valid-images',
+  unknown: 'valid-images',
+} as const satisfies Record<MediaKind | 'unknown', AssetDragState>;
+
+function markedKind(types: readonly string[]): MediaKind | null {
+  if (types.includes(VIDEOS_MIME)) return 'video';
+  if (types.includes(AUDIOS_MIME)) return 'audio';
+  return types.includes(IMAGES_MIME) ? 'image' : null;
+}
+
+/** A drag shows its types only. Files may be of any kind and are taken for videos until they are dropped. */
+function draggedKind(types: readonly string[]): MediaKind | 'unknown' | null {
+  if (types.includes('Files')) return 'video';
+  if (types.includes(CLOUD_MIME)) return markedKind(types) ?? 'unknown';
+  return types.includes(ASSET_ID_MIME) ? (markedKind(types) ?? 'other') : null;
+}
+
+export function pathOnDisk(file: File): string {
+  try {
+    return getProjectBridge().getPathForFile(file);
+  } catch {
+    return '';
+  }
+}
+
+function importedText(kind: MediaKind): string {
+  if (kind === 'video') return translate('canvas.card.imported_video', '已导入并关联视频: ');
+  if (kind === 'image') return translate('canvas.card.imported_cover', '已导入并绑定封面: ');
+  return translate('canvas.card.imported_music', '已导入并关联背景音乐: ');
+}
+
+export function notifyImportFailure(reason: string): void {
+  notify(
+    'error',
+    translate('canvas.card.import_failed', '外部素材导入失败: {reason}', { reason: reason || '未知错误' }),
+  );
+}

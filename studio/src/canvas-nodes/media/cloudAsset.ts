@@ -1,0 +1,49 @@
+import { isPlainObject } from '#schema';
+import { type CloudDownloadItem, enqueueDownloads, waitForTask } from '#studio/auth/downloads/index.ts';
+import { translate } from '#studio/auth/language.tsx';
+import { notify } from '#studio/components/notice.tsx';
+import { classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
+import { bindNodeDownload, unbindNodeDownload } from './nodeDownloads.ts';
+
+/** Any page can start a drag, so the item is taken apart and always goes to the open project. */
+export function readCloudAsset(text: string, projectRoot: string): CloudDownloadItem | null {
+  let data: unknown;
+  try {
+    data = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isPlainObject(data)) return null;
+  const { keyId, downloadPath, baseName, ext = '', destFolder = '', label = baseName, ossKey } = data;
+  const item = { keyId, downloadPath, baseName, ext, destFolder, label, projectRoot, ...(ossKey ? { ossKey } : {}) };
+  return isItem(item) ? item : null;
+}
+
+const isItem = (item: Record<string, unknown>): item is Record<string, unknown> & CloudDownloadItem =>
+  Object.values(item).every((value) => typeof value === 'string');
+
+interface CloudAttachment {
+  item: CloudDownloadItem;
+  nodeId: string;
+  /** Gives the node what has arrived. */
+  apply: (relativePath: string, kind: MediaKind) => void;
+}
+
+/** Downloads a medium for a node, whose card shows the progress. */
+export async function attachCloudAsset({ item, nodeId, apply }: CloudAttachment): Promise<void> {
+  const { label } = item;
+  notify('info', translate('canvas.card.cloud_started', '正在下载云素材：{name}', { name: label }));
+  const [requestId] = enqueueDownloads([item]);
+  if (!requestId) {
+    notify('error', translate('canvas.card.cloud_refused', '云素材入队失败：{name}', { name: label }));
+    return;
+  }
+  bindNodeDownload(nodeId, requestId);
+  const { phase, error, resultRelativePath } = await waitForTask(requestId).finally(() => unbindNodeDownload(nodeId));
+  if ((phase !== 'done' && phase !== 'skipped') || !resultRelativePath) {
+    notify('error', translate('canvas.card.cloud_failed', '云素材下载失败：{reason}', { reason: error || phase }));
+    return;
+  }
+  apply(resultRelativePath, classifyCloudMedia(resultRelativePath));
+  notify('success', translate('canvas.card.cloud_done', '云素材已就位：{name}', { name: resultRelativePath }));
+}

@@ -1,0 +1,104 @@
+/** Stills of videos, decoded in the page a few at a time. */
+
+export const decoding = {
+  /** Of the largest still, in pixels. */
+  width: 480,
+  concurrency: 2,
+};
+
+const DECODE_TIMEOUT_MS = 2500;
+/** Some videos have nothing to show at 0. */
+const FIRST_FRAME_AT = 0.001;
+const SEEK_TOLERANCE = 0.01;
+const JPEG_QUALITY = 0.7;
+
+export const abortError = (): DOMException => new DOMException('Thumbnail task cancelled', 'AbortError');
+
+let activeCount = 0;
+const waiting: (() => void)[] = [];
+
+function startWaiting(): void {
+  while (activeCount < decoding.concurrency && waiting.length > 0) waiting.shift()!();
+}
+
+/** A JPEG as a data address. Nothing is decoded once the signal has been given. */
+export function decodeFirstFrame(src: string, signal: AbortSignal): Promise<string> {
+  return new Promise((resolve, reject) => {
+    if (signal.aborted) return reject(abortError());
+    const start = () => {
+      activeCount++;
+      signal.removeEventListener('abort', leaveQueue);
+      void readFirstFrame(src, signal)
+        .finally(() => {
+          activeCount--;
+          startWaiting();
+        })
+        .then(resolve, reject);
+    };
+    const leaveQueue = () => {
+      waiting.splice(waiting.indexOf(start), 1);
+      reject(abortError());
+    };
+    signal.addEventListener('abort', leaveQueue, { once: true });
+    waiting.push(start);
+    startWaiting();
+  });
+}
+
+async function readFirstFrame(src: string, signal: AbortSignal): Promise<string> {
+  const video = document.createElement('video');
+  // Stills of videos from elsewhere can be read only with their owner's leave.
+  video.crossOrigin = 'anonymous';
+  video.muted = true;
+  video.preload = 'metadata';
+  const finished = new AbortController();
+  const options = { once: true, signal: finished.signal };
+  try {
+    return await new Promise<string>((resolve, reject) => {
+      const timer = setTimeout(() => reject(new Error('Thumbnail decode timed out')), DECODE_TIMEOUT_MS);
+      finished.signal.addEventListener('abort', () => clearTimeout(timer));
+      signal.addEventListener('abort', () => reject(abortError()), options);
+      video.addEventListener('error', () => reject(new Error(`Failed to decode thumbnail: ${src}`)), options);
+      video.addEventListener('loadedmetadata', () => (video.currentTime = FIRST_FRAME_AT), options);
+      video.addEventListener(
+        'seeked',
+        () => {
+          try {
+            resolve(drawStill(video));
+          } catch (error) {
+            reject(error as Error);
+          }
+        },
+        options,
+      );
+      video.src = src;
+    });
+  } finally {
+    finished.abort();
+    releaseVideo(video);
+  }
+}
+
+function drawStill(video: HTMLVideoElement): string {
+  const { videoWidth, videoHeight, currentTime } = video;
+  if (!videoWidth || !videoHeight || Math.abs(currentTime - FIRST_FRAME_AT) > SEEK_TOLERANCE) {
+    throw new Error('First frame unavailable');
+  }
+  const scale = Math.min(1, decoding.width / videoWidth);
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.round(videoWidth * scale);
+  canvas.height = Math.round(videoHeight * scale);
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('Thumbnail canvas unavailable');
+  context.drawImage(video, 0, 0, canvas.width, canvas.height);
+  const still = canvas.toDataURL('image/jpeg', JPEG_QUALITY);
+  if (!still.startsWith('data:image/jpeg')) throw new Error('Thumbnail encoding failed');
+  return still;
+}
+
+/** Decoders are few, and an element that nobody sees any more may keep its own for long. */
+export function releaseVideo(video: HTMLVideoElement): void {
+  video.pause();
+  video.removeAttribute('src');
+  video.load();
+}

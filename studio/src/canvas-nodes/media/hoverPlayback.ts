@@ -1,0 +1,91 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { isCanvasGestureMoving } from '#studio/Canvas/gestureFlag.ts';
+import { releaseVideo } from './decodeFirstFrame.ts';
+
+/** How long the pointer has to rest on a preview before its video is fetched. */
+export const HOVER_ARM_DELAY_MS = 200;
+
+export type HoverPlayback = ReturnType<typeof useHoverPlayback>;
+
+/** Plays a preview while the pointer is on it. Nothing is fetched for a pointer or a canvas that only moves by. */
+export function useHoverPlayback(videoSrc: string, nodeHoverPlay: boolean) {
+  const video = useRef<HTMLVideoElement>(null);
+  const armTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const isSeekingRef = useRef(false);
+  const [isHovered, setIsHovered] = useState(false);
+  const [isArmed, setIsArmed] = useState(false);
+  const [isPlaying, setIsPlaying] = useState(false);
+  const [progress, setProgress] = useState(0);
+  const [duration, setDuration] = useState(0);
+
+  useEffect(() => () => clearTimeout(armTimer.current), []);
+
+  // A browser may refuse to play, and then the still stays.
+  const play = useCallback(() => void video.current?.play().catch(() => undefined), []);
+  const pause = useCallback(() => video.current?.pause(), []);
+  useEffect(() => {
+    if (isArmed && isHovered && nodeHoverPlay && !isCanvasGestureMoving()) play();
+  }, [isArmed, isHovered, nodeHoverPlay, play]);
+
+  const bindVideo = useCallback(
+    (element: HTMLVideoElement) => {
+      video.current = element;
+      element.src = videoSrc;
+      return () => {
+        video.current = null;
+        releaseVideo(element);
+      };
+    },
+    [videoSrc],
+  );
+
+  const armAfterRest = () => {
+    clearTimeout(armTimer.current);
+    armTimer.current = setTimeout(
+      () => (isCanvasGestureMoving() ? armAfterRest() : setIsArmed(true)),
+      HOVER_ARM_DELAY_MS,
+    );
+  };
+  const readDuration = () => {
+    const seconds = video.current?.duration ?? 0;
+    setDuration(Number.isFinite(seconds) ? seconds : 0);
+  };
+
+  return {
+    isHovered,
+    isArmed,
+    isPlaying,
+    progress,
+    duration,
+    isSeekingRef,
+    play,
+    pause,
+    bindVideo,
+    seek: (ratio: number) => {
+      if (!video.current || duration <= 0) return;
+      video.current.currentTime = ratio * duration;
+      setProgress(ratio * duration);
+    },
+    hoverHandlers: {
+      onPointerEnter: () => {
+        setIsHovered(true);
+        if (videoSrc && !isArmed) armAfterRest();
+      },
+      /** Seeking goes on wherever the pointer is. */
+      onPointerLeave: () => {
+        if (isSeekingRef.current) return;
+        setIsHovered(false);
+        clearTimeout(armTimer.current);
+        pause();
+      },
+    },
+    videoHandlers: {
+      onPlay: () => setIsPlaying(true),
+      onPause: () => setIsPlaying(false),
+      onEnded: () => setIsPlaying(false),
+      onTimeUpdate: () => !isSeekingRef.current && setProgress(video.current?.currentTime ?? 0),
+      onLoadedMetadata: readDuration,
+      onDurationChange: readDuration,
+    },
+  };
+}

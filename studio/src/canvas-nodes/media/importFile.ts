@@ -1,0 +1,20 @@
+import { getProjectBridge } from '#studio/auth/bundleFiles.ts';
+import { toPosixRelative } from './mediaKinds.ts';
+
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1)!;
+
+/**
+ * Copies files from the author's disk into the project. Gives the project-relative path of the first file's own copy, or null
+ * when just that one could not be copied, and the names of all that could not.
+ */
+export async function importFiles(
+  paths: readonly string[],
+  projectRoot: string,
+): Promise<{ first: string | null; failed: string[] }> {
+  const { paths: copies, failures } = await getProjectBridge().importPaths([...paths], projectRoot);
+  const isFirstCopied = copies.length > 0 && !failures.some(({ path }) => path === paths[0]);
+  return {
+    first: isFirstCopied ? toPosixRelative(copies[0]!, projectRoot) : null,
+    failed: failures.map(({ path }) => fileNameOf(path)),
+  };
+}

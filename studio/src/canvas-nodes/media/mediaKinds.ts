@@ -1,0 +1,29 @@
+import type { NodeFields } from '#studio/state/edits/nodes.ts';
+
+export type MediaKind = 'video' | 'image' | 'audio' | 'other';
+
+const KINDS: readonly [MediaKind, RegExp][] = [
+  ['video', /\.(?:mp4|mov|webm|m4v|avi|mkv)$/i],
+  ['image', /\.(?:png|jpe?g|webp|gif|svg)$/i],
+  ['audio', /\.(?:mp3|wav|m4a|aac|ogg|flac)$/i],
+];
+
+export function classifyCloudMedia(fileName: string): MediaKind {
+  return KINDS.find(([, pattern]) => pattern.test(fileName))?.[0] ?? 'other';
+}
+
+/** What a story node becomes when it is given a medium, or null when it has no use for one of that kind. */
+export function bindMedia(nodeKind: 'scene' | 'interaction', kind: MediaKind, path: string): NodeFields | null {
+  if (kind === 'video') return { videoAssetId: path };
+  if (kind === 'image' && nodeKind === 'scene') return { coverAssetId: path };
+  if (kind === 'audio' && nodeKind === 'interaction') return { bgm: { audioAssetId: path } };
+  return null;
+}
+
+/** Paths outside the project stay whole. */
+export function toPosixRelative(absolutePath: string, projectRoot: string): string {
+  const path = absolutePath.replaceAll('\\', '/');
+  const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
+  if (path === root) return '';
+  return path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path;
+}

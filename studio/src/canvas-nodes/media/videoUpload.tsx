@@ -1,0 +1,72 @@
+import { Upload } from 'lucide-react';
+import { type ChangeEvent, type SyntheticEvent, useRef } from 'react';
+import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { useCanvasNodeUpdate } from '#studio/Canvas/nodeUpdate.ts';
+import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { notifyImportFailure, pathOnDisk } from './assetDrop.ts';
+import { importFiles } from './importFile.ts';
+
+const NODE_VIDEO_ACCEPT = '.mp4,.m3u8,.webm,.mov,.avi,.mkv,video/*';
+
+const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
+
+/** Picks a video from the disk for a node that has none. */
+export function useNodeVideoUpload(nodeId: string) {
+  const projectRoot = useProjectRoot();
+  const updateNode = useCanvasNodeUpdate();
+  const inputRef = useRef<HTMLInputElement>(null);
+
+  const onFileChange = async ({ currentTarget: input }: ChangeEvent<HTMLInputElement>) => {
+    const file = input.files?.[0];
+    const path = file && matchesKindExtension(file.name, 'videos') && pathOnDisk(file);
+    // The same file can then be chosen again.
+    input.value = '';
+    if (!path || !projectRoot || !updateNode) return;
+    try {
+      const { first, failed } = await importFiles([path], projectRoot);
+      if (first) updateNode(nodeId, { videoAssetId: first });
+      else notifyImportFailure(failed.join('、'));
+    } catch (error) {
+      notifyImportFailure(error instanceof Error ? error.message : '');
+    }
+  };
+  return {
+    canUpload: Boolean(nodeId && projectRoot && updateNode && isDesktopRuntime()),
+    openPicker: () => inputRef.current?.click(),
+    inputRef,
+    onFileChange,
+  };
+}
+
+export function NodeVideoUploadButton({ nodeId }: { nodeId: string }) {
+  const { t } = useLanguage();
+  const { canUpload, openPicker, inputRef, onFileChange } = useNodeVideoUpload(nodeId);
+  if (!canUpload) return null;
+  const label = t('canvas.select_video', '选取视频');
+  return (
+    <>
+      <button
+        type="button"
+        className="sn-title-button nodrag nopan"
+        title={label}
+        onClick={(event) => {
+          event.stopPropagation();
+          openPicker();
+        }}
+      >
+        <Upload size={11} />
+        {label}
+      </button>
+      <input
+        ref={inputRef}
+        type="file"
+        hidden
+        accept={NODE_VIDEO_ACCEPT}
+        onClick={stopPropagation}
+        onChange={(event) => void onFileChange(event)}
+      />
+    </>
+  );
+}

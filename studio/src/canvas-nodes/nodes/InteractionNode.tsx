@@ -1,0 +1,263 @@
+import { Handle, Position } from '@xyflow/react';
+import clsx from 'clsx';
+import { AlarmClock, Layers, Lock, Plus, Puzzle } from 'lucide-react';
+import { type CSSProperties, memo, useMemo } from 'react';
+import { normalizeInteractionExits, type UnifiedLogicalExit } from '#schema';
+import { TIMEOUT_HANDLE_ID } from '#core';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
+import { getCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
+import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
+import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
+import { type InteractionNodeData, interactionNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
+import {
+  NodeDownloadBar,
+  NodeMediaEmptyHint,
+  NodeVideoPreview,
+  NodeVideoUploadButton,
+  useAssetDropOnNode,
+  useNodeDownload,
+} from '../media/index.ts';
+import { GroupNameTag, ZoneMusicBadge } from './badges.tsx';
+import { collectVariableNames, describeCondition, describeEffect } from './exitFacts.ts';
+import { HandleHoverCorridor, useHandleHoverGrace } from './handleHover.tsx';
+import { useHandleRemeasure } from './remeasure.ts';
+
+type InteractionNodeProps = StoryNodeProps<InteractionNodeData>;
+
+/** An exit with what its row on the card says. */
+interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
+  /** What it takes to get a way through that costs something. */
+  unlockText: string;
+  conditions: readonly string[];
+  effects: readonly string[];
+}
+
+/** Where the player chooses. Each choice is an exit, with what it asks for and what it changes. */
+export function InteractionNode({ id, data }: InteractionNodeProps) {
+  const rows = useExitRows(data);
+  const layoutKey = JSON.stringify([
+    Boolean(data.videoUrl),
+    hasTimeoutHandle(data),
+    data.fxSlotCount,
+    data.extensionMountCount,
+    data.prompt,
+    rows.map((row) => [row.id, row.name, factLines(row)]),
+  ]);
+  useHandleRemeasure(id, layoutKey);
+  return useSoftCulling(id) ? (
+    <InteractionShell data={data} rows={rows} />
+  ) : (
+    <InteractionCard id={id} data={data} rows={rows} />
+  );
+}
+
+export const MemoizedInteractionNode = memo(InteractionNode, interactionNodePropsEqual);
+
+function useExitRows({ stage, variables, commercialSummaries }: InteractionNodeData): readonly ExitRow[] {
+  const { t } = useLanguage();
+  return useMemo(() => {
+    const names = collectVariableNames({ stage, variables });
+    const words = {
+      owned: t('canvas.card.prop_owned', '已拥有'),
+      notOwned: t('canvas.card.prop_missing', '未持有'),
+      gain: t('canvas.card.prop_gain', '获得: '),
+      lose: t('canvas.card.prop_lose', '失去: '),
+    };
+    return normalizeInteractionExits({ stage }).map((exit) => {
+      const summary = commercialSummaries?.[exit.id];
+      return {
+        id: exit.id,
+        name: exit.name,
+        handleId: exit.handleId,
+        unlockText: summary && summary.mode !== 'free' ? summary.text : '',
+        conditions: exit.requiredConditions.map((condition) => describeCondition(condition, names, words)),
+        effects: exit.variableEffects.map((effect) => describeEffect(effect, names, words)),
+      };
+    });
+  }, [stage, variables, commercialSummaries, t]);
+}
+
+/** A connection made earlier keeps its handle when the time limit is gone. */
+const hasTimeoutHandle = ({ timeoutSeconds, hasTimeoutConnection }: InteractionNodeData): boolean =>
+  timeoutSeconds >= 0 || hasTimeoutConnection;
+
+const factLines = ({ unlockText, conditions, effects }: ExitRow): number =>
+  Number(Boolean(unlockText) || conditions.length > 0) + Number(effects.length > 0);
+
+/** Rows are as high in the shell as on the card. */
+const rowHeight = (row: ExitRow) => ({ '--fact-lines': factLines(row) }) as CSSProperties;
+
+/** As large as the card, with the handles in the same places, so that connections stay where they are. */
+function InteractionShell({ data, rows }: { data: InteractionNodeData; rows: readonly ExitRow[] }) {
+  return (
+    <div className="story-node kind-interaction is-shell" data-node-shell="interaction">
+      <TargetHandle />
+      <div className={data.videoUrl ? 'sn-media-slot' : 'sn-media-empty is-band'} />
+      {data.prompt && <p className="sn-prompt">{data.prompt}</p>}
+      {rows.map((row) => (
+        <div key={row.id} className="sn-exit-row" style={rowHeight(row)}>
+          <span className="sn-exit-name">{row.name}</span>
+          <SourceHandle id={row.handleId} />
+        </div>
+      ))}
+      <div className="sn-add-branch" />
+      {hasTimeoutHandle(data) && <TimeoutHandle />}
+    </div>
+  );
+}
+
+function InteractionCard({ id, data, rows }: InteractionNodeProps & { rows: readonly ExitRow[] }) {
+  const { t } = useLanguage();
+  const { rootRef, ...hover } = useHandleHoverGrace();
+  const { dragState, handlers: dropHandlers } = useAssetDropOnNode(id, 'interaction');
+  const download = useNodeDownload(id);
+  const groupName = data.groupName?.trim() ?? '';
+  return (
+    <div
+      ref={rootRef}
+      className={clsx('story-node kind-interaction', {
+        'is-downloading': download?.active,
+        'is-grouped': groupName,
+        [`drop-${dragState}`]: dragState !== 'idle',
+      })}
+      data-group-name={groupName || undefined}
+      data-asset-drop-node="interaction"
+      {...hover}
+      {...dropHandlers}
+    >
+      <HandleHoverCorridor sides={ALL_SIDES} />
+      <TitleRow id={id} data={data} />
+      <TargetHandle />
+      {data.videoUrl ? (
+        <NodeFlexLayer nodeId={id} className="sn-media-slot" placeholderClassName="sn-media-placeholder">
+          <NodeVideoPreview
+            videoSrc={data.videoUrl}
+            previewAssetId={data.videoAssetId}
+            fallback={t('canvas.card.standby_none', '（暂无待机视频关联）')}
+          />
+        </NodeFlexLayer>
+      ) : (
+        <NodeMediaEmptyHint
+          variant="band"
+          title={t('canvas.media_empty_drop', '拖入视频到这里')}
+          hint={t('canvas.media_empty_pick', '或点右上角「选取视频」')}
+        />
+      )}
+      {data.prompt && <p className="sn-prompt">{data.prompt}</p>}
+      {rows.map((row, index) => (
+        <ExitRowView key={row.id} row={row} position={index + 1} />
+      ))}
+      <button
+        type="button"
+        className="sn-add-branch nodrag"
+        onClick={(event) => {
+          event.stopPropagation();
+          getCanvasCommandHandlers().onAddBranch?.(id);
+        }}
+      >
+        <Plus size={12} />
+        {t('canvas.context_menu.add_branch', '添加分支')}
+      </button>
+      {hasTimeoutHandle(data) && <TimeoutHandle isShown />}
+      <GroupNameTag name={groupName} />
+      <ZoneMusicBadge zoneMusic={data.zoneMusic} />
+      <NodeDownloadBar state={download} />
+    </div>
+  );
+}
+
+const ALL_SIDES = ['left', 'right', 'bottom'] as const;
+
+function TitleRow({ id, data }: InteractionNodeProps) {
+  const { t } = useLanguage();
+  const { label, fxSlotCount, extensionMountCount } = data;
+  const effectsTitle = t('canvas.card.fx_title', '已配置 {n} 个成片效果', { n: fxSlotCount });
+  const extensionsTitle = t(
+    'canvas.card.extensions_title',
+    '含扩展挂载：{n} 个扩展视图绑定（在节点属性「扩展视图」组件中管理）',
+    { n: extensionMountCount },
+  );
+  return (
+    <div className="sn-title-row">
+      <span className="sn-title">{label}</span>
+      {fxSlotCount > 0 && (
+        <span className="sn-title-badge" title={effectsTitle}>
+          FX
+        </span>
+      )}
+      {extensionMountCount > 0 && (
+        <span className="sn-title-badge" title={extensionsTitle}>
+          <Puzzle size={10} />
+          {t('canvas.card.extension', '扩展')}
+        </span>
+      )}
+      {!data.videoUrl && <NodeVideoUploadButton nodeId={id} />}
+      <button
+        type="button"
+        className="sn-title-button is-stage nodrag nopan"
+        title={t('canvas.card.stage_title', '进入自由画面排版与动效编辑（亦可双击本节点进入）')}
+        onClick={(event) => {
+          event.stopPropagation();
+          openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点' });
+        }}
+      >
+        <Layers size={11} />
+        {t('canvas.card.stage', '画面排版')}
+      </button>
+    </div>
+  );
+}
+
+function ExitRowView({ row, position }: { row: ExitRow; position: number }) {
+  const { name, handleId, unlockText, conditions, effects } = row;
+  return (
+    <div className="sn-exit-row" style={rowHeight(row)}>
+      <span className="sn-exit-name">
+        {position}. {name}
+      </span>
+      {(unlockText || conditions.length > 0) && (
+        <span className="sn-facts">
+          {unlockText && (
+            <span className="sn-pill is-unlock">
+              <Lock size={9} />
+              {unlockText}
+            </span>
+          )}
+          <Pills kind="condition" texts={conditions} />
+        </span>
+      )}
+      {effects.length > 0 && (
+        <span className="sn-facts">
+          <Pills kind="effect" texts={effects} />
+        </span>
+      )}
+      <SourceHandle id={handleId} />
+    </div>
+  );
+}
+
+/** A branch may ask for the same thing twice, so the texts alone don't tell the pills apart. */
+function Pills({ kind, texts }: { kind: 'condition' | 'effect'; texts: readonly string[] }) {
+  return texts.map((text, index) => (
+    <span key={`${index} ${text}`} className={`sn-pill is-${kind}`}>
+      {text}
+    </span>
+  ));
+}
+
+/** Where the story goes when the player doesn't choose in time. */
+function TimeoutHandle({ isShown = false }: { isShown?: boolean }) {
+  const { t } = useLanguage();
+  return (
+    <Handle
+      id={TIMEOUT_HANDLE_ID}
+      type="source"
+      position={Position.Bottom}
+      className="sn-handle-host sn-timeout-handle"
+      title={isShown ? t('canvas.card.timeout_title', '超时自动连接') : undefined}
+    >
+      {isShown && <AlarmClock size={11} />}
+    </Handle>
+  );
+}

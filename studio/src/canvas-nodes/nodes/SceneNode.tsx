@@ -1,0 +1,200 @@
+import clsx from 'clsx';
+import { Clock } from 'lucide-react';
+import { memo, useMemo } from 'react';
+import type { PloqHandle } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
+import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
+import { findEndExit, round2, type SceneNodeData, sceneNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
+import {
+  NodeDownloadBar,
+  NodeMediaEmptyHint,
+  NodeVideoPreview,
+  NodeVideoUploadButton,
+  useAssetDropOnNode,
+  useNodeDownload,
+} from '../media/index.ts';
+import { GroupNameTag, ZoneMusicBadge } from './badges.tsx';
+import { HandleHoverCorridor, useHandleHoverGrace } from './handleHover.tsx';
+import { useHandleRemeasure } from './remeasure.ts';
+
+type SceneNodeProps = StoryNodeProps<SceneNodeData>;
+
+/** A video of the story and the moments at which it can be left. */
+export function SceneNode({ id, data }: SceneNodeProps) {
+  const { handles } = data;
+  const exits = useMemo(() => handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)), [handles]);
+  useHandleRemeasure(id, exits.map((exit) => exit.id).join(','));
+  return useSoftCulling(id) ? <SceneShell exits={exits} /> : <SceneCard id={id} data={data} exits={exits} />;
+}
+
+export const MemoizedSceneNode = memo(SceneNode, sceneNodePropsEqual);
+
+/** As large as the card, with the handles in the same places, so that connections stay where they are. */
+function SceneShell({ exits }: { exits: readonly PloqHandle[] }) {
+  return (
+    <div className="story-node kind-scene is-shell" data-node-shell="scene">
+      <TargetHandle />
+      <ExitsRail exits={exits} />
+    </div>
+  );
+}
+
+function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqHandle[] }) {
+  const { t } = useLanguage();
+  const { rootRef, ...hover } = useHandleHoverGrace();
+  const { dragState, handlers: dropHandlers } = useAssetDropOnNode(id, 'scene');
+  const download = useNodeDownload(id);
+  const groupName = data.groupName?.trim() ?? '';
+  const mark = storyMark(data);
+  return (
+    <div
+      ref={rootRef}
+      className={clsx('story-node kind-scene', {
+        'is-downloading': download?.active,
+        'is-start': mark === 'start',
+        'is-ending': mark === 'ending',
+        'is-grouped': groupName,
+        [`drop-${dragState}`]: dragState !== 'idle',
+      })}
+      data-group-name={groupName || undefined}
+      data-asset-drop-node="scene"
+      {...hover}
+      {...dropHandlers}
+    >
+      <HandleHoverCorridor />
+      <div className="sn-title-row">
+        <span className="sn-title">{data.label}</span>
+        {!data.videoUrl && <NodeVideoUploadButton nodeId={id} />}
+      </div>
+      <TargetHandle />
+      <NodeFlexLayer nodeId={id} className="sn-media-slot" placeholderClassName="sn-media-placeholder">
+        <NodeVideoPreview
+          videoSrc={data.videoUrl}
+          previewAssetId={data.videoAssetId}
+          posterUrl={data.coverUrl}
+          fallback={
+            data.summary ? (
+              <p>{data.summary}</p>
+            ) : (
+              <NodeMediaEmptyHint
+                title={t('canvas.media_empty_drop', '拖入视频到这里')}
+                hint={t('canvas.media_empty_pick', '或点右上角「选取视频」')}
+              />
+            )
+          }
+          cornerBadges={mark && <CornerDot kind={mark} />}
+        />
+      </NodeFlexLayer>
+      <Timeline data={data} exits={exits} />
+      <NodeDownloadBar state={download} />
+      <ExitsRail exits={exits} timesOf={data} />
+      <GroupNameTag name={groupName} />
+      <ZoneMusicBadge zoneMusic={data.zoneMusic} />
+    </div>
+  );
+}
+
+type StoryMark = 'start' | 'ending' | 'failure';
+
+/** A scene ends the story when nothing follows it; the first one never does. */
+function storyMark({ isEntry, hasOutgoingConnections, endingType }: SceneNodeData): StoryMark | null {
+  if (isEntry) return 'start';
+  if (hasOutgoingConnections) return null;
+  if (endingType === 'victory') return 'ending';
+  return endingType === 'failure' ? 'failure' : null;
+}
+
+function CornerDot({ kind }: { kind: StoryMark }) {
+  const { t } = useLanguage();
+  const titles = {
+    start: t('canvas.card.start_title', '起点 (START)'),
+    ending: t('canvas.card.good_ending_title', '好结局 (通关)'),
+    failure: t('canvas.card.bad_ending_title', '坏结局 (失败)'),
+  };
+  return <span className={`sn-corner-dot is-${kind}`} title={titles[kind]} />;
+}
+
+/** How long the scene lasts, and when its exits come. */
+function Timeline({ data, exits }: { data: SceneNodeData; exits: readonly PloqHandle[] }) {
+  const { t } = useLanguage();
+  const { duration, videoAssetId } = data;
+  if (!(duration > 0) && exits.length === 0) {
+    const title = t('canvas.duration_unset_title', '时长无效：播放端无法判定完播，请到节点属性设置停留时长或关联视频');
+    return (
+      <div className="sn-timeline is-invalid" title={title}>
+        <Clock size={11} />
+        <span className="truncate">
+          {t('canvas.duration_invalid_row', '未设停留 · 在节点属性中设置时长或关联视频')}
+        </span>
+      </div>
+    );
+  }
+  const n = round2(duration);
+  return (
+    <div className="sn-timeline">
+      {videoAssetId || exits.length > 0 ? (
+        <div className="sn-track">
+          {exits.map((exit) => (
+            <ExitMarker key={exit.id} exit={exit} duration={duration} />
+          ))}
+        </div>
+      ) : (
+        <span
+          className="sn-still-scene"
+          title={t('canvas.still_scene_hint_title', '未关联视频：按停留时长展示封面/梗概后流转')}
+        >
+          <Clock size={11} />
+          {t('canvas.still_scene', '静帧场景')}
+        </span>
+      )}
+      {videoAssetId ? (
+        <span
+          className="sn-duration"
+          title={t('canvas.duration_from_video_title', '时长由视频决定，播放到片尾自动流转')}
+        >
+          {t('canvas.duration_clip', '片长 {n}s', { n })}
+        </span>
+      ) : (
+        <span className="sn-duration is-stay" title={t('canvas.duration_stay_title', '未关联视频，按这个时长停留')}>
+          {t('canvas.duration_stay', '停留 {n}s', { n })}
+        </span>
+      )}
+    </div>
+  );
+}
+
+function ExitMarker({ exit, duration }: { exit: PloqHandle; duration: number }) {
+  const time = round2(exit.timestamp ?? 0);
+  const share = duration > 0 ? Math.min(1, Math.max(0, time / duration)) : 0;
+  return (
+    <span className="sn-track-mark" style={{ left: `${share * 100}%` }} title={`${time}s - ${exit.label ?? ''}`} />
+  );
+}
+
+interface ExitsRailProps {
+  exits: readonly PloqHandle[];
+  /** Left out where nobody reads the times. */
+  timesOf?: SceneNodeData;
+}
+
+/** Without exits there is one handle, whose connections leave when the scene has ended. */
+function ExitsRail({ exits, timesOf }: ExitsRailProps) {
+  const { t } = useLanguage();
+  if (exits.length === 0) return <SourceHandle />;
+  const endExit = timesOf && findEndExit(timesOf.id, exits, timesOf.totalDuration ?? timesOf.duration);
+  return (
+    <div className={clsx('sn-exits-rail', exits.length > 6 && 'is-crowded')}>
+      {exits.map((exit) => (
+        <div key={exit.id} className="sn-exit-slot">
+          <SourceHandle id={exit.id} />
+          {timesOf && (
+            <span className="sn-exit-time" title={exit.label || undefined}>
+              {exit === endExit ? t('canvas.card.at_end', '播完') : `${round2(exit.timestamp ?? 0)}s`}
+            </span>
+          )}
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+import type { NodeTypes } from '@xyflow/react';
+import { memo } from 'react';
+import {
+  type InteractionNodeData,
+  type SceneNodeData,
+  storyNodePropsEqual,
+  type StoryNodeProps,
+} from '../graph/index.ts';
+import { MemoizedInteractionNode } from './InteractionNode.tsx';
+import { MemoizedSceneNode } from './SceneNode.tsx';
+
+/** Draws every node of the canvas. */
+export const StoryNodeComponent = memo(function StoryNode(props: StoryNodeProps) {
+  return props.data.kind === 'scene' ? (
+    <MemoizedSceneNode {...(props as StoryNodeProps<SceneNodeData>)} />
+  ) : (
+    <MemoizedInteractionNode {...(props as StoryNodeProps<InteractionNodeData>)} />
+  );
+}, storyNodePropsEqual);
+
+export const canvasNodeTypes: NodeTypes = { story: StoryNodeComponent };

@@ -1,0 +1,45 @@
+import { Music } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import type { PloqZoneMusic } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+
+/** Under the card's left corner: the group into which the path overview folds the node. */
+export function GroupNameTag({ name }: { name: string }) {
+  const { t } = useLanguage();
+  if (!name) return null;
+  const title = t('canvas.card.group_title', '已加入路径图合并分组「{name}」· 路径图中本组细节将自动收起', { name });
+  return (
+    <span className="sn-group-tag" title={title}>
+      {name}
+    </span>
+  );
+}
+
+const ZONE_HUES = ['accent', 'accent2', 'ok', 'warn', 'err'].map((token) => `var(--color-${token})`);
+
+/** Nodes with the same music share a colour. */
+export function pickZoneColor(audioAssetId: string): string {
+  let hash = 0;
+  for (let index = 0; index < audioAssetId.length; index++) {
+    hash = (Math.imul(hash, 31) + audioAssetId.charCodeAt(index)) | 0;
+  }
+  return ZONE_HUES[Math.abs(hash) % ZONE_HUES.length]!;
+}
+
+export const toFileName = (assetId: string): string => assetId.split(/[/\\]/).at(-1) || assetId;
+
+/** Under the card's right corner: the music that plays on through the nodes of a zone. */
+export function ZoneMusicBadge({ zoneMusic }: { zoneMusic: PloqZoneMusic | undefined }) {
+  const { t } = useLanguage();
+  const audioAssetId = zoneMusic?.audioAssetId?.trim();
+  if (!audioAssetId) return null;
+  const title = t('canvas.card.zone_music_title', '区域音乐：{name}（音量 {volume}%）', {
+    name: toFileName(audioAssetId),
+    volume: zoneMusic?.volume ?? 0,
+  });
+  return (
+    <span className="sn-zone-badge" title={title} style={{ '--zone': pickZoneColor(audioAssetId) } as CSSProperties}>
+      <Music size={10} />
+    </span>
+  );
+}

@@ -1,0 +1,31 @@
+import { useCallback, useEffect, useRef } from 'react';
+
+/** Time to get from the card to one of its handles. */
+const HIDE_DELAY_MS = 180;
+
+/** Marks the card while the pointer is on or near it. The mark is set on the element itself, which draws nothing again. */
+export function useHandleHoverGrace() {
+  const rootRef = useRef<HTMLDivElement>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const onMouseEnter = useCallback(() => {
+    clearTimeout(timer.current);
+    rootRef.current?.setAttribute('data-handles-hover', 'true');
+  }, []);
+  const onMouseLeave = useCallback(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => rootRef.current?.removeAttribute('data-handles-hover'), HIDE_DELAY_MS);
+  }, []);
+  return { rootRef, onMouseEnter, onMouseLeave };
+}
+
+type Side = 'left' | 'right' | 'bottom';
+const LEFT_AND_RIGHT: readonly Side[] = ['left', 'right'];
+
+/** Belongs to the card, so that the pointer doesn't leave it on the way to a handle. */
+export function HandleHoverCorridor({ sides = LEFT_AND_RIGHT }: { sides?: readonly Side[] }) {
+  return sides.map((side) => (
+    <div key={side} className={`sn-handle-corridor sn-handle-corridor-${side} nodrag`} aria-hidden />
+  ));
+}

@@ -1,0 +1,5 @@
+export * from './badges.tsx';
+export * from './handleHover.tsx';
+export * from './InteractionNode.tsx';
+export * from './SceneNode.tsx';
+export * from './StoryNode.tsx';
