@@ -288,12 +288,10 @@ const NODE_INDEX_ITEMS: Item[] = [
   item('nodeIndex.addToChat', 0, 'nodeIndex.addToChat', ADD_TO_CHAT, { when: [has('label')] }),
 ];
 
-/** Commands that lead nowhere yet: their items stay out of the menus. */
-const UNSERVED = new Set(['builtin.canvas.playFromNode', 'builtin.menu.help.resetOnboarding']);
-
-/** The assistant's panel is registered before the menus are. */
+/** The assistant's panel is registered before the menus are; the simulator is still to come. */
 const isServed = ({ commandId = '' }: Item): boolean =>
-  !UNSERVED.has(commandId) && (panelRegistry.has(AGENT_PANEL_ID) || !commandId.endsWith('.addToChat'));
+  commandId !== 'builtin.canvas.playFromNode' &&
+  (panelRegistry.has(AGENT_PANEL_ID) || !commandId.endsWith('.addToChat'));
 
 function registerMenu(registry: MenuRegistry, menuId: string, items: Item[]): void {
   for (const entry of items.filter(isServed)) registry.register({ ...entry, menuId });

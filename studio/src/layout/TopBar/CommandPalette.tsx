@@ -56,7 +56,9 @@ function OpenPalette({ items, onPick, onClose }: Omit<CommandPaletteProps, 'open
   const activeIndex = Math.max(0, Math.min(wantedIndex, found.length - 1));
   const active = found[activeIndex];
   const listRef = useRef<HTMLDivElement>(null);
-  useEffect(() => listRef.current?.children[activeIndex]?.scrollIntoView({ block: 'nearest' }), [activeIndex]);
+  useEffect(() => {
+    listRef.current?.children[activeIndex]?.scrollIntoView({ block: 'nearest' });
+  }, [activeIndex]);
 
   const run = ({ id }: Command) => {
     onClose();

@@ -4,6 +4,7 @@ import type { PloqSnapshot } from '#schema';
 import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
+import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import {
   commandRegistry,
@@ -69,7 +70,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   const handlePickUnified = (id: string) => {
     if (id === TOGGLE_CONSOLE_ID) return props.onToggleConsole();
     const commandId = menuItems.find((item) => item.id === id)?.commandId;
-    if (commandId) void commands.execute(commandId, context);
+    if (commandId) commands.execute(commandId, context).catch((error: Error) => void notify('error', error));
   };
 
   const exportDialog = desktopMode && dialogs.has('builtin.dialog.exportProgress');

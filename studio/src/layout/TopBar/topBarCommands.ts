@@ -1,8 +1,11 @@
 import { type RefObject, useEffect } from 'react';
 import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
+import { notify } from '#studio/components/notice.tsx';
 import { setTopBarCommandHandlers, type TopBarCommandHandlers } from '#studio/extensibility/handlers.ts';
 import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
 import { changeDraftsLocation, showFolder } from '#studio/settings/draftsLocation.ts';
+import { resetOnboardingState } from '#studio/settings/onboarding/state.ts';
 import { SETTINGS_SECTIONS, settingsStore } from '#studio/settings/window/sections.ts';
 import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
 
@@ -77,6 +80,10 @@ function workHandlers(input: TopBarCommandsInput, t: TranslateFn) {
         danger: true,
         onConfirm: input.onClearProject,
       }),
+    resetOnboarding() {
+      resetOnboardingState(getCurrentAuthUser()?.userId);
+      notify('success', t('onboarding.reset_toast', '已重置新手引导与提示，可重新体验完整操作指引'));
+    },
     openLogFolder: () => void globalThis.vantoroDesktop?.getLogDir().then(showFolder),
   } satisfies Partial<TopBarCommandHandlers>;
 }
