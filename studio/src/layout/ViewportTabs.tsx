@@ -68,7 +68,7 @@ export function ViewportTabs(props: ViewportTabsProps) {
               key={id}
               type="button"
               className={clsx('viewport-tab', id === activeTab && 'is-active')}
-              title={title}
+              title={title ?? label}
               aria-label={label}
               aria-pressed={id === activeTab}
               data-hint-anchor={hasAnchor ? `viewport-tab-${id}` : undefined}
@@ -106,6 +106,7 @@ export function ViewportTabs(props: ViewportTabsProps) {
 interface Tab {
   id: ViewportTab;
   label: string;
+  /** Where the label doesn't say enough. */
   title?: string;
   icon: ReactNode;
   /** The active tab is always there. */
@@ -117,8 +118,6 @@ interface Tab {
 function useTabs(props: ViewportTabsProps): Tab[] {
   const { sandboxNode, starmapNode, hasPreviewAsset, hasStageContext, hasMediaEditAsset } = props;
   const { t } = useLanguage();
-  const skinPreview = t('viewport.tab.starmap', '皮肤预览');
-  const stage = t('viewport.tab.stage_editing', '画面排版');
   return [
     {
       id: 'blueprint',
@@ -138,8 +137,7 @@ function useTabs(props: ViewportTabsProps): Tab[] {
     },
     {
       id: 'starmap',
-      label: skinPreview,
-      title: skinPreview,
+      label: t('viewport.tab.starmap', '皮肤预览'),
       icon: <Sparkles size={12} />,
       isOffered: Boolean(starmapNode),
       view: starmapNode,
@@ -154,8 +152,7 @@ function useTabs(props: ViewportTabsProps): Tab[] {
     },
     {
       id: 'stage',
-      label: stage,
-      title: stage,
+      label: t('viewport.tab.stage_editing', '画面排版'),
       icon: <Layers size={12} />,
       isOffered: Boolean(hasStageContext),
       view: props.stageNode,
