@@ -1,11 +1,16 @@
 /** What the player and a stage layer know of each other. */
-import type { ClickRefusal, StageRuntimeEngine, StageRuntimeEngineOptions } from '#core';
+import type { ClickRefusal, StageRuntimeEngine, StageRuntimeEngineOptions, StageSystemTexts } from '#core';
 import type { InteractionLayout, PloqResources, UniversalStageData } from '#schema';
 import type { StageView } from '../story/choices.ts';
 
 /** What the layer draws itself; everything else on the stage is answered by its host. */
 type DrawingCallback =
-  'onAnimation' | 'onVisualTransition' | 'onMotion' | 'onMotionStream' | 'onPlayModeChange' | 'onTakeoverAnimation';
+  | 'onAnimation'
+  | 'onVisualTransition'
+  | 'onMotion'
+  | 'onMotionStream'
+  | 'onPlayModeChange'
+  | 'onTakeoverAnimation';
 
 /** Read once, when the layer is mounted: the variables to begin with, the clocks and the host's answers. */
 export type StageHostOptions = Omit<StageRuntimeEngineOptions, 'stage' | DrawingCallback>;
@@ -20,6 +25,8 @@ export interface StageLayerProps {
   themeLayout?: InteractionLayout | null | undefined;
   /** Width by height of the picture behind the stage, which entities may be placed on; unknown without one. */
   backgroundRatio?: number | undefined;
+  /** Texts that the host supplies, such as those of an ending. */
+  systemTexts?: StageSystemTexts | undefined;
   /** Still to be seen, but over: it takes no input. */
   isFrozen?: boolean;
 }

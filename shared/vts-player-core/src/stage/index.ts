@@ -1,6 +1,7 @@
 export * from './actions.ts';
 export * from './animationDriver.ts';
 export * from './animationFormat.ts';
+export * from './buttonLook.ts';
 export * from './callbacks.ts';
 export * from './cinematic.ts';
 export * from './colors.ts';
@@ -13,6 +14,7 @@ export * from './layoutMode.ts';
 export * from './media.ts';
 export * from './mediaCountdown.ts';
 export * from './outputRemoval.ts';
+export * from './polygon.ts';
 export * from './runtimeHelpers.ts';
 export * from './stageRuntimeEngine.ts';
 export * from './stickerSizing.ts';

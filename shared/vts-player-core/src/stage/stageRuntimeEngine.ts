@@ -106,9 +106,21 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   /** Freezes time but not input, as when the player's transport stands still. */
   setTransportPaused(paused: boolean): void {
+    const hasChanged = paused !== this.transportPaused;
     this.transportPaused = paused;
     if (paused || !this.isRunning) this.scheduler.pause();
     else this.scheduler.resume();
+    if (hasChanged) this.notifyStateChange();
+  }
+
+  /** Whether what plays on the stage must hold still. */
+  get isStandingStill(): boolean {
+    return this.transportPaused || !this.isRunning;
+  }
+
+  /** The moment that time windows and moving shapes follow, in seconds. */
+  get time(): number {
+    return this.currentTime;
   }
 
   log(level: 'info' | 'warn', message: string): void {
@@ -152,6 +164,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.log('info', '[Stage] 舞台微交互运行时已就绪');
     this.checkVariableWatchers();
     this.triggerStageEnterReceivers();
+    this.notifyStateChange();
     if (autoTickIntervalMs <= 0) return;
     // Rounded to microseconds, or ten steps of 0.1 s would not quite reach 1 s.
     const next = () => Math.round(this.elapsedTime * 1e6 + autoTickIntervalMs * 1e3) / 1e6;

@@ -1,0 +1,176 @@
+/** Where an entity goes when the player's hand pulls it. Lengths are pixels of the surface. */
+import { centreOf, type StageBox, type StagePoint } from '#core';
+import type { StageDraggableConfig, StageEntity } from '#schema';
+import type { HandOffset } from './motion/mover.ts';
+
+export interface DragField {
+  entity: StageEntity;
+  /** The box that its transform refers to. */
+  box: StageBox;
+  width: number;
+  height: number;
+}
+
+export interface DragSample {
+  hand: HandOffset;
+  /** How much of the way is done. */
+  progress: number;
+  angleDeg: number;
+  isTargetReached: boolean;
+  /** Where the entity belongs once it has arrived. */
+  snap?: HandOffset;
+}
+
+/** `pull` is how far the pointer has moved since the hand took hold. */
+export type Drag = (pull: StagePoint) => DragSample;
+
+export const AT_HOME: HandOffset = { x: 0, y: 0, rotation: 0 };
+
+/** Where a turned entity stands before anybody touches it. */
+export function restingHand(field: DragField): HandOffset {
+  const { draggable } = field.entity;
+  if (!draggable?.enabled || draggable.type !== 'rotate') return AT_HOME;
+  const turn = turnOf(draggable);
+  return turnedBy(field, turn.startAngleDeg * turn.sign);
+}
+
+/** Begins where an earlier drag has left the entity; `grip` is the pointer's place on the surface. */
+export function beginDrag(field: DragField, from: HandOffset, grip: StagePoint): Drag {
+  return field.entity.draggable?.type === 'rotate' ? beginTurn(field, from, grip) : beginSlide(field, from);
+}
+
+function beginSlide(field: DragField, from: HandOffset): Drag {
+  const { entity, box, width, height } = field;
+  const zone = entity.draggable?.targetZone;
+  if (!zone?.enabled) {
+    return (pull) => {
+      const hand = { ...from, x: from.x + pull.x, y: from.y + pull.y };
+      const progress = Math.min(1, Math.hypot(hand.x, hand.y) / (box.width / 2));
+      return { hand, progress, angleDeg: directionOf(hand), isTargetReached: false };
+    };
+  }
+  const home = centreOf(entity.transform, box);
+  const goal = centreOf(zone, box);
+  const way = { x: goal.x - home.x, y: goal.y - home.y };
+  const length = Math.hypot(way.x, way.y);
+  const resist = corridorOf(entity.draggable, field, way, length);
+  const share = (centre: StagePoint) => {
+    const size = { width: zone.w * box.width, height: zone.h * box.height };
+    const across = overlap(centre.x, width, goal.x, size.width);
+    const down = overlap(centre.y, height, goal.y, size.height);
+    return (across * down) / Math.max(1, Math.min(width * height, size.width * size.height));
+  };
+  return (pull) => {
+    const { x, y } = resist({ x: from.x + pull.x, y: from.y + pull.y });
+    const done = length > 0 ? (x * way.x + y * way.y) / length ** 2 : 1;
+    return {
+      hand: { x, y, rotation: from.rotation },
+      progress: Math.min(1, Math.max(0, done)),
+      angleDeg: directionOf({ x, y }),
+      isTargetReached: share({ x: home.x + x, y: home.y + y }) >= zone.overlapThreshold,
+      ...(zone.snapOnOverlap && { snap: { ...way, rotation: from.rotation } }),
+    };
+  };
+}
+
+function directionOf({ x, y }: StagePoint): number {
+  return ((Math.atan2(y, x) * 180) / Math.PI + 360) % 360;
+}
+
+function overlap(a: number, aSize: number, b: number, bSize: number): number {
+  return Math.max(0, Math.min(a + aSize / 2, b + bSize / 2) - Math.max(a - aSize / 2, b - bSize / 2));
+}
+
+/** Within the corridor to the goal the entity follows the hand; beside it, it pulls back like a rubber band. */
+function corridorOf(
+  draggable: StageDraggableConfig | undefined,
+  { box, width, height }: DragField,
+  way: StagePoint,
+  length: number,
+): (offset: StagePoint) => StagePoint {
+  const damping = draggable?.damping;
+  if (!damping?.enabled || length === 0) return (offset) => offset;
+  const along = { x: way.x / length, y: way.y / length };
+  const free = damping.corridorHalfWidth * Math.min(box.width, box.height);
+  const farthest = damping.maxStretch * Math.min(width, height);
+  const give = 1 / (1 + damping.intensity / 2);
+  const soften = (excess: number) => farthest * (1 - Math.exp((-give * excess) / farthest));
+  const limit = (value: number, low: number, high: number) => {
+    if (value < low) return low - soften(low - value);
+    return value > high ? high + soften(value - high) : value;
+  };
+  return ({ x, y }) => {
+    const forward = limit(x * along.x + y * along.y, -free, length + free);
+    const aside = limit(y * along.x - x * along.y, -free, free);
+    return { x: forward * along.x - aside * along.y, y: forward * along.y + aside * along.x };
+  };
+}
+
+const DEFAULT_PIVOT = {
+  pivotX: -0.5,
+  pivotY: 0,
+  direction: 'clockwise',
+  maxAngleDeg: 90,
+  startAngleDeg: 0,
+  targetAngleDeg: 90,
+  allowReverse: true,
+} as const;
+
+function turnOf({ radialPivot = DEFAULT_PIVOT }: StageDraggableConfig) {
+  return { ...radialPivot, sign: radialPivot.direction === 'clockwise' ? 1 : -1 };
+}
+
+function beginTurn(field: DragField, from: HandOffset, grip: StagePoint): Drag {
+  const turn = turnOf(field.entity.draggable!);
+  const centre = centreOf(field.entity.transform, field.box);
+  const pivot = pivotOf(field);
+  const axis = { x: centre.x + pivot.x, y: centre.y + pivot.y };
+  const angleAt = ({ x, y }: StagePoint) => (Math.atan2(y - axis.y, x - axis.x) * 180) / Math.PI;
+  const goal = turn.targetAngleDeg - turn.startAngleDeg;
+  let travel = from.rotation * turn.sign - turn.startAngleDeg;
+  let last = angleAt(grip);
+  return (pull) => {
+    const now = angleAt({ x: grip.x + pull.x, y: grip.y + pull.y });
+    // The shorter way round, also across the point where angles start over.
+    const step = ((((now - last + 180) % 360) + 360) % 360) - 180;
+    last = now;
+    const next = Math.min(turn.maxAngleDeg, Math.max(0, travel + step * turn.sign));
+    travel = turn.allowReverse ? next : Math.max(travel, next);
+    const angleDeg = turn.startAngleDeg + travel;
+    return {
+      hand: turnedBy(field, angleDeg * turn.sign),
+      progress: Math.min(1, travel / (goal > 0 ? goal : turn.maxAngleDeg)),
+      angleDeg,
+      isTargetReached: travel > 0 && angleDeg >= turn.targetAngleDeg,
+    };
+  };
+}
+
+/** From the entity's centre, turned as the entity stands. */
+function pivotOf({ entity, width, height }: DragField): StagePoint {
+  const { pivotX, pivotY } = turnOf(entity.draggable!);
+  return rotated({ x: pivotX * width, y: pivotY * height }, entity.transform.rotation);
+}
+
+/** Turning about a pivot moves the centre on an arc. */
+function turnedBy(field: DragField, rotation: number): HandOffset {
+  const pivot = pivotOf(field);
+  const arm = rotated(pivot, rotation);
+  return { x: pivot.x - arm.x, y: pivot.y - arm.y, rotation };
+}
+
+function rotated({ x, y }: StagePoint, degrees: number): StagePoint {
+  const [sin, cos] = [Math.sin((degrees * Math.PI) / 180), Math.cos((degrees * Math.PI) / 180)];
+  return { x: x * cos - y * sin, y: x * sin + y * cos };
+}
+
+const REBOUND_SECONDS = { slow: 0.5, normal: 0.25, fast: 0.12, instant: 0 };
+
+/** How long the way home takes, or nothing for an entity that stays where it was let go. */
+export function reboundOf(draggable: StageDraggableConfig, isTargetReached: boolean): number | undefined {
+  const { reboundMode, reboundSpeed, reboundOnRelease, reboundDurationSec } = draggable;
+  const returns = reboundMode === 'always' || (reboundMode === 'on_miss' && reboundOnRelease && !isTargetReached);
+  if (!returns) return undefined;
+  // Works from before there were speeds say the time itself.
+  return reboundSpeed === 'normal' ? reboundDurationSec : REBOUND_SECONDS[reboundSpeed];
+}

@@ -1,0 +1,184 @@
+/** Everything that moves one entity, written straight onto its element: a frame never renders the page anew. */
+import type { StageAnimationParams } from '#core';
+import type { StageEntityState, StageMotionChannel } from '#schema';
+import { ChannelPlayer, type ChannelValues } from './channels.ts';
+import { presetMotion } from './presets.ts';
+
+/** Where the entity stands when nothing moves it. */
+export interface Placement {
+  x: number;
+  y: number;
+  rotation: number;
+  opacity: number;
+  /** The looks from which motions of colours and text sizes begin. */
+  backgroundColor: string;
+  fontColor: string;
+  borderColor: string;
+  fontSize: number;
+}
+
+/** Where the player's hand has left the entity. */
+export interface HandOffset {
+  x: number;
+  y: number;
+  rotation: number;
+}
+
+const NOWHERE: Placement = {
+  x: 0,
+  y: 0,
+  rotation: 0,
+  opacity: 1,
+  backgroundColor: 'transparent',
+  fontColor: '#ffffff',
+  borderColor: 'transparent',
+  fontSize: 14,
+};
+
+/** Properties that multiply what the entity is; the others add to it. */
+const FACTORS: ReadonlySet<StageMotionChannel> = new Set(['scale', 'scaleX', 'scaleY', 'opacity']);
+
+/** The custom properties by which entities take their colours; each falls back to the entity's own. */
+const COLOR_PROPERTIES = { backgroundColor: '--fill', fontColor: '--ink', borderColor: '--edge' } as const;
+
+export class Mover {
+  private element: HTMLElement | undefined;
+  private placement = NOWHERE;
+  private held: StageEntityState = {};
+  private readonly restingValue = (channel: StageMotionChannel) => this.valueAtRest(channel);
+  /** The author's motions; they may hold their last sample. */
+  readonly motions = new ChannelPlayer(this.restingValue);
+  /** Ready-made animations and transitions lie over the motions and never disturb them. */
+  readonly effects = new ChannelPlayer(this.restingValue);
+  readonly hand: HandOffset = { x: 0, y: 0, rotation: 0 };
+  private handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
+  /** Set by streams that drive the entity. */
+  readonly stream: { opacity?: number; rotation?: number } = {};
+  private readonly motionValues: ChannelValues = {};
+  private readonly effectValues: ChannelValues = {};
+  private isLeaving = false;
+  private readonly written = new Map<string, string>();
+
+  attach(element: HTMLElement): void {
+    this.element = element;
+    this.written.clear();
+    this.paint();
+  }
+
+  detach(): void {
+    this.element = undefined;
+    this.endExit();
+  }
+
+  playPreset(name: string, ...settings: [intensity: string, durationSec: number, params?: StageAnimationParams]): void {
+    this.endExit();
+    this.isLeaving = name.startsWith('exit_');
+    this.effects.play(presetMotion(name, ...settings));
+  }
+
+  /** What has left stays out of sight; an entity that is shown again must not. */
+  endExit(): void {
+    if (this.isLeaving) this.effects.clear();
+    this.isLeaving = false;
+  }
+
+  place(placement: Placement, held: StageEntityState = {}): void {
+    this.placement = placement;
+    this.held = held;
+    this.paint();
+  }
+
+  /** Lets the entity glide to where it belongs after the player has let go. */
+  slideHand(to: HandOffset, durationSec: number): void {
+    if (durationSec > 0) this.handWay = { from: { ...this.hand }, to, elapsedSec: 0, durationSec };
+    else this.moveHand(to);
+  }
+
+  moveHand(to: HandOffset): void {
+    this.handWay = undefined;
+    Object.assign(this.hand, to);
+    this.paint();
+  }
+
+  private get isAnimated(): boolean {
+    return this.motions.isMoving || this.effects.isMoving;
+  }
+
+  /** Whether it wants another frame. While the stage stands still, only what follows the player's hand goes on. */
+  advance(deltaSec: number, isStandingStill: boolean): boolean {
+    if (!isStandingStill) {
+      this.motions.advance(deltaSec);
+      this.effects.advance(deltaSec);
+    }
+    this.advanceHand(deltaSec);
+    this.paint();
+    return this.handWay !== undefined || (this.isAnimated && !isStandingStill);
+  }
+
+  private advanceHand(deltaSec: number): void {
+    const way = this.handWay;
+    if (!way) return;
+    way.elapsedSec += deltaSec;
+    const left = Math.max(0, 1 - way.elapsedSec / way.durationSec);
+    const share = 1 - left ** 3;
+    for (const key of ['x', 'y', 'rotation'] as const) {
+      this.hand[key] = way.from[key] + (way.to[key] - way.from[key]) * share;
+    }
+    if (left === 0) this.handWay = undefined;
+  }
+
+  private valueAtRest(channel: StageMotionChannel): number | string {
+    const { backgroundColor, fontColor, borderColor, fontSize } = this.placement;
+    const looks: ChannelValues = { backgroundColor, fontColor, borderColor, fontSize };
+    return looks[channel] ?? (FACTORS.has(channel) ? 1 : 0);
+  }
+
+  paint(): void {
+    const { element, placement, held, hand, stream } = this;
+    if (!element) return;
+    const moved = read(this.motions, this.motionValues);
+    const shown = read(this.effects, this.effectValues);
+    const sum = (channel: 'x' | 'y' | 'rotation' | 'blur') => numberOf(moved[channel], 0) + numberOf(shown[channel], 0);
+    const product = (channel: 'scale' | 'scaleX' | 'scaleY' | 'opacity') =>
+      numberOf(moved[channel], 1) * numberOf(shown[channel], 1);
+
+    const x = placement.x + hand.x + sum('x');
+    const y = placement.y + hand.y + sum('y');
+    const turn = placement.rotation + hand.rotation + sum('rotation') + (stream.rotation ?? 0);
+    const scale = (held.scale ?? 1) * product('scale');
+    const [scaleX, scaleY] = [scale * product('scaleX'), scale * product('scaleY')];
+    let transform = `translate(${x}px, ${y}px)`;
+    if (turn !== 0) transform += ` rotate(${turn}deg)`;
+    if (scaleX !== 1 || scaleY !== 1) transform += ` scale(${scaleX}, ${scaleY})`;
+    this.write('transform', transform);
+    const opacity = (held.opacity ?? placement.opacity) * product('opacity') * (stream.opacity ?? 1);
+    this.write('opacity', String(Math.min(1, Math.max(0, opacity))));
+    const blur = sum('blur');
+    this.write('filter', blur > 0 ? `blur(${blur}px)` : '');
+    for (const [channel, property] of Object.entries(COLOR_PROPERTIES)) {
+      const key = channel as keyof typeof COLOR_PROPERTIES;
+      this.write(property, String(shown[key] ?? moved[key] ?? ''));
+    }
+    const fontSize = shown.fontSize ?? moved.fontSize;
+    this.write('--text-scale', fontSize === undefined ? '' : String(numberOf(fontSize, 1) / placement.fontSize));
+    // A layer of its own while it moves; text at rest is drawn as sharp as the rest of the page.
+    this.write('will-change', this.isAnimated || this.handWay ? 'transform, opacity' : '');
+  }
+
+  private write(property: string, value: string): void {
+    if ((this.written.get(property) ?? '') === value) return;
+    this.written.set(property, value);
+    this.element?.style.setProperty(property, value);
+  }
+}
+
+function read(player: ChannelPlayer, values: ChannelValues): ChannelValues {
+  for (const channel of Object.keys(values)) delete values[channel as StageMotionChannel];
+  player.readInto(values);
+  return values;
+}
+
+function numberOf(value: number | string | undefined, fallback: number): number {
+  const number = Number(value ?? fallback);
+  return Number.isFinite(number) ? number : fallback;
+}

@@ -1,0 +1,151 @@
+/** What a stage shows at a moment. Entities that look the same as before stay the same object, so they are not drawn again. */
+import {
+  computeStageEntityGeometry,
+  formatStageDataBinding,
+  presentStageEntities,
+  resolveEntityTargetBox,
+  resolveStageBaseBoxes,
+  resolveStageEntityMedia,
+  resolveStageLayoutBoxes,
+  type StageBox,
+  type StageEntityGeometry,
+  type StageRuntimeEngine,
+  type StageSystemTexts,
+} from '#core';
+import {
+  type InteractionLayout,
+  type PloqResources,
+  resolveStageProgress,
+  type StageEntity,
+  type StageEntityState,
+  type UniversalStageData,
+} from '#schema';
+
+export interface EntityView {
+  id: string;
+  /** With the looks that the theme and held states give it. */
+  entity: StageEntity;
+  geometry: StageEntityGeometry;
+  /** The box that its transform refers to. */
+  target: StageBox;
+  held: StageEntityState | undefined;
+  text: string;
+  mediaUrl: string;
+  posterUrl: string;
+  /** How full a progress bar is. */
+  ratio: number;
+  isExiting: boolean;
+}
+
+export interface PictureInput {
+  stage: UniversalStageData;
+  width: number;
+  height: number;
+  themeLayout: InteractionLayout | null | undefined;
+  backgroundRatio: number | undefined;
+  resources: PloqResources | undefined;
+  systemTexts: StageSystemTexts | undefined;
+}
+
+type Placed = Pick<EntityView, 'entity' | 'geometry' | 'target' | 'held'>;
+type Engine = Pick<
+  StageRuntimeEngine,
+  'isEntityVisible' | 'isEntityExiting' | 'getEntityStateOverride' | 'getAllVariables'
+>;
+
+export class StagePicture {
+  private input: PictureInput | undefined;
+  /** Which buttons the theme has to arrange. */
+  private arranged = '';
+  private placed = new Map<string, Placed>();
+  private views = new Map<string, EntityView>();
+
+  draw(engine: Engine, input: PictureInput): EntityView[] {
+    const visible = input.stage.entities.filter((entity) => engine.isEntityVisible(entity));
+    this.place(engine, visible, input);
+    const variables = engine.getAllVariables();
+    const views = new Map<string, EntityView>();
+    for (const { id, type } of visible) {
+      const placed = this.placed.get(id);
+      if (!placed || type === 'canvas') continue;
+      const { entity } = placed;
+      const { source, poster } = resolveStageEntityMedia(entity, input.resources, variables);
+      const view: EntityView = {
+        id,
+        ...placed,
+        text: formatStageDataBinding(entity.dataBinding, variables, entity.visual.text, input.systemTexts),
+        mediaUrl: source,
+        posterUrl: poster,
+        ratio: entity.progress ? resolveStageProgress(entity.progress, variables).ratio : 0,
+        isExiting: engine.isEntityExiting(id),
+      };
+      views.set(id, sameOr(this.views.get(id), view));
+    }
+    this.views = views;
+    return [...views.values()];
+  }
+
+  viewOf(entityId: string): EntityView | undefined {
+    return this.views.get(entityId);
+  }
+
+  /** Places everything anew only when the surface, the stage or the row of buttons has changed. */
+  private place(engine: Engine, visible: StageEntity[], input: PictureInput): void {
+    const arranged = visible.filter(({ layoutMode }) => layoutMode === 'layout').map(({ id }) => id);
+    const isSame =
+      arranged.join('\n') === this.arranged && this.input !== undefined && isSameSurface(this.input, input);
+    const before = isSame ? this.placed : new Map<string, Placed>();
+    if (isSame && visible.every(({ id }) => before.get(id)?.held === engine.getEntityStateOverride(id))) return;
+    this.input = input;
+    this.arranged = arranged.join('\n');
+
+    const { stage, width, height, themeLayout } = input;
+    const ratio = input.backgroundRatio || stage.bgNaturalRatio || undefined;
+    const boxes = resolveStageLayoutBoxes(width, height, ratio);
+    const baseBoxes = resolveStageBaseBoxes(stage, ratio);
+    const shown = new Set(arranged);
+    const entities = presentStageEntities(stage.entities, {
+      devBox: boxes.devBox,
+      layoutParams: themeLayout,
+      themeLayout,
+      isVisible: ({ id }) => shown.has(id),
+    });
+    this.placed = new Map(
+      entities.map((presented) => {
+        const held = engine.getEntityStateOverride(presented.id);
+        const known = before.get(presented.id);
+        if (known && known.held === held) return [presented.id, known];
+        const entity = held ? withHeldLooks(presented, held) : presented;
+        const target = resolveEntityTargetBox(entity, boxes, entities);
+        const baseBox = resolveEntityTargetBox(entity, baseBoxes, entities);
+        return [entity.id, { entity, held, target, geometry: computeStageEntityGeometry(entity, target, baseBox) }];
+      }),
+    );
+  }
+}
+
+function isSameSurface(a: PictureInput, b: PictureInput): boolean {
+  return (
+    a.stage === b.stage &&
+    a.width === b.width &&
+    a.height === b.height &&
+    a.themeLayout === b.themeLayout &&
+    a.backgroundRatio === b.backgroundRatio
+  );
+}
+
+function withHeldLooks(entity: StageEntity, { fontColor, backgroundColor, fontSize }: StageEntityState): StageEntity {
+  const visual = { ...entity.visual };
+  if (fontColor !== undefined) visual.fontColor = fontColor;
+  if (fontSize !== undefined) visual.fontSize = fontSize;
+  if (backgroundColor !== undefined) {
+    visual.backgroundColor = backgroundColor;
+    if (visual.backgroundType === 'none') visual.backgroundType = 'color';
+  }
+  return { ...entity, visual };
+}
+
+function sameOr<T extends object>(before: T | undefined, now: T): T {
+  const keys = Object.keys(now) as (keyof T)[];
+  return before && keys.every((key) => Object.is(before[key], now[key])) ? before : now;
+}
