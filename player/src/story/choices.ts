@@ -4,6 +4,7 @@ import type { InteractionNode } from './graph.ts';
 
 /** What the running stage of an interaction knows and the story does not. */
 export interface StageView {
+  /** By name behind "local:". */
   locals(): Iterable<[string, VariableValue]>;
   /** Whether the exit's buttons can be seen; undefined when the stage cannot tell. */
   isExitOffered(exitId: string, entityIds: string[]): boolean | undefined;
@@ -19,13 +20,33 @@ export interface Choices {
   offered: string[];
 }
 
-/** Conditions of an exit may ask for the stage's own variables too. */
-export function listChoices(node: InteractionNode, variables: StoryVariables, stage: StageView | null): Choices {
-  const known = stage ? new Map([...variables, ...stage.locals()]) : variables;
-  const open = node.exits.filter((exit) => isOptionEnabled(exit, known)).map(({ id }) => id);
+/** Conditions of an exit may ask for the stage's own variables too, also by their bare names. */
+function knownVariables(variables: StoryVariables, stage: StageView | null): StoryVariables {
+  if (!stage) return variables;
+  const locals = [...stage.locals()];
+  const bare = locals.map(([name, value]) => [name.replace(/^local:/, ''), value] as const);
+  return new Map([...bare, ...variables, ...locals]);
+}
+
+function seenOptions({ interaction }: InteractionNode, stage: StageView | null) {
   const isOffered = stage ? (id: string, entities: string[]) => stage.isExitOffered(id, entities) : undefined;
-  const seen = new Set(getUnifiedInteractionOptions(node.interaction, isOffered).map(({ id }) => id));
+  return getUnifiedInteractionOptions(interaction, isOffered);
+}
+
+export function listChoices(node: InteractionNode, variables: StoryVariables, stage: StageView | null): Choices {
+  const known = knownVariables(variables, stage);
+  const open = node.exits.filter((exit) => isOptionEnabled(exit, known)).map(({ id }) => id);
+  const seen = new Set(seenOptions(node, stage).map(({ id }) => id));
   return { open, offered: open.filter((id) => seen.has(id)) };
+}
+
+export function listOptions(node: InteractionNode, variables: StoryVariables, stage: StageView | null) {
+  const known = knownVariables(variables, stage);
+  return seenOptions(node, stage).map((option) => ({
+    id: option.id,
+    text: option.text,
+    enabled: isOptionEnabled(option, known),
+  }));
 }
 
 /** What is taken when nobody chooses: exits that somebody can see come before the others. */

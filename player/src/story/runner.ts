@@ -7,7 +7,7 @@ import {
 } from '#core';
 import type { PloqConnection, PloqSnapshot, VariableValue } from '#schema';
 import { chooseBackground } from './background.ts';
-import { firstChoice, listChoices, type StageView } from './choices.ts';
+import { firstChoice, listChoices, listOptions, type StageView } from './choices.ts';
 import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
 import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
 import {
@@ -46,8 +46,8 @@ const MAX_SILENT_STEPS = 200;
 
 /** Plays the story: which node is on, when it is left and to where. Pictures, sound and stages follow `view`. */
 export class StoryRunner {
-  readonly snapshot: PloqSnapshot;
-  readonly graph: StoryGraph;
+  snapshot: PloqSnapshot;
+  graph: StoryGraph;
   readonly #onEvent: (event: StoryEvent) => void;
 
   view: StoryView | null = null;
@@ -90,7 +90,7 @@ export class StoryRunner {
   start(nodeId?: string): boolean {
     const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
     if (node) this.#enter(node, { origin: node.kind === 'interaction' ? this.graph.originOf(node.id) : undefined });
-    else if (nodeId === undefined) this.#fail('作品里还没有场景');
+    else if (nodeId === undefined) this.fail('作品里还没有场景');
     return node !== undefined;
   }
 
@@ -159,6 +159,30 @@ export class StoryRunner {
     if (this.variables.get(name) !== value) this.#changeVariables(new Map(this.variables).set(name, value));
   }
 
+  /**
+   * The author has changed the work: the story goes on where it is, with what it has counted so far. False: that place is
+   * gone.
+   */
+  update(snapshot: PloqSnapshot): boolean {
+    this.snapshot = snapshot;
+    this.graph = new StoryGraph(snapshot);
+    const known = [...createInitialVars(snapshot.variables)];
+    this.#changeVariables(new Map(known.map(([name, value]) => [name, this.variables.get(name) ?? value])));
+    const { view } = this;
+    const node = view && this.graph.find(view.node.id);
+    if (!node || node.kind !== (view.kind === 'interaction' ? 'interaction' : 'scene')) return false;
+    if (node.kind === 'interaction') {
+      this.view = { kind: 'interaction', node, background: chooseBackground(this.graph, node, this.#entry.origin) };
+      return true;
+    }
+    this.view = view.kind === 'ending' ? { ...view, node } : { kind: 'scene', node, startAt: this.time };
+    const passed = new Set(this.#exits.slice(0, this.#nextExit).map(({ handle }) => handle.id));
+    this.#listExits(node);
+    const next = this.#exits.findIndex(({ handle, at }) => !passed.has(handle.id) && at >= this.time);
+    this.#nextExit = next < 0 ? this.#exits.length : next;
+    return true;
+  }
+
   attachStage(stage: StageView | null): void {
     this.#stage = stage;
   }
@@ -172,6 +196,7 @@ export class StoryRunner {
 
   /** The scene's video has told its length. */
   mediaLength(seconds: number): void {
+    if (seconds === this.#mediaLength) return;
     this.#mediaLength = seconds;
     if (this.view?.kind === 'scene') this.#listExits(this.view.node);
   }
@@ -238,6 +263,29 @@ export class StoryRunner {
       nodeId,
       nodeExecutionId: `${nodeId}#${executionRevision}`,
     };
+  }
+
+  /** Where an interaction was entered from. */
+  get origin(): Origin | undefined {
+    return this.#entry.origin;
+  }
+
+  /** The moment in the scene that is on at which it will be left, and for which node; an ending has none. */
+  get nextTurn(): { at: number; target: StoryNode | undefined } | undefined {
+    const { view } = this;
+    if (view?.kind !== 'scene') return undefined;
+    const exit = this.#exits.slice(this.#nextExit).find(({ connection }) => connection);
+    if (exit) return { at: exit.at, target: this.graph.find(exit.connection!.target) };
+    const at = sceneLength(view.node.scene, this.#mediaLength);
+    const rest = defaultConnection(view.node.scene, this.graph.connectionsFrom(view.node.id), this.#exits);
+    return at === undefined ? undefined : { at, target: rest && this.graph.find(rest.target) };
+  }
+
+  /** What the player can choose from, closed ways included. */
+  get options(): { id: string; text: string; enabled: boolean }[] {
+    const { view } = this;
+    if (view?.kind !== 'interaction') return [];
+    return listOptions(view.node, this.variables, this.#stage);
   }
 
   get history(): readonly Checkpoint[] {
@@ -333,7 +381,7 @@ export class StoryRunner {
     const { timeoutSeconds } = node.interaction;
     this.time = 0;
     if (timeoutSeconds === 0) {
-      if (++this.#silentSteps > MAX_SILENT_STEPS) this.#fail('互动节点互相跳转，没有尽头');
+      if (++this.#silentSteps > MAX_SILENT_STEPS) this.fail('互动节点互相跳转，没有尽头');
       else this.#settle(node);
       return;
     }
@@ -424,7 +472,7 @@ export class StoryRunner {
   #returnToOrigin(): void {
     const { origin } = this.#entry;
     const node = origin && this.graph.find(origin.sceneId);
-    if (!origin || node?.kind !== 'scene') return this.#fail('互动没有出口，也没有可以返回的场景');
+    if (!origin || node?.kind !== 'scene') return this.fail('互动没有出口，也没有可以返回的场景');
     this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true });
   }
 
@@ -435,7 +483,8 @@ export class StoryRunner {
     if (changes.length > 0) this.#onEvent({ type: 'variables', changes });
   }
 
-  #fail(message: string): void {
+  /** Nothing goes on from here but another attempt. */
+  fail(message: string): void {
     this.#hasFailed = true;
     this.#onEvent({ type: 'error', message });
   }

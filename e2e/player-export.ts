@@ -1,0 +1,86 @@
+import { execFileSync } from 'node:child_process';
+import { cpSync, createReadStream, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { createLoadingScreenBootstrap, ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { buildWork, type WorkParts } from '#schema/testing/work-builder.ts';
+
+const PLAYER = fileURLToPath(new URL('../dist/player', import.meta.url));
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.mp4': 'video/mp4',
+};
+
+export interface Film {
+  colour: string;
+  seconds: number;
+  /** Hertz. */
+  tone: number;
+}
+
+/** Films of one colour and one tone each, so that a test sees and hears which one is on. */
+function makeFilm(file: string, { colour, seconds, tone }: Film): void {
+  const picture = `color=${colour}:size=320x180:rate=30:duration=${seconds}`;
+  const sound = `sine=frequency=${tone}:duration=${seconds}`;
+  const inputs = ['-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound];
+  const codecs = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-g', '15', '-c:a', 'aac', '-movflags', '+faststart'];
+  execFileSync('ffmpeg', ['-nostdin', '-loglevel', 'error', '-y', ...inputs, ...codecs, file]);
+}
+
+/** A work as an export holds it, beside the built player. */
+export class ExportedFolder {
+  readonly folder = mkdtempSync(join(tmpdir(), 'exported-work-'));
+  readonly snapshot: PloqSnapshot;
+  readonly #server = createServer((request, response) => {
+    const file = join(this.folder, decodeURIComponent(new URL(request.url!, 'http://x').pathname));
+    const path = file.endsWith('/') ? `${file}index.html` : file;
+    const info = statSync(path, { throwIfNoEntry: false });
+    if (!info?.isFile()) return void response.writeHead(404).end();
+    const [, from = '', to = ''] = /bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? [];
+    const [start, end] = [Number(from), to ? Number(to) : info.size - 1];
+    const headers = { 'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream', 'Accept-Ranges': 'bytes' };
+    if (from) response.writeHead(206, { ...headers, 'Content-Range': `bytes ${start}-${end}/${info.size}` });
+    else response.writeHead(200, headers);
+    createReadStream(path, { start, end }).pipe(response);
+  });
+
+  /** Films by the reference under which the work names them. */
+  constructor(work: WorkParts, films: Record<string, Film>) {
+    this.snapshot = ingestPloqEntries(buildWork(work));
+    cpSync(PLAYER, this.folder, { recursive: true });
+    mkdirSync(join(this.folder, 'assets'), { recursive: true });
+    const index = Object.entries(films).map(([reference, film], position) => {
+      const fileName = `${String(position).padStart(64, '0')}.mp4`;
+      makeFilm(join(this.folder, 'assets', fileName), film);
+      return [reference, { relativePath: reference, fileName, size: 1 }];
+    });
+    this.#write('index.json', Object.fromEntries(index));
+    const exportOptions = { target: 'standalone-web', ordinaryRuntimeCode: 'included', bundledExtensions: [] };
+    this.#write('bundle.json', { ...this.snapshot, exportOptions });
+    this.#write('loading-screen.json', createLoadingScreenBootstrap(this.snapshot));
+    this.#write('boot-splash.json', { mode: 'none', durationSeconds: 0, customImage: null });
+  }
+
+  #write(name: string, value: unknown): void {
+    writeFileSync(join(this.folder, name), JSON.stringify(value));
+  }
+
+  async serve(): Promise<string> {
+    await new Promise<void>((resolve) => this.#server.listen(0, '127.0.0.1', resolve));
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/`;
+  }
+
+  end(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,231 @@
+import {
+  type ClickRefusal,
+  type InitStoryCommand,
+  PLAYER_BRIDGE_SOURCE,
+  type PlayerRuntimeState,
+  type SimulatorCommand,
+  type SimulatorEvent,
+  type SimulatorRequest,
+  STUDIO_BRIDGE_SOURCE,
+  STUDIO_BRIDGE_VERSION,
+  STUDIO_PLAYER_REQUEST_CAPABILITIES,
+} from '#core';
+import { setLocalPathResolver, type VariableValue } from '#schema';
+import { projectFiles } from '../host/assetAddresses.ts';
+import { Saves } from '../host/saves.ts';
+import { openWork } from '../host/work.ts';
+import { PlaySession, type SessionEvent, type SessionHost } from '../play/playSession.ts';
+import type { Message, StudioLink } from './studioLink.ts';
+
+export interface SimulatorPage extends Omit<SessionHost, 'onEvent'> {
+  onSession(session: PlaySession | null): void;
+  onDebugProgressBar(isOn: boolean): void;
+}
+
+type Incoming = (SimulatorCommand & { sessionId: string }) | (SimulatorRequest & { requestId: string });
+
+/** Lets the studio's device simulator play a work on this page. */
+export class SimulatorBridge {
+  readonly #studio: StudioLink;
+  readonly #page: SimulatorPage;
+  #session: PlaySession | null = null;
+  #sessionId = '';
+  /** The story as it was sent last, to notice edits that change nothing of it. */
+  #story = '';
+  #autoTour = false;
+  #toldVariables: Record<string, VariableValue> = {};
+  #willTellVariables = false;
+
+  constructor(studio: StudioLink, page: SimulatorPage) {
+    this.#studio = studio;
+    this.#page = page;
+    studio.listen((message) => {
+      const { source, version } = message;
+      if (source === STUDIO_BRIDGE_SOURCE && version === STUDIO_BRIDGE_VERSION) this.#receive(message as Incoming);
+    });
+    this.#send({ type: 'BRIDGE_READY', capabilities: STUDIO_PLAYER_REQUEST_CAPABILITIES });
+  }
+
+  #post(message: Message): void {
+    this.#studio.post({ source: PLAYER_BRIDGE_SOURCE, version: STUDIO_BRIDGE_VERSION, ...message });
+  }
+
+  #send(event: SimulatorEvent): void {
+    this.#post({ ...event, ...(event.type !== 'BRIDGE_READY' && { sessionId: this.#sessionId }) });
+  }
+
+  #receive(message: Incoming): void {
+    const session = this.#session;
+    switch (message.type) {
+      case 'INIT_STORY':
+        this.#sessionId = message.sessionId;
+        return this.#takeWork(message);
+      case 'CLEAR_SAVES':
+        return Saves.clear(message.bundleId, this.#page.storage);
+      case 'TEARDOWN':
+        return this.#end();
+      case 'SET_AUTO_TOUR':
+        this.#autoTour = message.enabled;
+        if (session) session.runner.autoTour = message.enabled;
+        return;
+      case 'SET_DEBUG_PROGRESS_BAR':
+        return this.#page.onDebugProgressBar(message.enabled);
+      case 'GET_RUNTIME_STATE':
+        return this.#post({ type: 'REQUEST_RESULT', requestId: message.requestId, state: this.#describeState() });
+      case 'CLICK_STAGE_ENTITY': {
+        const reason: ClickRefusal = session?.stageOnScreen?.click(message.entityId) ?? 'NOT_READY';
+        return this.#post({ type: 'REQUEST_RESULT', requestId: message.requestId, clicked: !reason, reason });
+      }
+      case 'PLAY':
+        return session?.play();
+      case 'PAUSE':
+        return session?.pause();
+      case 'RESTART':
+        return session?.restart();
+      case 'SEEK':
+        return session?.seek(message.seconds);
+      case 'JUMP_TO_SCENE':
+        if (session && !session.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
+        return;
+      case 'SELECT_OPTION':
+        if (session?.runner.view?.kind === 'interaction') session.takeExit(message.optionId, 'option');
+        else console.warn('现在没有可以选择的互动');
+        return;
+      case 'TOGGLE_STAR_CHART':
+        return session?.scenery.surface ? session.closeSurface() : session?.openSurface('starmap');
+      case 'SET_PREFERRED_MICROPHONE':
+      case 'RESOLVE_VOICE_INTENT':
+      case 'SET_VOICE_AUDIO_LEVELS':
+    }
+  }
+
+  #takeWork(message: InitStoryCommand): void {
+    const { snapshot, initialSceneId, clearSaves, autoTour, projectRoot } = message;
+    this.#autoTour = autoTour;
+    this.#page.onDebugProgressBar(message.debugProgressBar);
+    const { main, chapters, variables, resources, runtimeExtensions, officialExtensions } = snapshot;
+    const parts = [projectRoot, main, chapters, variables, resources, runtimeExtensions, officialExtensions];
+    const story = JSON.stringify(parts);
+    const isSame = story === this.#story;
+    this.#story = story;
+    const before = this.#session;
+    const goesOn = before && !clearSaves && !initialSceneId;
+    if (before) before.runner.autoTour = autoTour;
+    if (goesOn && isSame) return this.#tellPlace(before);
+
+    setLocalPathResolver(projectFiles(projectRoot));
+    try {
+      const work = openWork(snapshot, 'studio-preview');
+      for (const { message: text } of work.plan.diagnostics) console.warn(text);
+      if (goesOn && before.work.scope === work.scope) {
+        before.edit(work);
+        return this.#tellPlace(before);
+      }
+      this.#end();
+      this.#story = story;
+      this.#begin(new PlaySession(work, this.#host(), { autoTour, startNodeId: initialSceneId }));
+    } catch (error) {
+      this.#send({ type: 'ERROR', message: `作品无法打开：${(error as Error).message}` });
+    }
+  }
+
+  #host(): SessionHost {
+    return { ...this.#page, onEvent: (event) => this.#tell(event) };
+  }
+
+  #begin(session: PlaySession): void {
+    this.#session = session;
+    this.#page.onSession(session);
+    void session.load();
+  }
+
+  #end(): void {
+    this.#session?.dispose();
+    this.#session = null;
+    this.#story = '';
+    this.#page.onSession(null);
+  }
+
+  #tell(event: SessionEvent): void {
+    const session = this.#session;
+    if (!session) return;
+    switch (event.type) {
+      case 'ready':
+        this.#send({ type: 'STORY_READY', bundleId: session.work.scope });
+        if (this.#autoTour || session.startsAtOnce) session.begin();
+        return;
+      case 'scene':
+        this.#tellVariables();
+        this.#send({ type: 'SCENE_CHANGE', sceneId: event.sceneId });
+        return this.#tellVariablesSoon();
+      case 'interaction':
+        this.#tellVariables();
+        return this.#send({ type: 'INTERACTION_CHANGE', interactionId: event.interactionId });
+      case 'variables':
+      case 'stage':
+        return this.#tellVariablesSoon();
+      case 'ended':
+        this.#tellVariables();
+        return this.#send({ type: 'ENDED', outcome: event.outcome });
+      case 'saved':
+        return this.#send({ type: 'SAVE_SYNC', bundleId: session.work.scope, slotsRaw: event.text });
+      case 'warning':
+        return console.warn(event.message);
+      case 'error':
+        return this.#send({ type: 'ERROR', message: event.message });
+      case 'seek':
+      case 'checkpoint':
+    }
+  }
+
+  #tellPlace(session: PlaySession): void {
+    this.#send({ type: 'STORY_READY', bundleId: session.work.scope });
+    const { view, origin } = session.runner;
+    if (!view) return;
+    const interactionId = view.kind === 'interaction' ? view.node.id : '';
+    this.#send({ type: 'SCENE_CHANGE', sceneId: interactionId ? (origin?.sceneId ?? '') : view.node.id });
+    this.#send({ type: 'INTERACTION_CHANGE', interactionId });
+    this.#toldVariables = {};
+    this.#tellVariables(true);
+  }
+
+  /** Many changes of one moment are one message. */
+  #tellVariablesSoon(): void {
+    if (this.#willTellVariables) return;
+    this.#willTellVariables = true;
+    queueMicrotask(() => this.#tellVariables());
+  }
+
+  /** Before a node change is told, so that the author reads what changed under the node that changed it. */
+  #tellVariables(isAsked = this.#willTellVariables): void {
+    this.#willTellVariables = false;
+    const session = this.#session;
+    if (!isAsked || !session) return;
+    const { variables } = session;
+    const names = Object.keys({ ...variables, ...this.#toldVariables });
+    if (names.every((name) => variables[name] === this.#toldVariables[name])) return;
+    this.#toldVariables = variables;
+    this.#send({ type: 'VARIABLES_CHANGE', variables });
+  }
+
+  #describeState(): PlayerRuntimeState | Record<string, never> {
+    const session = this.#session;
+    if (!session) return {};
+    const { runner, scenery, screen, variables } = session;
+    const { view } = runner;
+    const isInteraction = view?.kind === 'interaction';
+    return {
+      phase: scenery.phase,
+      playbackState: scenery.phase === 'loading' ? 'loading' : runner.playbackState,
+      chapterIndex: view?.node.chapterIndex ?? 0,
+      sceneId: isInteraction ? (runner.origin?.sceneId ?? '') : (view?.node.id ?? ''),
+      interactionId: isInteraction ? view.node.id : '',
+      time: runner.time,
+      duration: screen.length ?? 0,
+      paused: runner.isPaused,
+      ending: view?.kind === 'ending' ? view.outcome : null,
+      options: runner.options,
+      variables,
+    };
+  }
+}

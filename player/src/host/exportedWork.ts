@@ -1,0 +1,53 @@
+import { type HostTarget, resolveHostProfile } from '#core';
+import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setLocalPathResolver } from '#schema';
+import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
+import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
+
+interface Bundle extends PloqSnapshot {
+  exportOptions?: { target?: string };
+}
+
+export interface ExportedWork {
+  snapshot: PloqSnapshot;
+  target: HostTarget;
+}
+
+/** The settings of an installed app; other exports have none. */
+export interface AppConfig {
+  appName?: string;
+  projectKey?: string;
+  apiBase?: string;
+}
+
+export const readSplash = (): Promise<BootSplash> => readOr('boot-splash.json', DEFAULT_SPLASH);
+export const readAppConfig = (): Promise<AppConfig> => readOr('app-config.json', {});
+export const readLoadingScreen = (): Promise<LoadingScreenBootstrap | null> => readOr('loading-screen.json', null);
+
+export async function readExportedWork(): Promise<ExportedWork> {
+  const index = readJson<MediaIndex>('index.json');
+  const bundle = await readJson<Bundle>('bundle.json').catch(readArchive);
+  setLocalPathResolver(exportedFiles(await index));
+  const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
+  return { snapshot: bundle, target };
+}
+
+/** The work as its author's file holds it, for a bundle that did not arrive whole. */
+async function readArchive(reason: Error): Promise<Bundle> {
+  console.warn(reason.message);
+  const [{ strFromU8, unzipSync }, answer] = await Promise.all([import('fflate'), fetch('./bundle.ploq')]);
+  if (!answer.ok) throw reason;
+  const files = unzipSync(new Uint8Array(await answer.arrayBuffer()), {
+    filter: ({ name }) => /\.(json|md)$/.test(name),
+  });
+  const texts = Object.entries(files).map(([name, bytes]) => [name, strFromU8(bytes)]);
+  return ingestPloqEntries(Object.fromEntries(texts));
+}
+
+async function readJson<T>(name: string): Promise<T> {
+  const answer = await fetch(`./${name}`);
+  if (!answer.ok) throw new Error(`无法读取 ${name}（${answer.status}）`);
+  return (await answer.json()) as T;
+}
+
+/** Files that an export may go without. A server may answer a missing one with its front page. */
+const readOr = <T>(name: string, absent: T): Promise<T> => readJson<T>(name).catch(() => absent);

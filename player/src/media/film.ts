@@ -1,0 +1,113 @@
+const RETRY_DELAYS_MS = [300, 1500];
+/** So long without a single byte, and the film counts as dead. */
+const SILENCE_MS = 15_000;
+const HAVE_PICTURE = 2;
+const SAME_FRAME_SEC = 0.02;
+const PROGRESS_EVENTS = ['loadeddata', 'seeked', 'canplay', 'progress', 'error'] as const;
+
+/** One video element, which holds a film at a moment and can go on from there at once. */
+export class Film {
+  readonly element = document.createElement('video');
+  address = '';
+  /** The moment it was prepared for; none once it has played. */
+  #heldAt: number | undefined;
+  #ready: Promise<void> = Promise.resolve();
+
+  constructor() {
+    // Without it, sound that passes through the page's own mixer is silent.
+    this.element.crossOrigin = 'anonymous';
+    this.element.preload = 'auto';
+    this.element.playsInline = true;
+    this.element.disablePictureInPicture = true;
+  }
+
+  get time(): number {
+    return this.element.currentTime;
+  }
+
+  get hasPicture(): boolean {
+    return this.element.readyState >= HAVE_PICTURE && !this.element.seeking;
+  }
+
+  holds(address: string, at: number): boolean {
+    return this.address === address && this.#heldAt !== undefined && Math.abs(this.#heldAt - at) < SAME_FRAME_SEC;
+  }
+
+  /** Fulfilled once the frame of that moment can be shown; rejected when the film cannot be played. */
+  prepare(address: string, at: number): Promise<void> {
+    if (this.holds(address, at)) return this.#ready;
+    this.#heldAt = at;
+    this.#ready = this.#load(address, at);
+    // Whoever shows the film hears of its failure; one that was only loaded ahead may never be shown.
+    this.#ready.catch(() => undefined);
+    return this.#ready;
+  }
+
+  async #load(address: string, at: number): Promise<void> {
+    const { element } = this;
+    if (this.address !== address || element.error) {
+      this.address = address;
+      if (!address) throw new Error('找不到视频文件');
+      element.src = address;
+    }
+    for (const delay of [...RETRY_DELAYS_MS, undefined]) {
+      if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
+      try {
+        return await untilPicture(element);
+      } catch (error) {
+        if (delay === undefined) throw error;
+        await new Promise((resolve) => setTimeout(resolve, delay));
+        if (this.address !== address) return;
+        element.src = address;
+      }
+    }
+  }
+
+  async play(volume: number): Promise<void> {
+    this.element.volume = Math.min(1, Math.max(0, volume));
+    this.#heldAt = undefined;
+    await this.element.play();
+  }
+
+  pause(): void {
+    this.element.pause();
+  }
+
+  seek(seconds: number): void {
+    this.#heldAt = undefined;
+    this.element.currentTime = seconds;
+  }
+
+  release(): void {
+    this.address = '';
+    this.#heldAt = undefined;
+    this.element.removeAttribute('src');
+    this.element.load();
+    this.element.remove();
+  }
+}
+
+function untilPicture(element: HTMLVideoElement): Promise<void> {
+  return new Promise((resolve, reject) => {
+    let silence: ReturnType<typeof setTimeout>;
+    const settle = (answer: () => void) => {
+      clearTimeout(silence);
+      for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
+      answer();
+    };
+    const look = () => {
+      const { error, readyState, seeking } = element;
+      if (error) return settle(() => reject(new Error(describeError(error))));
+      if (readyState >= HAVE_PICTURE && !seeking) return settle(resolve);
+      clearTimeout(silence);
+      silence = setTimeout(() => settle(() => reject(new Error('视频长时间没有响应'))), SILENCE_MS);
+    };
+    for (const name of PROGRESS_EVENTS) element.addEventListener(name, look);
+    look();
+  });
+}
+
+function describeError({ code, message }: MediaError): string {
+  const reason = code === MediaError.MEDIA_ERR_NETWORK ? '视频加载中断' : '视频无法解码或文件不存在';
+  return message ? `${reason}（${message}）` : reason;
+}

@@ -1,0 +1,251 @@
+import { computeStageObjectFit } from '#core';
+import type { CinematicClip } from '#schema';
+import { CinematicEffects } from './cinematicEffects.ts';
+import { Film } from './film.ts';
+import type { FilmPicture, Picture } from './picture.ts';
+import type { Screen, ScreenEvents } from './screen.ts';
+
+/** On the screen, its double for loops, and the ways that one step can lead to. */
+const MAX_FILMS = 6;
+/** A picture that takes longer than this leaves the old one no longer standing there. */
+const PATIENCE_MS = 800;
+/** As far as a film may have run past the moment that is asked for and still play on from where it is. */
+const PLAYS_ON_SEC = 0.12;
+const SAME_FRAME_SEC = 0.04;
+
+/**
+ * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
+ * change of scene therefore shows a frame that is decoded already.
+ */
+export class FilmScreen implements Screen {
+  readonly element = document.createElement('div');
+  readonly #image = document.createElement('img');
+  readonly #films: Film[] = [];
+  readonly #events: ScreenEvents;
+  readonly #effects: CinematicEffects;
+  readonly #resizes = new ResizeObserver(() => this.#fitFilms());
+
+  #picture: Picture = { kind: 'none' };
+  #film: Film | undefined;
+  #wanted: FilmPicture[] = [];
+  #turn = 0;
+  #isRunning = false;
+
+  constructor(events: ScreenEvents) {
+    this.#events = events;
+    this.element.className = 'film-screen';
+    const pictures = document.createElement('div');
+    pictures.className = 'film-screen-pictures';
+    this.#image.crossOrigin = 'anonymous';
+    this.#image.hidden = true;
+    pictures.append(this.#image);
+    this.element.append(pictures);
+    this.#effects = new CinematicEffects(pictures, this.element);
+    this.#resizes.observe(this.element);
+  }
+
+  get time(): number {
+    return this.#film?.time ?? 0;
+  }
+
+  get length(): number | undefined {
+    const length = this.#film?.element.duration;
+    return length !== undefined && Number.isFinite(length) ? length : undefined;
+  }
+
+  get ratio(): number | undefined {
+    const { videoWidth: width, videoHeight: height } = this.#film?.element ?? { videoWidth: 0, videoHeight: 0 };
+    if (width && height) return width / height;
+    const { naturalWidth, naturalHeight, hidden } = this.#image;
+    return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
+  }
+
+  async show(picture: Picture): Promise<boolean> {
+    const turn = ++this.#turn;
+    this.#picture = picture;
+    if (picture.kind !== 'film') return this.#showImage(picture, turn);
+    const film = this.#filmFor(picture);
+    const ready =
+      film === this.#film && !picture.isStill ? Promise.resolve() : film.prepare(picture.address, picture.from);
+    const impatience = setTimeout(() => {
+      if (turn !== this.#turn) return;
+      this.#put(undefined);
+      this.#events.onWaiting(true);
+    }, PATIENCE_MS);
+    try {
+      await ready;
+    } catch (error) {
+      if (turn === this.#turn) this.#events.onFailure((error as Error).message);
+      return false;
+    } finally {
+      clearTimeout(impatience);
+    }
+    if (turn !== this.#turn) return false;
+    this.#events.onWaiting(false);
+    this.#put(film);
+    this.#play();
+    if (picture.isLoop) void this.#prepareFilm(picture);
+    return true;
+  }
+
+  /** The film that is on plays on where the moment fits; else one that is ready, or the one least likely to be needed. */
+  #filmFor({ address, from, isStill }: FilmPicture): Film {
+    const current = this.#film;
+    const isNear = current?.address === address && Math.abs(current.time - from) < PLAYS_ON_SEC;
+    if (current && isNear && current.hasPicture) {
+      if (isStill) this.#hold(current, from);
+      return current;
+    }
+    return this.#spareFilm(address, from);
+  }
+
+  /** The author's moment, not the frame on which it was noticed. */
+  #hold(film: Film, at: number): void {
+    film.pause();
+    if (Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
+  }
+
+  #spareFilm(address: string, at: number): Film {
+    const spare = this.#films.filter((film) => film !== this.#film);
+    const isWanted = (film: Film) => this.#wanted.some((picture) => film.holds(picture.address, picture.from));
+    const found = spare.find((film) => film.holds(address, at)) ?? spare.find((film) => !isWanted(film));
+    if (found && (found.holds(address, at) || this.#films.length >= MAX_FILMS || !found.address)) return found;
+    if (this.#films.length >= MAX_FILMS) return spare[0]!;
+    return this.#addFilm();
+  }
+
+  #addFilm(): Film {
+    const film = new Film();
+    const { element } = film;
+    element.classList.add('is-waiting');
+    element.addEventListener('ended', () => film === this.#film && this.#endFilm());
+    element.addEventListener('loadedmetadata', () => this.#fitFilms());
+    element.addEventListener('waiting', () => film === this.#film && this.#events.onWaiting(true));
+    element.addEventListener('playing', () => film === this.#film && this.#events.onWaiting(false));
+    element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
+    this.#films.push(film);
+    this.#image.before(element);
+    return film;
+  }
+
+  /** The connection broke, or a part of the film cannot be read: once more from the same moment. */
+  #recover(film: Film): void {
+    const picture = this.#picture;
+    if (picture.kind === 'film') void this.show({ ...picture, address: film.address, from: film.time });
+  }
+
+  async #showImage(picture: Exclude<Picture, FilmPicture>, turn: number): Promise<boolean> {
+    if (picture.kind === 'image') {
+      this.#image.src = picture.address;
+      this.#image.style.objectFit = picture.fit;
+      try {
+        await this.#image.decode();
+      } catch {
+        if (turn === this.#turn) this.#events.onWarning(`封面无法显示：${picture.address}`);
+      }
+      if (turn !== this.#turn) return false;
+    }
+    this.#events.onWaiting(false);
+    this.#put(undefined);
+    this.#image.hidden = picture.kind === 'none';
+    return true;
+  }
+
+  #put(film: Film | undefined): void {
+    const before = this.#film;
+    if (film === before && film) return;
+    film?.element.classList.remove('is-waiting');
+    this.#image.hidden = true;
+    this.#film = film;
+    before?.element.classList.add('is-waiting');
+    before?.pause();
+  }
+
+  #play(): void {
+    const [film, picture] = [this.#film, this.#picture];
+    if (!film || picture.kind !== 'film') return;
+    if (!this.#isRunning || picture.isStill) return film.pause();
+    film.play(picture.volume).catch((error: DOMException) => {
+      if (error.name === 'NotAllowedError') this.#events.onBlocked();
+      // Anything else tells that the film was paused or replaced meanwhile, or comes again as the element's own error.
+    });
+  }
+
+  #endFilm(): void {
+    const picture = this.#picture;
+    this.#events.onFilmEnd();
+    if (picture === this.#picture && picture.kind === 'film' && picture.isLoop) this.#startOver(picture);
+  }
+
+  #startOver(picture: FilmPicture): void {
+    const double = this.#films.find((film) => film !== this.#film && film.holds(picture.address, picture.from));
+    if (double?.hasPicture) {
+      const before = this.#film;
+      this.#put(double);
+      void before?.prepare(picture.address, picture.from);
+    } else this.#film?.seek(picture.from);
+    this.#play();
+  }
+
+  async prepare(pictures: readonly Picture[]): Promise<void> {
+    const current = this.#picture.kind === 'film' && this.#picture.isLoop ? [this.#picture] : [];
+    const films = pictures.filter((picture) => picture.kind === 'film' && picture.address) as FilmPicture[];
+    this.#wanted = [...current, ...films].slice(0, MAX_FILMS - 1);
+    const [first] = this.#wanted.map((picture) => this.#prepareFilm(picture));
+    await first;
+  }
+
+  #prepareFilm({ address, from, isStill }: FilmPicture): Promise<void> {
+    // The film that is on stands where its still will be.
+    if (isStill && this.#film?.address === address) return Promise.resolve();
+    return this.#spareFilm(address, from).prepare(address, from);
+  }
+
+  setRunning(isRunning: boolean): void {
+    if (this.#isRunning === isRunning) return;
+    this.#isRunning = isRunning;
+    this.#play();
+  }
+
+  setVolume(volume: number): void {
+    if (this.#film) this.#film.element.volume = volume;
+  }
+
+  seek(seconds: number): void {
+    this.#film?.seek(seconds);
+  }
+
+  frame(): void {
+    const picture = this.#picture;
+    if (picture.kind === 'film' && picture.isLoop && picture.to && this.#film && this.time >= picture.to)
+      this.#endFilm();
+  }
+
+  #fitFilms(): void {
+    const { clientWidth: width, clientHeight: height } = this.element;
+    if (!width || !height) return;
+    for (const { element } of this.#films) {
+      const ratio = element.videoWidth / element.videoHeight;
+      element.style.objectFit = computeStageObjectFit(ratio, width / height, height >= width);
+    }
+  }
+
+  playEffect(clip: CinematicClip): void {
+    this.#effects.play(clip);
+  }
+
+  holdEffect(clip: CinematicClip | undefined): void {
+    this.#effects.hold(clip);
+  }
+
+  clear(): void {
+    this.#turn++;
+    this.#isRunning = false;
+    this.#picture = { kind: 'none' };
+    this.#film = undefined;
+    this.#wanted = [];
+    this.#image.hidden = true;
+    this.#effects.hold(undefined);
+    for (const film of this.#films.splice(0)) film.release();
+  }
+}

@@ -1,0 +1,133 @@
+import type { BackgroundMusic, PloqZoneMusic } from '#schema';
+import type { SoundDesk } from './soundDesk.ts';
+
+const ZONE_GLIDE_SEC = 0.5;
+
+/** A piece of music whose volume glides; it stands still when the story does. */
+class Track {
+  readonly element = new Audio();
+  readonly assetId: string;
+  #volume = 0;
+  #target = 0;
+  #perSecond = Infinity;
+
+  constructor(assetId: string, address: string, isLoop: boolean) {
+    this.assetId = assetId;
+    this.element.crossOrigin = 'anonymous';
+    this.element.loop = isLoop;
+    this.element.src = address;
+  }
+
+  glide(percent: number, seconds: number): void {
+    this.#target = percent / 100;
+    this.#perSecond = seconds > 0 ? Math.abs(this.#target - this.#volume) / seconds : Infinity;
+  }
+
+  /** `part` of the volume is left while the music fades out. */
+  frame(passed: number, part = 1): void {
+    const step = this.#perSecond * passed;
+    const rest = this.#target - this.#volume;
+    this.#volume = Math.abs(rest) <= step ? this.#target : this.#volume + Math.sign(rest) * step;
+    this.element.volume = Math.min(1, Math.max(0, this.#volume * part));
+  }
+
+  stop(): void {
+    this.element.pause();
+    this.element.removeAttribute('src');
+    this.element.load();
+  }
+}
+
+export class Mixer implements SoundDesk {
+  readonly #addressOf: (assetId: string) => string;
+  readonly #onWarning: (message: string) => void;
+  readonly #sounds = new Set<HTMLAudioElement>();
+  #zone: { track: Track; music: PloqZoneMusic } | undefined;
+  #node: Track | undefined;
+  #isRunning = false;
+
+  constructor(addressOf: (assetId: string) => string, onWarning: (message: string) => void) {
+    this.#addressOf = addressOf;
+    this.#onWarning = onWarning;
+  }
+
+  enterZone(music: PloqZoneMusic | undefined): void {
+    if (music && music.audioAssetId === this.#zone?.track.assetId) {
+      this.#zone.track.glide(music.volume, ZONE_GLIDE_SEC);
+      this.#zone.music = music;
+      return;
+    }
+    this.leaveZone();
+    const track = music && this.#start(music.audioAssetId, true);
+    if (!track) return;
+    track.glide(music.volume, music.fadeInSec);
+    track.frame(0);
+    this.#zone = { track, music };
+  }
+
+  leaveZone(): void {
+    this.#zone?.track.stop();
+    this.#zone = undefined;
+  }
+
+  setNodeMusic(music: BackgroundMusic | undefined): void {
+    if (this.#node && this.#node.assetId === music?.audioAssetId) return this.#node.glide(music.volume, ZONE_GLIDE_SEC);
+    this.#node?.stop();
+    this.#node = music && this.#start(music.audioAssetId, music.loop);
+    this.#node?.glide(music?.volume ?? 0, 0);
+    this.#node?.frame(0);
+  }
+
+  #start(assetId: string, isLoop: boolean): Track | undefined {
+    if (!assetId) return undefined;
+    const track = new Track(assetId, this.#addressOf(assetId), isLoop);
+    track.element.addEventListener('error', () => track.element.src && this.#onWarning(`音乐无法播放：${assetId}`));
+    if (this.#isRunning) this.#play(track.element);
+    return track;
+  }
+
+  playOnce(assetId: string): void {
+    const address = this.#addressOf(assetId);
+    if (!address) return this.#onWarning(`找不到音效：${assetId}`);
+    const sound = new Audio();
+    sound.crossOrigin = 'anonymous';
+    sound.src = address;
+    this.#sounds.add(sound);
+    sound.addEventListener('ended', () => this.#sounds.delete(sound));
+    sound.addEventListener('error', () => {
+      if (this.#sounds.delete(sound)) this.#onWarning(`音效无法播放：${assetId}`);
+    });
+    this.#play(sound);
+  }
+
+  setRunning(isRunning: boolean): void {
+    if (this.#isRunning === isRunning) return;
+    this.#isRunning = isRunning;
+    const music = [this.#zone?.track, this.#node].flatMap((track) => track?.element ?? []);
+    for (const element of [...music, ...this.#sounds]) {
+      if (!isRunning) element.pause();
+      else if (!element.ended) this.#play(element);
+    }
+  }
+
+  /** A refusal is either a pause that came at once, the missing tap that the film asks for too, or told as an error. */
+  #play(element: HTMLAudioElement): void {
+    element.play().catch(() => undefined);
+  }
+
+  frame(passed: number, untilZoneEnds = Infinity): void {
+    if (this.#zone) {
+      const { track, music } = this.#zone;
+      track.frame(passed, music.fadeOutSec > 0 ? Math.min(1, untilZoneEnds / music.fadeOutSec) : 1);
+    }
+    this.#node?.frame(passed);
+  }
+
+  clear(): void {
+    this.leaveZone();
+    this.setNodeMusic(undefined);
+    for (const sound of this.#sounds) sound.pause();
+    this.#sounds.clear();
+    this.#isRunning = false;
+  }
+}

@@ -1,0 +1,88 @@
+import { type PloqResources, type PloqScene, resolveAssetUrl, resolveSceneVideoUrl } from '#schema';
+import { chooseBackground, type InteractionBackground } from '../story/background.ts';
+import type { StoryView } from '../story/events.ts';
+import type { Origin, StoryGraph, StoryNode } from '../story/graph.ts';
+
+/** What stands behind stage and controls. */
+export type Picture =
+  | {
+      kind: 'film';
+      address: string;
+      /** Seconds into the film. */
+      from: number;
+      /** Plays from here to `to`, or to the film's end, over and over. */
+      isLoop?: boolean;
+      to?: number;
+      /** One frame that stands. */
+      isStill?: boolean;
+      /** 0 to 1. */
+      volume: number;
+    }
+  | { kind: 'image'; address: string; fit: 'cover' | 'contain' }
+  | { kind: 'none' };
+
+export type FilmPicture = Extract<Picture, { kind: 'film' }>;
+
+const NOTHING: Picture = { kind: 'none' };
+type Resources = PloqResources | undefined;
+
+/** An ending has no picture of its own: what was on last stays. */
+export function pictureOf(view: StoryView, resources: Resources): Picture | undefined {
+  if (view.kind === 'ending') return undefined;
+  if (view.kind === 'interaction') return backgroundPicture(view.background, resources);
+  const { scene } = view.node;
+  if (!scene.videoAssetId) return coverOf(scene, resources);
+  return { ...filmOf(scene, resources), from: view.startAt };
+}
+
+function backgroundPicture(background: InteractionBackground, resources: Resources): Picture {
+  switch (background.kind) {
+    case 'none':
+      return NOTHING;
+    case 'video': {
+      const address = resolveAssetUrl(resources, 'videos', background.videoAssetId);
+      return { kind: 'film', address, from: 0, isLoop: true, volume: background.volume / 100 };
+    }
+    case 'still':
+    case 'slice': {
+      const { scene } = background;
+      if (!scene.videoAssetId) return coverOf(scene, resources);
+      const film = filmOf(scene, resources);
+      if (background.kind === 'still') return { ...film, from: background.time, isStill: true };
+      const { start: from, duration, volume } = background;
+      return { ...film, from, to: from + duration, isLoop: true, volume: volume / 100 };
+    }
+  }
+}
+
+function filmOf(scene: PloqScene, resources: Resources): FilmPicture {
+  const address = resolveSceneVideoUrl(resources, scene.videoAssetId);
+  return { kind: 'film', address, from: 0, volume: scene.videoVolume / 100 };
+}
+
+function coverOf({ coverAssetId, coverScaleMode: fit }: PloqScene, resources: Resources): Picture {
+  const address = resolveAssetUrl(resources, 'images', coverAssetId);
+  return address ? { kind: 'image', address, fit } : NOTHING;
+}
+
+/** How a node would look if it were entered now. */
+export function pictureOfNode(
+  graph: StoryGraph,
+  node: StoryNode,
+  resources: Resources,
+  { origin, startAt = 0 }: { origin?: Origin | undefined; startAt?: number } = {},
+): Picture | undefined {
+  if (node.kind === 'scene') return pictureOf({ kind: 'scene', node, startAt }, resources);
+  const background = chooseBackground(graph, node, origin ?? graph.originOf(node.id));
+  return pictureOf({ kind: 'interaction', node, background }, resources);
+}
+
+/** What one step can lead to, for loading ahead; an interaction may also fall back into the scene it came from. */
+export function nextPictures(view: StoryView, graph: StoryGraph, resources: Resources, origin?: Origin): Picture[] {
+  if (view.kind === 'ending') return [];
+  const nodes = graph.nextNodes(view.node.id);
+  const pictures = nodes.map((node) => pictureOfNode(graph, node, resources));
+  const back = view.kind === 'interaction' && origin ? graph.find(origin.sceneId) : undefined;
+  if (origin && back) pictures.push(pictureOfNode(graph, back, resources, { startAt: origin.time }));
+  return pictures.filter((picture) => picture !== undefined);
+}

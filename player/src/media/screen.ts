@@ -1,0 +1,38 @@
+import type { CinematicClip } from '#schema';
+import type { Picture } from './picture.ts';
+
+export interface ScreenEvents {
+  /** A film is over; one on repeat begins anew unless another picture has been shown by then. */
+  onFilmEnd(): void;
+  /** The film cannot be played, also after further attempts. */
+  onFailure(message: string): void;
+  /** Nothing to show yet, or the film has to wait for its data. */
+  onWaiting(isWaiting: boolean): void;
+  /** The browser wants a tap before it plays sound. */
+  onBlocked(): void;
+  onWarning(message: string): void;
+}
+
+/** Shows pictures of the story one after the other, without a gap between them. */
+export interface Screen {
+  /** True once the picture is to be seen, false when another one was asked for meanwhile. */
+  show(picture: Picture): Promise<boolean>;
+  /** Fetches what may follow; answers when the first of them could be shown. */
+  prepare(pictures: readonly Picture[]): Promise<void>;
+  /** Plays or stands still. */
+  setRunning(isRunning: boolean): void;
+  setVolume(volume: number): void;
+  seek(seconds: number): void;
+  /** To be called with each frame of the page. */
+  frame(): void;
+  /** Seconds into the film on the screen. */
+  readonly time: number;
+  /** Of the film on the screen, once it is known. */
+  readonly length: number | undefined;
+  /** Width by height. */
+  readonly ratio: number | undefined;
+  /** A short effect plays once, a lasting one until its moment is over. */
+  playEffect(clip: CinematicClip): void;
+  holdEffect(clip: CinematicClip | undefined): void;
+  clear(): void;
+}

@@ -1,0 +1,15 @@
+import type { BackgroundMusic, PloqZoneMusic } from '#schema';
+
+/** Music and sounds of the story, apart from the films' own. */
+export interface SoundDesk {
+  /** The zone of the node that was entered. Its music plays on as long as the nodes name the same. */
+  enterZone(music: PloqZoneMusic | undefined): void;
+  /** The next entering begins its music anew, as after going back. */
+  leaveZone(): void;
+  setNodeMusic(music: BackgroundMusic | undefined): void;
+  playOnce(assetId: string): void;
+  setRunning(isRunning: boolean): void;
+  /** With each frame of the page; the seconds until the story leaves the zone, where that is known. */
+  frame(passed: number, untilZoneEnds?: number): void;
+  clear(): void;
+}

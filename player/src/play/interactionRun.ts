@@ -1,0 +1,121 @@
+import { shallowReactive } from 'vue';
+import { EMPTY_UNIVERSAL_STAGE, type StoryVariables } from '#core';
+import { buildCountdownVariables, type PloqInteraction, type UniversalStageData } from '#schema';
+import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
+import type { InteractionNode } from '../story/graph.ts';
+import { toRecord } from '../story/progress.ts';
+
+const PROGRESS_PER_SECOND = 10;
+
+/** The moment at which an interaction is, as its stage needs to know it. */
+export interface StageMoment {
+  /** Seconds since the interaction began. */
+  elapsed: number;
+  /** Seconds into the film behind it; none behind a still. */
+  filmTime: number | undefined;
+  /** Seconds left to decide. */
+  countdown: number | undefined;
+}
+
+const contentOf = ({ stage, choicePrompt }: PloqInteraction) => ({
+  stage: stage ?? EMPTY_UNIVERSAL_STAGE,
+  question: choicePrompt,
+});
+
+/** One run of an interaction's stage: tells it times, countdown and variables for as long as it is on. */
+export class InteractionRun {
+  readonly key: string;
+  readonly host: StageHostOptions;
+  readonly state: { stage: UniversalStageData; question: string; isFrozen: boolean };
+  /** Seconds to decide in; none below 1. */
+  readonly total: number;
+  readonly #onMount: (stage: MountedStage) => void;
+  #mounted: MountedStage | undefined;
+  #isRunning = true;
+  #second = Infinity;
+  #part = Infinity;
+
+  constructor(
+    key: string,
+    { interaction }: InteractionNode,
+    variables: StoryVariables,
+    host: StageHostOptions,
+    onMount: (stage: MountedStage) => void,
+  ) {
+    this.key = key;
+    this.state = shallowReactive({ ...contentOf(interaction), isFrozen: false });
+    this.total = interaction.timeoutSeconds;
+    this.#onMount = onMount;
+    const countdown = buildCountdownVariables(Math.max(0, this.total), Math.max(0, this.total));
+    this.host = {
+      ...host,
+      globalVariables: { ...toRecord(variables), ...countdown },
+      readOnlyGlobalVariables: Object.keys(countdown),
+    };
+  }
+
+  get mounted(): MountedStage | undefined {
+    return this.#mounted;
+  }
+
+  /** To be called by the layer, once: the picture is on already. */
+  mount(stage: MountedStage): void {
+    this.#mounted = stage;
+    this.#onMount(stage);
+    const { engine } = stage;
+    engine.start();
+    engine.setTransportPaused(!this.#isRunning);
+    engine.handleMediaStart();
+    if (this.total > 0) engine.handleCountdownStart(this.total);
+  }
+
+  setRunning(isRunning: boolean): void {
+    this.#isRunning = isRunning;
+    this.#mounted?.engine.setTransportPaused(!isRunning);
+  }
+
+  edit({ interaction }: InteractionNode): void {
+    Object.assign(this.state, contentOf(interaction));
+  }
+
+  /** It was left, but stays to be seen until the next picture is there. */
+  freeze(): void {
+    this.state.isFrozen = true;
+    this.setRunning(false);
+  }
+
+  tellVariables(variables: StoryVariables): void {
+    this.#mounted?.engine.updateGlobalVariables(toRecord(variables));
+  }
+
+  frame({ elapsed, filmTime, countdown }: StageMoment): void {
+    const engine = this.#mounted?.engine;
+    if (!engine || this.state.isFrozen) return;
+    engine.onTimeTick({ elapsedSec: elapsed, ...(filmTime !== undefined && { videoRelativeSec: filmTime }) });
+    if (countdown !== undefined) this.#countDown(countdown);
+  }
+
+  /** Every change of a variable runs the stage's variable receivers again: once a second is enough. */
+  #countDown(left: number): void {
+    const [engine, total] = [this.#mounted!.engine, this.total];
+    const second = Math.ceil(left);
+    const part = Math.ceil(left * PROGRESS_PER_SECOND);
+    if (part === this.#part) return;
+    this.#part = part;
+    if (second === this.#second) return engine.handleCountdownProgress(left / total, left, total);
+    const isFirst = this.#second === Infinity;
+    this.#second = second;
+    engine.updateGlobalVariables(buildCountdownVariables(second, total));
+    if (!isFirst) engine.handleCountdownTick(second, total);
+    if (left === 0) engine.handleCountdownEnd(total);
+  }
+
+  filmStartsOver(): void {
+    this.#mounted?.engine.handleMediaEnd();
+    this.#mounted?.engine.handleMediaStart();
+  }
+
+  seek(elapsedSec: number): void {
+    this.#mounted?.engine.seekPosition({ elapsedSec });
+  }
+}

@@ -1,0 +1,43 @@
+import { shallowReactive } from 'vue';
+import type { BootState } from '#schema';
+import type { StoryView } from '../story/events.ts';
+import type { ChangeToast } from '../story/variables.ts';
+import type { InteractionRun } from './interactionRun.ts';
+
+/** What the page shows of a running work. Only the session writes it. */
+export interface Scenery {
+  phase: 'loading' | 'playing';
+  boot: BootState;
+  view: StoryView | null;
+  /** The stage of the interaction that is on, or still the one that was left until the next picture shows. */
+  stage: InteractionRun | null;
+  /** Width by height of the picture. */
+  ratio: number | undefined;
+  /** Seconds left to decide. */
+  countdown: number | undefined;
+  /** The surface over the story, for which it stands still. */
+  surface: string | null;
+  toasts: readonly (ChangeToast & { id: number })[];
+  isPaused: boolean;
+  /** The film has nothing to show yet. */
+  isWaiting: boolean;
+  /** The browser plays no sound before the first tap. */
+  needsTap: boolean;
+  failure: string;
+}
+
+export const createScenery = (): Scenery =>
+  shallowReactive<Scenery>({
+    phase: 'loading',
+    boot: { progress: 0, label: '正在加载作品…' },
+    view: null,
+    stage: null,
+    ratio: undefined,
+    countdown: undefined,
+    surface: null,
+    toasts: [],
+    isPaused: false,
+    isWaiting: false,
+    needsTap: false,
+    failure: '',
+  });

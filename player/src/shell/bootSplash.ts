@@ -1,0 +1,30 @@
+/** What an exported work shows while it starts. */
+export interface BootSplash {
+  mode: 'default' | 'custom' | 'none';
+  durationSeconds: number;
+  customImage: string | null;
+}
+
+export const DEFAULT_SPLASH: BootSplash = { mode: 'default', durationSeconds: 1.6, customImage: null };
+const FADE_MS = 400;
+
+/** The element stands in the page from the first moment, so that nothing else flashes up before it. */
+const splashElement = () => document.getElementById('vantoro-boot-splash');
+
+export function removeSplash(): void {
+  splashElement()?.remove();
+}
+
+/** Lies over the page for its time, while the work loads below. */
+export async function showSplash({ mode, durationSeconds, customImage }: BootSplash): Promise<void> {
+  const splash = splashElement();
+  if (!splash || mode === 'none') return removeSplash();
+  if (mode === 'custom' && customImage) {
+    const image = new Image();
+    image.src = `./${customImage}`;
+    splash.replaceChildren(image);
+  } else splash.classList.add('is-default');
+  await new Promise((resolve) => setTimeout(resolve, Math.max(0, durationSeconds) * 1000));
+  await splash.animate({ opacity: [1, 0] }, { duration: FADE_MS, fill: 'forwards' }).finished;
+  splash.remove();
+}
