@@ -1,6 +1,12 @@
 import { useCallback, useEffect, useEffectEvent } from 'react';
 import { isDesktopRuntime } from './auth/bundleFiles.ts';
 import { getCloudDraftManifest } from './auth/cloudDrafts.ts';
+import {
+  type AssetPreviewRequest,
+  OPEN_ASSET_PREVIEW_EVENT,
+  resolveAssetPreviewTarget,
+} from './canvas-nodes/media/assetPreview.ts';
+import { useWindowRequest } from './navigation.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 import { useWorkState } from './state/document/useWorkState.ts';
 import type { StageTarget } from './state/document/viewState.ts';
@@ -63,6 +69,16 @@ export function usePreviewAssetController({
     },
     [show, setForceViewportTab],
   );
+
+  const handlePreviewRequest = useCallback(
+    (request: AssetPreviewRequest) => {
+      const target = resolveAssetPreviewTarget(request);
+      if (target?.mode === 'local') handlePreviewFile(target.relativePath);
+      else if (target) handlePreviewRemote(target.name, target.url);
+    },
+    [handlePreviewFile, handlePreviewRemote],
+  );
+  useWindowRequest(OPEN_ASSET_PREVIEW_EVENT, handlePreviewRequest);
 
   return { ...preview, resetPreview, handlePreviewFile, handlePreviewRemote };
 }

@@ -3,6 +3,9 @@ import { useLayoutEffect, useRef } from 'react';
 
 const LAYOUT_VARS_SETTLE_MS = 120;
 
+/** Below it the texts on the cards are set larger, and what can't be read anyway is left out. */
+const FAR_ZOOM = 0.7;
+
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 /** In twelfths: titles need not follow every pixel of a zoom. */
@@ -32,6 +35,7 @@ export function ZoomTitleVars() {
       isLaidOut.current = true;
       canvas.style.setProperty('--sn-title-gap', `${gapPx}px`);
       canvas.style.setProperty('--sn-title-width', `${widthPercent}%`);
+      canvas.toggleAttribute('data-far', zoom < FAR_ZOOM);
     };
     if (!isLaidOut.current) {
       layOut();

@@ -33,12 +33,16 @@ export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideo
       {videoSrc && !hasFailed ? (
         <PlayableVideo key={videoSrc} {...video} onError={() => setFailedSrc(videoSrc)} />
       ) : (
-        <div className="sn-summary" ref={keepWheelWhileScrolling}>
-          {fallback ??
-            (hasFailed
-              ? t('canvas.card.video_failed', '（视频资源加载失败）')
-              : t('canvas.card.video_none', '（暂无视频关联）'))}
-        </div>
+        <>
+          {/* A still scene shows its cover, in the player as well. */}
+          {!hasFailed && video.posterUrl && <Poster src={video.posterUrl} />}
+          <div className="sn-summary" ref={keepWheelWhileScrolling}>
+            {fallback ??
+              (hasFailed
+                ? t('canvas.card.video_failed', '（视频资源加载失败）')
+                : t('canvas.card.video_none', '（暂无视频关联）'))}
+          </div>
+        </>
       )}
       {cornerBadges}
     </>
@@ -63,7 +67,7 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   };
   return (
     <div className="sn-video" {...playback.hoverHandlers}>
-      {poster && <img src={poster} alt="" draggable={false} decoding="async" />}
+      {poster && <Poster src={poster} />}
       {/* Hundreds of idle media elements would make the canvas heavy. */}
       {isArmed && (
         <video
@@ -85,6 +89,10 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
       )}
     </div>
   );
+}
+
+function Poster({ src }: { src: string }) {
+  return <img src={src} alt="" draggable={false} decoding="async" />;
 }
 
 function useIsSettled(): boolean {

@@ -57,7 +57,7 @@ export function NodeVideoUploadButton({ nodeId }: { nodeId: string }) {
         }}
       >
         <Upload size={11} />
-        {label}
+        <span>{label}</span>
       </button>
       <input
         ref={inputRef}

@@ -189,13 +189,13 @@ function TitleRow({ id, data }: InteractionNodeProps) {
       {extensionMountCount > 0 && (
         <span className="sn-title-badge" title={extensionsTitle}>
           <Puzzle size={10} />
-          {t('canvas.card.extension', '扩展')}
+          <span>{t('canvas.card.extension', '扩展')}</span>
         </span>
       )}
       {!data.videoUrl && <NodeVideoUploadButton nodeId={id} />}
       <button
         type="button"
-        className="sn-title-button is-stage nodrag nopan"
+        className="sn-title-button nodrag nopan"
         title={t('canvas.card.stage_title', '进入自由画面排版与动效编辑（亦可双击本节点进入）')}
         onClick={(event) => {
           event.stopPropagation();
@@ -203,7 +203,7 @@ function TitleRow({ id, data }: InteractionNodeProps) {
         }}
       >
         <Layers size={11} />
-        {t('canvas.card.stage', '画面排版')}
+        <span>{t('canvas.card.stage', '画面排版')}</span>
       </button>
     </div>
   );

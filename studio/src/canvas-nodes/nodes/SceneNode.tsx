@@ -184,7 +184,7 @@ function ExitsRail({ exits, timesOf }: ExitsRailProps) {
   if (exits.length === 0) return <SourceHandle />;
   const endExit = timesOf && findEndExit(timesOf.id, exits, timesOf.totalDuration ?? timesOf.duration);
   return (
-    <div className={clsx('sn-exits-rail', exits.length > 6 && 'is-crowded')}>
+    <div className="sn-exits-rail">
       {exits.map((exit) => (
         <div key={exit.id} className="sn-exit-slot">
           <SourceHandle id={exit.id} />

@@ -7,6 +7,7 @@ import {
 } from '#studio/auth/assetResolvers.ts';
 import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '#studio/auth/bundleFiles.ts';
 import { createCloudDraftResolver, isCloudDraft } from '#studio/auth/cloudDrafts.ts';
+import { abortAndClearProjectThumbnails } from '#studio/canvas-nodes/media/thumbnails.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 
 /** Stands for the open bundle where there are no project folders. */
@@ -33,6 +34,7 @@ export function useProjectAssetResolvers(
     return () => {
       unsubscribe?.();
       unregisterProjectResolver(root);
+      if (desktopMode) abortAndClearProjectThumbnails(root);
     };
   }, [desktopMode, root]);
 
