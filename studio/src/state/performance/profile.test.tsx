@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { getThumbnailUrl } from '../../canvas-nodes/media/thumbnails.ts';
 import { projectSaveController } from '../saving/saveController.ts';
 import { classifyCpu, classifyGpu, classifyRam, probeBrowserGpu } from './hardware.ts';
 import {
@@ -16,6 +17,7 @@ import {
   applyPresetWithCpuGuard,
   deriveKnobs,
   initPerfProfile,
+  pushToConsumers,
   resetPerfProfile,
   setPerfKnob,
   setPerfMode,
@@ -36,7 +38,7 @@ const initial = getPerfState();
 afterEach(() => {
   resetPerfProfile();
   setPerfState(initial);
-  projectSaveController.setDelayMs(initial.knobs.saveDelayMs);
+  pushToConsumers(initial.knobs);
   localStorage.clear();
 });
 
@@ -85,7 +87,10 @@ test('choices are kept, out of range ones brought in; a failing graphics driver 
   setPerfKnob('cloudDownloadConcurrency', Number.NaN);
   const custom = { ...QUALITY_KNOBS, saveDelayMs: 5000, thumbnailWidth: 720, cloudDownloadConcurrency: 1 };
   expect(JSON.parse(localStorage.getItem(STORAGE_KEY)!)).toEqual({ mode: 'custom', knobs: custom });
+  const thumbnail = () => getThumbnailUrl(null, 'https://cdn/rain.png');
+  expect(await thumbnail()).toBe('https://cdn/rain.png');
   setPerfMode('eco');
+  expect(await thumbnail()).toBe('');
   degrade();
   expect(getPerfState()).toMatchObject({ mode: 'eco', hasCustomKnobs: true, dims: { gpuClass: 'dedicated' } });
   setPerfMode('custom');

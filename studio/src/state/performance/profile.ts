@@ -3,6 +3,9 @@
  * often is saved and converted, the memory how much is kept. Saving itself goes on at every level.
  */
 import { isPlainObject } from '#schema';
+import { setCloudDownloadConcurrency } from '../../auth/downloads/index.ts';
+import { setFirstFramePerfConfig } from '../../canvas-nodes/media/firstFrames.ts';
+import { setThumbnailPerfConfig } from '../../canvas-nodes/media/thumbnails.ts';
 import { clampSaveDelay, projectSaveController } from '../saving/saveController.ts';
 import { detectHardwareDimensions } from './hardware.ts';
 import {
@@ -106,8 +109,23 @@ export function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): Perf
   return mode === 'auto' || !dims ? derived : applyPresetWithCpuGuard(PRESET_KNOBS[mode satisfies PerfPreset], dims);
 }
 
-export function pushToConsumers({ saveDelayMs, thumbnailConcurrency, transcodeThreads }: PerfKnobs): void {
-  projectSaveController.setDelayMs(saveDelayMs);
+/** Views read the knobs from the state. These work apart from any view. */
+export function pushToConsumers(knobs: PerfKnobs): void {
+  setThumbnailPerfConfig({
+    enabled: knobs.thumbnails !== 'off',
+    width: knobs.thumbnailWidth,
+    quality: knobs.thumbnailQuality,
+    cacheSize: knobs.thumbnailCacheSize,
+  });
+  setFirstFramePerfConfig({
+    mode: knobs.firstFrame,
+    width: knobs.firstFrameWidth,
+    concurrency: knobs.firstFrameConcurrency,
+    cacheSize: knobs.firstFrameCacheSize,
+  });
+  projectSaveController.setDelayMs(knobs.saveDelayMs);
+  setCloudDownloadConcurrency(knobs.cloudDownloadConcurrency);
+  const { thumbnailConcurrency, transcodeThreads } = knobs;
   // An older main process goes on at its own pace.
   globalThis.vantoroDesktop?.performance?.apply({ thumbnailConcurrency, transcodeThreads }).catch(() => undefined);
 }
