@@ -5,6 +5,7 @@ type Page = () => Promise<{ default: Component }>;
 /** The studio opens the page it needs by its hash; exports play. */
 const PAGES: Record<string, Page> = {
   '#/pages/simulator/index': () => import('./pages/SimulatorPage.vue'),
+  '#/pages/stage-preview/index': () => import('./pages/StagePreviewPage.vue'),
 };
 
 export function findPage(hash: string): Page {

@@ -1,6 +1,7 @@
 /** Sounds that follow the player's hand: steps that tick by, and a sound whose speed and pitch it sets. */
 import type { StageMotionPayload } from '#core';
-import { type PloqResources, resolveAssetUrl, type StageSignalReceiver } from '#schema';
+import type { PloqResources, StageSignalReceiver } from '#schema';
+import { findAssetAddress } from '../host/assetAddresses.ts';
 
 interface Rubbing {
   audio: HTMLAudioElement;
@@ -69,7 +70,7 @@ export class StreamSounds {
     audio.crossOrigin = 'anonymous';
     audio.preservesPitch = false;
     audio.loop = loop;
-    audio.src = resolveAssetUrl(this.resources(), 'audios', assetId) || assetId;
+    audio.src = findAssetAddress(this.resources(), assetId);
     const rubbing: Rubbing = {
       audio,
       assetId,

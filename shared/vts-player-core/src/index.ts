@@ -8,4 +8,5 @@ export * from './stage/index.ts';
 export * from './extensions/index.ts';
 export * from './preview/index.ts';
 export * from './voice/index.ts';
+export * from './media/index.ts';
 export * from './connectivity.ts';

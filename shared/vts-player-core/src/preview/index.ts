@@ -2,3 +2,4 @@ export * from './storyRevision.ts';
 export * from './previewEvents.ts';
 export * from './semanticBadge.ts';
 export * from './simulatorProtocol.ts';
+export * from './stagePreviewProtocol.ts';

@@ -22,3 +22,4 @@ export * from './streams.ts';
 export * from './textBinding.ts';
 export * from './time.ts';
 export * from './variables.ts';
+export * from './videoTime.ts';
