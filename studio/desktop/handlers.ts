@@ -11,6 +11,7 @@
 import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
+import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
 import { registerProjectFsHandlers } from './project/fileHandlers.ts';
 import type { Studio } from './studio.ts';
@@ -19,7 +20,9 @@ export function registerHandlers(studio: Studio): void {
   registerBackendHandlers(studio);
   registerSignInHandlers(studio);
   registerApplicationHandlers(studio);
+  registerPerformanceIpc(studio.runtime);
   registerProjectFsHandlers(studio);
+  registerMediaHandlers(studio.runtime, studio.project);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
   registerWindowHandlers(studio);
@@ -59,6 +62,7 @@ function registerApplicationHandlers(studio: Studio): void {
   const { app, channels } = runtime;
   channels.handle('app:ready', () => {
     if (windows.lastFocusedWindow) studio.splash?.dismiss(windows.lastFocusedWindow);
+    void prepareMediaEngine();
     return true;
   });
   channels.handle('app:get-launch-info', () => getLaunchInfo());

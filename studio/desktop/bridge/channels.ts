@@ -94,20 +94,34 @@ const project = {
 
   // Media
   cancelTranscode: call('project:cancel-transcode', type<() => void>),
-  probeHardware: call('project:probe-hardware', type<() => unknown>),
+  probeHardware: call('project:probe-hardware', type<() => R.HardwareProbeResult>),
   getBuildCacheInfo: call('project:get-build-cache-info', type<(projectRoot: string) => unknown>),
   clearBuildCache: call('project:clear-build-cache', type<(projectRoot: string) => unknown>),
   extractVideoFrame: call(
     'project:extract-video-frame',
-    type<(projectRoot: string, videoRelativePath: string, outputRelativePath: string, options?: R.Fields) => unknown>,
+    type<
+      (
+        projectRoot: string,
+        videoRelativePath: string,
+        outputRelativePath: string,
+        options?: R.Fields,
+      ) => R.PublishedMedia
+    >,
   ),
   sampleVisionFrames: call(
     'project:sample-vision-frames',
-    type<(projectRoot: string, videoRelativePath: string, timestamps: number[], quality?: string) => unknown>,
+    type<(projectRoot: string, videoRelativePath: string, timestamps: number[], quality?: string) => R.VisionFrames>,
   ),
   sliceVideoSegment: call(
     'project:slice-video-segment',
-    type<(projectRoot: string, videoRelativePath: string, outputRelativePath: string, options?: R.Fields) => unknown>,
+    type<
+      (
+        projectRoot: string,
+        videoRelativePath: string,
+        outputRelativePath: string,
+        options?: R.Fields,
+      ) => R.PublishedMedia
+    >,
   ),
   getOrGenerateThumbnail: call(
     'project:get-or-generate-thumbnail',

@@ -91,6 +91,38 @@ export interface Thumbnail {
   [field: string]: unknown;
 }
 
+/** What this machine encodes H.264 with. */
+export interface HardwareProbeResult {
+  recommendedEncoder: string;
+  /** What to decode with beside it: "none", "auto" or the name of an accelerator. */
+  recommendedHwaccel: string;
+  availableEncoders: string[];
+  gpuDescription: string;
+  hasGpuAcceleration: boolean;
+}
+
+/** Media that was made of a project's own and put among its files. */
+export interface PublishedMedia {
+  success: true;
+  /** Relative to the project. */
+  outputPath: string;
+}
+
+export interface VisionFrame {
+  timeSec: number;
+  dataUrl: string;
+  bytes: number;
+}
+
+export interface VisionFrames {
+  /** At least one frame was made. */
+  success: boolean;
+  quality: string;
+  frames: VisionFrame[];
+  failures: { timeSec: number; error: string }[];
+  error?: string;
+}
+
 export interface TranscodeProgress {
   current: number;
   total: number;

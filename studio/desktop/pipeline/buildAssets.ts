@@ -15,7 +15,7 @@ import {
   TEMPORARY_PREFIX,
   writeBuildManifest,
 } from './buildCache.ts';
-import { type BuildCancelToken, createBuildCancellation } from './buildCancellation.ts';
+import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
 import type { PrepareBuildMedia } from './prepareBuildMedia.ts';
 
@@ -28,7 +28,6 @@ export interface BuildAssetsNeeds {
   prepare: PrepareBuildMedia;
 }
 
-const CANCELLED = 'TRANSCODE_CANCELLED';
 let buildAssetsRunning = false;
 
 export async function exportBuildDistAssets(
@@ -96,7 +95,7 @@ class AssetExport {
         result.entries.push({ relativePath, ...(await this.#place(relativePath, notify)) });
       } catch (error) {
         const message = error instanceof Error ? error.message : String(error);
-        if (message === CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
+        if (message === TRANSCODE_CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
         result.failures.push({ relativePath, error: message });
       }
     }
@@ -107,7 +106,7 @@ class AssetExport {
   }
 
   #stopWhenCancelled(): void {
-    if (this.cancelToken.isCancelled) throw new Error(CANCELLED);
+    if (this.cancelToken.isCancelled) throw new Error(TRANSCODE_CANCELLED);
   }
 
   async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {

@@ -1,3 +1,6 @@
+/** The error of media work that was cancelled. */
+export const TRANSCODE_CANCELLED = 'TRANSCODE_CANCELLED';
+
 /** What the work of a build is handed, so that it can stop early. */
 export interface BuildCancelToken {
   readonly isCancelled: boolean;
@@ -5,7 +8,7 @@ export interface BuildCancelToken {
   onCancel(callback: () => void): void;
 }
 
-class ActiveBuild implements BuildCancelToken {
+export class CancelSource implements BuildCancelToken {
   isCancelled = false;
   #callbacks: (() => void)[] = [];
 
@@ -32,10 +35,10 @@ class ActiveBuild implements BuildCancelToken {
 }
 
 /** Builds run one at a time. */
-let currentBuild: ActiveBuild | null = null;
+let currentBuild: CancelSource | null = null;
 
 export function createBuildCancellation(signal?: AbortSignal): { cancelToken: BuildCancelToken; dispose(): void } {
-  const build = new ActiveBuild();
+  const build = new CancelSource();
   currentBuild = build;
   signal?.addEventListener('abort', build.cancel, { once: true });
   if (signal?.aborted) build.cancel();

@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '../project/strictWrite.ts';
+import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 
 const REMOVAL_ATTEMPTS = 12;
 
@@ -27,8 +28,11 @@ export async function getNonEmptyMediaFileSize(path: string): Promise<number> {
   return state.size;
 }
 
-export async function computeFileSha256(path: string): Promise<string> {
+export async function computeFileSha256(path: string, cancelToken?: BuildCancelToken): Promise<string> {
   const hash = createHash('sha256');
-  for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer);
+  for await (const chunk of createReadStream(path, { highWaterMark: 256 * 1024 })) {
+    if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
+    hash.update(chunk as Buffer);
+  }
   return hash.digest('hex');
 }

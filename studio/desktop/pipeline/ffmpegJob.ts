@@ -1,0 +1,101 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { BuildCancelToken } from './buildCancellation.ts';
+import { TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import { getFfmpegPath } from './ffmpegProgram.ts';
+import { getNonEmptyMediaFileSize } from './mediaFiles.ts';
+import { withThreadLimit } from './mediaPerformance.ts';
+
+/** What became of a job. Media artifacts keep it beside the file. */
+export interface TranscodeResult {
+  success: boolean;
+  usedEncoder: string;
+  /** Bytes. */
+  outputSize: number;
+  /** How long the job took. */
+  durationMs: number;
+  cancelled?: boolean;
+  error?: string;
+  /** Of the source, as far as ffmpeg tells: pixels and seconds. */
+  width?: number;
+  height?: number;
+  duration?: number;
+}
+
+interface Job {
+  args: string[];
+  outputPath: string;
+  encoder: string;
+  describeFailure: (status: number | null, log: string) => string;
+  cancelToken?: BuildCancelToken;
+}
+
+/** Runs ffmpeg for one output file. Whatever goes wrong is told in the result; `log` is what ffmpeg said. */
+export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: string }> {
+  const { outputPath, encoder, describeFailure, cancelToken } = job;
+  const begin = Date.now();
+  const ended = (outcome: Partial<TranscodeResult>): TranscodeResult => ({
+    success: false,
+    usedEncoder: encoder,
+    outputSize: 0,
+    durationMs: Date.now() - begin,
+    ...outcome,
+  });
+  if (cancelToken?.isCancelled) {
+    return { result: ended({ usedEncoder: 'none', cancelled: true, error: TRANSCODE_CANCELLED }), log: '' };
+  }
+  let log = '';
+  try {
+    const run = await runFfmpeg(withThreadLimit([...job.args, outputPath]), cancelToken);
+    log = run.log;
+    if (cancelToken?.isCancelled) return { result: ended({ cancelled: true, error: TRANSCODE_CANCELLED }), log };
+    if (run.status !== 0) return { result: ended({ error: describeFailure(run.status, log) }), log };
+    return { result: ended({ success: true, outputSize: await getNonEmptyMediaFileSize(outputPath) }), log };
+  } catch (error) {
+    return { result: ended({ error: error instanceof Error ? error.message : String(error) }), log };
+  }
+}
+
+const running = new Set<ChildProcess>();
+process.on('exit', () => running.forEach((child) => child.kill('SIGKILL')));
+
+/** Fails only when the program cannot be started. */
+export function runFfmpeg(
+  args: string[],
+  cancelToken?: BuildCancelToken,
+): Promise<{ status: number | null; log: string }> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(getFfmpegPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
+    running.add(child);
+    let log = '';
+    child.stderr.setEncoding('utf8').on('data', (part: string) => (log = keepEnds(log + part)));
+    child.on('error', (error) => {
+      running.delete(child);
+      reject(error);
+    });
+    child.on('close', (status) => {
+      running.delete(child);
+      resolve({ status, log });
+    });
+    cancelToken?.onCancel(() => child.kill('SIGKILL'));
+  });
+}
+
+const LOG_LIMIT = 64 * 1024;
+const LOG_END = 16 * 1024;
+
+/** ffmpeg describes the source first and its failure last; what a long run says in between is not kept. */
+const keepEnds = (log: string): string =>
+  log.length <= LOG_LIMIT ? log : `${log.slice(0, LOG_END)}\n${log.slice(-LOG_END)}`;
+
+const DIAGNOSTIC =
+  /error|failed|invalid|unsupported|not supported|could not|cannot|does not|no such|not found|matches no streams|unable|incorrect/i;
+const PROGRESS = /^(frame=|size=|video:|audio:|conversion failed)/i;
+
+/** The lines of ffmpeg's output that say why it failed, in one message. */
+export function formatFfmpegError(label: string, code: number | null, stderr: string): string {
+  const lines = stderr.split(/[\r\n]+/).flatMap((line) => line.trim() || []);
+  const diagnostics = lines.filter((line) => DIAGNOSTIC.test(line));
+  const chosen = diagnostics.length > 0 ? diagnostics : lines.filter((line) => !PROGRESS.test(line)).slice(-4);
+  const reasons = chosen.slice(0, 6).map((line) => line.slice(0, 400));
+  return `${label}失败（FFmpeg 退出码 ${code}）：${reasons.join('；') || '未提供错误详情'}`;
+}

@@ -1,0 +1,160 @@
+// Where ffmpeg is, and what it can do on this machine. Found out once, in the background: the first to need an answer waits for
+// it without holding up anybody else.
+import { execFile, spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { HardwareProbeResult } from '../bridge/records.ts';
+
+interface Run {
+  program: string;
+  args: string[];
+  timeoutMs: number;
+}
+interface Outcome {
+  succeeded: boolean;
+  output: string;
+}
+/** A question that takes runs of a program to answer; whoever asks decides how to wait for them. */
+export type Enquiry<T> = Generator<Run, T, Outcome>;
+
+class Finding<T> {
+  #answer?: { value: T };
+  #pending?: Promise<T>;
+
+  constructor(private readonly enquire: () => Enquiry<T>) {}
+
+  now(forceRefresh = false): T {
+    if (!this.#answer || forceRefresh) this.#answer = { value: answerNow(this.enquire()) };
+    return this.#answer.value;
+  }
+
+  soon(): Promise<T> {
+    this.#pending ??= answerInBackground(this.enquire()).then((value) => (this.#answer ??= { value }).value);
+    return this.#answer ? Promise.resolve(this.#answer.value) : this.#pending;
+  }
+}
+
+function answerNow<T>(enquiry: Enquiry<T>): T {
+  let step = enquiry.next();
+  while (!step.done) {
+    const { program, args, timeoutMs } = step.value;
+    const { status, stdout } = spawnSync(program, args, {
+      timeout: timeoutMs,
+      stdio: ['ignore', 'pipe', 'ignore'],
+      encoding: 'utf8',
+      windowsHide: true,
+    });
+    step = enquiry.next({ succeeded: status === 0, output: stdout ?? '' });
+  }
+  return step.value;
+}
+
+async function answerInBackground<T>(enquiry: Enquiry<T>): Promise<T> {
+  let step = enquiry.next();
+  while (!step.done) {
+    const { program, args, timeoutMs } = step.value;
+    const outcome = await new Promise<Outcome>((resolve) => {
+      const child = execFile(program, args, { timeout: timeoutMs, windowsHide: true }, (error, output) =>
+        resolve({ succeeded: !error, output }),
+      );
+      child.stdin?.end();
+    });
+    step = enquiry.next(outcome);
+  }
+  return step.value;
+}
+
+// The program
+
+const installation = { resourcesFolder: '/', isPackaged: false };
+export const setMediaInstallation = ({ resourcesFolder, isPackaged }: typeof installation): void =>
+  void Object.assign(installation, { resourcesFolder, isPackaged });
+
+/**
+ * Every place where ffmpeg may be, the best first. An installed studio never runs what happens to lie in the folder that it was
+ * started from, so the search path is gone through here: some systems would look there before it.
+ */
+export function ffmpegPlaces({ resourcesFolder, isPackaged }: typeof installation, workingFolder: string): string[] {
+  const name = process.platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
+  const within = (folder: string, ...places: string[]) => places.map((place) => join(folder, place, name));
+  return [
+    ...within(resourcesFolder, 'ffmpeg', 'ffmpeg/bin', '.'),
+    ...(isPackaged ? [] : within(workingFolder, 'studio/resources/ffmpeg', 'studio/resources/ffmpeg/bin')),
+    ...(isPackaged ? [] : within(workingFolder, 'resources/ffmpeg', 'resources/ffmpeg/bin', 'resources')),
+    ...within(
+      dirname(fileURLToPath(import.meta.url)),
+      '../../resources/ffmpeg',
+      '../../resources',
+      '../resources/ffmpeg',
+    ),
+    ...(process.env.PATH ?? '')
+      .split(delimiter)
+      .filter(isAbsolute)
+      .flatMap((folder) => within(folder, '.')),
+  ];
+}
+
+let ffmpegPath: string | undefined;
+/** Where there is none, running the answer tells which file is missing. */
+export function getFfmpegPath(): string {
+  const places = ffmpegPath ? [] : ffmpegPlaces(installation, process.cwd());
+  return (ffmpegPath ??= places.find((path) => existsSync(path)) ?? places[0]!);
+}
+
+// What it can do
+
+const LISTING = ['-encoders'];
+
+const webp = new Finding(function* (): Enquiry<boolean> {
+  const { output } = yield { program: getFfmpegPath(), args: LISTING, timeoutMs: 3000 };
+  return output.includes('libwebp');
+});
+export const hasLibwebpSupport = (): boolean => webp.now();
+export const findLibwebpSupport = (): Promise<boolean> => webp.soon();
+
+/** The first that works is taken. `hwaccel` is what the test decodes with. */
+const HARDWARE_ENCODERS: { encoder: string; hwaccel?: string; gpuDescription: string }[] = [
+  { encoder: 'h264_nvenc', hwaccel: 'cuda', gpuDescription: 'NVIDIA NVENC (CUDA 硬件加速)' },
+  { encoder: 'h264_nvenc', hwaccel: 'd3d11va', gpuDescription: 'NVIDIA NVENC (DirectX 11 硬件加速)' },
+  { encoder: 'h264_nvenc', gpuDescription: 'NVIDIA NVENC 硬件加速' },
+  { encoder: 'h264_qsv', hwaccel: 'qsv', gpuDescription: 'Intel QuickSync (QSV 硬件加速)' },
+  { encoder: 'h264_qsv', gpuDescription: 'Intel QuickSync 硬件加速' },
+  { encoder: 'h264_amf', hwaccel: 'd3d11va', gpuDescription: 'AMD AMF (DirectX 11 硬件加速)' },
+  { encoder: 'h264_amf', gpuDescription: 'AMD AMF 硬件加速' },
+  { encoder: 'h264_videotoolbox', hwaccel: 'videotoolbox', gpuDescription: 'Apple Silicon VideoToolbox 硬件加速' },
+  { encoder: 'h264_videotoolbox', gpuDescription: 'Apple VideoToolbox 硬件加速' },
+];
+
+/** Encodes a moment of black: many encoders are listed on machines that cannot run them. */
+function* testEncoderAvailable(program: string, encoder: string, hwaccel?: string): Enquiry<boolean> {
+  const source = ['-f', 'lavfi', '-i', 'color=c=black:s=256x256:d=0.04'];
+  const args = [...(hwaccel ? ['-hwaccel', hwaccel] : []), ...source, '-c:v', encoder, '-f', 'null', '-'];
+  return (yield { program, args, timeoutMs: 4000 }).succeeded;
+}
+
+export function* enquireHardware(program = getFfmpegPath()): Enquiry<HardwareProbeResult> {
+  const { output: listing } = yield { program, args: LISTING, timeoutMs: 4000 };
+  const software = listing.includes('libx264') ? ['libx264'] : [];
+  for (const { encoder, hwaccel, gpuDescription } of HARDWARE_ENCODERS) {
+    if (!listing.includes(encoder) || !(yield* testEncoderAvailable(program, encoder, hwaccel))) continue;
+    return {
+      recommendedEncoder: encoder,
+      recommendedHwaccel: hwaccel ?? 'auto',
+      availableEncoders: [encoder, ...software],
+      gpuDescription,
+      hasGpuAcceleration: true,
+    };
+  }
+  return {
+    recommendedEncoder: 'libx264',
+    recommendedHwaccel: 'none',
+    availableEncoders: software,
+    gpuDescription: 'CPU 软件编解码 (libx264)',
+    hasGpuAcceleration: false,
+  };
+}
+
+const hardware = new Finding(enquireHardware);
+export const probeHardwareAccelerators = (forceRefresh = false): HardwareProbeResult => hardware.now(forceRefresh);
+export const findHardwareAccelerators = (): Promise<HardwareProbeResult> => hardware.soon();

@@ -1,0 +1,187 @@
+// Converted media of a project, each made once and found again by the content of its source and how it was made.
+import { createHash, randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile, mkdir, open, stat } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { readJsonRecord } from '../project/projectFs.ts';
+import { createQueues } from '../project/queue.ts';
+import { errorCode, moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
+import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import type { TranscodeResult } from './ffmpegJob.ts';
+import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
+import { SourceDigests } from './sourceDigests.ts';
+
+/** Part of every key: another number forgets all artifacts. */
+const ALGORITHM_VERSION = 1;
+
+export interface MediaArtifact {
+  path: string;
+  cacheHit: boolean;
+  result: TranscodeResult;
+}
+
+/** Writes the file at the given path. */
+type Generate = (outputPath: string) => Promise<TranscodeResult>;
+
+const inFlight = new Map<string, Promise<MediaArtifact>>();
+const digestsOf = new Map<string, SourceDigests>();
+
+/** `cancelToken` ends the reading of the source; what `generate` does is its own business. */
+export async function getOrCreateMediaArtifact(
+  projectRoot: string,
+  inputPath: string,
+  operation: string,
+  options: object,
+  extension: string,
+  generate: Generate,
+  cancelToken?: BuildCancelToken,
+): Promise<MediaArtifact> {
+  const ending = `.${extension.replace(/^\./, '').toLowerCase()}`;
+  if (!/^\.[a-z0-9]+$/.test(ending)) throw new Error('Invalid media artifact extension');
+  const canonicalOptions = stableValue(options);
+  const folder = join(resolve(projectRoot), '.HV', 'cache', 'media-artifacts');
+  const digests = digestsOf.get(folder) ?? new SourceDigests(resolve(projectRoot), folder);
+  digestsOf.set(folder, digests);
+  const sourceSha256 = await digests.digest(resolve(inputPath), cancelToken);
+
+  // Stored files are found by this very text: its fields and their order stay.
+  const key = JSON.stringify({
+    version: ALGORITHM_VERSION,
+    sourceSha256,
+    operation,
+    options: canonicalOptions,
+    extension: ending,
+  });
+  const path = join(folder, createHash('sha256').update(key).digest('hex') + ending);
+  return shareTask(path, cancelToken, () => createArtifact(path, ending, generate));
+}
+
+/** The one task of an artifact serves all who ask for it, and who cancels it cancels only for himself. */
+async function shareTask(
+  path: string,
+  cancelToken: BuildCancelToken | undefined,
+  start: () => Promise<MediaArtifact>,
+): Promise<MediaArtifact> {
+  const identity = mediaPathIdentity(path);
+  for (let task = inFlight.get(identity); task; task = inFlight.get(identity)) {
+    try {
+      return await task;
+    } catch (error) {
+      if (!isCancellation(error) || cancelToken?.isCancelled) throw error;
+    }
+  }
+  const task = start().finally(() => inFlight.delete(identity));
+  inFlight.set(identity, task);
+  return task;
+}
+
+async function createArtifact(path: string, ending: string, generate: Generate): Promise<MediaArtifact> {
+  const cached = await readCached(path);
+  if (cached) return { path, cacheHit: true, result: cached };
+
+  await mkdir(dirname(path), { recursive: true });
+  const temporary = join(dirname(path), `.tmp-${randomUUID()}${ending}`);
+  try {
+    const made = await generate(temporary);
+    if (made.cancelled) throw new Error(TRANSCODE_CANCELLED, { cause: made.error ?? TRANSCODE_CANCELLED });
+    if (!made.success) throw new Error(`Media artifact generation failed: ${made.error ?? 'unknown error'}`);
+    const result = { ...made, outputSize: await getNonEmptyMediaFileSize(temporary) };
+    await Promise.all([flushFile(temporary), writeFileFlushed(recordOf(temporary), JSON.stringify(result))]);
+    await moveFileAtomicStrict(temporary, path);
+    try {
+      await moveFileAtomicStrict(recordOf(temporary), recordOf(path));
+    } catch (error) {
+      await rmWithRetry(path);
+      throw error;
+    }
+    return { path, cacheHit: false, result };
+  } finally {
+    await Promise.all([rmWithRetry(temporary), rmWithRetry(recordOf(temporary))]);
+  }
+}
+
+const recordOf = (artifactPath: string): string => `${artifactPath}.json`;
+
+/** An artifact counts only whole and with a readable record of how it was made. */
+async function readCached(path: string): Promise<TranscodeResult | null> {
+  const state = await statIfExists(path);
+  if (!state) return null;
+  if (!state.isFile()) {
+    await rmWithRetry(path);
+    return null;
+  }
+  const record = await readJsonRecord(recordOf(path));
+  if (!record || !isFinishedResult(record) || record.outputSize !== state.size) return null;
+  return { ...record, durationMs: 0 };
+}
+
+function isFinishedResult(record: object): record is TranscodeResult {
+  const { success, cancelled, usedEncoder, outputSize, width, height, duration } = record as Partial<TranscodeResult>;
+  const isMeasure = (value: unknown) => value === undefined || (Number.isFinite(value) && (value as number) >= 0);
+  const isDone = success === true && !cancelled && typeof usedEncoder === 'string';
+  return isDone && Number(outputSize) > 0 && [width, height, duration].every(isMeasure);
+}
+
+export const isCancellation = (error: unknown): boolean =>
+  error instanceof Error && error.message === TRANSCODE_CANCELLED;
+
+/** Options in the one form that their key is made of. */
+export function stableValue(value: unknown): unknown {
+  if (value === null || typeof value === 'string' || typeof value === 'boolean' || Number.isFinite(value)) return value;
+  if (Array.isArray(value)) return value.map(stableValue);
+  if (typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value) as object | null)) {
+    const present = Object.entries(value).filter(([, field]) => field !== undefined);
+    const sorted = present.toSorted(([a], [b]) => (a < b ? -1 : 1));
+    return Object.fromEntries(sorted.map(([key, field]) => [key, stableValue(field)]));
+  }
+  throw new Error('Media artifact options must contain only finite JSON values');
+}
+
+/** The same for every spelling of a path that means the same file. */
+export function mediaPathIdentity(path: string): string {
+  const absolute = resolve(path);
+  return process.platform === 'win32' ? absolute.toLowerCase() : absolute;
+}
+
+// Into the project's own folders
+
+const publications = createQueues();
+
+/** Puts a copy where authors and builds look for it. One target is written by one copy at a time. */
+export const publishMediaArtifact = (source: string, target: string): Promise<void> =>
+  publications(mediaPathIdentity(target), () => publish(source, target));
+
+async function publish(source: string, target: string): Promise<void> {
+  if (mediaPathIdentity(source) === mediaPathIdentity(target)) return;
+  const state = await stat(source);
+  if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
+  const present = await statIfExists(target);
+  if (present?.isFile() && present.size === state.size) {
+    const [wanted, found] = await Promise.all([computeFileSha256(source), computeFileSha256(target)]);
+    if (wanted === found) return;
+  }
+  await mkdir(dirname(target), { recursive: true });
+  const temporary = `${target}.${randomUUID()}.tmp`;
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE);
+    await flushFile(temporary);
+    await moveFileAtomicStrict(temporary, target);
+  } finally {
+    await rmWithRetry(temporary);
+  }
+}
+
+async function flushFile(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+const statIfExists = (path: string) =>
+  stat(path).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  });

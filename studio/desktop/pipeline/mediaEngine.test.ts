@@ -1,0 +1,120 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, expect, test, vi } from 'vitest';
+import type { PublishedMedia, Thumbnail, VisionFrames } from '../bridge/records.ts';
+import { createProjectServices } from '../project/services.ts';
+import { folderWith } from '../project/testFolder.ts';
+import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
+import { registerMediaHandlers } from './mediaHandlers.ts';
+import { probeVideoStream } from './videoStream.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+/** Two seconds of 161 × 91 pixels, 50 times a second, with a tone. */
+let film: Buffer;
+beforeAll(() => {
+  const picture = ['-f', 'lavfi', '-i', 'testsrc=s=161x91:r=50:d=2'];
+  const sound = ['-f', 'lavfi', '-i', 'sine=d=2'];
+  const folder = mkdtempSync(join(tmpdir(), 'studio-film-'));
+  const path = join(folder, 'film.mkv');
+  execFileSync('ffmpeg', ['-v', 'error', ...picture, ...sound, '-c:v', 'ffv1', '-c:a', 'flac', path]);
+  film = readFileSync(path);
+  rmSync(folder, { recursive: true });
+});
+
+/** A work with the film, and a page that asks for what is made of it. */
+async function workWithFilm() {
+  const disk = await folderWith({ 'work/.HV/project.json': '{}', 'work/film.mkv': film });
+  const root = join(disk, 'work');
+  const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
+  registerMediaHandlers(runtime, createProjectServices(runtime));
+  const ask = <T>(verb: string, ...args: unknown[]) =>
+    runtime.call(new FakeWindow(), `project:${verb}`, root, ...args) as Promise<T>;
+  const artifacts = async () =>
+    (await readdir(join(root, '.HV/cache/media-artifacts'))).filter((name) => /^[0-9a-f]{64}\.\w+$/.test(name));
+  return { root, ask, artifacts };
+}
+
+test('a thumbnail is made once for all who ask, and again only for another content', async () => {
+  const { root, ask, artifacts } = await workWithFilm();
+  const thumbnail = () => ask<Thumbnail>('get-or-generate-thumbnail', 'film.mkv', { width: 80 });
+  const [made, same] = await Promise.all([thumbnail(), thumbnail()]);
+  expect(made).toMatchObject({ success: true, width: 161, height: 91, duration: 2 });
+  expect(same).toEqual(made);
+  expect(await probeVideoStream(join(root, made.thumbnailRelativePath!))).toMatchObject({ width: 80, height: 46 });
+
+  await writeFile(join(root, 'copy.mkv'), film);
+  expect(await ask('get-or-generate-thumbnail', 'copy.mkv', { width: 80 })).toEqual(made);
+  expect(await artifacts()).toHaveLength(1);
+
+  // Without a readable record nobody knows whether the file is whole.
+  await writeFile(join(root, `${made.thumbnailRelativePath}.json`), '{"success":');
+  await utimes(join(root, 'film.mkv'), 1, 1);
+  expect(await thumbnail()).toEqual(made);
+  expect(JSON.parse(await readFile(join(root, `${made.thumbnailRelativePath}.json`), 'utf8'))).toMatchObject({
+    success: true,
+  });
+});
+
+test('what has no picture is told, and nothing is left of the try', async () => {
+  const { root, ask, artifacts } = await workWithFilm();
+  await writeFile(join(root, 'notes.txt'), 'no film');
+  await writeFile(join(root, 'empty.mp4'), '');
+  for (const [path, error] of [
+    ['notes.txt', /图片转码失败/],
+    ['empty.mp4', /non-empty/],
+    ['gone.mp4', /does not exist/],
+    ['  ', /EMPTY_PATH/],
+  ] as const) {
+    const answer = await ask<Thumbnail>('get-or-generate-thumbnail', path);
+    expect(answer).toEqual({
+      success: false,
+      thumbnailRelativePath: '',
+      error: expect.stringMatching(error) as string,
+    });
+  }
+  expect(await artifacts()).toEqual([]);
+  await expect(ask('get-or-generate-thumbnail', '../user/a.png')).rejects.toThrow('越出允许的作品目录');
+});
+
+test('a closed project gets no more thumbnails, and opened again it gets them all', async () => {
+  const { ask } = await workWithFilm();
+  const widths = [50, 60, 70, 80, 90];
+  const request = () =>
+    Promise.all(widths.map((width) => ask<Thumbnail>('get-or-generate-thumbnail', 'film.mkv', { width })));
+  const closed = request();
+  await expect.poll(() => ask('cancel-thumbnails')).toBeGreaterThan(0);
+  const again = request();
+  expect((await closed).some(({ error }) => error === 'PROJECT_CLOSED')).toBe(true);
+  expect((await again).every(({ success }) => success)).toBe(true);
+});
+
+test('covers and stretches go among the files of the work', async () => {
+  const { root, ask } = await workWithFilm();
+  const cover = await ask<PublishedMedia>('extract-video-frame', 'film.mkv', 'covers/a.WEBP', { maxWidth: 80 });
+  expect(cover.outputPath).toMatch(/^assets\/images\/covers\/[0-9a-f]{64}\.webp$/);
+  expect(existsSync(join(root, cover.outputPath))).toBe(true);
+
+  // H.264 refuses odd sizes, and phones more than 30 frames a second.
+  const options = { startTimeSec: 0.5, durationSec: 1 };
+  const { outputPath } = await ask<PublishedMedia>('slice-video-segment', 'film.mkv', 'b.mp4', options);
+  expect(outputPath).toMatch(/^video\/generated\/[0-9a-f]{64}\.mp4$/);
+  expect(await probeVideoStream(join(root, outputPath))).toEqual({ width: 160, height: 90, fps: 30 });
+});
+
+test('frames for the assistant: the first twelve times, in order, and those beyond the end by name', async () => {
+  const { ask } = await workWithFilm();
+  const { frames, failures, quality } = await ask<VisionFrames>(
+    'sample-vision-frames',
+    'film.mkv',
+    [1.5, '0.501', 0.5, -1, 'abc', 0, 60],
+    'best',
+  );
+  expect(quality).toBe('hd');
+  expect(frames.map(({ timeSec }) => timeSec)).toEqual([0, 0.5, 1.5]);
+  expect(frames[0]!.dataUrl).toMatch(/^data:image\/jpeg;base64,\/9j/);
+  expect(failures.map(({ timeSec }) => timeSec)).toEqual([60]);
+});

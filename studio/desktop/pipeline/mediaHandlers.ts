@@ -1,0 +1,70 @@
+import { join, resolve } from 'node:path';
+import type { ProjectServices } from '../project/services.ts';
+import type { DesktopRuntime } from '../runtime/index.ts';
+import { findHardwareAccelerators, findLibwebpSupport, setMediaInstallation } from './ffmpegProgram.ts';
+import { rmWithRetry } from './mediaFiles.ts';
+import { applyMediaPerformance } from './mediaPerformance.ts';
+import {
+  getProjectThumbnail,
+  getVideoCoverArtifact,
+  getVideoSegmentArtifact,
+  isVisionFrameQuality,
+  sampleVisionFrames,
+} from './projectMedia.ts';
+import { globalThumbnailQueue } from './thumbnailQueue.ts';
+
+export function registerPerformanceIpc({ channels }: DesktopRuntime): void {
+  channels.handle('performance:apply', (_, wanted) => {
+    globalThumbnailQueue.setMaxConcurrency(applyMediaPerformance(wanted).thumbnailConcurrency);
+    return { ok: true as const };
+  });
+}
+
+/** Asks ffmpeg what it can do before an author needs it. */
+export async function prepareMediaEngine(): Promise<void> {
+  await findLibwebpSupport();
+  await findHardwareAccelerators();
+}
+
+/** The channels that make pictures and clips of a project's media. Each keeps to the project's own files. */
+export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices): void {
+  const { channels } = runtime;
+  setMediaInstallation(runtime.app);
+  channels.handle('project:probe-hardware', () => findHardwareAccelerators());
+
+  channels.handle('project:extract-video-frame', async (_, projectRoot, videoPath, outputPath, options = {}) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '截取视频封面');
+    const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
+    await guard.assertWritableProjectPath(resolve(root, outputPath), '封面输出路径');
+    return getVideoCoverArtifact(root, video, outputPath, options);
+  });
+  channels.handle('project:slice-video-segment', async (_, projectRoot, videoPath, outputPath, options = {}) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '切分视频片段');
+    const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
+    await guard.assertWritableProjectPath(resolve(root, outputPath), '切片输出路径');
+    return getVideoSegmentArtifact(root, video, options);
+  });
+  channels.handle('project:sample-vision-frames', async (_, projectRoot, videoPath, timestamps, quality = 'hd') => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '视频点抽帧');
+    const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
+    return sampleVisionFrames(root, video, timestamps, isVisionFrameQuality(quality) ? quality : 'hd');
+  });
+
+  channels.handle('project:get-or-generate-thumbnail', async (_, projectRoot, assetPath, options = {}) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '缩略图缓存');
+    await guard.assertWritableProjectPath(resolve(root, assetPath), '缩略图源文件');
+    return getProjectThumbnail(root, assetPath, options);
+  });
+  channels.handle('project:cancel-thumbnails', (_, projectRoot) =>
+    projectRoot ? globalThumbnailQueue.cancelByProject(projectRoot) : globalThumbnailQueue.cancelAll(),
+  );
+  /** Older versions kept thumbnails in a folder of their own. */
+  channels.handle('project:clear-thumbnail-cache', async (_, projectRoot) => {
+    globalThumbnailQueue.cancelByProject(projectRoot);
+    const root = await guard.assertWritableProjectPath(projectRoot, '清理缩略图缓存');
+    return rmWithRetry(join(root, '.HV', 'cache', 'thumbnails')).then(
+      () => true,
+      () => false,
+    );
+  });
+}

@@ -1,0 +1,202 @@
+// The ffmpeg jobs for pictures, sound, single frames and stretches of films. Each writes one file.
+import { open } from 'node:fs/promises';
+import { sniffAnimatedRaster } from '#core';
+import type { BuildCancelToken } from './buildCancellation.ts';
+import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
+import { findHardwareAccelerators, findLibwebpSupport } from './ffmpegProgram.ts';
+import {
+  gopFramesFor,
+  parseDimensionsFromFfmpegOutput,
+  parseDurationFromFfmpegOutput,
+  planH264Compat,
+  probeVideoStream,
+} from './videoStream.ts';
+
+/** Narrower pictures keep their size. */
+const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
+
+const describeBriefly = (label: string) => (status: number | null, log: string) =>
+  `${label} (${status}): ${log.slice(-200)}`;
+
+// Pictures
+
+export interface ImageTranscodeOptions {
+  /** The output's ending decides what is written. */
+  format: 'webp';
+  /** 0 to 100. */
+  quality?: number;
+  maxDimension?: number;
+}
+
+interface ImageArtifactShape {
+  animated: boolean;
+  targetExt: '.gif' | '.webp' | '.jpg';
+  operation: 'image-animated-gif' | 'image-v2';
+}
+
+/** GIF is the one animated picture that every target shows. */
+export async function resolveImageArtifactShape(imagePath: string): Promise<ImageArtifactShape> {
+  const animated = await readMediaHeader(imagePath).then(sniffAnimatedRaster, () => false);
+  if (animated) return { animated, targetExt: '.gif', operation: 'image-animated-gif' };
+  return { animated, targetExt: await stillEnding(), operation: 'image-v2' };
+}
+
+export const stillEnding = async (): Promise<'.webp' | '.jpg'> => ((await findLibwebpSupport()) ? '.webp' : '.jpg');
+
+export async function readMediaHeader(path: string, length = 8192): Promise<Uint8Array> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** A picture, or the first frame of a film, no wider than asked. Also tells how large and long the source is. */
+export async function transcodeImage(
+  inputPath: string,
+  outputPath: string,
+  { quality = 80, maxDimension = 1920 }: ImageTranscodeOptions,
+  cancelToken?: BuildCancelToken,
+): Promise<TranscodeResult> {
+  const canWriteWebp = await findLibwebpSupport();
+  const still = ['-frames:v', '1', '-vf', scaleFilter(maxDimension)];
+  const [encoder, args] = /\.gif$/i.test(outputPath)
+    ? ['gif', ['-filter_complex', palettedGif(maxDimension), '-loop', '0']]
+    : canWriteWebp && /\.webp$/i.test(outputPath)
+      ? ['libwebp', [...still, '-c:v', 'libwebp', '-quality', String(quality)]]
+      : ['mjpeg', [...still, '-c:v', 'mjpeg', '-q:v', String(jpegScale(quality))]];
+  const { result, log } = await runJob({
+    args: ['-y', '-i', inputPath, ...(args as string[])],
+    outputPath,
+    encoder: encoder as string,
+    describeFailure: (status, output) => formatFfmpegError('图片转码', status, output),
+    cancelToken,
+  });
+  if (!result.success) return result;
+  return { ...result, duration: parseDurationFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
+}
+
+const palettedGif = (maxWidth: number): string =>
+  `[0:v] ${scaleFilter(maxWidth)}:flags=bicubic,split [a][b];[a] palettegen=stats_mode=diff [p];` +
+  '[b][p] paletteuse=dither=bayer:bayer_scale=3';
+
+/** ffmpeg's own scale for JPEG: 2 is the best, 31 the worst. */
+const jpegScale = (quality: number): number => Math.min(31, Math.max(2, Math.round((100 - quality) / 5) || 3));
+
+// Frames
+
+export interface FrameOptions {
+  /** Seconds. */
+  timeOffset?: number;
+  maxWidth?: number;
+  /** 0 to 100 for WebP; for JPEG on ffmpeg's scale from 2, the best, to 31. */
+  quality?: number;
+}
+
+export async function extractVideoFrame(
+  inputPath: string,
+  outputPath: string,
+  { timeOffset = 0.001, maxWidth = 480, quality }: FrameOptions,
+): Promise<TranscodeResult> {
+  const isWebp = /\.webp$/i.test(outputPath);
+  const encoding = isWebp ? ['-c:v', 'libwebp', '-quality', String(quality ?? 80)] : ['-q:v', String(quality ?? 2)];
+  const { result } = await runJob({
+    args: [
+      '-y',
+      '-ss',
+      String(timeOffset),
+      '-i',
+      inputPath,
+      '-frames:v',
+      '1',
+      '-vf',
+      scaleFilter(maxWidth),
+      ...encoding,
+    ],
+    outputPath,
+    encoder: isWebp ? 'libwebp' : 'mjpeg',
+    describeFailure: describeBriefly('FFmpeg frame extraction failed'),
+  });
+  return result;
+}
+
+// Sound
+
+export interface AudioTranscodeOptions {
+  format?: 'aac' | 'mp3';
+  bitrate?: string;
+  sampleRate?: number;
+  channels?: number;
+}
+
+export async function transcodeAudio(
+  inputPath: string,
+  outputPath: string,
+  options: AudioTranscodeOptions,
+  cancelToken?: BuildCancelToken,
+): Promise<TranscodeResult> {
+  const encoder = options.format === 'mp3' ? 'libmp3lame' : 'aac';
+  const soundOnly = ['-map', '0:a:0', '-vn', '-sn', '-dn'];
+  const encoding = ['-c:a', encoder, '-b:a', options.bitrate || '128k'];
+  const shape = ['-ar', String(options.sampleRate || 44_100), '-ac', String(options.channels || 2)];
+  const { result } = await runJob({
+    args: ['-y', '-i', inputPath, ...soundOnly, ...encoding, ...shape],
+    outputPath,
+    encoder,
+    describeFailure: (status, log) => formatFfmpegError('音频转码', status, log),
+    cancelToken,
+  });
+  return result;
+}
+
+// Stretches of films
+
+export interface SegmentOptions {
+  startTimeSec: number;
+  /** To the end when absent. */
+  durationSec?: number;
+  /** Quick and without loss, but it can only begin at a key frame. */
+  copyCodec?: boolean;
+  maxFps?: number;
+  level?: string;
+}
+
+export async function sliceVideoSegment(
+  inputPath: string,
+  outputPath: string,
+  { startTimeSec, durationSec = 0, copyCodec = false, maxFps, level }: SegmentOptions,
+): Promise<TranscodeResult> {
+  const encoder = copyCodec ? 'copy' : (await findHardwareAccelerators()).recommendedEncoder;
+  const stretch = ['-ss', String(Math.max(0, startTimeSec)), '-i', inputPath];
+  if (durationSec > 0) stretch.push('-t', String(durationSec));
+  const encoding = copyCodec ? ['-c', 'copy'] : await encodeH264(inputPath, encoder, { maxFps, levelOverride: level });
+  const { result } = await runJob({
+    args: ['-y', ...stretch, ...encoding],
+    outputPath,
+    encoder,
+    describeFailure: describeBriefly('FFmpeg slice failed'),
+  });
+  return result;
+}
+
+async function encodeH264(
+  inputPath: string,
+  encoder: string,
+  wishes: { maxFps?: number; levelOverride?: string },
+): Promise<string[]> {
+  const stream = await probeVideoStream(inputPath);
+  const { profile, level, effectiveFps, needsFpsCap } = planH264Compat(stream, wishes);
+  const filters = needsFpsCap ? [`fps=${effectiveFps}`] : [];
+  // H.264 knows no odd sizes.
+  if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) filters.push('scale=trunc(iw/2)*2:trunc(ih/2)*2');
+  const keyFrames = gopFramesFor(1, effectiveFps);
+  return [
+    ...(filters.length > 0 ? ['-vf', filters.join(',')] : []),
+    ...`-c:v ${encoder} -profile:v ${profile} -level:v ${level} -pix_fmt yuv420p`.split(' '),
+    ...`-g ${keyFrames} -keyint_min ${keyFrames}`.split(' '),
+    ...'-c:a aac -b:a 128k -ar 44100 -ac 2'.split(' '),
+    ...(encoder.includes('nvenc') ? ['-forced-idr', '1'] : []),
+  ];
+}

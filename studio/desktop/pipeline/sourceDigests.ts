@@ -1,0 +1,61 @@
+import { stat, writeFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { readJsonRecord } from '../project/projectFs.ts';
+import type { BuildCancelToken } from './buildCancellation.ts';
+import { computeFileSha256, getNonEmptyMediaFileSize } from './mediaFiles.ts';
+
+const FILE_NAME = 'source-digests.json';
+const WRITE_DELAY_MS = 1000;
+
+/** "size:time" and the digest that the file had then. */
+type Known = [state: string, sha256: string];
+
+/**
+ * Digests of a project's media, remembered by path, size and time: films of many gigabytes are read once, not each time that the
+ * project is opened.
+ */
+export class SourceDigests {
+  readonly #file: string;
+  #known?: Promise<Record<string, Known>>;
+  #isWriteDue = false;
+
+  constructor(
+    private readonly projectRoot: string,
+    cacheFolder: string,
+  ) {
+    this.#file = join(cacheFolder, FILE_NAME);
+  }
+
+  async digest(path: string, cancelToken?: BuildCancelToken): Promise<string> {
+    await getNonEmptyMediaFileSize(path);
+    this.#known ??= readJsonRecord(this.#file).then((known) => (known ?? {}) as Record<string, Known>);
+    const known = await this.#known;
+    const name = relative(this.projectRoot, path);
+    const state = await stateOf(path);
+    if (Array.isArray(known[name]) && known[name][0] === state) return known[name][1];
+
+    const sha256 = await computeFileSha256(path, cancelToken);
+    // A file that is still being written has another digest soon.
+    if ((await stateOf(path)) === state) {
+      known[name] = [state, sha256];
+      this.#writeSoon(known);
+    }
+    return sha256;
+  }
+
+  /** Only where the cache folder still is: a project that has just been removed must not come back. */
+  #writeSoon(known: Record<string, Known>): void {
+    if (this.#isWriteDue) return;
+    this.#isWriteDue = true;
+    const write = () => {
+      this.#isWriteDue = false;
+      writeFile(this.#file, JSON.stringify(known)).catch(() => undefined);
+    };
+    setTimeout(write, WRITE_DELAY_MS).unref();
+  }
+}
+
+async function stateOf(path: string): Promise<string> {
+  const { size, mtimeMs } = await stat(path);
+  return `${size}:${mtimeMs}`;
+}

@@ -1,0 +1,100 @@
+// What a film is, and what the H.264 file made of it must say of itself so that phones, web views and desktops all play it.
+import { runFfmpeg } from './ffmpegJob.ts';
+
+export interface VideoStream {
+  fps?: number;
+  /** Pixels, as the film is shown. */
+  width?: number;
+  height?: number;
+}
+
+export async function probeVideoStream(inputPath: string): Promise<VideoStream> {
+  try {
+    // Without an output ffmpeg describes the file and ends with a failure.
+    const { log } = await runFfmpeg(['-hide_banner', '-i', inputPath]);
+    return { fps: parseFpsFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
+  } catch {
+    return {};
+  }
+}
+
+const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
+
+export function parseFpsFromFfmpegOutput(log: string): number | undefined {
+  const fps = Number((/([\d.]+)\s+fps\b/.exec(videoLine(log)) ?? /([\d.]+)\s+tbr\b/.exec(log))?.[1]);
+  return fps > 0 && fps <= 1000 ? fps : undefined;
+}
+
+/** Phones store an upright film lying, with a note to turn it. */
+export function parseDimensionsFromFfmpegOutput(log: string): { width?: number; height?: number } {
+  const [, width, height] = /\b(\d{2,5})x(\d{2,5})\b/.exec(videoLine(log))?.map(Number) ?? [];
+  if (!width || !height) return {};
+  const turned = Number(/rotation of (-?[\d.]+) degrees/.exec(log)?.[1] ?? 0);
+  return Math.abs(Math.round(turned)) % 180 === 90 ? { width: height, height: width } : { width, height };
+}
+
+/** Seconds. */
+export function parseDurationFromFfmpegOutput(log: string): number | undefined {
+  const [, hours, minutes, seconds] = /Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/.exec(log)?.map(Number) ?? [];
+  return hours === undefined ? undefined : hours * 3600 + minutes! * 60 + seconds!;
+}
+
+// H.264
+
+const ASSUMED_FPS = 25;
+const ASSUMED_WIDTH = 1920;
+const ASSUMED_HEIGHT = 1080;
+
+/** The standard's largest frame, in blocks of 16 × 16 pixels, and most blocks a second. */
+const LEVEL_LIMITS = [
+  { idc: 30, maxFs: 1620, maxMbps: 40_500 },
+  { idc: 31, maxFs: 3600, maxMbps: 108_000 },
+  { idc: 32, maxFs: 5120, maxMbps: 216_000 },
+  { idc: 40, maxFs: 8192, maxMbps: 245_760 },
+  { idc: 42, maxFs: 8704, maxMbps: 522_240 },
+  { idc: 50, maxFs: 22_080, maxMbps: 589_824 },
+  { idc: 51, maxFs: 36_864, maxMbps: 983_040 },
+  { idc: 52, maxFs: 36_864, maxMbps: 2_073_600 },
+];
+
+export function requiredLevelIdc(width: number, height: number, fps: number): number {
+  const frame = Math.max(1, Math.ceil(width / 16)) * Math.max(1, Math.ceil(height / 16));
+  const rate = frame * Math.max(1, fps);
+  return LEVEL_LIMITS.find(({ maxFs, maxMbps }) => maxFs >= frame && maxMbps >= rate)?.idc ?? 52;
+}
+
+export const formatLevel = (idc: number): string => `${Math.floor(idc / 10)}.${idc % 10}`;
+
+const isAboveZero = (value: number | undefined): value is number => Number.isFinite(value) && value! > 0;
+
+/** Frames between key frames. */
+export const gopFramesFor = (seconds: number | undefined, fps: number | undefined): number =>
+  Math.max(1, Math.round((isAboveZero(seconds) ? seconds : 1) * (isAboveZero(fps) ? fps : ASSUMED_FPS)));
+
+export interface H264Plan {
+  profile: string;
+  level: string;
+  effectiveFps: number;
+  needsFpsCap: boolean;
+}
+
+export interface H264Wishes {
+  maxWidth?: number;
+  /** 0 keeps the film's own rate. */
+  maxFps?: number;
+  levelOverride?: string;
+}
+
+export function planH264Compat(
+  { width = ASSUMED_WIDTH, height = ASSUMED_HEIGHT, fps = ASSUMED_FPS }: VideoStream,
+  { maxWidth = width, maxFps = 30, levelOverride = 'auto' }: H264Wishes = {},
+): H264Plan {
+  const needsFpsCap = maxFps > 0 && fps > maxFps;
+  const effectiveFps = needsFpsCap ? maxFps : fps;
+  const scale = Math.min(1, maxWidth / width);
+  const level =
+    levelOverride === 'auto'
+      ? formatLevel(requiredLevelIdc(width * scale, height * scale, effectiveFps))
+      : levelOverride;
+  return { profile: 'high', level, effectiveFps, needsFpsCap };
+}
