@@ -12,6 +12,8 @@ const PATIENCE_MS = 800;
 /** As far as a film may have run past the moment that is asked for and still play on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
+/** What it takes to bring another film onto the screen. */
+const CHANGE_SEC = 0.03;
 
 /**
  * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
@@ -29,6 +31,8 @@ export class FilmScreen implements Screen {
   #film: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;
+  /** The last change that is over. */
+  #settledTurn = 0;
   #isRunning = false;
 
   constructor(events: ScreenEvents) {
@@ -82,6 +86,9 @@ export class FilmScreen implements Screen {
     }
     if (turn !== this.#turn) return false;
     this.#events.onWaiting(false);
+    await this.#bring(film);
+    if (turn !== this.#turn) return false;
+    this.#settledTurn = turn;
     this.#put(film);
     this.#play();
     if (picture.isLoop) void this.#prepareFilm(picture);
@@ -151,6 +158,18 @@ export class FilmScreen implements Screen {
     return true;
   }
 
+  /**
+   * A film that could not be seen has nothing on the screen for its first frame. It is drawn, but too faint to notice, until
+   * its picture has arrived.
+   */
+  async #bring(film: Film): Promise<void> {
+    if (film === this.#film) return;
+    film.element.classList.add('is-coming');
+    await nextFrame();
+    await nextFrame();
+    film.element.classList.remove('is-coming');
+  }
+
   #put(film: Film | undefined): void {
     const before = this.#film;
     if (film === before && film) return;
@@ -179,12 +198,13 @@ export class FilmScreen implements Screen {
 
   #startOver(picture: FilmPicture): void {
     const double = this.#films.find((film) => film !== this.#film && film.holds(picture.address, picture.from));
-    if (double?.hasPicture) {
-      const before = this.#film;
-      this.#put(double);
-      void before?.prepare(picture.address, picture.from);
-    } else this.#film?.seek(picture.from);
-    this.#play();
+    const isShort = picture.to !== undefined && picture.to - picture.from < 2 * PLAYS_ON_SEC;
+    if (double?.hasPicture && !isShort) {
+      void this.show(picture);
+    } else {
+      this.#film?.seek(picture.from);
+      this.#play();
+    }
   }
 
   async prepare(pictures: readonly Picture[]): Promise<void> {
@@ -248,4 +268,15 @@ export class FilmScreen implements Screen {
     this.#effects.hold(undefined);
     for (const film of this.#films.splice(0)) film.release();
   }
+}
+
+/** Hidden pages draw no frames, and nobody sees what changes there. */
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, 50);
+    requestAnimationFrame(() => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
 }

@@ -1,0 +1,239 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { ingestPloqEntries, type PloqSnapshot, setLocalPathResolver } from '#schema';
+import {
+  buildChapter,
+  buildConnection,
+  buildInteraction,
+  buildScene,
+  buildWork,
+} from '#schema/testing/work-builder.ts';
+import type { Picture } from '../media/picture.ts';
+import type { Screen, ScreenEvents } from '../media/screen.ts';
+import type { SoundDesk } from '../media/soundDesk.ts';
+import type { PlaySession } from '../play/playSession.ts';
+import { SimulatorBridge } from './simulatorBridge.ts';
+import { connectStudio } from './studioLink.ts';
+
+type Message = Record<string, unknown>;
+const ignore = () => undefined;
+
+/** Shows every picture at once; the test moves the film. */
+class FakeScreen implements Screen {
+  shown: Picture[] = [];
+  time = 0;
+  length = 10;
+  ratio = 16 / 9;
+  isRunning = false;
+  constructor(readonly events: ScreenEvents) {}
+  async show(picture: Picture) {
+    this.shown.push(picture);
+    this.time = picture.kind === 'film' ? picture.from : 0;
+    return true;
+  }
+  async prepare() {}
+  setRunning(isRunning: boolean) {
+    this.isRunning = isRunning;
+  }
+  seek(seconds: number) {
+    this.time = seconds;
+  }
+  setVolume = ignore;
+  frame = ignore;
+  playEffect = ignore;
+  holdEffect = ignore;
+  clear = ignore;
+}
+
+const SILENCE: SoundDesk = {
+  enterZone: ignore,
+  leaveZone: ignore,
+  setNodeMusic: ignore,
+  playOnce: ignore,
+  setRunning: ignore,
+  frame: ignore,
+  clear: ignore,
+};
+
+/** The page in a frame of a window that plays the studio. */
+function openPage(stored = new Map<string, string>()) {
+  const listeners = new Set<(event: MessageEvent) => void>();
+  const got: Message[] = [];
+  const parent = { postMessage: (message: unknown) => void got.push(message as Message) };
+  const page = {
+    parent,
+    addEventListener: (_type: string, listener: (event: MessageEvent) => void) => void listeners.add(listener),
+    removeEventListener: (_type: string, listener: (event: MessageEvent) => void) => void listeners.delete(listener),
+  };
+  let session: PlaySession | null = null;
+  let screen!: FakeScreen;
+  new SimulatorBridge(connectStudio(page), {
+    screen: (events) => (screen = new FakeScreen(events)),
+    sounds: () => SILENCE,
+    storage: {
+      getItem: (key) => stored.get(key) ?? null,
+      setItem: (key, value) => void stored.set(key, value),
+      removeItem: (key) => void stored.delete(key),
+    },
+    onSession: (next) => (session = next),
+    onDebugProgressBar: ignore,
+  });
+  const settle = () => new Promise((resolve) => setTimeout(resolve));
+  const receive = (data: unknown, source: unknown = parent) => {
+    for (const listener of listeners) listener({ data, source } as MessageEvent);
+  };
+  /** What the page has said since the last time, in short words. */
+  const heard = () =>
+    got
+      .splice(0)
+      .filter(({ type }) => type !== 'SAVE_SYNC')
+      .map(({ type, sceneId, interactionId, outcome, variables, bundleId, message }) => {
+        const detail = sceneId ?? interactionId ?? outcome ?? bundleId ?? message;
+        return [type, detail ?? (variables && JSON.stringify(variables))]
+          .filter((part) => part !== undefined)
+          .join(' ');
+      });
+  return {
+    stored,
+    got,
+    heard,
+    receive,
+    screen: () => screen,
+    session: () => session!,
+    async say(message: Message) {
+      receive({ source: 'VANTORO_STUDIO', version: 1, sessionId: 's1', ...message });
+      await settle();
+      return heard();
+    },
+    async filmAt(seconds: number) {
+      screen.time = seconds;
+      session!.frame(0.016);
+      await settle();
+      return heard();
+    },
+  };
+}
+
+const film = (id: string, more: Message = {}) =>
+  buildScene(id, { videoAssetId: `${id}.mp4`, handles: [{ id: 'out', timestamp: 10, label: '' }], ...more });
+
+function makeWork(title = '测试', more: Message[] = []): PloqSnapshot {
+  const effect = { variableName: 'gold', operator: '+', value: 2 };
+  const outputs = [{ id: 'go', name: '走', requiredConditions: [], variableEffects: [effect] }];
+  const entities = [{ id: 'button', type: 'button', triggerBinding: { mode: 'output', outputId: 'go' } }];
+  return ingestPloqEntries(
+    buildWork({
+      meta: { title },
+      variables: { importantInfo: [{ name: 'gold', displayName: '金币', initialValue: 0 }], props: [] },
+      chapters: [
+        buildChapter({
+          scenes: [film('a', { isEntry: true }), film('b', { endingType: 'victory' }), ...more],
+          interactions: [buildInteraction('ask', { stage: { outputs, entities }, timeoutSeconds: -1 })],
+          connections: [buildConnection('a', 'out', 'ask'), buildConnection('ask', 'option-go', 'b')],
+        }),
+      ],
+    }),
+  );
+}
+
+const init = (snapshot: PloqSnapshot, more: Message = {}) => ({
+  type: 'INIT_STORY',
+  snapshot,
+  debugProgressBar: false,
+  autoTour: false,
+  preferredMicrophoneId: '',
+  clearSaves: false,
+  ...more,
+});
+
+afterEach(() => setLocalPathResolver());
+
+test('a work is played by messages alone, from its arrival to its ending', async () => {
+  const page = openPage();
+  expect(page.got).toMatchObject([{ source: 'VANTORO_PLAYER', version: 1, type: 'BRIDGE_READY' }]);
+  expect(page.got[0]).not.toHaveProperty('sessionId');
+  page.heard();
+
+  expect(await page.say(init(makeWork(), { projectRoot: 'C:\\作品 #1' }))).toEqual(['STORY_READY draft-test']);
+  expect(await page.say({ type: 'PLAY' })).toEqual(['SCENE_CHANGE a', 'VARIABLES_CHANGE {"gold":0}']);
+  const address = `vantoro-local://local/C:/${encodeURI('作品 ')}%231/a.mp4`;
+  expect(page.screen().shown).toMatchObject([{ kind: 'film', address, from: 0 }]);
+  expect(await page.filmAt(10)).toEqual(['INTERACTION_CHANGE ask']);
+  expect(await page.say({ type: 'SELECT_OPTION', optionId: 'go' })).toEqual([
+    'INTERACTION_CHANGE ',
+    'VARIABLES_CHANGE {"gold":2}',
+    'SCENE_CHANGE b',
+  ]);
+  expect(await page.filmAt(10)).toEqual(['ENDED completion']);
+  expect(await page.say({ type: 'RESTART' })).toEqual(['VARIABLES_CHANGE {"gold":0}', 'SCENE_CHANGE a']);
+  expect(await page.say({ type: 'PAUSE' })).toEqual([]);
+  expect(page.screen().isRunning).toBe(false);
+});
+
+test('an edit goes on where the story is; a work without changes is only acknowledged', async () => {
+  const page = openPage();
+  await page.say(init(makeWork()));
+  await page.say({ type: 'JUMP_TO_SCENE', sceneId: 'ask' });
+  await page.say({ type: 'SELECT_OPTION', optionId: 'go' });
+  await page.filmAt(4);
+  const session = page.session();
+  const place = ['STORY_READY draft-test', 'SCENE_CHANGE b', 'INTERACTION_CHANGE ', 'VARIABLES_CHANGE {"gold":2}'];
+  expect(await page.say(init(makeWork()))).toEqual(place);
+  expect(await page.say(init(makeWork('新名字', [film('c')])))).toEqual(place);
+  expect([page.session() === session, page.screen().time]).toEqual([true, 4]);
+  expect(await page.say(init(makeWork(), { initialSceneId: 'ask' }))).toEqual([
+    'STORY_READY draft-test',
+    'INTERACTION_CHANGE ask',
+  ]);
+  expect(page.session()).not.toBe(session);
+});
+
+test('saves go on after a reload, until they are cleared', async () => {
+  const first = openPage();
+  await first.say(init(makeWork()));
+  await first.say({ type: 'JUMP_TO_SCENE', sceneId: 'b' });
+  await first.filmAt(3);
+  await first.say({ type: 'TEARDOWN' });
+
+  const second = openPage(first.stored);
+  await second.say(init(makeWork()));
+  expect((await second.say({ type: 'PLAY' }))[0]).toBe('SCENE_CHANGE b');
+  expect(second.screen().shown).toMatchObject([{ from: 3 }]);
+
+  const third = openPage(first.stored);
+  await third.say({ type: 'CLEAR_SAVES', bundleId: 'draft-test' });
+  await third.say(init(makeWork(), { clearSaves: true }));
+  expect((await third.say({ type: 'PLAY' }))[0]).toBe('SCENE_CHANGE a');
+});
+
+test('requests are answered at once, strangers never', async () => {
+  const page = openPage();
+  page.heard();
+  const ask = (message: Message) => {
+    page.receive({ source: 'VANTORO_STUDIO', version: 1, requestId: 'r', ...message });
+    return page.got.splice(0)[0];
+  };
+  expect(ask({ type: 'GET_RUNTIME_STATE' })).toMatchObject({ requestId: 'r', state: {} });
+  expect(ask({ type: 'CLICK_STAGE_ENTITY', entityId: 'x' })).toMatchObject({ clicked: false, reason: 'NOT_READY' });
+  await page.say(init(makeWork(), { initialSceneId: 'ask' }));
+  expect(ask({ type: 'GET_RUNTIME_STATE' })).toMatchObject({
+    state: { interactionId: 'ask', options: [{ id: 'go', text: '走', enabled: true }], variables: { gold: 0 } },
+  });
+
+  const request = { source: 'VANTORO_STUDIO', version: 1, type: 'GET_RUNTIME_STATE', requestId: 'r' };
+  page.receive(request, {});
+  page.receive({ ...request, version: '1' });
+  page.receive('text');
+  expect(page.got).toEqual([]);
+});
+
+test('a film that cannot be played ends the wait of the player and tells the studio', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(ignore);
+  const page = openPage();
+  await page.say(init(makeWork()));
+  await page.say({ type: 'PLAY' });
+  page.screen().events.onFailure('坏了');
+  expect(page.heard()).toEqual(['ERROR 场景「a」的视频无法播放：坏了']);
+  expect(page.session().scenery.failure).toContain('坏了');
+  page.session().recover();
+  expect([page.heard()[0], page.session().scenery.failure]).toEqual(['SCENE_CHANGE a', '']);
+});
