@@ -1,0 +1,99 @@
+import { Film } from 'lucide-react';
+import { createPortal } from 'react-dom';
+import { resolveProjectAsset } from '#studio/auth/assetResolvers.ts';
+import { topDialogZIndex } from '#studio/components/dialog/index.ts';
+import { useWindowDocument } from '#studio/components/windowDocument.ts';
+import {
+  getFileExtension,
+  isAnimationAsset,
+  isPagFile,
+  isStaticImageFile,
+  matchesKindExtension,
+} from '#studio/state/files/assetKinds.ts';
+import { usePerfState } from '#studio/state/performance/index.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+
+export interface HoverPreviewTarget {
+  name: string;
+  /** In the project. */
+  relativePath: string;
+  kind: 'videos' | 'images';
+  /** The row under the pointer. */
+  rect: Pick<DOMRect, 'left' | 'right' | 'top' | 'height'>;
+  /** Shown instead of the project's file. */
+  remoteUrl?: string;
+}
+
+const WIDTH = 240;
+const HEIGHT = 190;
+const GAP = 10;
+const MARGIN = 12;
+
+/** Beside the row, to its left where the right has no room. */
+export function placePreview(
+  rect: HoverPreviewTarget['rect'],
+  view: { innerWidth: number; innerHeight: number },
+): { left: number; top: number } {
+  const right = rect.right + GAP;
+  const left = right + WIDTH > view.innerWidth - MARGIN ? Math.max(MARGIN, rect.left - WIDTH - GAP) : right;
+  const centred = rect.top + rect.height / 2 - HEIGHT / 2;
+  return { left, top: Math.max(MARGIN, Math.min(centred, view.innerHeight - HEIGHT - MARGIN)) };
+}
+
+/** Shows the file whose row the pointer rests on. */
+export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string; target: HoverPreviewTarget | null }) {
+  const { hoverPreview } = usePerfState().knobs;
+  const { window: view, document } = useWindowDocument();
+  if (!target || hoverPreview === 'off') return null;
+  const { name, relativePath, rect, remoteUrl } = target;
+  const address =
+    remoteUrl ?? (resolveProjectAsset(projectRoot, relativePath) || toProjectFileUrl(projectRoot, relativePath));
+  return createPortal(
+    <div
+      aria-hidden
+      className="popover-panel pointer-events-none fixed flex flex-col overflow-hidden"
+      style={{
+        ...placePreview(rect, view),
+        width: WIDTH,
+        height: HEIGHT,
+        zIndex: Math.max(99999, topDialogZIndex() + 1),
+      }}
+    >
+      <div className="flex min-h-0 flex-1 items-center justify-center bg-app">
+        <Medium target={target} address={address} isMoving={hoverPreview === 'video'} />
+      </div>
+      <div className="flex-none px-2 py-1.5">
+        <div className="truncate font-medium">{name}</div>
+        <div className="flex items-center gap-2 text-xs text-muted">
+          <span className="min-w-0 flex-1 truncate">{relativePath}</span>
+          <span className="hv-badge">{badgeOf(target)}</span>
+        </div>
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+function Medium({ target, address, isMoving }: { target: HoverPreviewTarget; address: string; isMoving: boolean }) {
+  const { name, relativePath, kind } = target;
+  const media = { src: address, draggable: false, className: 'size-full object-contain' };
+  if (isAnimationAsset(name, relativePath)) return <StaticMediaPlaceholder name={name} />;
+  const isVideo = !isStaticImageFile(name) && (kind === 'videos' || matchesKindExtension(name, 'videos'));
+  if (!isVideo) return <img key={address} alt={name} {...media} />;
+  if (!isMoving) return <StaticMediaPlaceholder name={name} />;
+  return <video key={address} autoPlay loop muted playsInline {...media} />;
+}
+
+export function StaticMediaPlaceholder({ name }: { name: string }) {
+  return (
+    <span title={name} className="text-faint">
+      <Film size={28} />
+    </span>
+  );
+}
+
+function badgeOf({ name, relativePath, kind }: HoverPreviewTarget): string {
+  if (isPagFile(name)) return 'PAG';
+  if (isAnimationAsset(name, relativePath)) return 'LOTTIE';
+  return getFileExtension(name).toUpperCase() || (kind === 'videos' ? 'VIDEO' : 'IMG');
+}

@@ -1,0 +1,228 @@
+import { Popover } from '@base-ui/react/popover';
+import clsx from 'clsx';
+import { ChevronDown, X } from 'lucide-react';
+import { type DragEvent, useEffect, useRef, useState } from 'react';
+import type { PloqAssetFolder } from '#schema';
+import { resolveProjectAsset } from '#studio/auth/assetResolvers.ts';
+import { getProjectBridge, isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
+import { getCloudDraftManifest } from '#studio/auth/cloudDrafts.ts';
+import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { topDialogZIndex } from '#studio/components/dialog/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useWindowDocument } from '#studio/components/windowDocument.ts';
+import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { AssetCandidates, UNLINKED } from './AssetCandidates.tsx';
+import { collectAll } from './collectAll.ts';
+import { flattenFiles, scopedAssetValue, workRelativeAssetValue } from './fsTree.ts';
+import { useLocalFsTree } from './useLocalFsTree.ts';
+
+export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' | 'animation';
+
+export interface AssetScope {
+  /** Values are paths below this folder of the project. */
+  dir: string;
+  /** Values that are always there. */
+  knownRefs?: readonly string[];
+}
+
+export interface VideoAssetPickerProps {
+  /** The work's own list of assets, for works without a project folder. */
+  root: PloqAssetFolder;
+  /** A path in the project, or an asset id without a project folder; empty when nothing is linked. */
+  value: string;
+  onChange: (value: string) => void;
+  kind?: AssetPickerKind;
+  searchPlaceholder?: string;
+  emptyLabel?: string;
+  scope?: AssetScope;
+  resetLabel?: string;
+  onReset?: () => void;
+}
+
+const SEARCH_PLACEHOLDERS: Partial<Record<AssetPickerKind, string>> = {
+  audios: '搜索音频资源...',
+  images: '搜索图片资源...',
+};
+
+/** Links a file of the work, of whatever kind, to a setting. */
+export function VideoAssetPicker(props: VideoAssetPickerProps) {
+  const {
+    value,
+    onChange,
+    kind = 'videos',
+    searchPlaceholder = SEARCH_PLACEHOLDERS[kind] ?? '搜索视频资源...',
+  } = props;
+  const { document } = useWindowDocument();
+  const openRoot = useProjectRoot();
+  const projectRoot = isDesktopRuntime() ? openRoot : null;
+  const link = useLink(props, projectRoot);
+  const [isOpen, setIsOpen] = useState(false);
+  const [query, setQuery] = useState('');
+  const { drag, ...dropHandlers } = useAssetDrop({ ...props, kind }, projectRoot);
+
+  const pick = (next: string) => {
+    onChange(next);
+    setIsOpen(false);
+  };
+  return (
+    <div className="flex w-full min-w-0 flex-col gap-1">
+      <Popover.Root
+        open={isOpen}
+        onOpenChange={(open) => {
+          setIsOpen(open);
+          if (!open) setQuery('');
+        }}
+      >
+        <Popover.Trigger
+          {...dropHandlers}
+          className={clsx(
+            'studio-input flex items-center gap-1.5 text-left',
+            drag === 'valid' && 'border-ok!',
+            drag === 'invalid' && 'border-err!',
+          )}
+          title={link.label}
+        >
+          {link.thumbnail && (
+            <img
+              key={link.thumbnail}
+              src={link.thumbnail}
+              alt=""
+              loading="lazy"
+              className="size-5 flex-none rounded-sm object-cover"
+              onError={(event) => (event.currentTarget.style.visibility = 'hidden')}
+            />
+          )}
+          <span className={clsx('min-w-0 flex-1 truncate', !value && 'text-faint italic')}>{link.label}</span>
+          <ChevronDown size={12} className="flex-none text-muted" />
+        </Popover.Trigger>
+        <Popover.Portal container={document.body}>
+          <Popover.Positioner
+            align="start"
+            sideOffset={4}
+            collisionPadding={8}
+            style={{ zIndex: Math.max(12010, topDialogZIndex() + 1) }}
+          >
+            <Popover.Popup className="popover-panel flex max-h-[360px] w-[280px] max-w-[90vw] flex-col">
+              <div className="relative flex-none border-b border-line p-2">
+                <input
+                  className="studio-input pr-7!"
+                  placeholder={searchPlaceholder}
+                  aria-label={searchPlaceholder}
+                  value={query}
+                  onChange={(event) => setQuery(event.target.value)}
+                />
+                {query && (
+                  <StudioButton
+                    variant="ghost"
+                    size="compact"
+                    className="is-icon absolute! top-2.5 right-2.5"
+                    title="清除"
+                    aria-label="清除"
+                    onClick={() => setQuery('')}
+                  >
+                    <X />
+                  </StudioButton>
+                )}
+              </div>
+              <AssetCandidates {...props} kind={kind} projectRoot={projectRoot} query={query} onPick={pick} />
+            </Popover.Popup>
+          </Popover.Positioner>
+        </Popover.Portal>
+      </Popover.Root>
+      {link.isMissing && (
+        <div className="flex items-center justify-between gap-2 text-xs text-err">
+          关联的资源已不存在
+          {props.onReset && (
+            <StudioButton variant="ghost" size="compact" onClick={props.onReset}>
+              {props.resetLabel ?? '重置为默认值'}
+            </StudioButton>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface Link {
+  label: string;
+  isMissing: boolean;
+  thumbnail?: string | undefined;
+}
+
+/** What the value leads to, and whether it is still there. */
+function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link {
+  const { value, root, scope, kind, emptyLabel = UNLINKED } = props;
+  const { tree } = useLocalFsTree(projectRoot);
+  if (!value) return { label: emptyLabel, isMissing: false };
+
+  const withThumbnail = (link: Link, address: () => string | undefined): Link =>
+    kind === 'images' && !link.isMissing ? { ...link, thumbnail: address() } : link;
+  if (!projectRoot) {
+    const entry = collectAll(root).find(({ asset }) => asset.id === value);
+    const isMissing = scope ? !scope.knownRefs?.includes(value) : !entry;
+    const label = entry ? [entry.folderPath, entry.asset.name].filter(Boolean).join('/') : '资源已不存在';
+    return withThumbnail({ label: scope ? value : label, isMissing }, () => entry?.asset.url);
+  }
+
+  const path = scope ? workRelativeAssetValue(value, scope.dir) : value;
+  const isListed = scope
+    ? scope.knownRefs?.includes(value)
+    : Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
+  const isPresent =
+    !tree || isListed || flattenFiles(tree).some(({ relativePath }) => relativePath === value || relativePath === path);
+  return withThumbnail(
+    { label: value, isMissing: !isPresent },
+    () => resolveProjectAsset(projectRoot, path) || toProjectFileUrl(projectRoot, path),
+  );
+}
+
+const REFUSED_FLASH_MS = 800;
+
+type DropInput = Pick<VideoAssetPickerProps, 'onChange' | 'scope'> & { kind: AssetPickerKind };
+
+/** Takes files from the disk, and the work's own assets of the wanted kind. */
+function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string | null) {
+  const [drag, setDrag] = useState<'idle' | 'valid' | 'invalid'>('idle');
+  const flash = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(flash.current), []);
+  const isMatch = ({ types }: DataTransfer) => types.includes(`text/vts-asset-kind-${kind}`) || types.includes('Files');
+
+  async function importFiles(files: readonly File[], folder: string): Promise<void> {
+    const bridge = getProjectBridge();
+    const paths = files.map((file) => bridge.getPathForFile(file)).filter(Boolean);
+    const imported = await bridge.importPaths(paths, scope ? `${folder}/${scope.dir}` : folder);
+    // A file whose name was taken has been given another.
+    const path = imported.paths[0]?.replaceAll('\\', '/').slice(folder.replace(/[\\/]+$/, '').length + 1);
+    if (path) onChange(scope ? scopedAssetValue(path, scope.dir) : path);
+  }
+
+  return {
+    drag,
+    onDragOver(event: DragEvent) {
+      const { dataTransfer } = event;
+      if (!dataTransfer.types.some((type) => type === 'text/vts-asset-id' || type === 'Files')) return;
+      event.preventDefault();
+      event.stopPropagation();
+      dataTransfer.dropEffect = isMatch(dataTransfer) ? 'copy' : 'none';
+      setDrag(isMatch(dataTransfer) ? 'valid' : 'invalid');
+    },
+    onDragLeave: () => setDrag('idle'),
+    onDrop(event: DragEvent) {
+      event.preventDefault();
+      event.stopPropagation();
+      setDrag('idle');
+      const files = [...event.dataTransfer.files];
+      const assetId = event.dataTransfer.getData('text/vts-asset-id');
+      if (files.length > 0 && projectRoot) {
+        importFiles(files, projectRoot).catch((error: unknown) => notify('error', errorText(error)));
+      } else if (assetId && isMatch(event.dataTransfer)) {
+        onChange(assetId);
+      } else if (assetId) {
+        setDrag('invalid');
+        flash.current = setTimeout(() => setDrag('idle'), REFUSED_FLASH_MS);
+      }
+    },
+  };
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import {
+  filterTree,
+  flattenFiles,
+  type FsFolder,
+  type FsTreeNode,
+  mergeCloudPendingNodes,
+  scopedAssetValue,
+  subtreeAt,
+  workRelativeAssetValue,
+} from './fsTree.ts';
+
+const node = (relativePath: string, children?: FsTreeNode[], more = {}): FsTreeNode => {
+  const entry = { name: relativePath.split('/').at(-1)!, path: `/rain/${relativePath}`, relativePath, ...more };
+  return children ? { ...entry, isDir: true, children } : { ...entry, isDir: false, size: 1 };
+};
+const tree = node('', [
+  node('clips', [
+    node('clips/intro', [node('clips/intro/a.mp4')]),
+    node('clips/b.webm', undefined, { mediaKind: 'audios' }),
+    node('clips/main.json'),
+  ]),
+  node('temp_audio', [node('temp_audio/v.webm')]),
+  node('build', [node('build/a.mp4')]),
+]) as FsFolder;
+const paths = (folder: FsFolder) => flattenFiles(folder).map(({ relativePath }) => relativePath);
+
+test.each([
+  [{}, ['clips/intro/a.mp4', 'clips/b.webm', 'temp_audio/v.webm']],
+  [{ kind: 'videos' }, ['clips/intro/a.mp4']],
+  [{ kind: 'audios' }, ['clips/b.webm', 'temp_audio/v.webm']],
+  [{ searchQuery: ' INTRO ' }, ['clips/intro/a.mp4']],
+])('the filter %o leaves %o', (filter, left) => {
+  expect(paths(filterTree(tree, filter))).toEqual(left);
+});
+
+test('folders are found however they are written, and values follow their scope', () => {
+  expect(subtreeAt(tree, 'clips\\intro\\')?.relativePath).toBe('clips/intro');
+  expect([scopedAssetValue('ext/a/i.png', 'ext/a/'), scopedAssetValue('other/i.png', 'ext/a')]).toEqual([
+    'i.png',
+    'other/i.png',
+  ]);
+  expect(['i.png', 'ext/a/i.png', ''].map((value) => workRelativeAssetValue(value, 'ext\\a'))).toEqual([
+    'ext/a/i.png',
+    'ext/a/i.png',
+    '',
+  ]);
+});
+
+test('files that are still in the cloud stand in their folders, the tree itself stays as it is', () => {
+  const before = JSON.stringify(tree);
+  const pending = ['clips/new/v.mp4', 'clips/new/w.mp4', 'clips/b.webm', '/'].map(
+    (path) => [path, { size: 5 }] as const,
+  );
+  const merged = mergeCloudPendingNodes(tree, '/rain', new Map(pending));
+  expect(paths(subtreeAt(merged, 'clips')!)).toEqual([
+    ...paths(subtreeAt(tree, 'clips')!),
+    'clips/new/v.mp4',
+    'clips/new/w.mp4',
+  ]);
+  expect(JSON.stringify(tree)).toBe(before);
+});

@@ -1,0 +1,125 @@
+/** The project folder as a tree, and how views narrow it down. Dot-entries are never in it. */
+import { type KnownFile, matchesKindExtension, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+
+interface FsEntry {
+  name: string;
+  /** As the system writes it. */
+  path: string;
+  /** From the project folder on, with "/". */
+  relativePath: string;
+}
+
+export interface FsFile extends FsEntry, KnownFile {
+  isDir: false;
+  size: number;
+  mtimeMs?: number;
+  /** Still in the cloud. */
+  cloudPending?: true;
+}
+
+export interface FsFolder extends FsEntry {
+  isDir: true;
+  /** Folders first. */
+  children: readonly FsTreeNode[];
+}
+
+export type FsTreeNode = FsFile | FsFolder;
+
+interface TreeFilter {
+  kind?: string;
+  searchQuery?: string;
+}
+
+/** Leaves out what belongs to the project's structure, and folders in which nothing is left. */
+export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFilter): FsFolder {
+  const query = searchQuery.trim().toLowerCase();
+  const isWanted = (file: FsFile) =>
+    (!kind || matchesKindExtension(file, kind)) &&
+    [file.name, file.relativePath].some((text) => text.toLowerCase().includes(query));
+  const keep = (node: FsTreeNode): FsTreeNode[] => {
+    if (STRUCTURE_ENTRIES.has(node.name)) return [];
+    if (!node.isDir) return isWanted(node) ? [node] : [];
+    const children = node.children.flatMap(keep);
+    return children.length > 0 ? [{ ...node, children }] : [];
+  };
+  return { ...folder, children: folder.children.flatMap(keep) };
+}
+
+export const filterTreeByKind = (folder: FsFolder, kind: string): FsFolder => filterTree(folder, { kind });
+export const filterTreeForBrowsing = (folder: FsFolder): FsFolder => filterTree(folder, {});
+
+export const flattenFiles = (node: FsTreeNode): FsFile[] => (node.isDir ? node.children.flatMap(flattenFiles) : [node]);
+
+export const normalizeSlashes = (path: string): string =>
+  path
+    .replaceAll('\\', '/')
+    .replace(/\/+$/, '')
+    .replace(/^[A-Z](?=:)/, (drive) => drive.toLowerCase());
+
+export function subtreeAt(folder: FsFolder, relativePath: string): FsFolder | undefined {
+  const wanted = normalizeSlashes(relativePath);
+  if (!wanted || normalizeSlashes(folder.relativePath) === wanted) return folder;
+  for (const child of folder.children) {
+    const found = child.isDir && subtreeAt(child, wanted);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+// Whoever is bound to one folder stores paths below it.
+
+const scopePrefix = (scopeDir: string): string => `${normalizeSlashes(scopeDir)}/`;
+
+export function scopedAssetValue(workRelative: string, scopeDir: string): string {
+  const prefix = scopePrefix(scopeDir);
+  return workRelative.startsWith(prefix) ? workRelative.slice(prefix.length) : workRelative;
+}
+
+export function workRelativeAssetValue(scoped: string, scopeDir: string): string {
+  const prefix = scopePrefix(scopeDir);
+  return !scoped || scoped.startsWith(prefix) ? scoped : prefix + scoped;
+}
+
+/** Adds files that are listed but not yet here, after those that are. */
+export function mergeCloudPendingNodes(
+  tree: FsFolder,
+  projectRoot: string,
+  pending: ReadonlyMap<string, { size: number }>,
+): FsFolder {
+  const present = new Set(flattenFiles(tree).map(({ relativePath }) => relativePath));
+  let merged = tree;
+  for (const [relativePath, { size }] of pending) {
+    const segments = relativePath.split('/').filter(Boolean);
+    const name = segments.pop();
+    if (!name || present.has(relativePath)) continue;
+    const path = `${projectRoot}/${relativePath}`;
+    merged = addFile(merged, segments, projectRoot, {
+      name,
+      path,
+      relativePath,
+      isDir: false,
+      size,
+      cloudPending: true,
+    });
+  }
+  return merged;
+}
+
+function addFile(folder: FsFolder, [next, ...rest]: string[], projectRoot: string, file: FsFile): FsFolder {
+  if (next === undefined) return { ...folder, children: [...folder.children, file] };
+  const isNext = (child: FsTreeNode): child is FsFolder => child.isDir && child.name === next;
+  const known = folder.children.find(isNext);
+  if (known) {
+    const grown = addFile(known, rest, projectRoot, file);
+    return { ...folder, children: folder.children.map((child) => (child === known ? grown : child)) };
+  }
+  const relativePath = folder.relativePath ? `${folder.relativePath}/${next}` : next;
+  const made: FsFolder = {
+    name: next,
+    path: `${projectRoot}/${relativePath}`,
+    relativePath,
+    isDir: true,
+    children: [],
+  };
+  return { ...folder, children: [...folder.children, addFile(made, rest, projectRoot, file)] };
+}

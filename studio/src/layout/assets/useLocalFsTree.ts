@@ -1,0 +1,81 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/auth/cloudDrafts.ts';
+import { createSignalStore, type SignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { type FsFolder, mergeCloudPendingNodes } from './fsTree.ts';
+import { classifyWebmTree } from './webmKinds.ts';
+
+interface LocalTree {
+  tree: FsFolder | null;
+  /** Only until there is a tree. */
+  loading: boolean;
+}
+
+/** The files of one project, read once for all views that show them, and again when they change. */
+class ProjectTree {
+  readonly state: SignalStore<LocalTree> = createSignalStore<LocalTree>({ tree: null, loading: true });
+  #viewers = 0;
+  #reads = 0;
+  #stopWatching: (() => void) | undefined;
+  readonly #projectRoot: string;
+
+  constructor(projectRoot: string) {
+    this.#projectRoot = projectRoot;
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    const unsubscribe = this.state.subscribe(listener);
+    if (this.#viewers++ === 0) {
+      this.#stopWatching = globalThis.vantoroDesktop?.project?.onDirChanged?.(() => void this.refresh());
+      void this.refresh();
+    }
+    return () => {
+      unsubscribe();
+      if (--this.#viewers === 0) this.#stopWatching?.();
+    };
+  };
+
+  refresh = async (): Promise<void> => {
+    const read = ++this.#reads;
+    const { tree: held } = this.state.get();
+    let tree = held;
+    try {
+      const found = await globalThis.vantoroDesktop?.project?.readDirTree(this.#projectRoot);
+      if (found?.isDir) tree = await classifyWebmTree(this.#projectRoot, found);
+    } catch {
+      // The folder may be gone; the next change tries again.
+    }
+    if (read !== this.#reads) return;
+    const isSame = JSON.stringify(tree) === JSON.stringify(held);
+    this.state.set({ tree: isSame ? held : tree, loading: false });
+  };
+}
+
+const trees = new Map<string, ProjectTree>();
+
+function treeOf(projectRoot: string): ProjectTree {
+  const tree = trees.get(projectRoot) ?? new ProjectTree(projectRoot);
+  trees.set(projectRoot, tree);
+  return tree;
+}
+
+const NO_TREE: LocalTree = { tree: null, loading: false };
+const nothing = () => undefined;
+const noSubscription = () => nothing;
+
+/** What a project folder holds, with the files of a cloud draft that haven't arrived yet. */
+export function useLocalFsTree(projectRoot: string | null): LocalTree & { refresh: () => Promise<void> } {
+  const source = projectRoot ? treeOf(projectRoot) : null;
+  const { tree, loading } = useSyncExternalStore(
+    source?.subscribe ?? noSubscription,
+    source?.state.get ?? (() => NO_TREE),
+  );
+  const draft = useSyncExternalStore(subscribeCloudDraftManifests, () =>
+    projectRoot ? getCloudDraftManifest(projectRoot) : null,
+  );
+  const shown = useMemo(() => {
+    if (!tree || !projectRoot || !draft) return tree;
+    const pending = Object.entries(draft.assets).filter(([, asset]) => !asset.downloaded);
+    return mergeCloudPendingNodes(tree, projectRoot, new Map(pending));
+  }, [tree, projectRoot, draft]);
+  return { tree: shown, loading, refresh: source?.refresh ?? (() => Promise.resolve()) };
+}
