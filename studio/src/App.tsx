@@ -37,7 +37,7 @@ export function App() {
     if (desktopMode) void globalThis.vantoroDesktop?.notifyAppReady();
     requestIdleCallback(() => void loadWorkbench());
   }, [desktopMode]);
-  useProjectAssetResolvers(desktopMode, projectRoot);
+  const { assetResolverVersion } = useProjectAssetResolvers(desktopMode, projectRoot);
   useProjectFolderWatch(desktopMode, projectRoot);
   useProjectAutosave(desktopMode, projectRoot, snapshot);
   useCloseHandshake(desktopMode, projectRoot, snapshotRef);
@@ -73,7 +73,9 @@ export function App() {
         <WelcomeScreen onReady={openProject} />
       ) : (
         <Suspense fallback={null}>
-          <Workbench {...{ studio, projectRoot, operations, navigation, preview, focusRequest }} />
+          <Workbench
+            {...{ studio, projectRoot, assetResolverVersion, operations, navigation, preview, focusRequest }}
+          />
         </Suspense>
       )}
     </>

@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import { resolveActiveTheme } from '#schema';
 import { useLanguage } from './auth/language.tsx';
+import { Canvas } from './Canvas/index.ts';
 import { CanvasEmptyState } from './components/CanvasEmptyState.tsx';
 import { ConsolePanel } from './layout/ConsolePanel.tsx';
 import { AgentSidebar, LeftSidebar } from './layout/sidebar/index.ts';
@@ -15,6 +16,8 @@ import type { StudioState } from './state/document/useStudioState.ts';
 export interface WorkbenchProps {
   studio: StudioState;
   projectRoot: string | null;
+  /** Changes when the work's media have other addresses. */
+  assetResolverVersion: number;
   operations: ProjectOperations;
   navigation: WorkbenchNavigation;
   preview: PreviewController;
@@ -29,13 +32,15 @@ export function Workbench(props: WorkbenchProps) {
   const projectKey = projectRoot ?? studio.snapshot?.main.meta.bundleId ?? null;
   const { selectedChapterIndex: index } = studio;
   const chapter = studio.snapshot?.chapters[index];
-  const [nodeClickToken] = useState(0);
+  /** Also a click on the node that is selected already opens its inspector. */
+  const [nodeClickToken, setNodeClickToken] = useState(0);
+  const countNodeClick = useCallback(() => setNodeClickToken((clicks) => clicks + 1), []);
   return (
     <div className="flex h-full flex-col">
       <WorkbenchTopBar {...props} />
       <div className="flex min-h-0 flex-1">
         <WorkPanels key={`left-${projectKey}`} {...props} nodeClickToken={nodeClickToken} />
-        <Viewport key={`tabs-${projectKey}`} {...props} />
+        <Viewport key={`tabs-${projectKey}`} {...props} onNodeClick={countNodeClick} />
         <AgentSidebar
           forcedCollapse={studio.focusMode}
           onExitFocus={() => exitFocus(studio)}
@@ -177,14 +182,12 @@ function WorkPanels({
   );
 }
 
-function Viewport({ studio, navigation, preview }: WorkbenchProps) {
+function Viewport(props: WorkbenchProps & { onNodeClick: () => void }) {
+  const { studio, navigation } = props;
   return (
     <ViewportTabs
-      canvasNode={studio.chapterSnapshot ? null : <CanvasEmptyState {...studio} />}
+      canvasNode={studio.chapterSnapshot ? <ChapterCanvas {...props} /> : <CanvasEmptyState {...studio} />}
       consoleNode={<ConsolePanel transpileError={studio.transpileError} />}
-      hasStageContext={studio.stageContext !== null}
-      hasPreviewAsset={preview.previewAsset !== null}
-      hasMediaEditAsset={studio.mediaEditAsset !== null}
       forceTab={studio.forceViewportTab}
       onForceTabConsumed={() => studio.setForceViewportTab(null)}
       onTabChange={navigation.handleViewportTabChange}
@@ -192,6 +195,45 @@ function Viewport({ studio, navigation, preview }: WorkbenchProps) {
       onToggleFocus={studio.handleToggleFocus}
       consoleVisible={studio.consoleVisible}
       onToggleConsole={() => studio.setConsoleVisible((isVisible) => !isVisible)}
+    />
+  );
+}
+
+/** Draws itself anew only when one of these changes. */
+function ChapterCanvas({
+  studio,
+  projectRoot,
+  assetResolverVersion,
+  focusRequest,
+  onNodeClick,
+}: WorkbenchProps & { onNodeClick: () => void }) {
+  return (
+    <Canvas
+      key={studio.selectedChapterIndex}
+      snapshot={studio.chapterSnapshot}
+      connectivitySnapshot={studio.snapshot}
+      chapterIndex={studio.selectedChapterIndex}
+      view={studio.canvasView}
+      isActive={studio.viewportTab === 'blueprint'}
+      projectRoot={projectRoot}
+      assetResolverVersion={assetResolverVersion}
+      onSelectNode={studio.handleSelectNode}
+      onSelectedNodeIdsChange={studio.setSelectedNodeIds}
+      onNodeClick={onNodeClick}
+      onAddNode={studio.handleAddNode}
+      onUpdateNode={studio.handleUpdateNodeData}
+      onDeleteNode={studio.handleDeleteNode}
+      onDeleteNodes={studio.handleDeleteNodes}
+      onUpdateConnections={studio.handleUpdateChapterConnections}
+      onUpdateNodePositions={studio.handleUpdateNodePositions}
+      onCopyNodes={studio.handleCopyNodes}
+      onPasteNodes={studio.handlePasteNodes}
+      onDuplicateNodes={studio.handleDuplicateNodes}
+      onBatchUpdateZoneMusic={studio.handleBatchUpdateZoneMusic}
+      onBatchUpdateGroupName={studio.handleBatchUpdateGroupName}
+      focusNodeId={focusRequest.nodeId}
+      focusNodeSeq={focusRequest.seq}
+      onFocusNodeConsumed={focusRequest.clear}
     />
   );
 }
