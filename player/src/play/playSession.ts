@@ -27,6 +27,8 @@ import { InteractionRun } from './interactionRun.ts';
 const FAREWELL_MS = 800;
 /** The last part of a countdown is urgent. */
 const URGENT_PART = 1 / 3;
+/** The loading screen makes way for the story's first picture. */
+const BOOTED: BootState = { progress: 100, completed: true };
 
 export type SessionEvent =
   | StoryEvent
@@ -140,6 +142,7 @@ export class PlaySession {
   begin(): void {
     if (this.scenery.phase === 'playing') return;
     this.scenery.phase = 'playing';
+    this.#tellBoot({ progress: 100, isStartRequesting: true });
     const { auto } = this.#saves.game;
     this.#restore(() => {
       if (this.#startNodeId !== undefined && this.runner.start(this.#startNodeId)) return;
@@ -344,6 +347,7 @@ export class PlaySession {
     this.#applyRunning();
     if (view.kind === 'ending') {
       this.#shown = view;
+      this.#tellBoot(BOOTED);
       return;
     }
     const exit = leaving && leaving.kind !== 'ending' ? this.#effectsOf(leaving.node).exit : undefined;
@@ -356,6 +360,7 @@ export class PlaySession {
   /** The picture is there: from now on the node's time runs. */
   #enter(view: Exclude<StoryView, { kind: 'ending' }>): void {
     this.#shown = view;
+    this.#tellBoot(BOOTED);
     this.scenery.ratio = this.screen.ratio;
     this.scenery.stage = view.kind === 'interaction' ? this.#createStage(view.node) : null;
     const { enter, idle } = this.#effectsOf(view.node);

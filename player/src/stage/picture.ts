@@ -7,6 +7,7 @@ import {
   resolveStageBaseBoxes,
   resolveStageEntityMedia,
   resolveStageLayoutBoxes,
+  resolveStageMediaVariable,
   type StageBox,
   type StageEntityGeometry,
   type StageRuntimeEngine,
@@ -20,6 +21,7 @@ import {
   type StageEntityState,
   type UniversalStageData,
 } from '#schema';
+import { findAssetAddress } from '../host/assetAddresses.ts';
 
 export interface EntityView {
   id: string;
@@ -48,6 +50,8 @@ export interface PictureInput {
 }
 
 type Placed = Pick<EntityView, 'entity' | 'geometry' | 'target' | 'held'>;
+type Media = ReturnType<typeof resolveStageEntityMedia>;
+type StageVariables = ReturnType<StageRuntimeEngine['getAllVariables']>;
 type Engine = Pick<
   StageRuntimeEngine,
   'isEntityVisible' | 'isEntityExiting' | 'getEntityStateOverride' | 'getAllVariables'
@@ -59,6 +63,8 @@ export class StagePicture {
   private arranged = '';
   private placed = new Map<string, Placed>();
   private views = new Map<string, EntityView>();
+  private readonly media = new Map<StageEntity | string, Media>();
+  private searched: PloqResources | undefined;
 
   draw(engine: Engine, input: PictureInput): EntityView[] {
     const visible = input.stage.entities.filter((entity) => engine.isEntityVisible(entity));
@@ -69,7 +75,7 @@ export class StagePicture {
       const placed = this.placed.get(id);
       if (!placed || type === 'canvas') continue;
       const { entity } = placed;
-      const { source, poster } = resolveStageEntityMedia(entity, input.resources, variables);
+      const { source, poster } = this.mediaOf(entity, input.resources, variables);
       const view: EntityView = {
         id,
         ...placed,
@@ -83,6 +89,26 @@ export class StagePicture {
     }
     this.views = views;
     return [...views.values()];
+  }
+
+  /** Looking an asset up goes through the whole pool, so it is done once. */
+  private mediaOf(entity: StageEntity, resources: PloqResources | undefined, variables: StageVariables): Media {
+    if (resources !== this.searched) {
+      this.searched = resources;
+      this.media.clear();
+    }
+    const { type, video, visual } = entity;
+    const name = type === 'video' ? video?.variableName : visual.backgroundVariableName;
+    const isVariable = (type === 'video' ? video?.sourceType : visual.backgroundSourceType) === 'variable';
+    const key = isVariable ? `${type} ${name} ${resolveStageMediaVariable(name, variables)}` : entity;
+    let media = this.media.get(key);
+    if (!media) {
+      media = resolveStageEntityMedia(entity, resources, variables);
+      // Variables may name an asset as well as an address.
+      if (isVariable && media.source) media = { ...media, source: findAssetAddress(resources, media.source) };
+      this.media.set(key, media);
+    }
+    return media;
   }
 
   viewOf(entityId: string): EntityView | undefined {

@@ -1,0 +1,26 @@
+/** What an ending says where its author wrote nothing. */
+const CHINESE: Record<string, string> = {
+  'ending.failure.headline': '挑战失败',
+  'ending.failure.subtext': '这次没有成功，再试一次吧。',
+  'ending.failure.retry': '重新挑战',
+  'ending.failure.chapters': '查看章节',
+  'ending.completion.headline': '恭喜通关',
+  'ending.completion.subtext': '你已完整体验这段故事。',
+  'ending.completion.chapters': '查看章节',
+};
+
+const ENGLISH: Record<string, string> = {
+  'ending.failure.headline': 'Challenge Failed',
+  'ending.failure.subtext': 'Not this time. Give it another try.',
+  'ending.failure.retry': 'Try Again',
+  'ending.failure.chapters': 'View Chapters',
+  'ending.completion.headline': 'Congratulations',
+  'ending.completion.subtext': "You've completed the story.",
+  'ending.completion.chapters': 'View Chapters',
+};
+
+/** The page says its language; the whole of it is written in one. */
+export function endingText(key: string): string {
+  const texts = document.documentElement.lang.startsWith('en') ? ENGLISH : CHINESE;
+  return texts[key] ?? key;
+}
