@@ -1,0 +1,71 @@
+import { afterEach, expect, test } from 'vitest';
+import { render } from 'vitest-browser-react/pure';
+import { resetCanvasSelection, setCanvasSelection } from '../selection.ts';
+import { requestCull, requestMount } from './flexQueue.ts';
+import { CanvasCullingScope, NodeFlexLayer, useSoftCulling } from './index.ts';
+
+afterEach(resetCanvasSelection);
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+function Card() {
+  return useSoftCulling('a"b') ? 'far' : 'near';
+}
+
+/** A canvas 200 pixels wide, with one node. */
+function canvas(content: React.ReactNode, x: number) {
+  return (
+    <CanvasCullingScope>
+      <div className="react-flow" style={{ position: 'relative', width: 200, height: 200, overflow: 'hidden' }}>
+        <div
+          className="react-flow__node"
+          data-id={'a"b'}
+          style={{ position: 'absolute', left: x, width: 50, height: 50 }}
+        >
+          {content}
+        </div>
+      </div>
+    </CanvasCullingScope>
+  );
+}
+
+test('a card appears within 40 % of the canvas and goes beyond 60 %', async () => {
+  const screen = await render(canvas(<Card />, 300));
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 100));
+  const seen: string[] = [];
+  for (const x of [300, 270, 300, 330, 300]) {
+    await screen.rerender(canvas(<Card />, x));
+    await settle();
+    seen.push(screen.container.textContent);
+  }
+  expect(seen).toEqual(['far', 'near', 'near', 'far', 'far']);
+});
+
+test('previews are mounted two in a frame, in order, unless they are gone again', async () => {
+  const mounted: string[] = [];
+  for (const id of ['a', 'b', 'c', 'd', 'e']) requestMount(id, () => mounted.push(id));
+  requestCull('b', () => mounted.push('-b'));
+  const frames: string[] = [];
+  for (let frame = 0; frame < 3; frame++) {
+    await nextFrame();
+    frames.push(mounted.splice(0).join(' '));
+  }
+  expect(frames).toEqual(['-b a c', 'd e', '']);
+});
+
+test('the content of a selected node stays when it leaves the view', async () => {
+  const layer = (
+    <NodeFlexLayer nodeId={'a"b'} cullDebounceMs={20}>
+      preview
+    </NodeFlexLayer>
+  );
+  const screen = await render(canvas(layer, 0));
+  const isMounted = () => screen.container.textContent === 'preview';
+  await expect.poll(isMounted).toBe(true);
+  setCanvasSelection({ ids: ['a"b'] });
+  await screen.rerender(canvas(layer, 1000));
+  await new Promise((resolve) => setTimeout(resolve, 150));
+  expect(isMounted()).toBe(true);
+  resetCanvasSelection();
+  await expect.poll(isMounted).toBe(false);
+});
