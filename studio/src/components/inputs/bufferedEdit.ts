@@ -5,7 +5,10 @@ export const DEFAULT_DEBOUNCE_MS = 300;
 /** For this long after a key press, a value from outside doesn't replace what is being typed. */
 export const TYPE_GUARD_MS = 1000;
 
-/** One commit that waits for a pause. It isn't lost when its field goes away first. */
+/**
+ * One commit that waits for a pause, with an endless one until the edit ends. It isn't lost when its field goes away
+ * first.
+ */
 export function useTrailingCommit(pauseMs: number) {
   const waiting = useRef<{ timer: number; run: () => void }>(null);
   const commits = useMemo(() => {
@@ -20,7 +23,8 @@ export function useTrailingCommit(pauseMs: number) {
     };
     const schedule = (run: () => void) => {
       clear();
-      waiting.current = { run, timer: window.setTimeout(flush, pauseMs) };
+      // An endless timer would ring at once.
+      waiting.current = { run, timer: pauseMs === Infinity ? 0 : window.setTimeout(flush, pauseMs) };
     };
     return { schedule, flush, clear, hasPending: () => waiting.current !== null };
   }, [pauseMs]);
@@ -61,7 +65,7 @@ export function useBufferedEdit<Value, Draft>({
   useEffect(() => {
     let timer: number | undefined;
     const takeOver = () => {
-      const guardLeft = editedAt.current + TYPE_GUARD_MS - performance.now();
+      const guardLeft = trailing.hasPending() ? TYPE_GUARD_MS : editedAt.current + TYPE_GUARD_MS - performance.now();
       if (guardLeft > 0) {
         timer = window.setTimeout(takeOver, guardLeft);
       } else if (!Object.is(value, committed.current)) {
@@ -71,7 +75,7 @@ export function useBufferedEdit<Value, Draft>({
     };
     takeOver();
     return () => window.clearTimeout(timer);
-  }, [value]);
+  }, [value, trailing]);
 
   const commit = (next: Draft) => {
     const nextValue = fromDraft(next);

@@ -1,0 +1,3 @@
+export * from './text.ts';
+export * from './match.ts';
+export * from './acceptance.ts';

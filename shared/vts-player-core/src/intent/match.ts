@@ -1,0 +1,110 @@
+import { diceSimilarity, hasNegationConflict, isNegatedAtMatch, normalizeUtterance } from './text.ts';
+
+/** What an author tells about the sentences that mean one option. */
+export interface OptionIntentHints {
+  keywords?: string[];
+  utterances?: string[];
+}
+
+/** By option id. */
+export type OptionIntents = Record<string, OptionIntentHints>;
+
+export interface IntentCandidate {
+  id: string;
+  text?: string;
+}
+
+export type IntentMatchVia = 'exact' | 'keyword' | 'utterance' | 'optionText' | 'none';
+
+export interface IntentMatchDetail {
+  optionId: string;
+  optionText: string;
+  /** From 0 to 1. */
+  score: number;
+  via: IntentMatchVia;
+  /** Tells the author why. */
+  reason: string;
+}
+
+export interface IntentMatchInput {
+  text: string;
+  candidates: readonly IntentCandidate[];
+  hints: Readonly<OptionIntents>;
+}
+
+export interface IntentMatch {
+  optionId: string | null;
+  confidence: number;
+  /** The second-best score. */
+  runnerUp: number;
+  via: IntentMatchVia;
+  /** Best first. */
+  details: IntentMatchDetail[];
+}
+
+/** Scores a normalised sentence by the first of its best keywords. */
+export function keywordScore(sentence: string, keywords: readonly string[]): { score: number; matchedKw: string } {
+  let best = { score: 0, matchedKw: '' };
+  for (const keyword of keywords) {
+    const word = normalizeUtterance(keyword);
+    if (!word) continue;
+    if (sentence === word) return { score: 1, matchedKw: keyword };
+    if (!sentence.includes(word) || isNegatedAtMatch(sentence, word)) continue;
+    const score = Math.min(0.95, (65 + 10 * word.length) / 100);
+    if (score > best.score) best = { score, matchedKw: keyword };
+  }
+  return best;
+}
+
+type Verdict = Pick<IntentMatchDetail, 'score' | 'via' | 'reason'>;
+
+const percent = (share: number) => `${Math.round(share * 100)}%`;
+
+/** The wording of an option says less about a sentence than the author's own examples. */
+const WORDING_WEIGHT = 0.9;
+
+/** Every way in which a sentence may mean an option, strongest first; the first of equals counts. */
+function* judge(sentence: string, wording: string, { keywords = [], utterances = [] }: OptionIntentHints) {
+  if (normalizeUtterance(wording) === sentence) {
+    yield { score: 1, via: 'exact', reason: `完全匹配选项文案「${wording}」` } satisfies Verdict;
+  }
+  const { score, matchedKw } = keywordScore(sentence, keywords);
+  yield { score, via: score === 1 ? 'exact' : 'keyword', reason: `命中关键词「${matchedKw}」` } satisfies Verdict;
+
+  for (const utterance of utterances) {
+    const similarity = diceSimilarity(sentence, utterance);
+    yield (
+      similarity === 1 && normalizeUtterance(utterance) === sentence
+        ? { score: 1, via: 'exact', reason: `精准命中示例说法「${utterance}」` }
+        : { score: similarity, via: 'utterance', reason: `匹配示例说法「${utterance}」(${percent(similarity)})` }
+    ) satisfies Verdict;
+  }
+  const likeness = WORDING_WEIGHT * diceSimilarity(sentence, wording);
+  const reason = `与选项「${wording}」文案相似度 ${percent(likeness)}`;
+  yield { score: likeness, via: 'optionText', reason } satisfies Verdict;
+}
+
+function scoreCandidate(sentence: string, { id, text = '' }: IntentCandidate, hints: OptionIntentHints = {}) {
+  let best: Verdict = { score: 0, via: 'none', reason: '未匹配' };
+  for (const verdict of judge(sentence, text, hints)) {
+    if (verdict.score > best.score) best = verdict;
+    if (best.score === 1) break;
+  }
+  if (best.score === 0 && hasNegationConflict(sentence, text)) {
+    best = { ...best, reason: '否定词极性冲突（肯定/否定对立）' };
+  }
+  return { optionId: id, optionText: text || id, ...best };
+}
+
+/** Finds the option that a typed or spoken sentence means, by plain rules and without the network. */
+export function matchIntentLocally({ text, candidates, hints }: IntentMatchInput): IntentMatch {
+  const sentence = normalizeUtterance(text);
+  const details = sentence
+    ? candidates
+        .map((candidate): IntentMatchDetail => scoreCandidate(sentence, candidate, hints[candidate.id]))
+        .toSorted((a, b) => b.score - a.score)
+    : [];
+  const [best, second] = details;
+  if (!best?.score) return { optionId: null, confidence: 0, runnerUp: 0, via: 'none', details };
+  return { optionId: best.optionId, confidence: best.score, runnerUp: second?.score ?? 0, via: best.via, details };
+}

@@ -1,0 +1,81 @@
+// How two sentences compare: without case, spaces and punctuation, and never across a "not".
+
+/** Any of these turns a sentence round. */
+export const NEGATION_WORDS = [
+  '不要',
+  '不行',
+  '不可',
+  '不能',
+  '不准',
+  '不肯',
+  '别',
+  '不',
+  '没',
+  '非',
+  '无',
+  '莫',
+  '拒绝',
+  '否',
+  '休',
+  '未',
+  '甭',
+] as const;
+
+const IGNORED = /[\s，。！？、；：（）【】…,.!?;:"'()[\]~-]/gu;
+
+export function normalizeUtterance(text: string): string {
+  return text.toLowerCase().replace(IGNORED, '');
+}
+
+export function extractNegations(text: string): string[] {
+  const normalized = normalizeUtterance(text);
+  return NEGATION_WORDS.filter((word) => normalized.includes(word));
+}
+
+const isNegated = (normalized: string) => NEGATION_WORDS.some((word) => normalized.includes(word));
+
+/** One says yes and the other no. */
+export function hasNegationConflict(a: string, b: string): boolean {
+  const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
+  return first !== '' && second !== '' && isNegated(first) !== isNegated(second);
+}
+
+/** How far before a keyword a negation still means it. */
+const NEGATION_REACH = 3;
+
+/** The sentence has the keyword, but says not to: "我不想绕过去" for "绕". */
+export function isNegatedAtMatch(text: string, keyword: string): boolean {
+  const [sentence, word] = [normalizeUtterance(text), normalizeUtterance(keyword)];
+  if (!word || isNegated(word)) return false;
+  const at = sentence.indexOf(word);
+  return at > 0 && isNegated(sentence.slice(Math.max(0, at - NEGATION_REACH), at));
+}
+
+function countPairs(text: string): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (let index = 1; index < text.length; index += 1) {
+    const pair = text.slice(index - 1, index + 1);
+    counts.set(pair, (counts.get(pair) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/** How strongly a short sentence inside a long one loses by the difference in length. */
+const CONTAINMENT_DAMPING = 0.35;
+const SINGLE_CHARACTER_SIMILARITY = 0.4;
+
+/** From 0 to 1, by the pairs of neighbouring characters that two sentences share. */
+export function diceSimilarity(a: string, b: string): number {
+  const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
+  if (!first || !second) return 0;
+  if (first === second) return 1;
+  if (isNegated(first) !== isNegated(second)) return 0;
+  if (first.length === 1 || second.length === 1) {
+    return first.includes(second) || second.includes(first) ? SINGLE_CHARACTER_SIMILARITY : 0;
+  }
+  const others = countPairs(second);
+  let overlap = 0;
+  for (const [pair, count] of countPairs(first)) overlap += Math.min(count, others.get(pair) ?? 0);
+  const [small, large] = [first.length - 1, second.length - 1].toSorted((x, y) => x - y) as [number, number];
+  return Math.max((2 * overlap) / (small + large), (overlap / small) * (small / large) ** CONTAINMENT_DAMPING);
+}

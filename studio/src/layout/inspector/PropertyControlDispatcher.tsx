@@ -1,0 +1,67 @@
+import type { ComponentType } from 'react';
+import { ActionButtonsControl } from '#studio/extensibility/hostInspector/ActionButtonsControl.tsx';
+import { HostControlRenderer } from '#studio/extensibility/hostInspector/HostControlRenderer.tsx';
+import { isDisabled } from './context.ts';
+import {
+  AssetPickerFieldControl,
+  ColorFieldControl,
+  type FieldControlProps,
+  NumberFieldControl,
+  SegmentedFieldControl,
+  SelectFieldControl,
+  SliderFieldControl,
+  TextFieldControl,
+  TimeoutModeControl,
+  ToggleFieldControl,
+} from './declarative/controls/index.ts';
+import type { InspectorContext, PropertyControlSchema, PropertyControlType } from './schema.ts';
+
+const FIELD_CONTROLS: Partial<Record<PropertyControlType, ComponentType<FieldControlProps>>> = {
+  text: TextFieldControl,
+  textarea: TextFieldControl,
+  number: NumberFieldControl,
+  slider: SliderFieldControl,
+  timeout: TimeoutModeControl,
+  toggle: ToggleFieldControl,
+  select: SelectFieldControl,
+  segmented: SegmentedFieldControl,
+  color: ColorFieldControl,
+  asset: AssetPickerFieldControl,
+};
+
+export interface PropertyControlDispatcherProps {
+  schema: PropertyControlSchema;
+  context: InspectorContext;
+  /** Whether what holds the property greys all of it out. */
+  disabled?: boolean;
+}
+
+/**
+ * Draws the control that edits one property. Each node gets controls of its own, so that a draft is neither shown in
+ * nor committed to the node that is selected next.
+ */
+export function PropertyControlDispatcher({ schema, context, disabled = false }: PropertyControlDispatcherProps) {
+  if (schema.visibleIf?.(context) === false) return null;
+  const key = context.nodeId;
+  if (schema.type === 'host') return <HostControlRenderer key={key} schema={schema} context={context} />;
+
+  const isOff = disabled || isDisabled(schema, context);
+  if (schema.type === 'button' || schema.type === 'button_group') {
+    return <ActionButtonsControl key={key} schema={schema} context={context} disabled={isOff} />;
+  }
+
+  const stored = context.getValue(schema.key);
+  const value = stored === undefined ? schema.defaultValue : stored;
+  const onChange = (next: unknown) => {
+    context.setValue(schema.key, next);
+    schema.onChange?.(next, context);
+  };
+  if (schema.type === 'custom') {
+    const Custom = schema.render;
+    return Custom && <Custom key={key} value={value} onChange={onChange} context={context} schema={schema} />;
+  }
+  const Field = FIELD_CONTROLS[schema.type];
+  return (
+    Field && <Field key={key} schema={schema} value={value} disabled={isOff} onChange={onChange} context={context} />
+  );
+}

@@ -1,0 +1,62 @@
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { resolveOptions, resolvePropertyHelp } from '../../context.ts';
+import { PropertyRow } from '../../PropertyRow.tsx';
+import type { SelectOptionItem } from '../../schema.ts';
+import { RowSelect } from '../../shared/RowSelect.tsx';
+import { asText, type FieldControlProps } from './fieldControl.ts';
+import { ToggleSwitch } from './ToggleSwitch.tsx';
+
+/** The row's help is about what is chosen, where the choice says something about itself. */
+function choiceRow({ schema, context }: FieldControlProps, current: unknown, chosen: SelectOptionItem | undefined) {
+  const { label, tooltip, help } = schema;
+  const explained = typeof help === 'function' ? help(current, context) : (chosen?.description ?? help);
+  return { label, tooltip, help: explained };
+}
+
+/** Options are matched by their text: extensions declare numbers where older works hold texts. */
+export function SelectFieldControl(props: FieldControlProps) {
+  const { schema, value, disabled, onChange, context } = props;
+  const options = resolveOptions(schema, context);
+  const current = value ?? schema.defaultValue ?? '';
+  const chosen = options.find((option) => asText(option.value) === asText(current));
+  return (
+    <PropertyRow {...choiceRow(props, current, chosen)}>
+      <RowSelect
+        value={chosen ? chosen.value : current}
+        options={options}
+        onChange={onChange}
+        ariaLabel={schema.label}
+        placeholder={asText(current)}
+        menuMinWidth={180}
+        disabled={disabled}
+      />
+    </PropertyRow>
+  );
+}
+
+export function SegmentedFieldControl(props: FieldControlProps) {
+  const { schema, value, disabled, onChange, context } = props;
+  const options = resolveOptions(schema, context);
+  const current = value ?? schema.defaultValue ?? '';
+  const chosen = options.find((option) => option.value === current);
+  return (
+    <PropertyRow {...choiceRow(props, current, chosen)}>
+      <SegmentedControl options={options} value={current} onChange={onChange} disabled={disabled} />
+    </PropertyRow>
+  );
+}
+
+export function ToggleFieldControl({ schema, value, disabled, onChange, context }: FieldControlProps) {
+  const { label, tooltip } = schema;
+  const help = resolvePropertyHelp(schema, value, context);
+  return (
+    <PropertyRow label={label} tooltip={tooltip}>
+      <ToggleSwitch checked={Boolean(value)} onChange={onChange} label={tooltip ?? label ?? ''} disabled={disabled} />
+      {help && (
+        <span className="prop-caption" title={help}>
+          {help}
+        </span>
+      )}
+    </PropertyRow>
+  );
+}

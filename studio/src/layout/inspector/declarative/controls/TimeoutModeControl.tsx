@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '../../PropertyRow.tsx';
+import { type FieldControlProps, firstNumber } from './fieldControl.ts';
+import { PresetChipRow } from './PresetChipRow.tsx';
+import {
+  resolveCountdownSeconds,
+  TIMEOUT_COUNTDOWN_PRESETS,
+  type TimeoutMode,
+  timeoutModeToSeconds,
+  timeoutSecondsToMode,
+} from './timeout.ts';
+
+/** How long an interaction waits for the player: for ever, not at all, or so many seconds. */
+export function TimeoutModeControl({ schema, value, disabled, onChange, context: { t } }: FieldControlProps) {
+  const stored = firstNumber(value, schema.defaultValue, -1);
+  const mode = timeoutSecondsToMode(stored);
+  const isCountdown = mode === 'countdown';
+
+  // Trying another mode and coming back finds the seconds again.
+  const [lastCountdown, setLastCountdown] = useState(() => resolveCountdownSeconds(stored));
+  const countdown = isCountdown ? stored : lastCountdown;
+  if (countdown !== lastCountdown) setLastCountdown(countdown);
+
+  const modes: { label: string; value: TimeoutMode }[] = [
+    { label: t('inspector.interaction.timeout_mode_unlimited', '不限时'), value: 'unlimited' },
+    { label: t('inspector.interaction.timeout_mode_auto', '自动分流'), value: 'auto' },
+    { label: t('inspector.interaction.timeout_mode_countdown', '倒计时'), value: 'countdown' },
+  ];
+  const unit = t('common.unit_seconds', '秒');
+  const setCountdown = (seconds: number) => onChange(timeoutModeToSeconds('countdown', seconds));
+  return (
+    <PropertyRow label={schema.label} tooltip={schema.tooltip}>
+      <PresetChipRow
+        options={modes}
+        isActive={(option) => option === mode}
+        onSelect={(option) => onChange(timeoutModeToSeconds(option, countdown))}
+        disabled={disabled}
+      />
+      {isCountdown && (
+        <div className="prop-control">
+          <PresetChipRow
+            options={TIMEOUT_COUNTDOWN_PRESETS.map((seconds) => ({ label: `${seconds}${unit}`, value: seconds }))}
+            isActive={(seconds) => Math.abs(seconds - countdown) < 0.001}
+            onSelect={setCountdown}
+            disabled={disabled}
+          />
+          <DebouncedNumberField
+            className="unity-input"
+            value={countdown}
+            onCommit={setCountdown}
+            min={1}
+            max={120}
+            ariaLabel={schema.label}
+            disabled={disabled}
+          />
+          <span className="unity-unit">{unit}</span>
+        </div>
+      )}
+    </PropertyRow>
+  );
+}

@@ -1,0 +1,28 @@
+import type { InspectorContext, PropertyControlSchema } from '../../schema.ts';
+
+/** What each field control is given. */
+export interface FieldControlProps {
+  schema: PropertyControlSchema;
+  /** The stored value, or the property's default. */
+  value: unknown;
+  disabled: boolean;
+  onChange: (value: unknown) => void;
+  context: InspectorContext;
+}
+
+const isNumber = (value: unknown) => typeof value === 'number';
+
+/** How a stored value is shown and compared as text. */
+export function asText(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'object' ? JSON.stringify(value) : String(value as string | number | boolean);
+}
+
+/** The first number among them. */
+export function firstNumber(value: unknown, defaultValue: unknown, otherwise: number): number {
+  return [value, defaultValue].find(isNumber) ?? otherwise;
+}
+
+export function textOrDefault(value: unknown, defaultValue: unknown): string {
+  return [value, defaultValue].find((text) => typeof text === 'string') ?? '';
+}

@@ -1,0 +1,49 @@
+import { deepClone, getValueByPath } from './paths.ts';
+import type { InspectorContext, PropertyInheritanceConfig } from './schema.ts';
+
+type InspectorRecord = Record<string, unknown>;
+
+const hasOwnValue = (value: unknown) => value !== undefined && value !== null && value !== '';
+
+/** How a section's values follow a parent configuration until the author takes a copy of them. */
+export const CascadingPropertyPipe = {
+  /** Only exactly false ends it: older records lack the field. */
+  isInherited(record: InspectorRecord | null | undefined, inheritKey: string): boolean {
+    return !record || !inheritKey || record[inheritKey] !== false;
+  },
+
+  resolveEffectiveValue(
+    record: InspectorRecord,
+    config: PropertyInheritanceConfig,
+    context: InspectorContext,
+  ): InspectorRecord | undefined {
+    return CascadingPropertyPipe.isInherited(record, config.inheritKey) ? config.getParentValue(context) : record;
+  },
+
+  makeOverridePatch(config: PropertyInheritanceConfig, context: InspectorContext): InspectorRecord {
+    const parent = config.getParentValue(context);
+    const own = config.onOverride ? config.onOverride(parent, context) : deepClone(parent);
+    return { [config.inheritKey]: false, ...own };
+  },
+
+  makeRestorePatch(config: PropertyInheritanceConfig, context: InspectorContext): InspectorRecord {
+    return { [config.inheritKey]: true, ...config.onRestore?.(context) };
+  },
+
+  /** Shows the parent's values wherever the record has none of its own. */
+  createInheritanceAwareContext(
+    context: InspectorContext,
+    config: PropertyInheritanceConfig,
+    inherited: boolean,
+  ): InspectorContext {
+    if (!inherited) return context;
+    const parent = config.getParentValue(context);
+    return {
+      ...context,
+      getValue: (path) => {
+        const own = context.getValue(path);
+        return hasOwnValue(own) ? own : getValueByPath(parent, path);
+      },
+    };
+  },
+};

@@ -1,0 +1,66 @@
+import clsx from 'clsx';
+import { ChevronDown } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+
+export interface RowSelectProps<Value> {
+  value: Value;
+  options: readonly { value: Value; label: string; disabled?: boolean; title?: string }[];
+  onChange: (value: Value) => void;
+  ariaLabel?: string;
+  disabled?: boolean;
+  style?: CSSProperties;
+  className?: string;
+  title?: string;
+  /** Shown when no option has the current value. */
+  placeholder?: string;
+  menuMinWidth?: number;
+}
+
+/** The compact single choice of inspector rows. */
+export function RowSelect<Value>({
+  value,
+  options,
+  onChange,
+  ariaLabel,
+  disabled = false,
+  style,
+  className,
+  title,
+  placeholder,
+  menuMinWidth = 160,
+}: RowSelectProps<Value>) {
+  const chosen = options.find((option) => option.value === value);
+  return (
+    <DropdownMenu
+      ariaLabel={ariaLabel}
+      minWidth={menuMinWidth}
+      trigger={
+        <button
+          type="button"
+          className={clsx('row-select studio-input', className)}
+          style={style}
+          title={title ?? chosen?.label ?? placeholder}
+          aria-label={ariaLabel}
+          aria-haspopup="listbox"
+          disabled={disabled}
+        >
+          <span>{chosen?.label ?? placeholder}</span>
+          <ChevronDown />
+        </button>
+      }
+      items={options.map((option, index) => ({
+        // Values may repeat, and may be anything: the position tells which option was picked.
+        id: `${String(option.value)}::${index}`,
+        label: option.label,
+        disabled: option.disabled,
+        title: option.title,
+        checked: option.value === value,
+      }))}
+      onPick={(id) => {
+        const option = options[Number(id.slice(id.lastIndexOf('::') + 2))];
+        if (option && !option.disabled) onChange(option.value);
+      }}
+    />
+  );
+}

@@ -1,0 +1,2 @@
+export * from './RowSelect.tsx';
+export * from './AddComponentMenu.tsx';
