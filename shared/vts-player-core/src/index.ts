@@ -8,5 +8,6 @@ export * from './stage/index.ts';
 export * from './extensions/index.ts';
 export * from './preview/index.ts';
 export * from './voice/index.ts';
+export * from './intent/index.ts';
 export * from './media/index.ts';
 export * from './connectivity.ts';
