@@ -66,13 +66,16 @@ export function usePloqProject(): PloqProject {
   };
 }
 
-/** Extension developers see the work as it is being edited. */
+/** Extension developers see the work as it is being edited. It is sent whole, so only while their server runs. */
 function usePublishedStory(snapshot: PloqSnapshot | null): void {
   useEffect(() => {
-    const publishStory = globalThis.vantoroDesktop?.extDebugServer?.publishStory;
-    if (!snapshot || !publishStory) return undefined;
-    const publish = () => publishStory({ snapshot, revision: computeStoryRevision(snapshot) });
-    const timer = setTimeout(publish, PUBLISH_DELAY_MS);
+    const server = globalThis.vantoroDesktop?.extDebugServer;
+    if (!snapshot || !server?.publishStory) return undefined;
+    const publish = async () => {
+      const info = await server.getInfo().catch(() => null);
+      if (info) server.publishStory({ snapshot, revision: computeStoryRevision(snapshot) });
+    };
+    const timer = setTimeout(() => void publish(), PUBLISH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [snapshot]);
 }
