@@ -18,15 +18,15 @@ type Options = Partial<Pick<Item, 'when' | 'enabledWhen' | 'icon' | 'danger'>>;
 type Label = readonly [key: string, fallback: string] | Item['getLabel'];
 
 const item = (id: string, order: number, commandId: string, label: Label, options: Options = {}): Item => ({
-  id: `builtin.menu.${id}`,
+  id,
   order,
-  commandId: `builtin.${commandId}`,
+  commandId,
   getLabel: typeof label === 'function' ? label : (t) => t(label[0], label[1]),
   ...options,
 });
 
 const separator = (id: string, order: number, when?: WhenClause[]): Item => ({
-  id: `builtin.menu.${id}`,
+  id,
   order,
   separator: true,
   getLabel: () => null,
@@ -59,9 +59,9 @@ const newNode =
 
 const CANVAS_ITEMS: Item[] = [
   item(
-    'canvasContext.addToChat',
+    'builtin.menu.canvasContext.addToChat',
     -1,
-    'canvas.addToChat',
+    'builtin.canvas.addToChat',
     counted(
       selectedNodes,
       ['canvas.context_menu.add_to_chat_bulk', '添加选中的 {count} 个节点到 AI 对话'],
@@ -69,14 +69,20 @@ const CANVAS_ITEMS: Item[] = [
     ),
     { when: onNode },
   ),
-  item('canvasContext.addBranch', -0.8, 'canvas.addBranch', ['canvas.context_menu.add_branch', '添加分支'], {
-    when: [{ key: 'targetNodeKind', equals: 'interaction' }],
-    icon: glyph(GitBranch),
-  }),
   item(
-    'canvasContext.batchZoneMusic',
+    'builtin.menu.canvasContext.addBranch',
+    -0.8,
+    'builtin.canvas.addBranch',
+    ['canvas.context_menu.add_branch', '添加分支'],
+    {
+      when: [{ key: 'targetNodeKind', equals: 'interaction' }],
+      icon: glyph(GitBranch),
+    },
+  ),
+  item(
+    'builtin.menu.canvasContext.batchZoneMusic',
     -0.6,
-    'canvas.batchZoneMusic',
+    'builtin.canvas.batchZoneMusic',
     counted(
       selectedNodes,
       ['canvas.context_menu.zone_music_bulk', '为选中的 {count} 个节点设置区域音乐'],
@@ -85,9 +91,9 @@ const CANVAS_ITEMS: Item[] = [
     { when: onNode },
   ),
   item(
-    'canvasContext.batchGroupName',
+    'builtin.menu.canvasContext.batchGroupName',
     -0.55,
-    'canvas.batchGroupName',
+    'builtin.canvas.batchGroupName',
     counted(
       selectedNodes,
       ['canvas.context_menu.group_name_bulk', '为选中的 {count} 个节点设置分组'],
@@ -96,17 +102,17 @@ const CANVAS_ITEMS: Item[] = [
     { when: onNode },
   ),
   item(
-    'canvasContext.playFromNode',
+    'builtin.menu.canvasContext.playFromNode',
     -0.4,
-    'canvas.playFromNode',
+    'builtin.canvas.playFromNode',
     ['canvas.context_menu.play_from_node', '从本节点试玩'],
     { when: onNode, icon: glyph(Play) },
   ),
-  separator('canvasContext.sepAddToChat', -0.5, onNode),
+  separator('builtin.menu.canvasContext.sepAddToChat', -0.5, onNode),
   item(
-    'canvasContext.addScene',
+    'builtin.menu.canvasContext.addScene',
     0,
-    'canvas.addSceneNode',
+    'builtin.canvas.addSceneNode',
     newNode(
       ['canvas.context_menu.add_scene_connect', '新建并自动连合场景'],
       ['canvas.context_menu.add_scene', '新建场景节点'],
@@ -114,9 +120,9 @@ const CANVAS_ITEMS: Item[] = [
     { when: onEmptyCanvas, icon: glyph(Clapperboard) },
   ),
   item(
-    'canvasContext.addInteraction',
+    'builtin.menu.canvasContext.addInteraction',
     1,
-    'canvas.addInteractionNode',
+    'builtin.canvas.addInteractionNode',
     newNode(
       ['canvas.context_menu.add_interaction_connect', '新建并自动连合交互'],
       ['canvas.context_menu.add_interaction', '新建交互节点'],
@@ -124,9 +130,9 @@ const CANVAS_ITEMS: Item[] = [
     { when: onEmptyCanvas, icon: glyph(GitBranch) },
   ),
   item(
-    'canvasContext.delete',
+    'builtin.menu.canvasContext.delete',
     0,
-    'canvas.deleteSelection',
+    'builtin.canvas.deleteSelection',
     counted(
       selectedNodes,
       ['canvas.context_menu.delete_bulk', '删除选中的 {count} 个节点'],
@@ -142,46 +148,51 @@ const whenIdle = [hasNo('loading')];
 const withFolder = [has('projectRoot')];
 const withPackage = [has('hasResult')];
 
-/** Items of the top bar are named like their commands. */
-const own = (name: string, order: number, label: Label, options?: Options) =>
-  item(name, order, `menu.${name}`, label, options);
+/** Items of the top bar have the ids of their commands. */
+const own = (id: string, order: number, label: Label, options?: Options) => item(id, order, id, label, options);
 
 const FILE_ITEMS: Item[] = [
-  own('file.openFolder', 0, ['topbar.file.open_folder', '打开已有作品'], { when: inDesktop, enabledWhen: whenIdle }),
-  own('file.closeProject', 1, ['topbar.file.close_project', '关闭作品'], { when: inDesktop, enabledWhen: withFolder }),
-  own('file.revealProjectFolder', 2, ['topbar.file.reveal_project_folder', '在文件管理器中显示'], {
+  own('builtin.menu.file.openFolder', 0, ['topbar.file.open_folder', '打开已有作品'], {
+    when: inDesktop,
+    enabledWhen: whenIdle,
+  }),
+  own('builtin.menu.file.closeProject', 1, ['topbar.file.close_project', '关闭作品'], {
     when: inDesktop,
     enabledWhen: withFolder,
   }),
-  separator('file.sepOpen', 3, inDesktop),
+  own('builtin.menu.file.revealProjectFolder', 2, ['topbar.file.reveal_project_folder', '在文件管理器中显示'], {
+    when: inDesktop,
+    enabledWhen: withFolder,
+  }),
+  separator('builtin.menu.file.sepOpen', 3, inDesktop),
   own(
-    'file.openPloq',
+    'builtin.menu.file.openPloq',
     4,
     (t, { loading }) => (loading ? t('topbar.file.parsing', '导入中') : t('topbar.file.open_ploq', '导入作品包')),
     { enabledWhen: whenIdle },
   ),
-  separator('file.sepPloq', 5, inDesktop),
-  own('file.newWindow', 6, ['topbar.file.new_window', '新建窗口'], { when: inDesktop }),
+  separator('builtin.menu.file.sepPloq', 5, inDesktop),
+  own('builtin.menu.file.newWindow', 6, ['topbar.file.new_window', '新建窗口'], { when: inDesktop }),
 ];
 
 const EDIT_ITEMS: Item[] = [
-  own('edit.recycleBin', 0, ['topbar.edit.recycle_bin', '回收池'], {
+  own('builtin.menu.edit.recycleBin', 0, ['topbar.edit.recycle_bin', '回收池'], {
     enabledWhen: [has('projectRoot'), has('currentChapterUnitId')],
   }),
 ];
 
 const RUN_ITEMS: Item[] = [
-  own('run.downloadPloq', 0, ['topbar.run.download_ploq', '导出 .ploq'], { enabledWhen: withPackage }),
-  own('run.exportBuildDist', 1, ['topbar.run.export_build_dist', '导出构建文件'], {
+  own('builtin.menu.run.downloadPloq', 0, ['topbar.run.download_ploq', '导出 .ploq'], { enabledWhen: withPackage }),
+  own('builtin.menu.run.exportBuildDist', 1, ['topbar.run.export_build_dist', '导出构建文件'], {
     when: inDesktop,
     enabledWhen: withPackage,
   }),
-  own('run.packageAndroid', 2, ['topbar.run.package_android', '打包为 Android (.apk)'], {
+  own('builtin.menu.run.packageAndroid', 2, ['topbar.run.package_android', '打包为 Android (.apk)'], {
     when: inDesktop,
     enabledWhen: withPackage,
   }),
-  separator('run.sepClear', 3, inBrowser),
-  own('run.clearProject', 4, ['topbar.run.clear_project', '清空项目数据'], {
+  separator('builtin.menu.run.sepClear', 3, inBrowser),
+  own('builtin.menu.run.clearProject', 4, ['topbar.run.clear_project', '清空项目数据'], {
     when: inBrowser,
     enabledWhen: withPackage,
     danger: true,
@@ -189,34 +200,36 @@ const RUN_ITEMS: Item[] = [
 ];
 
 const LANGUAGE_ITEMS: Item[] = [
-  item('language.zh', 0, 'menu.language.setZh', ['settings.lang_zh', '简体中文'], {
+  item('builtin.menu.language.zh', 0, 'builtin.menu.language.setZh', ['settings.lang_zh', '简体中文'], {
     enabledWhen: [{ key: 'lang', notEquals: 'zh' }],
   }),
-  item('language.en', 1, 'menu.language.setEn', ['settings.lang_en', 'English'], {
+  item('builtin.menu.language.en', 1, 'builtin.menu.language.setEn', ['settings.lang_en', 'English'], {
     enabledWhen: [{ key: 'lang', notEquals: 'en' }],
   }),
 ];
 
 const SETTINGS_ITEMS: Item[] = [
-  own('settings.shortcuts', 0, ['settings.shortcuts.menu_item', '快捷键']),
-  own('settings.mcpConfig', 0.5, ['settings.mcp_config.menu_item', '外部智能体 (MCP) 协同配置']),
-  own('settings.canvasAssetKeys', 0.6, ['settings.canvas_asset_keys.menu_item', '秘钥配置']),
-  own('settings.performance', 0.7, ['settings.performance.menu_item', '性能配置']),
-  own('settings.draftsLocation', 1, ['settings.drafts_location.menu_item', '更改草稿保存位置'], { when: inDesktop }),
+  own('builtin.menu.settings.shortcuts', 0, ['settings.shortcuts.menu_item', '快捷键']),
+  own('builtin.menu.settings.mcpConfig', 0.5, ['settings.mcp_config.menu_item', '外部智能体 (MCP) 协同配置']),
+  own('builtin.menu.settings.canvasAssetKeys', 0.6, ['settings.canvas_asset_keys.menu_item', '秘钥配置']),
+  own('builtin.menu.settings.performance', 0.7, ['settings.performance.menu_item', '性能配置']),
+  own('builtin.menu.settings.draftsLocation', 1, ['settings.drafts_location.menu_item', '更改草稿保存位置'], {
+    when: inDesktop,
+  }),
 ];
 
 const HELP_ITEMS: Item[] = [
-  own('help.about', 0, ['topbar.help.about', '关于']),
-  own('help.extensionDocs', 1, ['topbar.help.extension_docs', '扩展开发文档']),
-  own('help.extensionApiReference', 2, ['topbar.help.extension_api', '扩展 API']),
-  own('help.uiComponentsGallery', 3, ['topbar.help.ui_components_gallery', 'UI 组件库与交互预览']),
-  separator('help.sepDiagnostics', 4, inDesktop),
-  own('help.openLogFolder', 5, ['topbar.help.open_log_folder', '打开诊断日志文件夹'], { when: inDesktop }),
-  own('help.resetOnboarding', 6, ['topbar.help.reset_onboarding', '重置新手引导与提示']),
+  own('builtin.menu.help.about', 0, ['topbar.help.about', '关于']),
+  own('builtin.menu.help.extensionDocs', 1, ['topbar.help.extension_docs', '扩展开发文档']),
+  own('builtin.menu.help.extensionApiReference', 2, ['topbar.help.extension_api', '扩展 API']),
+  own('builtin.menu.help.uiComponentsGallery', 3, ['topbar.help.ui_components_gallery', 'UI 组件库与交互预览']),
+  separator('builtin.menu.help.sepDiagnostics', 4, inDesktop),
+  own('builtin.menu.help.openLogFolder', 5, ['topbar.help.open_log_folder', '打开诊断日志文件夹'], { when: inDesktop }),
+  own('builtin.menu.help.resetOnboarding', 6, ['topbar.help.reset_onboarding', '重置新手引导与提示']),
 ];
 
-const asset = (name: string, order: number, label: Label, options?: Options) =>
-  item(`resourcePool.${name}`, order, `resourcePool.${name}`, label, options);
+const asset = (commandId: string, order: number, label: Label, options?: Options) =>
+  item(commandId.replace('builtin.', 'builtin.menu.'), order, commandId, label, options);
 
 const onAsset = [has('hasNode')];
 const onOneAsset: WhenClause = { key: 'isMultiSelected', equals: false };
@@ -229,7 +242,7 @@ function revealLabel(_: TranslateFn, { hasNode }: EvalContext): string {
 
 const RESOURCE_POOL_ITEMS: Item[] = [
   asset(
-    'addToChat',
+    'builtin.resourcePool.addToChat',
     0,
     counted(
       selectedAssets,
@@ -239,7 +252,7 @@ const RESOURCE_POOL_ITEMS: Item[] = [
     { when: onAsset },
   ),
   asset(
-    'transcodeMedia',
+    'builtin.resourcePool.transcodeMedia',
     1,
     (_, context) => {
       const count = selectedAssets(context);
@@ -247,26 +260,40 @@ const RESOURCE_POOL_ITEMS: Item[] = [
     },
     { when: [...onAsset, { key: 'isDir', equals: false }] },
   ),
-  asset('removeBlackBackground', 1.1, ['left_sidebar.resources.ctx_remove_black_bg', '去黑底（另存透明 PNG）'], {
-    when: onOneImage,
-  }),
-  asset('removeWhiteBackground', 1.2, ['left_sidebar.resources.ctx_remove_white_bg', '去白底（另存透明 PNG）'], {
-    when: onOneImage,
-  }),
-  separator('resourcePool.sepAiTools', 2, onAsset),
-  asset('newFolder', 3, ['left_sidebar.resources.ctx_new_folder', '新建文件夹'], {
+  asset(
+    'builtin.resourcePool.removeBlackBackground',
+    1.1,
+    ['left_sidebar.resources.ctx_remove_black_bg', '去黑底（另存透明 PNG）'],
+    {
+      when: onOneImage,
+    },
+  ),
+  asset(
+    'builtin.resourcePool.removeWhiteBackground',
+    1.2,
+    ['left_sidebar.resources.ctx_remove_white_bg', '去白底（另存透明 PNG）'],
+    {
+      when: onOneImage,
+    },
+  ),
+  separator('builtin.menu.resourcePool.sepAiTools', 2, onAsset),
+  asset('builtin.resourcePool.newFolder', 3, ['left_sidebar.resources.ctx_new_folder', '新建文件夹'], {
     when: [has('canCreateFolderHere')],
   }),
-  asset('copy', 4, ['left_sidebar.resources.ctx_copy', '复制'], { when: onAsset }),
-  asset('paste', 5, ['left_sidebar.resources.ctx_paste', '粘贴'], { when: [has('hasClipboard')] }),
-  separator('resourcePool.sepClipboard', 6, onAsset),
-  asset('rename', 7, ['left_sidebar.resources.ctx_rename', '重命名'], { when: [...onAsset, onOneAsset] }),
-  asset('revealInFileManager', 8, revealLabel),
-  asset('copyPath', 9, ['left_sidebar.resources.ctx_copy_path', '复制路径'], { when: onAsset }),
-  asset('copyAbsolutePath', 10, ['left_sidebar.resources.ctx_copy_abs_path', '复制绝对路径'], { when: onAsset }),
-  separator('resourcePool.deleteSeparator', 11, onAsset),
+  asset('builtin.resourcePool.copy', 4, ['left_sidebar.resources.ctx_copy', '复制'], { when: onAsset }),
+  asset('builtin.resourcePool.paste', 5, ['left_sidebar.resources.ctx_paste', '粘贴'], { when: [has('hasClipboard')] }),
+  separator('builtin.menu.resourcePool.sepClipboard', 6, onAsset),
+  asset('builtin.resourcePool.rename', 7, ['left_sidebar.resources.ctx_rename', '重命名'], {
+    when: [...onAsset, onOneAsset],
+  }),
+  asset('builtin.resourcePool.revealInFileManager', 8, revealLabel),
+  asset('builtin.resourcePool.copyPath', 9, ['left_sidebar.resources.ctx_copy_path', '复制路径'], { when: onAsset }),
+  asset('builtin.resourcePool.copyAbsolutePath', 10, ['left_sidebar.resources.ctx_copy_abs_path', '复制绝对路径'], {
+    when: onAsset,
+  }),
+  separator('builtin.menu.resourcePool.deleteSeparator', 11, onAsset),
   asset(
-    'delete',
+    'builtin.resourcePool.delete',
     12,
     counted(selectedAssets, ['left_sidebar.resources.ctx_delete_n', '删除 {count} 项'], ['common.delete', '删除']),
     { when: onAsset, danger: true },
@@ -276,16 +303,24 @@ const RESOURCE_POOL_ITEMS: Item[] = [
 const ADD_TO_CHAT: Label = ['left_sidebar.outline.ctx_add_to_chat', '添加到 AI 对话'];
 
 const CHAPTER_ITEMS: Item[] = [
-  item('chapterOutline.addToChat', 0, 'chapter.addToChat', ADD_TO_CHAT, { when: [has('chapter')] }),
-  separator('chapterOutline.sep', 1, [has('canDelete')]),
-  item('chapterOutline.delete', 2, 'chapter.delete', ['topbar.confirm.delete_chapter.title', '删除章节'], {
-    when: [has('canDelete')],
-    danger: true,
+  item('builtin.menu.chapterOutline.addToChat', 0, 'builtin.chapter.addToChat', ADD_TO_CHAT, {
+    when: [has('chapter')],
   }),
+  separator('builtin.menu.chapterOutline.sep', 1, [has('canDelete')]),
+  item(
+    'builtin.menu.chapterOutline.delete',
+    2,
+    'builtin.chapter.delete',
+    ['topbar.confirm.delete_chapter.title', '删除章节'],
+    {
+      when: [has('canDelete')],
+      danger: true,
+    },
+  ),
 ];
 
 const NODE_INDEX_ITEMS: Item[] = [
-  item('nodeIndex.addToChat', 0, 'nodeIndex.addToChat', ADD_TO_CHAT, { when: [has('label')] }),
+  item('builtin.menu.nodeIndex.addToChat', 0, 'builtin.nodeIndex.addToChat', ADD_TO_CHAT, { when: [has('label')] }),
 ];
 
 /** The assistant's panel is registered before the menus are; the simulator is still to come. */

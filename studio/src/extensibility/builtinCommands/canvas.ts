@@ -34,43 +34,44 @@ function mentionOf(nodeId: string, { snapshot, chapterIndex = 0 }: CanvasMenuCon
 type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHandlers>, argument: unknown) => void;
 
 const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
-  addToChat: (context) =>
+  'builtin.canvas.addToChat': (context) =>
     appendAgentMention(
       targetsOf(context)
         .map((id) => mentionOf(id, context))
         .join(' '),
     ),
-  addSceneNode: ({ connectSource, position }, canvas) => canvas.onAddNode?.('scene', connectSource, position),
-  addInteractionNode: ({ connectSource, position }, canvas) =>
+  'builtin.canvas.addSceneNode': ({ connectSource, position }, canvas) =>
+    canvas.onAddNode?.('scene', connectSource, position),
+  'builtin.canvas.addInteractionNode': ({ connectSource, position }, canvas) =>
     canvas.onAddNode?.('interaction', connectSource, position),
-  addBranch: ({ targetNodeId }, canvas) => targetNodeId && canvas.onAddBranch?.(targetNodeId),
-  deleteNode: (_, canvas, nodeId) => canvas.onDeleteNode?.(nodeId as string),
-  deleteNodes: (_, canvas, nodeIds) => canvas.onDeleteNodes?.(nodeIds as string[]),
-  deleteSelection: ({ selectedNodeIds = [], targetNodeId }, canvas) => {
+  'builtin.canvas.addBranch': ({ targetNodeId }, canvas) => targetNodeId && canvas.onAddBranch?.(targetNodeId),
+  'builtin.canvas.deleteNode': (_, canvas, nodeId) => canvas.onDeleteNode?.(nodeId as string),
+  'builtin.canvas.deleteNodes': (_, canvas, nodeIds) => canvas.onDeleteNodes?.(nodeIds as string[]),
+  'builtin.canvas.deleteSelection': ({ selectedNodeIds = [], targetNodeId }, canvas) => {
     if (selectedNodeIds.length > 1) return canvas.onDeleteNodes?.(selectedNodeIds);
     const nodeId = targetNodeId ?? selectedNodeIds[0];
     if (nodeId) canvas.onDeleteNode?.(nodeId);
   },
-  playFromNode: ({ targetNodeId }) => {
+  'builtin.canvas.playFromNode': ({ targetNodeId }) => {
     if (!targetNodeId) return;
     moduleInspectorTracker.markPlayedFromNode();
     requestSandboxStartScene(targetNodeId);
     triggerSimulatorReload();
   },
-  batchZoneMusic: (context, canvas) => {
+  'builtin.canvas.batchZoneMusic': (context, canvas) => {
     const targets = targetsOf(context);
     if (targets.length > 0) canvas.onBatchZoneMusic?.(targets);
   },
-  batchGroupName: (context, canvas) => {
+  'builtin.canvas.batchGroupName': (context, canvas) => {
     const targets = targetsOf(context);
     if (targets.length > 0) canvas.onBatchGroupName?.(targets);
   },
 };
 
 export function registerBuiltinCommands(registry: CommandRegistry): void {
-  for (const [name, runOnCanvas] of Object.entries(CANVAS_COMMANDS)) {
+  for (const [id, runOnCanvas] of Object.entries(CANVAS_COMMANDS)) {
     registry.register({
-      id: `builtin.canvas.${name}`,
+      id,
       run: (context: EvalContext, argument: unknown) =>
         runOnCanvas(context as CanvasMenuContext, getCanvasCommandHandlers(), argument),
     });

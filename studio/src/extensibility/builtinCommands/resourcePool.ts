@@ -13,24 +13,24 @@ export const toMenuCtx = ({ node, depth }: EvalContext): ResourcePoolCommandCont
 type RunOnAsset = (assets: Partial<ResourcePoolCommandHandlers>, context: ResourcePoolCommandContext) => unknown;
 
 const ASSET_COMMANDS: Record<string, RunOnAsset> = {
-  addToChat: (assets, context) => assets.onAddToChat?.(context),
-  transcodeMedia: (assets, context) => assets.onTranscodeMedia?.(context),
-  removeBlackBackground: (assets, context) => assets.onRemoveImageBackground?.(context, 'black'),
-  removeWhiteBackground: (assets, context) => assets.onRemoveImageBackground?.(context, 'white'),
-  newFolder: (assets, context) => assets.onNewFolder?.(context),
-  copy: (assets, context) => assets.onCopy?.(context),
-  paste: (assets, context) => assets.onPaste?.(context),
-  rename: (assets, context) => assets.onRename?.(context),
-  revealInFileManager: (assets, context) => assets.onRevealInFileManager?.(context),
-  copyPath: (assets, context) => assets.onCopyPath?.(context),
-  copyAbsolutePath: (assets, context) => assets.onCopyAbsolutePath?.(context),
-  delete: (assets, context) => assets.onDelete?.(context),
+  'builtin.resourcePool.addToChat': (assets, context) => assets.onAddToChat?.(context),
+  'builtin.resourcePool.transcodeMedia': (assets, context) => assets.onTranscodeMedia?.(context),
+  'builtin.resourcePool.removeBlackBackground': (assets, context) => assets.onRemoveImageBackground?.(context, 'black'),
+  'builtin.resourcePool.removeWhiteBackground': (assets, context) => assets.onRemoveImageBackground?.(context, 'white'),
+  'builtin.resourcePool.newFolder': (assets, context) => assets.onNewFolder?.(context),
+  'builtin.resourcePool.copy': (assets, context) => assets.onCopy?.(context),
+  'builtin.resourcePool.paste': (assets, context) => assets.onPaste?.(context),
+  'builtin.resourcePool.rename': (assets, context) => assets.onRename?.(context),
+  'builtin.resourcePool.revealInFileManager': (assets, context) => assets.onRevealInFileManager?.(context),
+  'builtin.resourcePool.copyPath': (assets, context) => assets.onCopyPath?.(context),
+  'builtin.resourcePool.copyAbsolutePath': (assets, context) => assets.onCopyAbsolutePath?.(context),
+  'builtin.resourcePool.delete': (assets, context) => assets.onDelete?.(context),
 };
 
 export function registerBuiltinResourcePoolCommands(registry: CommandRegistry): void {
-  for (const [name, runOnAsset] of Object.entries(ASSET_COMMANDS)) {
+  for (const [id, runOnAsset] of Object.entries(ASSET_COMMANDS)) {
     registry.register({
-      id: `builtin.resourcePool.${name}`,
+      id,
       run: (context) => runOnAsset(getResourcePoolCommandHandlers(), toMenuCtx(context)),
     });
   }

@@ -1,36 +1,36 @@
 import { getTopBarCommandHandlers, type TopBarCommandHandlers } from '../handlers.ts';
 import type { CommandRegistry } from '../registries/index.ts';
 
-/** Which handler serves which command; the ids begin with "builtin.menu.". */
+/** Which handler serves which command. */
 const MENU_COMMANDS = {
-  'file.openFolder': 'openFolder',
-  'file.closeProject': 'closeProject',
-  'file.revealProjectFolder': 'revealProjectFolder',
-  'file.newWindow': 'newWindow',
-  'file.openPloq': 'openPloq',
-  'edit.recycleBin': 'recycleBin',
-  'run.downloadPloq': 'downloadPloq',
-  'run.exportBuildDist': 'exportBuildDist',
-  'run.packageAndroid': 'packageAndroid',
-  'run.clearProject': 'clearProject',
-  'language.setZh': 'setLangZh',
-  'language.setEn': 'setLangEn',
-  'settings.shortcuts': 'shortcuts',
-  'settings.mcpConfig': 'mcpConfig',
-  'settings.canvasAssetKeys': 'canvasAssetKeys',
-  'settings.performance': 'performance',
-  'settings.open': 'openSettings',
-  'settings.draftsLocation': 'changeDraftsLocation',
-  'help.about': 'about',
-  'help.extensionDocs': 'extensionDocs',
-  'help.extensionApiReference': 'extensionApiReference',
-  'help.uiComponentsGallery': 'uiComponentsGallery',
-  'help.openLogFolder': 'openLogFolder',
-  'help.resetOnboarding': 'resetOnboarding',
+  'builtin.menu.file.openFolder': 'openFolder',
+  'builtin.menu.file.closeProject': 'closeProject',
+  'builtin.menu.file.revealProjectFolder': 'revealProjectFolder',
+  'builtin.menu.file.newWindow': 'newWindow',
+  'builtin.menu.file.openPloq': 'openPloq',
+  'builtin.menu.edit.recycleBin': 'recycleBin',
+  'builtin.menu.run.downloadPloq': 'downloadPloq',
+  'builtin.menu.run.exportBuildDist': 'exportBuildDist',
+  'builtin.menu.run.packageAndroid': 'packageAndroid',
+  'builtin.menu.run.clearProject': 'clearProject',
+  'builtin.menu.language.setZh': 'setLangZh',
+  'builtin.menu.language.setEn': 'setLangEn',
+  'builtin.menu.settings.shortcuts': 'shortcuts',
+  'builtin.menu.settings.mcpConfig': 'mcpConfig',
+  'builtin.menu.settings.canvasAssetKeys': 'canvasAssetKeys',
+  'builtin.menu.settings.performance': 'performance',
+  'builtin.menu.settings.open': 'openSettings',
+  'builtin.menu.settings.draftsLocation': 'changeDraftsLocation',
+  'builtin.menu.help.about': 'about',
+  'builtin.menu.help.extensionDocs': 'extensionDocs',
+  'builtin.menu.help.extensionApiReference': 'extensionApiReference',
+  'builtin.menu.help.uiComponentsGallery': 'uiComponentsGallery',
+  'builtin.menu.help.openLogFolder': 'openLogFolder',
+  'builtin.menu.help.resetOnboarding': 'resetOnboarding',
 } satisfies Record<string, keyof TopBarCommandHandlers>;
 
 export function registerBuiltinMenuCommands(registry: CommandRegistry): void {
-  for (const [name, handler] of Object.entries(MENU_COMMANDS)) {
-    registry.register({ id: `builtin.menu.${name}`, run: () => getTopBarCommandHandlers()[handler]?.() });
+  for (const [id, handler] of Object.entries(MENU_COMMANDS)) {
+    registry.register({ id, run: () => getTopBarCommandHandlers()[handler]?.() });
   }
 }

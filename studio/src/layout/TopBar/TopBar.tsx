@@ -80,7 +80,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   return (
     <>
       <header className="top-bar" style={{ paddingLeft: buttonsRoom.left, paddingRight: buttonsRoom.right }}>
-        <div className="top-bar-group min-w-0">
+        <div className="top-bar-group min-w-0 overflow-x-clip">
           {desktopMode && (
             <StudioButton
               variant="ghost"

@@ -35,11 +35,12 @@ export function WorkScreensMenu({ disabled = false }: { disabled?: boolean }) {
         <StudioButton
           variant="ghost"
           size="compact"
+          className="top-bar-yielding"
           disabled={disabled}
           title={t('topbar.work_screens.tooltip', '编辑开始画面与好/坏结局画面')}
         >
           <LayoutTemplate />
-          {t('topbar.work_screens.label', '开始与结局画面')}
+          <span>{t('topbar.work_screens.label', '开始与结局画面')}</span>
         </StudioButton>
       }
     />

@@ -11,9 +11,13 @@ export interface MenuEntry extends DropdownMenuItem {
 export const TOGGLE_CONSOLE_ID = 'builtin.menu.view.toggleConsole';
 
 /** In this order, as far as the file menu has them now. */
-const FILE_ENTRIES = ['openFolder', 'openPloq', 'revealProjectFolder', 'newWindow', 'closeProject'].map(
-  (name) => `builtin.menu.file.${name}`,
-);
+const FILE_ENTRIES = [
+  'builtin.menu.file.openFolder',
+  'builtin.menu.file.openPloq',
+  'builtin.menu.file.revealProjectFolder',
+  'builtin.menu.file.newWindow',
+  'builtin.menu.file.closeProject',
+];
 
 export interface UnifiedMenuInput {
   fileItems: readonly ResolvedMenuItem[];
@@ -33,7 +37,7 @@ export function buildUnifiedSettingsItems({
   t,
   ...options
 }: UnifiedMenuInput): MenuEntry[] {
-  const languageCommand = `builtin.menu.language.${lang === 'zh' ? 'setEn' : 'setZh'}`;
+  const languageCommand = lang === 'zh' ? 'builtin.menu.language.setEn' : 'builtin.menu.language.setZh';
   const resetHints = helpItems.filter(({ id }) => id === 'builtin.menu.help.resetOnboarding');
   return [
     header('hdr-project', t('topbar.group.project', '作品与文件')),

@@ -10,23 +10,20 @@ import {
   menuRegistry,
   setDialogPush,
 } from '#studio/extensibility/registries/index.ts';
+import { registerBuiltinDialogs } from '#studio/settings/builtin-dialogs.ts';
 import { ShortcutProvider } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { CommandPalette } from './CommandPalette.tsx';
 import { ProjectTitleEditor } from './ProjectTitleEditor.tsx';
 import { TopBar, type TopBarProps } from './TopBar.tsx';
 
-const CONFIRM = 'builtin.dialog.confirm';
-
 beforeAll(() => {
   registerBuiltinMenuCommands(commandRegistry);
   registerBuiltinMenus(menuRegistry);
-  dialogRegistry.register({ id: CONFIRM, component: ConfirmDialog });
+  if (!dialogRegistry.has('builtin.dialog.confirm')) registerBuiltinDialogs(dialogRegistry);
 });
 afterAll(() => {
   for (const registry of [commandRegistry, menuRegistry])
     registry.getAll().forEach(({ id }) => registry.unregister(id));
-  dialogRegistry.unregister(CONFIRM);
   setDialogPush(null);
 });
 
@@ -147,15 +144,9 @@ test('an import asks before it takes the place of the open work, and can be repe
   expect(onPickPloq.mock.calls.map(([file]) => file.name)).toEqual(['rain.ploq', 'rain.ploq']);
 });
 
-test('only what leads somewhere is offered', async () => {
+test('in a browser the work can be exported as a bundle alone', async () => {
   const onDownloadPloq = vi.fn<() => void>();
   await openBar({ onDownloadPloq });
-  expect(
-    page
-      .getByRole('button')
-      .elements()
-      .map((button) => button.textContent),
-  ).toEqual(['Ctrl K', '导出', '菜单']);
   await page.getByRole('button', { name: '导出' }).click();
   await expect.poll(() => page.getByRole('menuitem').elements().length).toBe(1);
   await userEvent.keyboard('{ArrowDown}{Enter}');

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { useDialog } from '#studio/auth/dialogs.tsx';
 import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
 import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -8,6 +9,8 @@ import { changeDraftsLocation, showFolder } from '#studio/settings/draftsLocatio
 import { resetOnboardingState } from '#studio/settings/onboarding/state.ts';
 import { SETTINGS_SECTIONS, settingsStore } from '#studio/settings/window/sections.ts';
 import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
+
+const SETTINGS_DIALOG = 'builtin.dialog.settings';
 
 export interface TopBarCommandsInput {
   projectRoot: string | null;
@@ -41,6 +44,14 @@ export function useTopBarCommands(input: TopBarCommandsInput): void {
     }),
   );
   useEffect(() => () => setTopBarCommandHandlers({}), []);
+
+  // The settings window stands beside the work and shows its recycle bin: never that of another work.
+  const { close } = useDialog();
+  const { projectRoot } = input;
+  useEffect(() => {
+    close(SETTINGS_DIALOG);
+    return () => close(SETTINGS_DIALOG);
+  }, [close, projectRoot]);
 }
 
 function workHandlers(input: TopBarCommandsInput, t: TranslateFn) {
@@ -98,7 +109,7 @@ function settingsHandlers({
   const openOnce = (id: string, props: Record<string, unknown> = {}) => void dialogRegistry.open(id, props, { id });
   const openSettings = (section?: string) => {
     if (SETTINGS_SECTIONS.some(({ id }) => id === section)) settingsStore.set(section!);
-    openOnce('builtin.dialog.settings', { projectRoot, chapterUnitId, chapterLabel, onRestore });
+    openOnce(SETTINGS_DIALOG, { projectRoot, chapterUnitId, chapterLabel, onRestore });
   };
   return {
     openSettings,

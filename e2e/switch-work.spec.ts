@@ -1,0 +1,36 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { expect, test } from './studio-app.ts';
+
+test('another work takes the place of the open one once it is there, and not before', async ({ page, studio }) => {
+  const title = page.getByTitle('点击可重命名作品');
+  await page.getByRole('button', { name: '开始创作' }).click();
+  await title.click();
+  await page.keyboard.type('雨夜\n');
+  await expect(title).toHaveText('雨夜');
+
+  // Its story as a bundle under another title.
+  const folder = join(studio.folder, 'documents/Vantoro Projects/未命名作品');
+  await expect.poll(() => readFileSync(join(folder, 'main.json'), 'utf8')).toContain('雨夜');
+  const main = readFileSync(join(folder, 'main.json'), 'utf8').replace('雨夜', '雪国');
+  const named = Object.values(JSON.parse(main) as object).flat() as { path?: string }[];
+  const paths = named.flatMap((entry) => entry?.path ?? []);
+  const files = Object.fromEntries(paths.map((path) => [path, new Uint8Array(readFileSync(join(folder, path)))]));
+  const bundle = join(studio.folder, 'snow.ploq');
+  writeFileSync(bundle, zipSync({ ...files, 'main.json': strToU8(main) }));
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('导入\n');
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: '继续选择文件' }).click();
+  await (await chooser).setFiles(bundle);
+  await expect(title).toHaveText('雪国');
+
+  studio.choose(null, folder);
+  await page.keyboard.press('Control+o');
+  await page.keyboard.press('Control+o');
+  await expect(title).toHaveText('雨夜');
+  await page.getByRole('button', { name: '首页' }).click();
+  await expect(page.getByRole('article')).toHaveCount(2);
+});
