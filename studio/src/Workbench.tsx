@@ -3,6 +3,7 @@ import { resolveActiveTheme } from '#schema';
 import { useLanguage } from './auth/language.tsx';
 import { Canvas } from './Canvas/index.ts';
 import { CanvasEmptyState } from './components/CanvasEmptyState.tsx';
+import { registerBuiltinHostInspectors } from './extensibility/hostInspector/index.ts';
 import { ConsolePanel } from './layout/ConsolePanel.tsx';
 import { AgentSidebar, LeftSidebar } from './layout/sidebar/index.ts';
 import { StatusBar } from './layout/StatusBar.tsx';
@@ -12,6 +13,9 @@ import { openNewWindow } from './lifecycle.ts';
 import type { FocusRequest, WorkbenchNavigation } from './navigation.ts';
 import type { PreviewController } from './preview.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
+
+// Before any inspector looks for them.
+registerBuiltinHostInspectors();
 
 export interface WorkbenchProps {
   studio: StudioState;

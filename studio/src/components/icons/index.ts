@@ -1,1 +1,2 @@
 export * from './IconFont.tsx';
+export * from './IconPicker.tsx';

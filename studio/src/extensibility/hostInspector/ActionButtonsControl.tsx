@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { type ButtonVariant, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLatest } from '#studio/components/useLatest.ts';
 import { isDisabled, resolvePropertyHelp } from '#studio/layout/inspector/context.ts';
 import { PropertyRow } from '#studio/layout/inspector/PropertyRow.tsx';
 import type {
@@ -39,11 +40,7 @@ function isUnavailable({ host }: InspectorActionSchema, { hostCapabilities }: In
 export function ActionButtonsControl({ schema, actions, context, disabled = false }: ActionButtonsControlProps) {
   const [runningId, setRunningId] = useState<string>();
   // An action may take long, and the author goes on editing: its result joins what the record holds by then.
-  const latestContext = useRef(context);
-  useEffect(() => {
-    latestContext.current = context;
-  });
-
+  const latestContext = useLatest(context);
   const shown = (actions ?? actionsOf(schema)).filter((action) => action.visibleIf?.(context) !== false);
   if (!shown.length) return null;
 

@@ -1,3 +1,4 @@
+import { useLatest } from '#studio/components/useLatest.ts';
 import type { InspectorContext, PropertyControlSchema } from '#studio/layout/inspector/schema.ts';
 import { collectCapabilities, resolveNode } from './hostContext.ts';
 import { getHostInspectorComponent, isHostInspectorAvailable } from './registry.ts';
@@ -9,6 +10,7 @@ export interface HostControlRendererProps {
 
 /** Draws a control of the studio that a panel names by id, or says why it can't. */
 export function HostControlRenderer({ schema, context }: HostControlRendererProps) {
+  const latestContext = useLatest(context);
   const id = schema.host?.id ?? '';
   const component = getHostInspectorComponent(id);
   const capabilities = collectCapabilities(context);
@@ -28,8 +30,8 @@ export function HostControlRenderer({ schema, context }: HostControlRendererProp
     <Control
       value={context.getValue(schema.key)}
       onChange={(value) => {
-        context.setValue(schema.key, value);
-        schema.onChange?.(value, context);
+        latestContext.current.setValue(schema.key, value);
+        schema.onChange?.(value, latestContext.current);
       }}
       context={context}
       node={resolveNode(context)}

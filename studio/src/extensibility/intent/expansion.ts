@@ -1,5 +1,5 @@
 import { type IntentCandidate, normalizeUtterance, type OptionIntents } from '#core';
-import { dispatchCreditsLocked, parseRequiredCredits } from './credits.ts';
+import { askIntentBackend, type IntentFailure } from './backend.ts';
 
 export interface ExpansionRequest {
   options: readonly IntentCandidate[];
@@ -10,28 +10,15 @@ export interface ExpansionRequest {
   signal?: AbortSignal;
 }
 
-export type ExpansionFailure = 'network' | 'credits' | 'timeout' | 'empty' | 'server';
-
 export interface ExpansionResult {
   /** New example sentences by option id; none after a failure. */
   expansions: Record<string, string[]>;
-  failure?: ExpansionFailure;
+  failure?: IntentFailure;
   /** The backend's own words. */
   message?: string;
 }
 
-interface ExpansionAnswer {
-  success?: boolean;
-  code?: unknown;
-  message?: unknown;
-  data?: { expansions?: Record<string, string[]> };
-}
-
-const FAILURES: Readonly<Record<string, ExpansionFailure>> = {
-  INSUFFICIENT_CREDITS: 'credits',
-  EXPAND_TIMEOUT: 'timeout',
-  EXPAND_EMPTY: 'empty',
-};
+const FAILURES = { EXPAND_TIMEOUT: 'timeout', EXPAND_EMPTY: 'empty' } as const;
 
 /** Has the backend write more example sentences in the style of the author's own. Every failure is a result. */
 export async function expandUtterances(request: ExpansionRequest): Promise<ExpansionResult> {
@@ -41,24 +28,9 @@ export async function expandUtterances(request: ExpansionRequest): Promise<Expan
     perOption,
     options: options.map(({ id, text = '' }) => ({ id, text, seeds: hints[id]?.utterances ?? [] })),
   };
-  let response: Response;
-  try {
-    response = await fetch('/api/creator/agent/expand-utterances', {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      credentials: 'include',
-      body: JSON.stringify(body),
-      signal,
-    });
-  } catch {
-    return { expansions: {}, failure: 'network' };
-  }
-  const answer = (await response.json().catch(() => null)) as ExpansionAnswer | null;
-  if (response.ok && answer && answer.success !== false) return { expansions: answer.data?.expansions ?? {} };
-
-  const failure = FAILURES[String(answer?.code)] ?? 'server';
-  if (failure === 'credits') dispatchCreditsLocked(parseRequiredCredits(answer));
-  return { expansions: {}, failure, message: typeof answer?.message === 'string' ? answer.message : undefined };
+  const answer = await askIntentBackend({ name: 'expand-utterances', body, failures: FAILURES, signal });
+  if (answer.failure) return { expansions: {}, ...answer };
+  return { expansions: (answer.data.expansions ?? {}) as Record<string, string[]> };
 }
 
 /** Adds new example sentences to the author's, without those that say the same. */

@@ -1,2 +1,3 @@
 export * from './credits.ts';
 export * from './expansion.ts';
+export * from './backend.ts';

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { useLatest } from '#studio/components/useLatest.ts';
 import { ActionButtonsControl } from '#studio/extensibility/hostInspector/ActionButtonsControl.tsx';
 import { HostControlRenderer } from '#studio/extensibility/hostInspector/HostControlRenderer.tsx';
 import { isDisabled } from './context.ts';
@@ -40,28 +41,31 @@ export interface PropertyControlDispatcherProps {
  * Draws the control that edits one property. Each node gets controls of its own, so that a draft is neither shown in
  * nor committed to the node that is selected next.
  */
-export function PropertyControlDispatcher({ schema, context, disabled = false }: PropertyControlDispatcherProps) {
+export function PropertyControlDispatcher(props: PropertyControlDispatcherProps) {
+  return <PropertyControl key={props.context.nodeId} {...props} />;
+}
+
+function PropertyControl({ schema, context, disabled = false }: PropertyControlDispatcherProps) {
+  // A draft may wait for long before it joins what the node holds by then.
+  const latestContext = useLatest(context);
   if (schema.visibleIf?.(context) === false) return null;
-  const key = context.nodeId;
-  if (schema.type === 'host') return <HostControlRenderer key={key} schema={schema} context={context} />;
+  if (schema.type === 'host') return <HostControlRenderer schema={schema} context={context} />;
 
   const isOff = disabled || isDisabled(schema, context);
   if (schema.type === 'button' || schema.type === 'button_group') {
-    return <ActionButtonsControl key={key} schema={schema} context={context} disabled={isOff} />;
+    return <ActionButtonsControl schema={schema} context={context} disabled={isOff} />;
   }
 
   const stored = context.getValue(schema.key);
   const value = stored === undefined ? schema.defaultValue : stored;
   const onChange = (next: unknown) => {
-    context.setValue(schema.key, next);
-    schema.onChange?.(next, context);
+    latestContext.current.setValue(schema.key, next);
+    schema.onChange?.(next, latestContext.current);
   };
   if (schema.type === 'custom') {
     const Custom = schema.render;
-    return Custom && <Custom key={key} value={value} onChange={onChange} context={context} schema={schema} />;
+    return Custom && <Custom value={value} onChange={onChange} context={context} schema={schema} />;
   }
   const Field = FIELD_CONTROLS[schema.type];
-  return (
-    Field && <Field key={key} schema={schema} value={value} disabled={isOff} onChange={onChange} context={context} />
-  );
+  return Field && <Field schema={schema} value={value} disabled={isOff} onChange={onChange} context={context} />;
 }

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import {
+  diceSimilarity,
+  isNegatedAtMatch,
+  judgeLocalMatch,
+  keywordScore,
+  matchIntentLocally,
+  normalizeUtterance,
+  type OptionIntents,
+  resolveLeadThreshold,
+} from './index.ts';
+
+test('case, spaces and punctuation of both languages say nothing', () => {
+  expect(normalizeUtterance('  Hello，World！\u3000【好的】…～')).toBe('helloworld好的～');
+});
+
+test('a keyword counts unless the sentence says not to', () => {
+  expect(isNegatedAtMatch('我不想绕过去', '绕')).toBe(true);
+  const score = (sentence: string, ...keywords: string[]) => keywordScore(sentence, keywords);
+  expect(score('我不想绕过去', '绕')).toEqual({ score: 0, matchedKw: '' });
+  expect(score('不用说我要绕', '绕')).toEqual({ score: 0.75, matchedKw: '绕' });
+  expect(score('不要过去', '不要')).toEqual({ score: 0.85, matchedKw: '不要' });
+  expect(score('从背后绕过去', ' ', '绕过去', '从背后')).toEqual({ score: 0.95, matchedKw: '绕过去' });
+});
+
+test.each([
+  ['去', '去吧', 0.4],
+  ['我要进去', '我不要进去', 0],
+  ['偷偷绕过去', '偷偷绕过去吧', 0.925],
+  ['哈哈哈哈', '哈哈', 0.681],
+  ['走。', '走', 1],
+])('"%s" is like "%s" by %f', (a, b, similarity) => {
+  expect(diceSimilarity(a, b)).toBeCloseTo(similarity, 3);
+});
+
+const candidates = [
+  { id: 'door', text: '走正门' },
+  { id: 'back', text: '绕到背后' },
+];
+const match = (text: string, hints: OptionIntents = {}) => matchIntentLocally({ text, candidates, hints });
+
+test('the strongest of wording, keywords and examples decides, and the earlier option wins a tie', () => {
+  expect(match('走正门！', { door: { keywords: ['正门'] } })).toMatchObject({
+    optionId: 'door',
+    confidence: 1,
+    via: 'exact',
+  });
+  const hints = { door: { keywords: ['悄悄'] }, back: { keywords: ['悄悄'], utterances: ['我悄悄过去'] } };
+  expect(match('悄悄地', hints)).toMatchObject({ optionId: 'door', confidence: 0.85, runnerUp: 0.85, via: 'keyword' });
+  expect(match('我悄悄过去吧', hints)).toMatchObject({ optionId: 'back', via: 'utterance' });
+  expect(match('不走正门').details[0]).toMatchObject({ score: 0, reason: '否定词极性冲突（肯定/否定对立）' });
+  expect(match('？！')).toEqual({ optionId: null, confidence: 0, runnerUp: 0, via: 'none', details: [] });
+});
+
+test.each([
+  [undefined, 0.3],
+  [-3, 0.3],
+  [0.5, 0.5],
+  [5, 0.1],
+  [30, 0.3],
+  [150, 0.9],
+])('a strictness of %s is a threshold of %f', (leadMargin, threshold) => {
+  expect(resolveLeadThreshold(leadMargin)).toBe(threshold);
+});
+
+test.each([
+  [0.95, 0.75, 0.3, false, true],
+  [0.95, 0.75, 0.1, true, false],
+  [0.95, 0.85, 0.1, true, false],
+  [0.2, 0, 0.15, true, false],
+  [0.2, 0, 0.3, false, false],
+  [0.12, 0, 0.1, false, false],
+])(
+  '%f before %f with the threshold %f: taken %s, ambiguous %s',
+  (confidence, runnerUp, threshold, localHit, ambiguous) => {
+    const { details } = match('走');
+    const found = { optionId: 'door', via: 'keyword' as const, confidence, runnerUp, details };
+    expect(judgeLocalMatch(found, threshold)).toEqual({ localHit, ambiguous });
+  },
+);

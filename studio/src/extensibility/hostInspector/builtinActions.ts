@@ -1,0 +1,36 @@
+import { type IntentMatch, judgeLocalMatch, matchIntentLocally, resolveLeadThreshold } from '#core';
+import { matchIntentRemotely, type RemoteIntentResult } from '#studio/player-extensibility/intents/remoteMatching.ts';
+import { expandUtterances } from '../intent/index.ts';
+import { type HostActionArgs, registerHostInspectorAction } from './registry.ts';
+
+export interface IntentProbeResult {
+  local: IntentMatch;
+  /** Absent when the local answer was clear enough. */
+  remote?: RemoteIntentResult;
+  threshold: number;
+  localHit: boolean;
+  ambiguous: boolean;
+}
+
+/** Finds out which option a sentence means: by plain rules, and by a language model where those are not sure. */
+export async function runProbe(args: HostActionArgs): Promise<IntentProbeResult> {
+  const { options, hints, prompt, leadMargin, signal, onLocal } = args;
+  const text = args.text?.trim() ?? '';
+  const threshold = resolveLeadThreshold(leadMargin);
+  const local = matchIntentLocally({ text, candidates: options, hints });
+  onLocal?.(local);
+  const found = { local, threshold, ...judgeLocalMatch(local, threshold) };
+  if (found.localHit || !text || !options.length) return found;
+  return { ...found, remote: await matchIntentRemotely({ input: text, candidates: options, hints, prompt, signal }) };
+}
+
+export function registerBuiltinHostActions(): void {
+  registerHostInspectorAction({
+    id: 'intent.expandUtterances',
+    title: 'AI 扩充说法',
+    requires: ['intent.remote'],
+    run: ({ options, hints, prompt, signal }) => expandUtterances({ options, hints, prompt, signal }),
+  });
+  registerHostInspectorAction({ id: 'intent.probe', title: '识别探测', requires: ['intent.text'], run: runProbe });
+  registerHostInspectorAction({ id: 'intent.clearHints', title: '清空线索', run: () => ({ hints: {} }) });
+}

@@ -1,0 +1,3 @@
+export * from './remoteMatching.ts';
+export * from './audioUpload.ts';
+export * from './OptionIntentEditor.tsx';

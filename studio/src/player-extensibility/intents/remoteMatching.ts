@@ -1,0 +1,110 @@
+import type { IntentCandidate, OptionIntents } from '#core';
+import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
+import { askIntentBackend, type IntentFailure } from '#studio/extensibility/intent/index.ts';
+
+interface RemoteMatchInput {
+  candidates: readonly IntentCandidate[];
+  hints?: Readonly<OptionIntents>;
+  prompt?: string;
+  variables?: Readonly<Record<string, unknown>>;
+  signal?: AbortSignal;
+}
+
+export interface RemoteIntentResult {
+  /** One of the candidates, or null. */
+  optionId: string | null;
+  confidence: number;
+  failure?: IntentFailure;
+  /** The backend's own words about a failure. */
+  message?: string;
+  modelKey?: string;
+  reason?: string;
+  /** The backend doubts the model's answer. */
+  hallucinated?: boolean;
+  /** What the model was asked, and its raw answer. */
+  context?: Record<string, unknown>;
+  rawResponse?: Record<string, unknown>;
+}
+
+export interface RemoteVoiceIntentResult extends RemoteIntentResult {
+  transcription: string;
+}
+
+const MAX_CONTEXT_VARS = 12;
+const MAX_VARIABLE_TEXT = 40;
+
+/** The first short values among them, which is what a model can use. */
+export function sanitizeVariables(variables: Readonly<Record<string, unknown>> = {}): Record<string, unknown> {
+  const isUsable = (value: unknown) =>
+    typeof value === 'number' ||
+    typeof value === 'boolean' ||
+    (typeof value === 'string' && value.length <= MAX_VARIABLE_TEXT);
+  const usable = Object.entries(variables).filter(([, value]) => isUsable(value));
+  return Object.fromEntries(usable.slice(0, MAX_CONTEXT_VARS));
+}
+
+const describeSituation = ({ prompt = '', variables, candidates, hints = {} }: RemoteMatchInput) => ({
+  prompt,
+  variables: sanitizeVariables(variables),
+  candidates: candidates.map(({ id, text = '' }) => {
+    const { keywords, utterances } = hints[id] ?? {};
+    return { id, text, keywords, utterances };
+  }),
+});
+
+const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+
+function readVerdict(data: Record<string, unknown>, candidates: readonly IntentCandidate[]): RemoteIntentResult {
+  const chosen = candidates.find(({ id }) => id === data.optionId);
+  const confidence = Number.parseFloat(String(data.confidence as string | number | undefined));
+  return {
+    optionId: chosen?.id ?? null,
+    confidence: chosen && Number.isFinite(confidence) ? confidence : 0,
+    modelKey: textOf(data.modelKey),
+    reason: textOf(data.reason),
+    hallucinated: Boolean(data.hallucinated),
+    context: data.context as RemoteIntentResult['context'],
+    rawResponse: data.rawResponse as RemoteIntentResult['rawResponse'],
+  };
+}
+
+function authorHeader(): Record<string, string> | undefined {
+  const userId = getCurrentAuthUser()?.userId;
+  return userId ? { 'X-Author-User-Id': userId } : undefined;
+}
+
+/** Asks a language model which option a sentence means. Every failure is a result. */
+export async function matchIntentRemotely({
+  input,
+  signal,
+  ...situation
+}: RemoteMatchInput & { input: string }): Promise<RemoteIntentResult> {
+  const answer = await askIntentBackend({
+    name: 'match-intent',
+    body: { input, ...describeSituation(situation) },
+    failures: { INTENT_TIMEOUT: 'timeout' },
+    headers: authorHeader(),
+    signal,
+  });
+  if (answer.failure) return { optionId: null, confidence: 0, ...answer };
+  return readVerdict(answer.data, situation.candidates);
+}
+
+/** The same for a recording that lies where the backend can fetch it. */
+export async function matchVoiceIntentRemotely({
+  audioUrl,
+  format,
+  signal,
+  ...situation
+}: RemoteMatchInput & { audioUrl: string; format?: string }): Promise<RemoteVoiceIntentResult> {
+  const answer = await askIntentBackend({
+    name: 'match-voice-intent',
+    body: { audioUrl, format: format || 'webm', ...describeSituation(situation) },
+    failures: { VOICE_INTENT_TIMEOUT: 'timeout' },
+    headers: authorHeader(),
+    signal,
+  });
+  if (answer.failure) return { optionId: null, confidence: 0, transcription: '', ...answer };
+  const transcription = textOf(answer.data.transcription)?.trim() ?? '';
+  return { ...readVerdict(answer.data, situation.candidates), transcription };
+}
