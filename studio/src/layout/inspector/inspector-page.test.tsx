@@ -3,10 +3,14 @@ import { useState } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { createStageBranch } from '#schema';
+import { registerBuiltinHostInspectors } from '#studio/extensibility/hostInspector/index.ts';
 import { type ComponentSchema, InspectorSchemaRenderer } from './index.ts';
 import { AddComponentMenu, MenuRow, RowSelect } from './shared/index.ts';
 
 // Draws every kind of property in its states, to be looked at: the pictures lie in .cache/kit.
+
+registerBuiltinHostInspectors();
 
 const nothing = () => undefined;
 const picture = (name: string) => page.screenshot({ path: `../../../../.cache/kit/${name}.png` });
@@ -135,4 +139,42 @@ test('every kind of property, at hand, greyed out and inherited', async () => {
   await screen.getByRole('button', { name: '转场' }).first().click();
   await expect.element(page.getByRole('menuitemradio', { name: '闪白' })).toBeVisible();
   await picture('properties-select');
+});
+
+test('the controls that extensions name by id', async () => {
+  const hosts = [
+    'option-picker',
+    'prop-picker',
+    'variable-picker',
+    'icon-picker',
+    'hud-button-style',
+    'option-intents',
+  ];
+  const branches = ['偷偷绕过去', '走正门'].map((name) => createStageBranch({ outputId: name, name }));
+  const stage = { outputs: branches.map(({ output }) => output), entities: branches.map(({ button }) => button) };
+  const screen = await render(
+    <div className="flex h-full gap-4 overflow-hidden bg-app p-4">
+      {[{ mode: 'icon' }, { mode: 'custom', span: 2, color: '#30d158' }].map((look) => (
+        <div key={look.mode} className="w-[300px] self-start overflow-hidden rounded-md bg-panel">
+          <InspectorSchemaRenderer
+            components={[
+              { id: 'hosts', title: '扩展', properties: hosts.map((id) => ({ key: id, type: 'host', host: { id } })) },
+            ]}
+            data={{
+              'hud-button-style': look,
+              'icon-picker': 'mulu',
+              'option-intents': { 走正门: { keywords: ['绕', '背后'] } },
+            }}
+            hostNodeData={{ id: 'choice', stage }}
+            onUpdateNode={nothing}
+          />
+        </div>
+      ))}
+    </div>,
+  );
+  await screen.getByRole('button', { name: '偷偷绕过去' }).first().click();
+  await picture('host-controls');
+  await screen.getByRole('button', { name: '选择图标' }).first().click();
+  await expect.element(page.getByPlaceholder('搜索图标名')).toHaveFocus();
+  await picture('host-icons');
 });
