@@ -24,21 +24,36 @@ export interface Film {
   seconds: number;
   /** Hertz. */
   tone: number;
+  size?: string;
 }
 
 /** Films of one colour and one tone each, so that a test sees and hears which one is on. */
-function makeFilm(file: string, { colour, seconds, tone }: Film): void {
-  const picture = `color=${colour}:size=320x180:rate=30:duration=${seconds}`;
+function makeFilm(file: string, { colour, seconds, tone, size = '320x180' }: Film): void {
+  const picture = `color=${colour}:size=${size}:rate=30:duration=${seconds}`;
   const sound = `sine=frequency=${tone}:duration=${seconds}`;
   const inputs = ['-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound];
   const codecs = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-g', '15', '-c:a', 'aac', '-movflags', '+faststart'];
   execFileSync('ffmpeg', ['-nostdin', '-loglevel', 'error', '-y', ...inputs, ...codecs, file]);
 }
 
+/** A page that holds the player in a frame, as the studio does: `say` sends a message, `heard` keeps what comes back. */
+const STUDIO_PAGE = `<!doctype html>
+<style>body { margin: 0 } iframe { width: 100vw; height: 100vh; border: 0 }</style>
+<iframe src="./index.html?studioPreview=1#/pages/simulator/index" allow="autoplay"></iframe>
+<script>
+  window.heard = [];
+  window.say = (message) =>
+    frames[0].postMessage({ source: 'VANTORO_STUDIO', version: 1, sessionId: 'session', ...message }, '*');
+  addEventListener('message', ({ data }) => heard.push(data));
+</script>`;
+
 /** A work as an export holds it, beside the built player. */
 export class ExportedFolder {
   readonly folder = mkdtempSync(join(tmpdir(), 'exported-work-'));
   readonly snapshot: PloqSnapshot;
+  /** File names by reference. */
+  readonly #films: Record<string, string> = {};
+  #address = '';
   readonly #server = createServer((request, response) => {
     const file = join(this.folder, decodeURIComponent(new URL(request.url!, 'http://x').pathname));
     const path = file.endsWith('/') ? `${file}index.html` : file;
@@ -59,9 +74,11 @@ export class ExportedFolder {
     mkdirSync(join(this.folder, 'assets'), { recursive: true });
     const index = Object.entries(films).map(([reference, film], position) => {
       const fileName = `${String(position).padStart(64, '0')}.mp4`;
+      this.#films[reference] = `./assets/${fileName}`;
       makeFilm(join(this.folder, 'assets', fileName), film);
       return [reference, { relativePath: reference, fileName, size: 1 }];
     });
+    writeFileSync(join(this.folder, 'studio.html'), STUDIO_PAGE);
     this.#write('index.json', Object.fromEntries(index));
     const exportOptions = { target: 'standalone-web', ordinaryRuntimeCode: 'included', bundledExtensions: [] };
     this.#write('bundle.json', { ...this.snapshot, exportOptions });
@@ -73,9 +90,24 @@ export class ExportedFolder {
     writeFileSync(join(this.folder, name), JSON.stringify(value));
   }
 
+  /** The work as the studio would send it if its films lay on this server. */
+  withWebAddresses(): PloqSnapshot {
+    const chapters = this.snapshot.chapters.map((chapter) => ({
+      ...chapter,
+      scenes: chapter.scenes.map((scene) => ({ ...scene, videoAssetId: this.#webAddress(scene.videoAssetId) })),
+    }));
+    return { ...this.snapshot, chapters };
+  }
+
+  #webAddress(reference: string): string {
+    const film = this.#films[reference];
+    return film ? new URL(film, this.#address).href : '';
+  }
+
   async serve(): Promise<string> {
     await new Promise<void>((resolve) => this.#server.listen(0, '127.0.0.1', resolve));
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/`;
+    this.#address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/`;
+    return this.#address;
   }
 
   end(): void {

@@ -86,11 +86,10 @@ function openPage(stored = new Map<string, string>()) {
     got
       .splice(0)
       .filter(({ type }) => type !== 'SAVE_SYNC')
-      .map(({ type, sceneId, interactionId, outcome, variables, bundleId, message }) => {
-        const detail = sceneId ?? interactionId ?? outcome ?? bundleId ?? message;
-        return [type, detail ?? (variables && JSON.stringify(variables))]
-          .filter((part) => part !== undefined)
-          .join(' ');
+      .map(({ type, ...rest }) => {
+        const details = ['sceneId', 'interactionId', 'outcome', 'bundleId', 'message', 'variables'];
+        const detail = rest[details.find((name) => rest[name] !== undefined) ?? ''];
+        return `${type as string} ${typeof detail === 'string' ? detail : JSON.stringify(detail)}`;
       });
   return {
     stored,

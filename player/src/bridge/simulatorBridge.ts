@@ -13,7 +13,7 @@ import {
 import { setLocalPathResolver, type VariableValue } from '#schema';
 import { projectFiles } from '../host/assetAddresses.ts';
 import { Saves } from '../host/saves.ts';
-import { openWork } from '../host/work.ts';
+import { describeWork, openWork } from '../host/work.ts';
 import { PlaySession, type SessionEvent, type SessionHost } from '../play/playSession.ts';
 import type { Message, StudioLink } from './studioLink.ts';
 
@@ -115,7 +115,7 @@ export class SimulatorBridge {
 
     setLocalPathResolver(projectFiles(projectRoot));
     try {
-      const work = openWork(snapshot, 'studio-preview');
+      const work = (goesOn ? describeWork : openWork)(snapshot, 'studio-preview');
       for (const { message: text } of work.plan.diagnostics) console.warn(text);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);

@@ -9,8 +9,12 @@ export interface Work {
   scope: string;
 }
 
-export function openWork(stored: PloqSnapshot, target: HostTarget): Work {
-  const snapshot = normalizePloqSnapshot(stored);
+/** A work of any age. Its current form is a copy, which takes a while. */
+export const openWork = (stored: PloqSnapshot, target: HostTarget): Work =>
+  describeWork(normalizePloqSnapshot(stored), target);
+
+/** A work in its current form, as after an edit in the studio. */
+export function describeWork(snapshot: PloqSnapshot, target: HostTarget): Work {
   const plan = buildExtensionPlan({ snapshot, profile: resolveHostProfile(target)! });
   const scope = snapshot.main.meta.bundleId || snapshot.chapters[0]?.unitId || 'default';
   return { snapshot, plan, scope };

@@ -29,6 +29,8 @@ export class FilmScreen implements Screen {
 
   #picture: Picture = { kind: 'none' };
   #film: Film | undefined;
+  /** Asked for, and not on the screen yet. */
+  #coming: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;
   /** The last change that is over. */
@@ -69,6 +71,7 @@ export class FilmScreen implements Screen {
     this.#picture = picture;
     if (picture.kind !== 'film') return this.#showImage(picture, turn);
     const film = this.#filmFor(picture);
+    this.#coming = film;
     const ready =
       film === this.#film && !picture.isStill ? Promise.resolve() : film.prepare(picture.address, picture.from);
     const impatience = setTimeout(() => {
@@ -113,12 +116,13 @@ export class FilmScreen implements Screen {
   }
 
   #spareFilm(address: string, at: number): Film {
-    const spare = this.#films.filter((film) => film !== this.#film);
-    const isWanted = (film: Film) => this.#wanted.some((picture) => film.holds(picture.address, picture.from));
-    const found = spare.find((film) => film.holds(address, at)) ?? spare.find((film) => !isWanted(film));
-    if (found && (found.holds(address, at) || this.#films.length >= MAX_FILMS || !found.address)) return found;
-    if (this.#films.length >= MAX_FILMS) return spare[0]!;
-    return this.#addFilm();
+    const spare = this.#films.filter((film) => film !== this.#film && film !== this.#coming);
+    const free = spare.filter((film) => !this.#wanted.some((picture) => film.holds(picture.address, picture.from)));
+    return (
+      spare.find((film) => film.holds(address, at)) ??
+      free.find((film) => film.address === address) ??
+      (this.#films.length < MAX_FILMS ? this.#addFilm() : (free[0] ?? spare[0]!))
+    );
   }
 
   #addFilm(): Film {
@@ -237,8 +241,8 @@ export class FilmScreen implements Screen {
 
   frame(): void {
     const picture = this.#picture;
-    if (picture.kind === 'film' && picture.isLoop && picture.to && this.#film && this.time >= picture.to)
-      this.#endFilm();
+    if (this.#settledTurn !== this.#turn || picture.kind !== 'film' || !picture.isLoop || !picture.to) return;
+    if (this.time >= picture.to - CHANGE_SEC) this.#endFilm();
   }
 
   #fitFilms(): void {
@@ -263,6 +267,7 @@ export class FilmScreen implements Screen {
     this.#isRunning = false;
     this.#picture = { kind: 'none' };
     this.#film = undefined;
+    this.#coming = undefined;
     this.#wanted = [];
     this.#image.hidden = true;
     this.#effects.hold(undefined);

@@ -1,0 +1,89 @@
+import { expect, test } from '@playwright/test';
+import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
+import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
+import { ExportedFolder } from './player-export.ts';
+
+test.use({ launchOptions: { executablePath: findTestBrowser() } });
+
+type Raw = Record<string, unknown>;
+
+const button = (id: string, text: string, x: number) => ({
+  id,
+  type: 'button',
+  name: text,
+  transform: { x, y: 0.3, w: 0.2, h: 0.15 },
+  visual: { text },
+  triggerBinding: { mode: 'output', outputId: id },
+});
+const output = (id: string, more: Raw = {}) => ({
+  id,
+  name: id,
+  requiredConditions: [],
+  variableEffects: [],
+  ...more,
+});
+const film = (id: string, more: Raw = {}) => {
+  const handles = [{ id: 'end', timestamp: 1, label: 'end' }];
+  return buildScene(id, { videoAssetId: `assets/${id}.mp4`, totalDuration: 1, handles, ...more });
+};
+
+/** A locked door: who finds the key gets through, who waits does not. */
+function makeWork(): ExportedFolder {
+  const ask = buildInteraction('ask', {
+    choicePrompt: '门锁着。',
+    timeoutSeconds: 4,
+    stage: {
+      entities: [button('search', '找钥匙', -0.2), button('open', '开门', 0.2)],
+      outputs: [
+        output('search', { variableEffects: [{ variableName: 'keys', operator: '+', value: 1 }] }),
+        output('open', { requiredConditions: [{ variableName: 'keys', operator: '>=', value: 1 }] }),
+      ],
+    },
+  });
+  const connections = [
+    buildConnection('start', 'end', 'ask'),
+    buildConnection('ask', 'option-search', 'ask'),
+    buildConnection('ask', 'option-open', 'won'),
+    buildConnection('ask', 'timeout', 'lost'),
+  ];
+  const scenes = [film('start', { isEntry: true }), film('won', { endingType: 'victory' }), film('lost')];
+  const keys = { name: 'keys', displayName: '钥匙', initialValue: 0 };
+  return new ExportedFolder(
+    {
+      meta: { screenOrientation: 'landscape' },
+      variables: { importantInfo: [keys], props: [] },
+      chapters: [buildChapter({ scenes, interactions: [ask], connections })],
+    },
+    {
+      'assets/start.mp4': { colour: 'red', seconds: 1, tone: 300 },
+      'assets/won.mp4': { colour: 'green', seconds: 1, tone: 400 },
+      'assets/lost.mp4': { colour: 'blue', seconds: 1, tone: 500 },
+    },
+  );
+}
+
+test('an exported work plays from a plain file server to both of its endings', async ({ page }) => {
+  const work = makeWork();
+  const errors: string[] = [];
+  page.on('pageerror', ({ message }) => errors.push(message));
+  const onStage = (text: string) => page.locator('.stage-entity', { hasText: text });
+  try {
+    await page.goto(await work.serve());
+    await onStage('开始').click();
+    await expect(page.getByText('门锁着。')).toBeVisible();
+    await expect(onStage('开门')).toBeHidden();
+    await onStage('找钥匙').click();
+    await onStage('开门').click();
+    await expect(onStage('恭喜通关')).toBeVisible();
+
+    // What has ended begins anew; whoever waits too long does not get in.
+    await page.reload();
+    await onStage('开始').click();
+    await expect(onStage('挑战失败')).toBeVisible();
+    await onStage('重新挑战').click();
+    await expect(onStage('找钥匙')).toBeVisible();
+    expect(errors).toEqual([]);
+  } finally {
+    work.end();
+  }
+});
