@@ -119,7 +119,9 @@ export class SimulatorBridge {
       for (const { message: text } of work.plan.diagnostics) console.warn(text);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
-        return this.#tellPlace(before);
+        // What still loads tells by itself when it is ready.
+        if (before.scenery.phase === 'playing') this.#tellPlace(before);
+        return;
       }
       this.#end();
       this.#story = story;

@@ -4,8 +4,8 @@ import {
   DEFAULT_INTERACTION_LAYOUT,
   EMPTY_CINEMATIC_FX,
   type InteractionLayout,
+  type PloqTheme,
   resolveActiveTheme,
-  resolveCinematicFx,
   type StageSystemActionType,
   type VariableValue,
 } from '#schema';
@@ -16,12 +16,14 @@ import type { Screen, ScreenEvents } from '../media/screen.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
 import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
 import type { ExitAuthor, StoryEvent, StoryView } from '../story/events.ts';
-import type { StoryNode } from '../story/graph.ts';
+import type { InteractionNode } from '../story/graph.ts';
 import { toRecord } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { describeChange, type VariableChange } from '../story/variables.ts';
+import { effectsOf, isSameZone, musicOf, zoneOf } from './atmosphere.ts';
 import { createScenery, type Scenery } from './scenery.ts';
 import { InteractionRun } from './interactionRun.ts';
+import { Toasts } from './toasts.ts';
 
 /** The left stage stays on the screen no longer than this. */
 const FAREWELL_MS = 800;
@@ -65,6 +67,7 @@ export class PlaySession {
   stageOnScreen: MountedStage | undefined;
   readonly #host: SessionHost;
   readonly #saves: Saves;
+  readonly #toasts = new Toasts(this.scenery);
   readonly #startNodeId: string | undefined;
   readonly #clockListeners = new Set<(reading: { active: boolean }) => void>();
   /** The view whose picture is on the screen. Until then its time does not run. */
@@ -72,8 +75,11 @@ export class PlaySession {
   /** Going back is no news to the player. */
   #isRestoring = false;
   #isVisible = true;
+  #isDragging = false;
+  /** Where to begin a scene whose picture is still to come. */
+  #seekTo: number | undefined;
+  #loads = 0;
   #isDisposed = false;
-  #toastId = 0;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.work = work;
@@ -101,8 +107,12 @@ export class PlaySession {
     return this.#startNodeId !== undefined;
   }
 
+  get #themes(): readonly PloqTheme[] {
+    return this.work.snapshot.main.themes;
+  }
+
   get themeLayout(): InteractionLayout {
-    return resolveActiveTheme(this.work.snapshot.main.themes)?.layout ?? DEFAULT_INTERACTION_LAYOUT;
+    return resolveActiveTheme(this.#themes)?.layout ?? DEFAULT_INTERACTION_LAYOUT;
   }
 
   /** The story's variables by name, those of the running stage behind "local:". */
@@ -113,6 +123,7 @@ export class PlaySession {
   // ---- Start
 
   async load(): Promise<void> {
+    const turn = ++this.#loads;
     const { graph } = this.runner;
     const { auto } = this.#saves.game;
     const place = this.#startNodeId === undefined ? auto : null;
@@ -124,7 +135,7 @@ export class PlaySession {
     this.#tellBoot({ progress: 40, label: '正在加载画面…' });
     // A film that cannot be played is told when it is to be shown.
     if (picture) await this.screen.prepare([picture]).catch(() => undefined);
-    if (this.#isDisposed) return;
+    if (this.#isDisposed || turn !== this.#loads || this.scenery.phase === 'playing') return;
     this.#tellBoot({ progress: 100, needsUserGesture: true, gestureType: 'start' });
     this.#host.onEvent({ type: 'ready' });
   }
@@ -217,9 +228,21 @@ export class PlaySession {
     this.runner.seek(seconds);
   }
 
+  /** The picture follows the hand on the progress bar; the story goes on from where it lets go. */
+  drag(seconds: number): void {
+    this.#isDragging = true;
+    this.scenery.time = seconds;
+    this.screen.seek(seconds);
+  }
+
+  drop(seconds: number): void {
+    this.#isDragging = false;
+    this.seek(seconds);
+  }
+
   takeExit(exitId: string, by: ExitAuthor): boolean {
     const { view } = this.runner;
-    const effects = view?.kind === 'interaction' ? this.#effectsOf(view.node) : EMPTY_CINEMATIC_FX;
+    const effects = view?.kind === 'interaction' ? effectsOf(view.node, this.#themes) : EMPTY_CINEMATIC_FX;
     const isTaken = this.runner.takeExit(exitId, by);
     if (isTaken && effects.hit) this.screen.playEffect(effects.hit);
     return isTaken;
@@ -261,8 +284,9 @@ export class PlaySession {
     }
     const before = this.#shown;
     this.#restore(() => {
-      if (!this.runner.update(work.snapshot)) return this.runner.start();
-      this.#refresh(before);
+      if (!this.runner.update(work.snapshot)) this.runner.start();
+      else if (this.scenery.failure) this.recover();
+      else this.#refresh(before);
     });
   }
 
@@ -311,12 +335,7 @@ export class PlaySession {
     if (this.#isRestoring) return;
     for (const change of changes) {
       const toast = describeChange(this.work.snapshot.variables, change);
-      if (!toast) continue;
-      const id = ++this.#toastId;
-      this.scenery.toasts = [...this.scenery.toasts, { ...toast, id }];
-      setTimeout(() => {
-        this.scenery.toasts = this.scenery.toasts.filter((one) => one.id !== id);
-      }, toast.durationMs);
+      if (toast) this.#toasts.show(toast);
     }
   }
 
@@ -330,7 +349,8 @@ export class PlaySession {
   }
 
   #moveTo(seconds: number): void {
-    if (this.runner.view?.kind === 'scene') this.screen.seek(seconds);
+    if (this.runner.view !== this.#shown) this.#seekTo = seconds;
+    else if (this.runner.view?.kind === 'scene') this.screen.seek(seconds);
     else this.scenery.stage?.seek(seconds);
   }
 
@@ -341,6 +361,7 @@ export class PlaySession {
   async #show(view: StoryView): Promise<void> {
     const leaving = this.#shown;
     this.#shown = null;
+    this.#seekTo = undefined;
     this.stageOnScreen = undefined;
     this.scenery.view = view;
     this.scenery.failure = '';
@@ -350,7 +371,7 @@ export class PlaySession {
       this.#tellBoot(BOOTED);
       return;
     }
-    const exit = leaving && leaving.kind !== 'ending' ? this.#effectsOf(leaving.node).exit : undefined;
+    const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
     if (exit) this.screen.playEffect(exit);
     const picture = pictureOf(view, this.work.snapshot.resources);
     if (picture && !(await this.screen.show(picture))) return;
@@ -362,11 +383,14 @@ export class PlaySession {
     this.#shown = view;
     this.#tellBoot(BOOTED);
     this.scenery.ratio = this.screen.ratio;
-    this.scenery.stage = view.kind === 'interaction' ? this.#createStage(view.node) : null;
-    const { enter, idle } = this.#effectsOf(view.node);
+    this.scenery.stage = view.kind === 'interaction' ? this.#stageFor(view.node) : null;
+    if (this.#seekTo !== undefined) this.screen.seek(this.#seekTo);
+    this.#seekTo = undefined;
+    const { enter, idle } = effectsOf(view.node, this.#themes);
     if (enter) this.screen.playEffect(enter);
     this.screen.holdEffect(idle);
-    this.#playMusic(view.node);
+    this.sounds.enterZone(zoneOf(view.node));
+    this.sounds.setNodeMusic(musicOf(view.node, this.#themes));
     this.#applyRunning();
     this.#prepareNext(view);
   }
@@ -375,20 +399,6 @@ export class PlaySession {
     const { graph, origin } = this.runner;
     // What cannot be loaded ahead is told when the story gets there.
     this.screen.prepare(nextPictures(view, graph, this.work.snapshot.resources, origin)).catch(() => undefined);
-  }
-
-  #playMusic(node: StoryNode): void {
-    this.sounds.enterZone(zoneOf(node));
-    if (node.kind === 'scene') return this.sounds.setNodeMusic(undefined);
-    const { bgm, inheritThemeBgm } = node.interaction;
-    const theme = resolveActiveTheme(this.work.snapshot.main.themes);
-    this.sounds.setNodeMusic(inheritThemeBgm ? theme?.bgm : bgm);
-  }
-
-  #effectsOf(node: StoryNode) {
-    if (node.kind === 'scene') return { ...EMPTY_CINEMATIC_FX, ...node.scene.fx };
-    const theme = resolveActiveTheme(this.work.snapshot.main.themes);
-    return resolveCinematicFx(theme?.fx, node.interaction.fx, node.interaction.inheritThemeFx);
   }
 
   #endFilm(): void {
@@ -414,8 +424,12 @@ export class PlaySession {
 
   // ---- The stage of an interaction
 
-  #createStage(node: Extract<StoryNode, { kind: 'interaction' }>): InteractionRun {
+  #stageFor(node: InteractionNode): InteractionRun {
     const { runner } = this;
+    const { stage } = this.scenery;
+    const key = runner.execution!.nodeExecutionId;
+    // Only the picture behind it has changed.
+    if (stage?.key === key) return stage;
     const isStill = runner.view?.kind === 'interaction' && ['still', 'none'].includes(runner.view.background.kind);
     const host: StageHostOptions = {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },
@@ -429,22 +443,16 @@ export class PlaySession {
       onSystemAction: (action, target) => this.answerSystemAction(action, target?.targetChapterIndex),
       onPluginAction: (pluginId, actionId) => this.#warn(`没有扩展处理「${pluginId}」的动作「${actionId}」`),
       onPlayAudio: (assetId) => this.sounds.playOnce(assetId),
-      onToast: (message, kind) => kind === 'info' && this.#showMessage(message),
+      onToast: (message, kind) => kind === 'info' && this.#toasts.say(message),
       onStateChange: () => this.#host.onEvent({ type: 'stage' }),
       onLog: (level, message) => {
         if (level === 'warn') this.#warn(message);
       },
     };
-    return new InteractionRun(runner.execution!.nodeExecutionId, node, runner.variables, host, (stage) => {
+    return new InteractionRun(key, node, runner.variables, host, (stage) => {
       runner.attachStage(stage);
       this.stageOnScreen = stage;
     });
-  }
-
-  #showMessage(text: string): void {
-    const id = ++this.#toastId;
-    this.scenery.toasts = [...this.scenery.toasts, { id, text, iconAssetId: '', side: 'left', durationMs: 2500 }];
-    setTimeout(() => (this.scenery.toasts = this.scenery.toasts.filter((one) => one.id !== id)), 2500);
   }
 
   /** Buttons of endings and stages. */
@@ -473,7 +481,7 @@ export class PlaySession {
   frame(passed: number): void {
     const { runner, screen, scenery } = this;
     const view = this.#shown;
-    if (!view || view !== runner.view || !runner.isRunning || !this.#isVisible) return;
+    if (!view || view !== runner.view || !runner.isRunning || !this.#isVisible || this.#isDragging) return;
     screen.frame();
     if (view.kind === 'scene' && view.node.scene.videoAssetId) {
       if (screen.length !== undefined) runner.mediaLength(screen.length);
@@ -483,6 +491,7 @@ export class PlaySession {
     if (view.kind === 'interaction') this.#tellStage(view);
     this.sounds.frame(passed, this.#untilZoneEnds());
     scenery.countdown = runner.countdown;
+    scenery.time = runner.time;
   }
 
   #tellStage({ node, background }: Extract<StoryView, { kind: 'interaction' }>): void {
@@ -491,7 +500,7 @@ export class PlaySession {
     const hasFilm = background.kind === 'slice' || background.kind === 'video';
     const filmTime = hasFilm ? Math.max(0, this.screen.time - filmStart) : undefined;
     this.scenery.stage?.frame({ elapsed: time, filmTime, countdown });
-    const { urgency } = this.#effectsOf(node);
+    const { urgency } = effectsOf(node, this.#themes);
     if (urgency && countdown !== undefined && countdown <= node.interaction.timeoutSeconds * URGENT_PART) {
       this.screen.holdEffect(urgency);
     }
@@ -501,9 +510,6 @@ export class PlaySession {
     const turn = this.runner.nextTurn;
     const view = this.runner.view;
     if (!turn?.target || !view) return undefined;
-    const stays = zoneOf(turn.target)?.audioAssetId === zoneOf(view.node)?.audioAssetId;
-    return stays ? undefined : Math.max(0, turn.at - this.runner.time);
+    return isSameZone(turn.target, view.node) ? undefined : Math.max(0, turn.at - this.runner.time);
   }
 }
-
-const zoneOf = (node: StoryNode) => (node.kind === 'scene' ? node.scene.zoneMusic : node.interaction.zoneMusic);

@@ -13,6 +13,8 @@ export interface Scenery {
   stage: InteractionRun | null;
   /** Width by height of the picture. */
   ratio: number | undefined;
+  /** Seconds into the scene. */
+  time: number;
   /** Seconds left to decide. */
   countdown: number | undefined;
   /** The surface over the story, for which it stands still. */
@@ -33,6 +35,7 @@ export const createScenery = (): Scenery =>
     view: null,
     stage: null,
     ratio: undefined,
+    time: 0,
     countdown: undefined,
     surface: null,
     toasts: [],

@@ -281,6 +281,12 @@ export class StoryRunner {
     return at === undefined ? undefined : { at, target: rest && this.graph.find(rest.target) };
   }
 
+  /** How far the player may move within the scene: never past a decision, neither the next nor the last one. */
+  get seekRange(): { from: number; to: number } {
+    const from = this.#exits.slice(0, this.#nextExit).findLast(({ connection }) => connection)?.at ?? 0;
+    return { from, to: this.nextTurn?.at ?? from };
+  }
+
   /** What the player can choose from, closed ways included. */
   get options(): { id: string; text: string; enabled: boolean }[] {
     const { view } = this;
