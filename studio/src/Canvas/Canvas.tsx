@@ -39,6 +39,7 @@ import { type SelectionReport, useCanvasSelectionSync } from './selectionSync.ts
 import { SnappingConnectionLine } from './snapping.tsx';
 import { ZoomTitleVars } from './titleZoom.tsx';
 import { CanvasToolbar } from './toolbar.tsx';
+import { forgetEstimatedHandles } from './undrawnNodes.ts';
 import { CanvasViewport } from './viewport.tsx';
 
 /** The story graph of one chapter, where authors build their story. Another chapter needs another canvas. */
@@ -58,7 +59,10 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const canvas = useLiveCanvas(props);
   const flow = useSignalStore(canvas.flow);
   const [isReady, setIsReady] = useState(false);
-  const showCanvas = useCallback(() => setIsReady(true), []);
+  const showCanvas = useCallback(() => {
+    canvas.nodes.set(forgetEstimatedHandles);
+    setIsReady(true);
+  }, [canvas]);
   const [isFinderOpen, setIsFinderOpen] = useState(false);
   const toggleFinder = useCallback(() => setIsFinderOpen((isOpen) => !isOpen), []);
   const closeFinder = useCallback(() => setIsFinderOpen(false), []);
@@ -135,7 +139,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
               className={isReady ? undefined : 'canvas-viewport-initializing'}
               nodeTypes={canvasNodeTypes}
               edgeTypes={edgeTypes}
-              onlyRenderVisibleElements={isReady && built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT}
+              onlyRenderVisibleElements={built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT}
               connectionLineComponent={SnappingConnectionLine}
               connectionRadius={40}
               minZoom={MIN_ZOOM}
@@ -206,14 +210,16 @@ type Flow = typeof ReactFlow;
 type FlowChanges = Required<Pick<Parameters<Flow>[0], 'onNodesChange' | 'onEdgesChange'>>;
 
 /** What the author does to the cards and lines themselves. */
-function useLiveChanges({ nodes, edges }: LiveCanvas, { reportSelection }: SelectionReport) {
+function useLiveChanges({ nodes, edges }: LiveCanvas, { reportSelection, isSelecting }: SelectionReport) {
   const [handlers] = useState(() => ({
     onNodesChange: ((changes) => {
       nodes.set((list) => changes.applyTo(list) as typeof list);
       if (changes.getByType('select').length > 0) reportSelection();
     }) satisfies FlowChanges['onNodesChange'],
-    onEdgesChange: ((changes) =>
-      edges.set((list) => changes.applyTo(list) as typeof list)) satisfies FlowChanges['onEdgesChange'],
+    // A marquee is for nodes. Their lines go where they go.
+    onEdgesChange: ((changes) => {
+      if (!isSelecting()) edges.set((list) => changes.applyTo(list) as typeof list);
+    }) satisfies FlowChanges['onEdgesChange'],
   }));
   return handlers;
 }

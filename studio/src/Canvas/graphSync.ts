@@ -5,8 +5,10 @@ import type { StoryCanvasEdge, StoryCanvasNode } from '#studio/canvas-nodes/grap
 import { getEffectiveCanvasSelectedIds } from '#studio/canvas-nodes/selection.ts';
 import { estimateCanvasInteractionHeight } from '#studio/core-api/graph/placement.ts';
 import type { NodePositionUpdate } from '#studio/state/edits/chapterEditor.ts';
+import { CANVAS_VIRTUALIZE_NODE_LIMIT } from './constants.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { mergeEdges, mergeNodes, type PositionsById, positionsOf } from './mergeGraph.ts';
+import { withEstimatedCards } from './undrawnNodes.ts';
 
 interface BuiltGraph {
   nodes: StoryCanvasNode[];
@@ -18,7 +20,9 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph, onSele
   const storedPositions = useRef<PositionsById>(new Map());
   useLayoutEffect(() => {
     const before = canvas.nodes.get();
-    canvas.nodes.set(mergeNodes(before, built.nodes, storedPositions.current, getEffectiveCanvasSelectedIds()));
+    const isLargeOpening = before.length === 0 && built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
+    const nodes = isLargeOpening ? withEstimatedCards(built.nodes) : built.nodes;
+    canvas.nodes.set(mergeNodes(before, nodes, storedPositions.current, getEffectiveCanvasSelectedIds()));
     canvas.edges.set((edges) => mergeEdges(edges, built.edges));
     storedPositions.current = positionsOf(built.nodes);
     if (before.some(({ id, selected }) => selected && !storedPositions.current.has(id))) onSelectedNodeGone();

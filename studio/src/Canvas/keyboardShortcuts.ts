@@ -3,9 +3,9 @@ import type { PloqCanvasPosition } from '#schema';
 import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/canvas-nodes/selection.ts';
 import { useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
 import { useShortcut } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
-import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import type { CanvasProps } from './props.ts';
+import { deselectEdges } from './selectionSync.ts';
 
 /** How far one press moves the selected nodes. */
 export const NUDGE_STEP = 10;
@@ -112,9 +112,10 @@ function deleteSelected({ edges, props }: LiveCanvas): void {
   else nodeIds.forEach((id) => onDeleteNode?.(id));
 }
 
-function deselect({ edges, menu, props }: LiveCanvas): void {
-  menu.set(null);
-  edges.set((list) => mapChanged(list, (edge) => (edge.selected ? withFields(edge, { selected: false }) : edge)));
-  props().onSelectNode?.(null);
-  props().onSelectedNodeIdsChange?.([]);
+function deselect(canvas: LiveCanvas): void {
+  const { onSelectNode, onSelectedNodeIdsChange } = canvas.props();
+  canvas.menu.set(null);
+  deselectEdges(canvas);
+  onSelectNode?.(null);
+  onSelectedNodeIdsChange?.([]);
 }

@@ -19,13 +19,20 @@ export function useCanvasSelectionSync(canvas: LiveCanvas) {
   useEffect(() => {
     const show = () => {
       const ids = new Set(getEffectiveCanvasSelectedIds());
-      canvas.nodes.set((nodes) => mapChanged(nodes, (node) => withFields(node, { selected: ids.has(node.id) })));
+      const shown = canvas.nodes.get();
+      canvas.nodes.set(mapChanged(shown, (node) => withFields(node, { selected: ids.has(node.id) })));
+      // A line selected before would go with the nodes that were selected since.
+      if (canvas.nodes.get() !== shown) deselectEdges(canvas);
     };
     show();
     return subscribeCanvasSelection(show);
   }, [canvas]);
   useEffect(() => report.handleSelectionEnd, [report]);
   return report;
+}
+
+export function deselectEdges({ edges }: Pick<LiveCanvas, 'edges'>): void {
+  edges.set((list) => mapChanged(list, (edge) => (edge.selected ? { ...edge, selected: false } : edge)));
 }
 
 const GESTURE_ENDS = ['pointerup', 'pointercancel', 'blur'] as const;
@@ -70,7 +77,8 @@ export function createSelectionReport({ nodes, props }: Pick<LiveCanvas, 'nodes'
     for (const end of GESTURE_ENDS) window.addEventListener(end, handleSelectionEnd, { capture: true, signal });
   }
 
-  return { reportSelection, handleSelectionStart, handleSelectionEnd };
+  const isSelecting = () => marquee !== undefined;
+  return { reportSelection, isSelecting, handleSelectionStart, handleSelectionEnd };
 }
 
 export type SelectionReport = ReturnType<typeof createSelectionReport>;

@@ -6,6 +6,9 @@ const LAYOUT_VARS_SETTLE_MS = 120;
 /** Below it the texts on the cards are set larger, and what can't be read anyway is left out. */
 const FAR_ZOOM = 0.7;
 
+/** Below it a card is only its picture and its name. */
+const DISTANT_ZOOM = 0.35;
+
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 /** In twelfths: titles need not follow every pixel of a zoom. */
@@ -30,6 +33,7 @@ export function ZoomTitleVars() {
     if (!canvas) return undefined;
     const { scale, gapPx, widthPercent } = computeTitleZoomVars(zoom);
     canvas.style.setProperty('--sn-title-scale', String(scale));
+    canvas.toggleAttribute('data-distant', zoom < DISTANT_ZOOM);
     // These change the layout of every title.
     const layOut = () => {
       isLaidOut.current = true;

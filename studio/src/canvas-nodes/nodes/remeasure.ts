@@ -1,9 +1,13 @@
 import { useUpdateNodeInternals } from '@xyflow/react';
-import { useEffectEvent, useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 
-/** Connections hang in the air until the canvas has measured where a card's handles went. */
+/** Connections hang in the air until the canvas has measured where a card's handles went. New cards it measures unasked. */
 export function useHandleRemeasure(nodeId: string, layoutKey: string): void {
   const updateNodeInternals = useUpdateNodeInternals();
-  const remeasure = useEffectEvent(() => updateNodeInternals(nodeId));
-  useLayoutEffect(() => remeasure(), [nodeId, layoutKey]);
+  const measuredKey = useRef(layoutKey);
+  useLayoutEffect(() => {
+    if (measuredKey.current === layoutKey) return;
+    measuredKey.current = layoutKey;
+    updateNodeInternals(nodeId);
+  }, [updateNodeInternals, nodeId, layoutKey]);
 }

@@ -60,20 +60,16 @@ export function estimateCanvasInteractionHeight(
   return interactionNodeSize(interactionExitCount(interaction), Boolean(interaction.videoAssetId)).height;
 }
 
+export function estimateNodeSize(node: StoryNode): NodeSize {
+  const { width, height } = CANVAS_NODE_SIZE;
+  return { width, height: isScene(node) ? height : estimateCanvasInteractionHeight(node) };
+}
+
 /** The nodes that have a place. */
 export function chapterNodeRects({ scenes, interactions }: PloqChapter): NodeRect[] {
-  return [...scenes, ...interactions].flatMap((node) => {
-    if (!node.canvasPosition) return [];
-    const { width, height } = CANVAS_NODE_SIZE;
-    return [
-      {
-        id: node.id,
-        ...node.canvasPosition,
-        width,
-        height: isScene(node) ? height : estimateCanvasInteractionHeight(node),
-      },
-    ];
-  });
+  return [...scenes, ...interactions].flatMap((node) =>
+    node.canvasPosition ? [{ id: node.id, ...node.canvasPosition, ...estimateNodeSize(node) }] : [],
+  );
 }
 
 type Box = Omit<NodeRect, 'id'>;
@@ -128,7 +124,7 @@ export function placeRightOf(
 }
 
 /** The handles of a node from top to bottom. */
-function orderedHandles(node: StoryNode): string[] {
+export function orderedHandles(node: StoryNode): string[] {
   if (!isScene(node)) return [...readExits(node).map(({ handleId }) => handleId), TIMEOUT_HANDLE_ID];
   return node.handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)).map(({ id }) => id);
 }
@@ -153,7 +149,8 @@ export function exitRowTop(
   return mount.y + (node ? exitRowCentre(node, mount, handleId) : mount.height / 2) - size.height / 2;
 }
 
-function exitRowCentre(node: StoryNode, { height }: NodeRect, handleId: string | undefined): number {
+/** How far down a card of that height an exit lies. */
+export function exitRowCentre(node: StoryNode, { height }: Pick<NodeSize, 'height'>, handleId?: string): number {
   const order = exitOrder(node, handleId);
   if (isScene(node)) {
     const count = Math.max(1, node.handles.length);
