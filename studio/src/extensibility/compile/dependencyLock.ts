@@ -1,0 +1,15 @@
+import { sha256DigestHex } from '#schema';
+
+/** By key, in the same order on every machine. */
+export function sortedEntries<Value>(record: Readonly<Record<string, Value>>): [string, Value][] {
+  return Object.entries(record).toSorted(([a], [b]) => (a < b ? -1 : 1));
+}
+
+/** Tells whether an extension would be compiled with the same packages again. */
+export function dependencyLockHash(
+  declared: Readonly<Record<string, string>>,
+  versions: Readonly<Record<string, string | undefined>>,
+): string {
+  const locked = sortedEntries(declared).map(([name, range]) => [name, range, versions[name] ?? 'unresolved']);
+  return sha256DigestHex(JSON.stringify(locked));
+}
