@@ -1,6 +1,6 @@
 import type { StageVisualConfig } from '#schema';
 
-/** Colours that motions may change while they run; at rest they are the entity's own. */
+/** Colours that motions may set on the entity's box while they run; at rest they are the entity's own. */
 export function movingColors(visual: StageVisualConfig): StageVisualConfig {
   return {
     ...visual,

@@ -1,10 +1,9 @@
 /** Plays programmed motions on the properties of one entity. */
 import { parseCssColor } from '#core';
 import type { StageMotionChannel, StageMotionChannelTarget, StageMotionLeafSpec, StageMotionSpring } from '#schema';
-import { parseEasing } from './easing.ts';
+import { type Easing, parseEasing } from './easing.ts';
 
-type Value = number | string;
-export type ChannelValues = Partial<Record<StageMotionChannel, Value>>;
+export type Value = number | string;
 
 /** What a property is while nothing moves it. */
 export type RestingValue = (channel: StageMotionChannel) => Value;
@@ -13,6 +12,7 @@ type Stop = readonly [progress: number, value: Value];
 
 interface Run {
   spec: StageMotionLeafSpec;
+  ease: Easing;
   stops: Stop[];
   elapsedSec: number;
   value: Value;
@@ -61,9 +61,9 @@ export class ChannelPlayer {
     }
   }
 
-  /** Puts the present values into a record that its owner reuses. */
-  readInto(values: ChannelValues): void {
-    for (const [channel, run] of this.runs) values[channel] = run.value;
+  /** Nothing for a property that no motion holds. */
+  valueOf(channel: StageMotionChannel): Value | undefined {
+    return this.runs.get(channel)?.value;
   }
 }
 
@@ -72,7 +72,16 @@ function beginRun(spec: StageMotionLeafSpec, target: StageMotionChannelTarget, r
   const stops = target.keyframes?.length
     ? keyframeStops(target.keyframes)
     : [[0, from] as const, [1, target.to ?? rest] as const];
-  const run = { spec, stops, elapsedSec: 0, value: valueAt(stops, 0), position: 0, speed: 0, isOver: false };
+  const run = {
+    spec,
+    ease: parseEasing(spec.easing),
+    stops,
+    elapsedSec: 0,
+    value: valueAt(stops, 0),
+    position: 0,
+    speed: 0,
+    isOver: false,
+  };
   if (running && spec.kind === 'spring') run.speed = carrySpeed(running, run);
   return run;
 }
@@ -93,8 +102,8 @@ function wayOf({ stops }: Run): number {
 }
 
 function advanceTween(run: Run): void {
-  const { durationSec, easing, loop, fill } = run.spec;
-  const ease = parseEasing(easing);
+  const { ease, spec } = run;
+  const { durationSec, loop, fill } = spec;
   const rounds = run.elapsedSec / durationSec;
   const count = loop?.count ?? 1;
   const isBackward = (round: number) => Boolean(loop?.yoyo) && round % 2 === 1;
@@ -135,6 +144,7 @@ function valueAt(stops: readonly Stop[], progress: number): Value {
 }
 
 function blend(from: Value, to: Value, share: number): Value {
+  if (typeof from === 'number' && typeof to === 'number') return from + (to - from) * share;
   const [start, end] = [Number(from), Number(to)];
   if (Number.isFinite(start) && Number.isFinite(end)) return start + (end - start) * share;
   const [a, b] = [parseCssColor(String(from)), parseCssColor(String(to))];

@@ -1,7 +1,7 @@
 /** Everything that moves one entity, written straight onto its element: a frame never renders the page anew. */
 import type { StageAnimationParams } from '#core';
 import type { StageEntityState, StageMotionChannel } from '#schema';
-import { ChannelPlayer, type ChannelValues } from './channels.ts';
+import { ChannelPlayer, type Value } from './channels.ts';
 import { presetMotion } from './presets.ts';
 
 /** Where the entity stands when nothing moves it. */
@@ -38,9 +38,6 @@ const NOWHERE: Placement = {
 /** Properties that multiply what the entity is; the others add to it. */
 const FACTORS: ReadonlySet<StageMotionChannel> = new Set(['scale', 'scaleX', 'scaleY', 'opacity']);
 
-/** The custom properties by which entities take their colours; each falls back to the entity's own. */
-const COLOR_PROPERTIES = { backgroundColor: '--fill', fontColor: '--ink', borderColor: '--edge' } as const;
-
 export class Mover {
   private element: HTMLElement | undefined;
   private placement = NOWHERE;
@@ -54,9 +51,8 @@ export class Mover {
   private handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
   /** Set by streams that drive the entity. */
   readonly stream: { opacity?: number; rotation?: number } = {};
-  private readonly motionValues: ChannelValues = {};
-  private readonly effectValues: ChannelValues = {};
   private isLeaving = false;
+  private textScale = '';
   private readonly written = new Map<string, string>();
 
   attach(element: HTMLElement): void {
@@ -129,40 +125,45 @@ export class Mover {
 
   private valueAtRest(channel: StageMotionChannel): number | string {
     const { backgroundColor, fontColor, borderColor, fontSize } = this.placement;
-    const looks: ChannelValues = { backgroundColor, fontColor, borderColor, fontSize };
+    const looks: Partial<Record<StageMotionChannel, Value>> = { backgroundColor, fontColor, borderColor, fontSize };
     return looks[channel] ?? (FACTORS.has(channel) ? 1 : 0);
   }
 
-  paint(): void {
+  /** What motions and effects add to the entity together. */
+  private sum(channel: StageMotionChannel): number {
+    return numberOf(this.motions.valueOf(channel), 0) + numberOf(this.effects.valueOf(channel), 0);
+  }
+
+  private product(channel: StageMotionChannel): number {
+    return numberOf(this.motions.valueOf(channel), 1) * numberOf(this.effects.valueOf(channel), 1);
+  }
+
+  private newest(channel: StageMotionChannel): Value | undefined {
+    return this.effects.valueOf(channel) ?? this.motions.valueOf(channel);
+  }
+
+  private paint(): void {
     const { element, placement, held, hand, stream } = this;
     if (!element) return;
-    const moved = read(this.motions, this.motionValues);
-    const shown = read(this.effects, this.effectValues);
-    const sum = (channel: 'x' | 'y' | 'rotation' | 'blur') => numberOf(moved[channel], 0) + numberOf(shown[channel], 0);
-    const product = (channel: 'scale' | 'scaleX' | 'scaleY' | 'opacity') =>
-      numberOf(moved[channel], 1) * numberOf(shown[channel], 1);
-
-    const x = placement.x + hand.x + sum('x');
-    const y = placement.y + hand.y + sum('y');
-    const turn = placement.rotation + hand.rotation + sum('rotation') + (stream.rotation ?? 0);
-    const scale = (held.scale ?? 1) * product('scale');
-    const [scaleX, scaleY] = [scale * product('scaleX'), scale * product('scaleY')];
+    const x = placement.x + hand.x + this.sum('x');
+    const y = placement.y + hand.y + this.sum('y');
+    const turn = placement.rotation + hand.rotation + this.sum('rotation') + (stream.rotation ?? 0);
+    const scale = (held.scale ?? 1) * this.product('scale');
+    const [scaleX, scaleY] = [scale * this.product('scaleX'), scale * this.product('scaleY')];
     let transform = `translate(${x}px, ${y}px)`;
     if (turn !== 0) transform += ` rotate(${turn}deg)`;
     if (scaleX !== 1 || scaleY !== 1) transform += ` scale(${scaleX}, ${scaleY})`;
     this.write('transform', transform);
-    const opacity = (held.opacity ?? placement.opacity) * product('opacity') * (stream.opacity ?? 1);
-    this.write('opacity', String(Math.min(1, Math.max(0, opacity))));
-    const blur = sum('blur');
+    const opacity = (held.opacity ?? placement.opacity) * this.product('opacity') * (stream.opacity ?? 1);
+    this.write('opacity', opacity < 1 ? String(Math.max(0, opacity)) : '');
+    const blur = this.sum('blur');
     this.write('filter', blur > 0 ? `blur(${blur}px)` : '');
-    for (const [channel, property] of Object.entries(COLOR_PROPERTIES)) {
-      const key = channel as keyof typeof COLOR_PROPERTIES;
-      this.write(property, String(shown[key] ?? moved[key] ?? ''));
-    }
-    const fontSize = shown.fontSize ?? moved.fontSize;
-    this.write('--text-scale', fontSize === undefined ? '' : String(numberOf(fontSize, 1) / placement.fontSize));
-    // A layer of its own while it moves; text at rest is drawn as sharp as the rest of the page.
-    this.write('will-change', this.isAnimated || this.handWay ? 'transform, opacity' : '');
+    this.write('--fill', String(this.newest('backgroundColor') ?? ''));
+    this.write('--ink', String(this.newest('fontColor') ?? ''));
+    this.write('--edge', String(this.newest('borderColor') ?? ''));
+    const fontSize = this.newest('fontSize');
+    this.scaleText(fontSize === undefined ? '' : String(numberOf(fontSize, 1) / placement.fontSize));
+    element.toggleAttribute('data-moving', this.isAnimated || this.handWay !== undefined);
   }
 
   private write(property: string, value: string): void {
@@ -170,15 +171,17 @@ export class Mover {
     this.written.set(property, value);
     this.element?.style.setProperty(property, value);
   }
+
+  /** Laying text out anew for each frame would make its lines jump. */
+  private scaleText(scale: string): void {
+    if (scale === this.textScale) return;
+    this.textScale = scale;
+    this.element?.querySelector<HTMLElement>('.stage-entity-text')?.style.setProperty('scale', scale);
+  }
 }
 
-function read(player: ChannelPlayer, values: ChannelValues): ChannelValues {
-  for (const channel of Object.keys(values)) delete values[channel as StageMotionChannel];
-  player.readInto(values);
-  return values;
-}
-
-function numberOf(value: number | string | undefined, fallback: number): number {
+function numberOf(value: Value | undefined, fallback: number): number {
+  if (typeof value === 'number') return value;
   const number = Number(value ?? fallback);
   return Number.isFinite(number) ? number : fallback;
 }
