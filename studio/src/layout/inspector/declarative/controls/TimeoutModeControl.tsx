@@ -45,16 +45,18 @@ export function TimeoutModeControl({ schema, value, disabled, onChange, context:
             onSelect={setCountdown}
             disabled={disabled}
           />
-          <DebouncedNumberField
-            className="unity-input"
-            value={countdown}
-            onCommit={setCountdown}
-            min={1}
-            max={120}
-            ariaLabel={schema.label}
-            disabled={disabled}
-          />
-          <span className="unity-unit">{unit}</span>
+          <span className="prop-measure">
+            <DebouncedNumberField
+              className="unity-input"
+              value={countdown}
+              onCommit={setCountdown}
+              min={1}
+              max={120}
+              ariaLabel={schema.label}
+              disabled={disabled}
+            />
+            <span className="unity-unit">{unit}</span>
+          </span>
         </div>
       )}
     </PropertyRow>
