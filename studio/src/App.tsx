@@ -28,7 +28,7 @@ export function App() {
 
   useEffect(() => setDialogPush(push), [push]);
   useShownContext(studio);
-  useStudioContextMirrors(studio);
+  useStudioContextMirrors(studio, !desktopMode || projectRoot !== null);
   const navigation = useWorkbenchNavigation(studio);
   const chapterTitle = snapshot?.chapters[selectedChapterIndex]?.title ?? '';
   const preview = usePreviewAssetController({ ...studio, projectRoot, chapterTitle });

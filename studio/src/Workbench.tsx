@@ -4,7 +4,9 @@ import { useLanguage } from './auth/language.tsx';
 import { Canvas } from './Canvas/index.ts';
 import { CanvasEmptyState } from './components/CanvasEmptyState.tsx';
 import { registerBuiltinHostInspectors } from './extensibility/hostInspector/index.ts';
+import { panelRegistry } from './extensibility/registries/index.ts';
 import { ConsolePanel } from './layout/ConsolePanel.tsx';
+import { registerBuiltinPanels } from './layout/sidebar/builtinPanels.tsx';
 import { AgentSidebar, LeftSidebar } from './layout/sidebar/index.ts';
 import { StatusBar } from './layout/StatusBar.tsx';
 import { type ProjectOperations, TopBar } from './layout/TopBar/index.ts';
@@ -14,8 +16,9 @@ import type { FocusRequest, WorkbenchNavigation } from './navigation.ts';
 import type { PreviewController } from './preview.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 
-// Before any inspector looks for them.
+// Before any view looks for them.
 registerBuiltinHostInspectors();
+registerBuiltinPanels(panelRegistry);
 
 export interface WorkbenchProps {
   studio: StudioState;

@@ -1,5 +1,6 @@
 /** What the window's root view keeps in step with the view outside it, and the keys of the whole workbench. */
 import { useEffect } from 'react';
+import { syncStudioRevealContext } from './core-api/places.ts';
 import { updateCrashContext } from './diagnostics/index.ts';
 import { getTopBarCommandHandlers } from './extensibility/handlers.ts';
 import { useShortcut, useShortcutReadOnly } from './settings/shortcuts/ShortcutProvider.tsx';
@@ -14,8 +15,13 @@ export const setViewportTabMirror = (tab: ViewportTab): void => void (viewportTa
 /** The tab that is really visible, for tools that ask for another and must know that it came. */
 export const getViewportTabMirror = (): ViewportTab | null => viewportTabMirror;
 
-export function useStudioContextMirrors({ viewportTab }: Pick<StudioState, 'viewportTab'>): void {
+export function useStudioContextMirrors(
+  { viewportTab, selectedNode }: Pick<StudioState, 'viewportTab' | 'selectedNode'>,
+  workbenchReady: boolean,
+): void {
   useEffect(() => setViewportTabMirror(viewportTab), [viewportTab]);
+  const hasSelectedNode = selectedNode !== null;
+  useEffect(() => syncStudioRevealContext({ workbenchReady, hasSelectedNode }), [workbenchReady, hasSelectedNode]);
 }
 
 declare global {

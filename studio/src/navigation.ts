@@ -4,6 +4,7 @@
  */
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import type { EndingType, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import { REVEAL_STUDIO_LOCATION_EVENT } from './core-api/places.ts';
 import { createSignalStore, triggerSimulatorReload } from './extensibility/signals/index.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 import type { StageTarget, ViewportTab } from './state/document/viewState.ts';
@@ -177,7 +178,7 @@ export function useWorkbenchNavigation(view: View): WorkbenchNavigation {
   const [navigation] = useState(() => createNavigation(latest.get));
 
   useWindowRequest('open-stage-editor', navigation.openStageEditor);
-  useWindowRequest('vts:reveal-studio-location', navigation.revealLocation);
+  useWindowRequest(REVEAL_STUDIO_LOCATION_EVENT, navigation.revealLocation);
   useWindowRequest('vts:view-select-node', navigation.selectNode);
   useWindowRequest('vts:view-switch-viewport', navigation.switchViewport);
   return navigation;

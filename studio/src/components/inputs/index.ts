@@ -4,3 +4,4 @@ export * from './SliderInput.tsx';
 export * from './choices.tsx';
 export * from './colors.ts';
 export * from './ColorPickerInput.tsx';
+export * from './UnityDurationInput.tsx';

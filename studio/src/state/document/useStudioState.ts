@@ -1,4 +1,4 @@
-import { useCallback } from 'react';
+import { useCallback, useLayoutEffect } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
 import type { DeletedNodesRecord } from '../edits/nodes.ts';
@@ -40,6 +40,7 @@ export function useStudioState() {
     handleSelectNode,
     ...recycleBinOf(projectRoot),
   });
+  useLayoutEffect(() => chapterEditor.refreshSelectedNode(), [chapterEditor, snapshot]);
   const handleRestoreRecycleBinEntry = useCallback(
     (entry: RecycleBinEntry): boolean => {
       const isRestored = chapterEditor.handleRestoreDeletedNodes(entry);

@@ -1,8 +1,8 @@
 import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
-import { resolveSceneVideoUrl } from '#schema';
+import { PloqInteractionSchema, PloqSceneSchema, resolveSceneVideoUrl } from '#schema';
 import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
 import { translate } from '#studio/auth/language.tsx';
-import { findStoryNode, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
+import { findStoryNode, isScene, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
 import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
 import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/layout/inspector/scene/durationProbe.ts';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
@@ -33,6 +33,7 @@ import {
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
+import { withFields } from './records.ts';
 
 /** What the editor needs of the window. Its selection follows each render; its edits start from the document itself. */
 export interface ChapterEditorInput {
@@ -92,12 +93,12 @@ export class ChapterEditor {
 
   // Nodes
 
-  handleUpdateNodeData = (nodeId: string, change: NodeDataUpdate): void => {
+  handleUpdateNodeData = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta): void => {
     const work = this.#work;
     const fields = work && resolveFields(work, nodeId, change);
     if (!fields) return;
     const { nextSnapshot, isVideoAssetChanged, mergeFields } = updateNodeDataInSnapshot(work, nodeId, fields);
-    this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}` });
+    this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}`, ...meta });
     const scene = findScene(nextSnapshot, nodeId);
     this.#updateSelection([nodeId], (data) => ({
       ...data,
@@ -106,6 +107,13 @@ export class ChapterEditor {
       ...(scene && { isEntry: scene.isEntry }),
     }));
     if (isVideoAssetChanged && scene) void this.#alignToVideo(nodeId, scene.videoAssetId);
+  };
+
+  /** The open inspector has a copy of its node, which the edits of others pass by: those of the agent, undo and redo. */
+  refreshSelectedNode = (): void => {
+    const { selectedNode } = this.#input;
+    const node = selectedNode && findNode(this.#work, selectedNode.id);
+    if (node) this.#updateSelection([node.id], (data) => withStoredFields(data, node));
   };
 
   /** A scene lasts as long as its video. */
@@ -336,16 +344,28 @@ export class ChapterEditor {
 
   #updateSelection(nodeIds: readonly string[], change: (data: SelectedNode['data']) => SelectedNode['data']): void {
     const { selectedNode } = this.#input;
-    if (selectedNode && nodeIds.includes(selectedNode.id)) {
-      this.#select({ ...selectedNode, data: change(selectedNode.data) });
-    }
+    if (!selectedNode || !nodeIds.includes(selectedNode.id)) return;
+    const data = change(selectedNode.data);
+    if (data !== selectedNode.data) this.#select({ ...selectedNode, data });
   }
 }
 
-function resolveFields({ chapters }: PloqSnapshot, nodeId: string, change: NodeDataUpdate): NodeFields | null {
+function resolveFields(work: PloqSnapshot, nodeId: string, change: NodeDataUpdate): NodeFields | null {
   if (typeof change !== 'function') return change;
-  const node = chapters.map((chapter) => findStoryNode(chapter, nodeId)).find((found) => found !== undefined);
+  const node = findNode(work, nodeId);
   return node ? change(node) : null;
+}
+
+function findNode(work: PloqSnapshot | null, nodeId: string): StoryNode | undefined {
+  return work?.chapters.map((chapter) => findStoryNode(chapter, nodeId)).find((found) => found !== undefined);
+}
+
+/** The same data when the node is as it says. What is shown beside the node's own fields stays. */
+function withStoredFields(data: SelectedNode['data'], node: StoryNode): SelectedNode['data'] {
+  const { shape } = isScene(node) ? PloqSceneSchema : PloqInteractionSchema;
+  const gone = Object.keys(data).filter((name) => name in shape && data[name] !== undefined && !(name in node));
+  const stored = isScene(node) ? { ...node, duration: node.totalDuration } : node;
+  return withFields(data, { ...Object.fromEntries(gone.map((name) => [name, undefined])), ...stored });
 }
 
 function findScene(work: PloqSnapshot, nodeId: string) {

@@ -1,6 +1,6 @@
 import { Menu } from '@base-ui/react/menu';
 import clsx from 'clsx';
-import { type LucideIcon, Plus } from 'lucide-react';
+import type { LucideIcon } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { getSemanticBadgeStyle, type SemanticRole } from '#core';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
@@ -28,7 +28,6 @@ export function AddComponentMenu({ triggerLabel, triggerTitle, sections }: AddCo
       ariaLabel={triggerLabel}
       trigger={
         <StudioButton className="add-component" title={triggerTitle}>
-          <Plus />
           {triggerLabel}
         </StudioButton>
       }

@@ -1,2 +1,5 @@
 export * from './RowSelect.tsx';
 export * from './AddComponentMenu.tsx';
+export * from './CinematicFxEditor.tsx';
+export * from './zoneMusic.ts';
+export * from './nodeGroup.tsx';

@@ -1,0 +1,61 @@
+import { StudioButton } from '../StudioButton.tsx';
+import { useBufferedEdit } from './bufferedEdit.ts';
+
+export interface UnityDurationInputProps {
+  value: number;
+  onChange: (value: number) => void;
+  min?: number;
+  max?: number;
+  step?: number;
+  unit?: string;
+  /** Decimals. */
+  precision?: number;
+  title?: string;
+}
+
+/** A number with steps to either side. What is typed counts when the field is left. */
+export function UnityDurationInput({
+  value,
+  onChange,
+  min = 0.01,
+  max = Infinity,
+  step = 1,
+  unit,
+  precision = 2,
+  title = '支持键盘直接输入高精度小数，失焦时自动进行 2 位小数圆整',
+}: UnityDurationInputProps) {
+  const limit = (number: number) => Math.min(max, Math.max(min, number));
+  const show = (number: number) => number.toFixed(precision);
+  const field = useBufferedEdit<number, string>({
+    value,
+    onCommit: onChange,
+    pauseMs: Infinity,
+    toDraft: show,
+    fromDraft: (text) => {
+      const number = Number.parseFloat(text);
+      if (!Number.isNaN(number)) return limit(Number(show(number)));
+      return Number.isFinite(min) ? min : undefined;
+    },
+  });
+  const move = (distance: number) => field.set(show(limit(value + distance)));
+  return (
+    <div className="unity-stepper">
+      <StudioButton size="compact" title={`减少 ${step}`} disabled={value <= min} onClick={() => move(-step)}>
+        -
+      </StudioButton>
+      <input
+        className="studio-input"
+        inputMode="decimal"
+        title={title}
+        value={field.draft}
+        onChange={(event) => field.edit(event.target.value)}
+        onBlur={field.finish}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      />
+      <StudioButton size="compact" title={`增加 ${step}`} disabled={value >= max} onClick={() => move(step)}>
+        +
+      </StudioButton>
+      {unit && <span className="unity-unit">{unit}</span>}
+    </div>
+  );
+}

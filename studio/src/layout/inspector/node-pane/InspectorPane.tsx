@@ -1,0 +1,76 @@
+import { Trash2 } from 'lucide-react';
+import { useRef } from 'react';
+import type { PloqMeta, PloqResources, PloqSnapshot } from '#schema';
+import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import { asText } from '../declarative/controls/fieldControl.ts';
+import { createNodeUpdate, type UpdateNodeById } from '../nodeUpdate.ts';
+import { type SceneInspectorData, SceneNodeComponent } from '../scene/index.ts';
+import { usePinnedHeadings } from './pinnedHeadings.ts';
+
+export interface InspectorPaneProps {
+  selectedNode: SelectedNode | null;
+  onUpdateNode: UpdateNodeById;
+  onDeleteNode?: ((nodeId: string) => void) | undefined;
+  resources?: PloqResources | undefined;
+  snapshot?: PloqSnapshot | undefined;
+  baseTheme?: Record<string, unknown> | undefined;
+  baseEndingTheme?: Record<string, unknown> | undefined;
+  onJumpToThemes?: ((nodeType?: string) => void) | undefined;
+  defaultScreenOrientation?: PloqMeta['screenOrientation'] | undefined;
+  /** Whether headings stay in view while the pane scrolls. */
+  stickyHeaders?: boolean;
+}
+
+/** The property sheet of the one selected story node. */
+export function InspectorPane({ selectedNode, ...props }: InspectorPaneProps) {
+  // Fields with a draft belong to one node: the next one gets fields of its own.
+  return selectedNode && <NodeSheet key={selectedNode.id} node={selectedNode} {...props} />;
+}
+
+function NodeSheet({
+  node,
+  onUpdateNode,
+  onDeleteNode,
+  stickyHeaders = true,
+  ...surroundings
+}: Omit<InspectorPaneProps, 'selectedNode'> & { node: SelectedNode }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const head = useRef<HTMLElement>(null);
+  usePinnedHeadings(scroller, head, stickyHeaders);
+
+  const name = asText(node.data.label);
+  const update = createNodeUpdate(node, onUpdateNode);
+  const rename = (label: string) => update({ label, slugline: label, ...(node.kind === 'scene' && { title: label }) });
+  const askToDelete = () =>
+    dialogRegistry.open('builtin.dialog.confirm', {
+      title: '删除节点',
+      danger: true,
+      message: `确定删除节点「${name || node.id}」吗？`,
+      detail: '此操作无法撤销。删除节点的同时将自动清理与其关联的所有连线。',
+      confirmLabel: '确定删除',
+      cancelLabel: '取消',
+      onConfirm: () => onDeleteNode?.(node.id),
+    });
+  return (
+    <div ref={scroller} className="inspector-pane" data-pins-head={stickyHeaders || undefined}>
+      <header ref={head} className="inspector-head">
+        <DebouncedTextField value={name} onCommit={rename} title="编辑节点名称" ariaLabel="编辑节点名称" />
+        <StudioButton
+          variant="ghost"
+          className="is-icon"
+          title="删除此节点及其连线"
+          aria-label="删除此节点及其连线"
+          onClick={askToDelete}
+        >
+          <Trash2 />
+        </StudioButton>
+      </header>
+      {node.kind === 'scene' && (
+        <SceneNodeComponent {...surroundings} data={node.data as SceneInspectorData} onUpdateNode={update} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,127 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { CheckSquare, FolderPlus, Music, Trash2, X } from 'lucide-react';
+import { useMemo, useRef } from 'react';
+import type { PloqChapter, PloqSnapshot } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { isScene, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
+import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { getCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
+import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+
+export interface MultiNodeInspectorPaneProps {
+  selectedNodeIds: readonly string[];
+  snapshot?: PloqSnapshot | null | undefined;
+  selectedChapterIndex?: number | undefined;
+  onClearSelection?: (() => void) | undefined;
+  onSelectNode?: ((node: SelectedNode) => void) | undefined;
+}
+
+/** The chapter's nodes among the selected ones; some may have gone meanwhile. */
+export function matchSelection(chapter: PloqChapter | undefined, selectedNodeIds: readonly string[]) {
+  const ids = new Set(selectedNodeIds);
+  const isSelected = ({ id }: StoryNode) => ids.has(id);
+  return {
+    scenes: chapter?.scenes.filter(isSelected) ?? [],
+    interactions: chapter?.interactions.filter(isSelected) ?? [],
+  };
+}
+
+/** What can be done to several selected nodes at once. The canvas does it. */
+export function MultiNodeInspectorPane({
+  selectedNodeIds,
+  snapshot,
+  selectedChapterIndex = 0,
+  onClearSelection,
+  onSelectNode,
+}: MultiNodeInspectorPaneProps) {
+  const { t } = useLanguage();
+  const chapter = snapshot?.chapters[selectedChapterIndex] ?? snapshot?.chapters[0];
+  const { scenes, interactions } = useMemo(() => matchSelection(chapter, selectedNodeIds), [chapter, selectedNodeIds]);
+  const count = selectedNodeIds.length;
+  const ids = () => [...selectedNodeIds];
+  const askToDelete = () =>
+    dialogRegistry.open('builtin.dialog.confirm', {
+      danger: true,
+      message: `确认批量删除选中的 ${count} 个节点吗？关联连线也将被移除。`,
+      onConfirm: () => getCanvasCommandHandlers().onDeleteNodes?.(ids()),
+    });
+  return (
+    <div className="batch-pane">
+      <header className="batch-head">
+        <CheckSquare size={14} aria-hidden />
+        <strong>{t('inspector.multiselect.title', '已选择 {count} 个节点', { count })}</strong>
+        {onClearSelection && (
+          <StudioButton size="compact" variant="ghost" title="取消所有多选" onClick={onClearSelection}>
+            <X />
+            取消全选
+          </StudioButton>
+        )}
+      </header>
+      <dl className="batch-counts">
+        <div>
+          <dt>场景节点</dt>
+          <dd>{scenes.length}</dd>
+        </div>
+        <div className="is-interaction">
+          <dt>交互节点</dt>
+          <dd>{interactions.length}</dd>
+        </div>
+      </dl>
+      <h3>快捷批量操作</h3>
+      <StudioButton onClick={() => getCanvasCommandHandlers().onBatchZoneMusic?.(ids())}>
+        <Music />
+        批量设置区域背景音乐...
+      </StudioButton>
+      <StudioButton onClick={() => getCanvasCommandHandlers().onBatchGroupName?.(ids())}>
+        <FolderPlus />
+        批量设置节点打包分组...
+      </StudioButton>
+      <StudioButton className="is-destructive" onClick={askToDelete}>
+        <Trash2 />
+        {`批量删除所选节点 (${count})`}
+      </StudioButton>
+      <h3>{`节点清单 (${scenes.length + interactions.length})`}</h3>
+      <NodeList nodes={[...scenes, ...interactions]} onSelectNode={onSelectNode} />
+    </div>
+  );
+}
+
+const ROW_HEIGHT = 28;
+
+/** Whole chapters can be selected: only the rows in view are drawn. */
+function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNodeInspectorPaneProps, 'onSelectNode'>) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const rows = useVirtualizer({
+    count: nodes.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 4,
+  });
+  return (
+    <div ref={scroller} className="batch-list">
+      <div style={{ height: rows.getTotalSize() }}>
+        {rows.getVirtualItems().map(({ index, start }) => {
+          const node = nodes[index]!;
+          const kind = isScene(node) ? 'scene' : 'interaction';
+          const text = isScene(node) ? node.label : node.choicePrompt || node.label || '交互节点';
+          const position = node.canvasPosition ?? { x: 0, y: 0 };
+          return (
+            <button
+              key={node.id}
+              type="button"
+              className={`batch-row is-${kind}`}
+              style={{ height: ROW_HEIGHT, translate: `0 ${start}px` }}
+              title={`点击单选聚焦：${text}`}
+              disabled={!onSelectNode}
+              onClick={() => onSelectNode?.({ id: node.id, kind, position, data: { ...node } })}
+            >
+              <span>{text}</span>
+              <small>{kind === 'scene' ? '场景' : '交互'}</small>
+            </button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,2 @@
+export * from './InspectorPane.tsx';
+export * from './MultiNodeInspectorPane.tsx';

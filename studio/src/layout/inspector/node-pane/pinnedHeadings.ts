@@ -1,0 +1,59 @@
+/** Which headings of an inspector stay in view while it scrolls. The stylesheet pins them below the heights given here. */
+import { type RefObject, useLayoutEffect } from 'react';
+
+/** Room that pinned headings leave for the rest, in pixels: one heading, and one below another. */
+const GROUP_ROOM = 24;
+const SECTION_ROOM = 48;
+
+/** Headings may take a third of the height. */
+export function pinnedTiers(scrollerHeight: number, headHeight: number): { groups: boolean; sections: boolean } {
+  const budget = scrollerHeight / 3;
+  return { groups: budget >= headHeight + GROUP_ROOM, sections: budget >= headHeight + SECTION_ROOM };
+}
+
+export function pinHeadings(scroller: HTMLElement, head: HTMLElement): () => void {
+  let frame = 0;
+  let headHeight = 0;
+
+  const measureStuckGroup = () => {
+    frame = 0;
+    const top = scroller.getBoundingClientRect().top;
+    const stuck = [...scroller.querySelectorAll<HTMLElement>(':scope > .is-sticky-group-head')]
+      .filter((group) => group.getBoundingClientRect().top - top <= headHeight + 0.5)
+      .map((group) => group.offsetHeight);
+    scroller.style.setProperty('--group-head-height', `${Math.max(0, ...stuck)}px`);
+  };
+  const measure = () => {
+    headHeight = head.offsetHeight;
+    const tiers = pinnedTiers(scroller.clientHeight, headHeight);
+    scroller.style.setProperty('--node-head-height', `${headHeight}px`);
+    scroller.toggleAttribute('data-pins-groups', tiers.groups);
+    scroller.toggleAttribute('data-pins-sections', tiers.sections);
+    measureStuckGroup();
+  };
+  const follow = () => {
+    frame ||= requestAnimationFrame(measureStuckGroup);
+  };
+
+  // Also measures at once, after the page's own layout.
+  const sizes = new ResizeObserver(measure);
+  sizes.observe(scroller);
+  sizes.observe(head);
+  scroller.addEventListener('scroll', follow, { passive: true });
+  return () => {
+    sizes.disconnect();
+    scroller.removeEventListener('scroll', follow);
+    cancelAnimationFrame(frame);
+  };
+}
+
+export function usePinnedHeadings(
+  scroller: RefObject<HTMLElement | null>,
+  head: RefObject<HTMLElement | null>,
+  isOn: boolean,
+): void {
+  useLayoutEffect(
+    () => (isOn && scroller.current && head.current ? pinHeadings(scroller.current, head.current) : undefined),
+    [scroller, head, isOn],
+  );
+}

@@ -1,0 +1,24 @@
+import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
+import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
+import { changedFields } from './paths.ts';
+
+/** How the inspector of a node writes. Lists that others edit too are worked out from the node as it is by then. */
+export type UpdateNode = (change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
+
+export type UpdateNodeById = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
+
+/**
+ * Bound to the node that the inspector was drawn for, whatever is selected when a draft comes in. Controls may hand back the
+ * whole record that they were given: only what they changed of it is written.
+ */
+export function createNodeUpdate(
+  { id, data }: { id: string; data: Record<string, unknown> },
+  onUpdateNode: UpdateNodeById,
+): UpdateNode {
+  return (change, meta) => {
+    if (typeof change === 'function') return onUpdateNode(id, change, meta);
+    // Shown on the canvas under this name, stored under another.
+    const { prompt: _, ...fields } = changedFields(data, change);
+    if (Object.keys(fields).length > 0) onUpdateNode(id, fields, meta);
+  };
+}

@@ -1,0 +1,124 @@
+import clsx from 'clsx';
+import { useEffect, useState } from 'react';
+import { type PloqResources, resolveSceneVideoUrl } from '#schema';
+import type { TranslateFn } from '#studio/auth/language.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { asText, firstNumber } from '../declarative/controls/fieldControl.ts';
+import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
+import { PropertyRow } from '../PropertyRow.tsx';
+import type { CustomControlProps } from '../schema.ts';
+import { detectVideoDuration, roundVideoDurationSeconds } from './durationProbe.ts';
+
+export const SCENE_DURATION_PRESETS = [5, 10, 15, 30] as const;
+
+/** Seconds by which a scene and its video may differ without a word. */
+export const ALIGN_EPSILON = 0.05;
+
+const FIXED_DURATION = 15;
+
+export const isNumericPresetActive = (value: unknown, preset: number): boolean =>
+  typeof value === 'number' && Number.isFinite(value) && Math.abs(value - preset) < 0.001;
+
+export const oneDecimal = (seconds: number): number => Math.round(seconds * 10) / 10;
+
+/** Seconds of the scene's video; null when it can't be read, and nothing while it is being read or without a video. */
+function useVideoDuration(videoAssetId: string, resources: PloqResources | undefined): number | null | undefined {
+  const [probe, setProbe] = useState<{ videoAssetId: string; address: string; seconds: number | null }>();
+  const address = videoAssetId ? resolveSceneVideoUrl(resources, videoAssetId) : '';
+  useEffect(() => {
+    if (!address) return undefined;
+    let isCurrent = true;
+    void detectVideoDuration(address).then((seconds) => {
+      if (isCurrent) setProbe({ videoAssetId, address, seconds: seconds && roundVideoDurationSeconds(seconds) });
+    });
+    return () => void (isCurrent = false);
+  }, [videoAssetId, address, resources]);
+  if (!videoAssetId) return undefined;
+  if (!address) return null;
+  return probe?.videoAssetId === videoAssetId && probe.address === address ? probe.seconds : undefined;
+}
+
+/** What is to be said about a scene's length, and the one click that mends it. */
+export function describeSceneDuration(
+  duration: number,
+  hasVideo: boolean,
+  videoSeconds: number | null | undefined,
+  t: TranslateFn,
+): { text: string; isWarning?: boolean; fix?: { label: string; seconds: number } } {
+  if (hasVideo && videoSeconds === undefined) return { text: `${oneDecimal(duration)}s` };
+  if (hasVideo && typeof videoSeconds === 'number') {
+    const n = oneDecimal(videoSeconds);
+    const scene = oneDecimal(duration);
+    if (Math.abs(duration - videoSeconds) <= ALIGN_EPSILON) {
+      return { text: t('inspector.scene.duration_from_video', '{n}s · 来自视频', { n: scene }) };
+    }
+    return {
+      isWarning: true,
+      text: t('inspector.scene.duration_mismatch', '场景时长 {scene}s 与视频 {video}s 不一致，播放以场景时长为准', {
+        scene,
+        video: n,
+      }),
+      fix: { label: t('inspector.scene.duration_align_video', '对齐视频 {n}s', { n }), seconds: videoSeconds },
+    };
+  }
+  if (duration <= 0) {
+    return {
+      isWarning: true,
+      text: t('inspector.scene.duration_zero_warn', '时长无效：播放端无法判定完播，请设置停留时长或关联视频'),
+      fix: { label: t('inspector.scene.duration_fix_zero', '设为 15 秒'), seconds: FIXED_DURATION },
+    };
+  }
+  if (hasVideo) return { text: t('inspector.scene.duration_hint_probe_failed', '未能读取视频时长，可手动填写') };
+  return { text: t('inspector.scene.duration_hint_estimate', '未关联视频，按这个时长停留') };
+}
+
+/** A scene lasts as long as its video. Without one, or one whose length can't be read, the author says how long. */
+export function SceneDurationField({ schema, value, context }: CustomControlProps) {
+  const { t, getValue, updateFields, resources } = context;
+  const duration = firstNumber(value, schema.defaultValue, FIXED_DURATION);
+  const videoAssetId = asText(getValue('videoAssetId'));
+  const videoSeconds = useVideoDuration(videoAssetId, resources);
+  const hasVideo = videoAssetId !== '';
+  const status = describeSceneDuration(duration, hasVideo, videoSeconds, t);
+
+  const write = (seconds: number) => {
+    const next = Math.max(schema.min ?? -Infinity, seconds);
+    if (next !== duration) updateFields({ totalDuration: next, duration: next });
+  };
+  return (
+    <PropertyRow label={schema.label} tooltip={schema.tooltip} help={undefined}>
+      <p
+        className={clsx('prop-status w-full', status.isWarning && 'is-warning')}
+        role={status.isWarning ? 'alert' : undefined}
+      >
+        {status.text}
+      </p>
+      {status.fix && (
+        <StudioButton size="compact" onClick={() => write(status.fix!.seconds)}>
+          {status.fix.label}
+        </StudioButton>
+      )}
+      {(!hasVideo || videoSeconds === null) && (
+        <>
+          <PresetChipRow
+            options={SCENE_DURATION_PRESETS.map((seconds) => ({ label: `${seconds}${schema.unit}`, value: seconds }))}
+            isActive={(preset) => isNumericPresetActive(duration, preset)}
+            onSelect={write}
+          />
+          <DebouncedNumberField
+            className="unity-input"
+            value={duration}
+            onCommit={write}
+            debounceMs={Infinity}
+            min={schema.min}
+            max={schema.max}
+            step={schema.step}
+            ariaLabel={schema.label}
+          />
+          <span className="unity-unit">{schema.unit}</span>
+        </>
+      )}
+    </PropertyRow>
+  );
+}

@@ -1,0 +1,77 @@
+import { Palette, Skull, Trophy } from 'lucide-react';
+import type { EndingType, PloqScene } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { UnityComponent } from '../UnityComponent.tsx';
+
+export interface SceneEndingSectionProps {
+  endingType: EndingType | undefined;
+  endingStage: PloqScene['endingStage'];
+  onUpdateEndingType: (type: EndingType) => void;
+  onOpenStageEditor: () => void;
+  onRestoreInherit: () => void;
+  /** Leads to the work's own ending screens. */
+  onOpenDefaults: () => void;
+}
+
+/** How a scene that leads nowhere ends the story, and what its end looks like. */
+export function SceneEndingSection({
+  endingType = 'failure',
+  endingStage,
+  onUpdateEndingType,
+  onOpenStageEditor,
+  onRestoreInherit,
+  onOpenDefaults,
+}: SceneEndingSectionProps) {
+  const { t } = useLanguage();
+  const victory = t('inspector.scene.victory_ending', '好结局');
+  const failure = t('inspector.scene.failure_ending', '坏结局');
+  const type = endingType === 'victory' ? victory : failure;
+  const ownStage = endingStage?.[endingType];
+  const Icon = endingType === 'victory' ? Trophy : Skull;
+  return (
+    <UnityComponent
+      title={
+        <span className="ending-title">
+          <Icon size={13} aria-hidden />
+          {t('inspector.scene.ending_component_title', '结局画面')}
+        </span>
+      }
+      help={t('inspector.component_help.ending_stage', '设置该终局场景的结局类型，并可自定义完播定格后的画面排版。')}
+      headerActions={
+        <SegmentedControl<EndingType>
+          options={[
+            { value: 'victory', label: victory, icon: <Trophy /> },
+            { value: 'failure', label: failure, icon: <Skull /> },
+          ]}
+          value={endingType}
+          onChange={onUpdateEndingType}
+        />
+      }
+    >
+      <p className="prop-status">
+        {ownStage
+          ? t('inspector.scene.ending_status_custom', '本场景已自定义排版，不再使用全局{type}画面。', { type })
+          : t('inspector.scene.ending_status_inherit', '正在使用全局{type}画面（标题、背景与按钮文字）。', { type })}
+      </p>
+      <StudioButton className="w-full" onClick={onOpenStageEditor}>
+        <Palette />
+        {ownStage
+          ? t('inspector.scene.open_ending_stage_custom', '编辑本场景排版 (图层: {count})', {
+              count: ownStage.entities?.length ?? 0,
+            })
+          : t('inspector.scene.open_ending_stage_default', '自定义本场景排版')}
+      </StudioButton>
+      {ownStage ? (
+        <StudioButton variant="ghost" onClick={onRestoreInherit}>
+          {t('inspector.scene.ending_restore_inherit', '恢复为全局结局画面')}
+        </StudioButton>
+      ) : (
+        <StudioButton variant="ghost" onClick={onOpenDefaults}>
+          {t('inspector.scene.ending_open_defaults', '修改全局结局画面')}
+        </StudioButton>
+      )}
+    </UnityComponent>
+  );
+}

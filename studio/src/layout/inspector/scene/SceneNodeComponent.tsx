@@ -1,0 +1,219 @@
+import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
+import { useEffect, useEffectEvent, useMemo } from 'react';
+import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
+import { isScene } from '#studio/canvas-nodes/graph/connections.ts';
+import { evaluateWhen, nodeComponentRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
+import { focusWorkScreen } from '#studio/layout/workScreens.ts';
+import { withoutField } from '#studio/state/edits/records.ts';
+import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
+import type { UpdateNode } from '../nodeUpdate.ts';
+import type { ComponentSchema } from '../schema.ts';
+import {
+  AddComponentMenu,
+  CinematicFxEditor,
+  createNodeGroupComponentSchema,
+  createZoneMusicComponentSchema,
+  getChapterExistingGroupNames,
+  isGrouped,
+  MenuRow,
+  NODE_GROUP_MOUNT_PATCH,
+  ZONE_MUSIC_MOUNT_PATCH,
+} from '../shared/index.ts';
+import { UnityComponent } from '../UnityComponent.tsx';
+import { SceneBasicFields } from './SceneBasicFields.tsx';
+import { SceneEndingSection } from './SceneEndingSection.tsx';
+import { createTimelineHandle, midVideoHandles, UNKNOWN_DURATION } from './timelineHandles.ts';
+import { TimelineHandleList } from './TimelineHandles.tsx';
+
+/** A scene with what the canvas shows beside it. */
+export type SceneInspectorData = Partial<PloqScene> & {
+  id: string;
+  duration?: number;
+  hasOutgoingConnections?: boolean;
+};
+
+export interface SceneNodeComponentProps {
+  data: SceneInspectorData;
+  onUpdateNode: UpdateNode;
+  resources?: PloqResources | undefined;
+  snapshot?: PloqSnapshot | undefined;
+  baseEndingTheme?: Record<string, unknown> | undefined;
+  onJumpToThemes?: ((nodeType?: string) => void) | undefined;
+}
+
+/** Everything about one scene: its film, how it ends, where it can be left before, and what else it carries. */
+export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: SceneNodeComponentProps) {
+  const { t } = useLanguage();
+  const { snapshot } = surroundings;
+  const leadsOn = useLeadsOn(data, snapshot);
+  useNoVictoryOnTheWay(leadsOn, data.endingType, onUpdateNode);
+
+  const editHandles = (change: (scene: PloqScene) => PloqHandle[]) =>
+    onUpdateNode((node) => (isScene(node) ? { handles: change(node) } : null));
+  const panels = (components: ComponentSchema[]) => (
+    <InspectorSchemaRenderer
+      {...surroundings}
+      components={components}
+      data={data}
+      nodeId={data.id}
+      nodeKind="scene"
+      onUpdateNode={onUpdateNode}
+    />
+  );
+  return (
+    <>
+      <SceneBasicFields data={data} {...surroundings} onUpdateNode={onUpdateNode} />
+      {!data.isEntry && !leadsOn && <SceneEnding data={data} onUpdateNode={onUpdateNode} />}
+      <TimelineHandleList
+        handles={midVideoHandles(data)}
+        duration={data.duration ?? UNKNOWN_DURATION}
+        onUpdateHandle={(handleId, fields) =>
+          editHandles(({ handles }) =>
+            handles.map((handle) => (handle.id === handleId ? { ...handle, ...fields } : handle)),
+          )
+        }
+        onRemoveHandle={(handleId) => editHandles(({ handles }) => handles.filter(({ id }) => id !== handleId))}
+      />
+      {data.zoneMusic && panels([createZoneMusicComponentSchema(t)])}
+      {isGrouped(data) && panels([createNodeGroupComponentSchema(t, getChapterExistingGroupNames(snapshot, data.id))])}
+      {data.fx && (
+        <UnityComponent
+          title={t('inspector.scene.fx_component_title', '转场与镜头动效')}
+          help={t('inspector.component_help.scene_fx', '设置场景进入和离开时的画面效果。预设的强度在选择效果后调整。')}
+          onRemove={() => onUpdateNode({ fx: undefined })}
+        >
+          <CinematicFxEditor fx={data.fx} slots={['enter', 'exit']} onUpdate={(fx) => onUpdateNode({ fx })} />
+        </UnityComponent>
+      )}
+      {panels(useContributedSchemas(data))}
+      <AddSceneComponent
+        data={data}
+        onUpdateNode={onUpdateNode}
+        onAddHandle={() => editHandles((scene) => [...scene.handles, createTimelineHandle(scene)])}
+      />
+    </>
+  );
+}
+
+/** Whether the story goes on from here within a chapter. */
+function useLeadsOn({ id, hasOutgoingConnections = false }: SceneInspectorData, snapshot: PloqSnapshot | undefined) {
+  const chapters = snapshot?.chapters;
+  return useMemo(
+    () =>
+      chapters?.some(({ connections }) => connections.some(({ source }) => source === id)) ?? hasOutgoingConnections,
+    [chapters, id, hasOutgoingConnections],
+  );
+}
+
+/** A scene from which the story goes on completes nothing. Putting that right is no edit of the author's to undo. */
+function useNoVictoryOnTheWay(leadsOn: boolean, endingType: PloqScene['endingType'] | undefined, update: UpdateNode) {
+  const correct = useEffectEvent(() => update({ endingType: 'failure' }, { skipHistory: true }));
+  const isWrong = leadsOn && endingType === 'victory';
+  useEffect(() => {
+    if (isWrong) correct();
+  }, [isWrong]);
+}
+
+function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
+  const { id, label, endingStage } = data;
+  const endingType = data.endingType === 'victory' ? 'victory' : 'failure';
+  const restoreInherit = () => {
+    const others = withoutField(endingStage ?? {}, endingType);
+    onUpdateNode({ endingStage: Object.values(others).some(Boolean) ? others : undefined });
+  };
+  return (
+    <SceneEndingSection
+      endingType={endingType}
+      endingStage={endingStage}
+      onUpdateEndingType={(type) => onUpdateNode({ endingType: type })}
+      onOpenStageEditor={() =>
+        openStageEditor({
+          targetType: 'ending',
+          targetId: id,
+          targetLabel: label || (endingType === 'victory' ? '通关好结局' : '失败坏结局'),
+          endingVariant: endingType,
+        })
+      }
+      onRestoreInherit={restoreInherit}
+      onOpenDefaults={() => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad')}
+    />
+  );
+}
+
+/** The cards that extensions add to this scene. */
+function useContributedSchemas(data: SceneInspectorData): ComponentSchema[] {
+  const context = { ...data, nodeKind: 'scene' };
+  return useRegistry(nodeComponentRegistry)
+    .getAll()
+    .filter(({ targetNodeKind = 'all', when }) => targetNodeKind !== 'interaction' && evaluateWhen(when, context))
+    .map(({ schema }) => schema);
+}
+
+interface AddSceneComponentProps extends Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'> {
+  onAddHandle: () => void;
+}
+
+function AddSceneComponent({ data, onUpdateNode, onAddHandle }: AddSceneComponentProps) {
+  const { t } = useLanguage();
+  /** A card that a scene has once. */
+  const single = (isMounted: boolean) =>
+    isMounted && { disabled: true, badge: t('inspector.common.added', '已添加'), badgeTone: 'muted' as const };
+  return (
+    <div className="inspector-foot">
+      <AddComponentMenu
+        triggerLabel={t('inspector.scene.add_component', '添加组件 +')}
+        triggerTitle={t('inspector.scene.add_component_title', '点击在当前节点上挂载新功能组件')}
+        sections={(close) => {
+          const closing = (action: () => void) => () => {
+            action();
+            close();
+          };
+          return [
+            {
+              title: t('inspector.scene.group_timeline', '时间轴与触发'),
+              content: (
+                <MenuRow
+                  icon={Timer}
+                  label={t('inspector.scene.add_timeline_item', '中途触发')}
+                  onClick={closing(onAddHandle)}
+                />
+              ),
+            },
+            {
+              title: t('inspector.interaction.group_effects', '视听效果增强'),
+              content: (
+                <>
+                  <MenuRow
+                    icon={WandSparkles}
+                    label={t('inspector.scene.add_fx_item', '转场与镜头动效')}
+                    {...single(data.fx !== undefined)}
+                    onClick={closing(() => onUpdateNode({ fx: {} }))}
+                  />
+                  <MenuRow
+                    icon={AudioLines}
+                    label={t('inspector.zoneMusic.add_item', '背景音乐 (连贯播放)')}
+                    {...single(data.zoneMusic !== undefined)}
+                    onClick={closing(() => onUpdateNode(ZONE_MUSIC_MOUNT_PATCH))}
+                  />
+                </>
+              ),
+            },
+            {
+              title: t('inspector.interaction.group_organization', '组织管理'),
+              content: (
+                <MenuRow
+                  icon={FolderTree}
+                  label={t('inspector.nodeGroup.add_item', '路径图合并分组')}
+                  {...single(isGrouped(data))}
+                  onClick={closing(() => onUpdateNode(NODE_GROUP_MOUNT_PATCH))}
+                />
+              ),
+            },
+          ];
+        }}
+      />
+    </div>
+  );
+}
