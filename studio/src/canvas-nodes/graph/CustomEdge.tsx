@@ -17,7 +17,7 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
         markerEnd={markerEnd}
         className="react-flow__edge-path"
         // At full strength, dozens of edges would blur into one another.
-        style={{ ...style, opacity: 0.45, ...(selected && SELECTED_STYLE) }}
+        style={{ ...style, ...spreadDashes(edge), opacity: 0.45, ...(selected && SELECTED_STYLE) }}
       />
       {onDelete && (
         <EdgeLabelRenderer>
@@ -38,6 +38,17 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
     </>
   );
 });
+
+/** In pixels; up to here lines have the dashes of their style. */
+const DASHED_LENGTH = 1600;
+
+/** Dashes cost the same in and out of view. Long lines with as many as short ones don't hold the canvas up. */
+function spreadDashes({ style, sourceX, sourceY, targetX, targetY }: EdgeProps<StoryCanvasEdge>) {
+  const length = Math.hypot(targetX - sourceX, targetY - sourceY);
+  if (!style?.strokeDasharray || length <= DASHED_LENGTH) return undefined;
+  const dashes = String(style.strokeDasharray).split(' ');
+  return { strokeDasharray: dashes.map((dash) => (Number(dash) * length) / DASHED_LENGTH).join(' ') };
+}
 
 const SELECTED_STYLE = { opacity: 1, stroke: 'var(--color-accent)', strokeWidth: 2.5 };
 
