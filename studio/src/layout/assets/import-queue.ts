@@ -1,0 +1,142 @@
+import { useEffect, useState } from 'react';
+import { useLatest } from '#studio/components/useLatest.ts';
+import type { ImportFailure, ImportProgress } from '#studio/desktopBridge.ts';
+import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+
+const HIDE_DELAY_MS = 3500;
+
+/** How far the copying of outside files into the project has come, as its card shows it. */
+export interface AssetImportState extends Omit<ImportProgress, 'phase' | 'failures'> {
+  isImporting: boolean;
+  visible: boolean;
+  phase: ImportProgress['phase'] | 'idle' | 'downloading';
+  failures: ImportFailure[];
+}
+
+export const INITIAL_STATE: AssetImportState = {
+  isImporting: false,
+  visible: false,
+  current: 0,
+  total: 0,
+  currentFile: '',
+  percent: 0,
+  phase: 'idle',
+  importedCount: 0,
+  failedCount: 0,
+  failures: [],
+};
+
+interface Batch {
+  paths: string[];
+  targetDir: string;
+  resolve: (copies: string[]) => void;
+  reject: (error: unknown) => void;
+}
+
+/** Copies files and folders into the project, one batch after another. */
+export class AssetImportQueue {
+  readonly state = createSignalStore(INITIAL_STATE);
+  readonly #waiting: Batch[] = [];
+  #isRunning = false;
+  #hideTimer: ReturnType<typeof setTimeout> | undefined;
+
+  /** `refresh` runs after every batch, whatever became of it. */
+  constructor(private readonly refresh: () => unknown = () => undefined) {}
+
+  /** Follows every import of the window, also those that didn't come through here. Answers how to stop. */
+  readonly listen = (): (() => void) => {
+    const stop = globalThis.vantoroDesktop?.project.onImportProgress(this.#takeProgress);
+    return () => {
+      stop?.();
+      clearTimeout(this.#hideTimer);
+    };
+  };
+
+  /** Gives the absolute paths of the copies. */
+  readonly importFiles = (paths: readonly string[], targetDir: string): Promise<string[]> => {
+    const named = paths.filter((path) => path?.trim());
+    if (named.length === 0) return Promise.resolve([]);
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ paths: named, targetDir, resolve, reject });
+      void this.#run();
+    });
+  };
+
+  readonly cancelImport = async (): Promise<void> => {
+    clearTimeout(this.#hideTimer);
+    for (const { resolve } of this.#waiting.splice(0)) resolve([]);
+    await globalThis.vantoroDesktop?.project.cancelImport();
+  };
+
+  readonly dismissHUD = (): void => {
+    clearTimeout(this.#hideTimer);
+    this.#change({ visible: false });
+  };
+
+  async #run(): Promise<void> {
+    if (this.#isRunning) return;
+    this.#isRunning = true;
+    for (let batch = this.#waiting.shift(); batch; batch = this.#waiting.shift()) {
+      const { resolve, reject } = batch;
+      await this.#copy(batch).then(resolve, reject);
+    }
+    this.#isRunning = false;
+  }
+
+  async #copy({ paths, targetDir }: Batch): Promise<string[]> {
+    clearTimeout(this.#hideTimer);
+    this.state.set({
+      ...INITIAL_STATE,
+      isImporting: true,
+      visible: true,
+      total: paths.length,
+      currentFile: fileNameOf(paths[0]!),
+      phase: 'copying',
+    });
+    try {
+      const bridge = globalThis.vantoroDesktop?.project;
+      if (!bridge) throw new Error('桌面环境不可用');
+      return (await bridge.importPaths(paths, targetDir)).paths;
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      const failures = paths.map((path) => ({ path, error: message }));
+      this.#change({ isImporting: false, phase: 'error', failures, failedCount: paths.length });
+      throw error;
+    } finally {
+      await this.#refreshSafely();
+    }
+  }
+
+  /** What was copied is there, even if the list of files can't be read again. */
+  async #refreshSafely(): Promise<void> {
+    try {
+      await this.refresh();
+    } catch (error) {
+      console.warn('[assetImport] 刷新素材列表失败:', error);
+    }
+  }
+
+  readonly #takeProgress = ({ failures, ...progress }: ImportProgress): void => {
+    clearTimeout(this.#hideTimer);
+    const isImporting = progress.phase === 'copying';
+    this.#change({ ...progress, ...(failures && { failures }), isImporting, visible: true });
+    if (progress.phase === 'done' && progress.failedCount === 0) {
+      this.#hideTimer = setTimeout(this.dismissHUD, HIDE_DELAY_MS);
+    }
+  };
+
+  #change(patch: Partial<AssetImportState>): void {
+    this.state.set((state) => ({ ...state, ...patch }));
+  }
+}
+
+/** The last part of a path of any system. */
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
+
+export function useAssetImportQueue(onRefresh?: () => unknown) {
+  const refresh = useLatest(onRefresh);
+  const [queue] = useState(() => new AssetImportQueue(() => refresh.current?.()));
+  useEffect(() => queue.listen(), [queue]);
+  const { importFiles, cancelImport, dismissHUD } = queue;
+  return { state: useSignalStore(queue.state), importFiles, cancelImport, dismissHUD };
+}
