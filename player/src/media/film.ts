@@ -37,10 +37,13 @@ export class Film {
   prepare(address: string, at: number): Promise<void> {
     if (this.holds(address, at)) return this.#ready;
     this.#heldAt = at;
-    this.#ready = this.#load(address, at);
-    // Whoever shows the film hears of its failure; one that was only loaded ahead may never be shown.
-    this.#ready.catch(() => undefined);
-    return this.#ready;
+    const ready = this.#load(address, at);
+    this.#ready = ready;
+    // Whoever shows the film hears of its failure; one that was only loaded ahead is tried again when it is to be shown.
+    ready.catch(() => {
+      if (this.#ready === ready) this.#heldAt = undefined;
+    });
+    return ready;
   }
 
   async #load(address: string, at: number): Promise<void> {

@@ -1,0 +1,275 @@
+import type { StageSystemActionType } from '#schema';
+import type { Work } from '../host/work.ts';
+import { nextPictures, pictureOf } from '../media/picture.ts';
+import type { Screen, ScreenEvents } from '../media/screen.ts';
+import type { SoundDesk } from '../media/soundDesk.ts';
+import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
+import type { StoryView } from '../story/events.ts';
+import type { StoryRunner } from '../story/runner.ts';
+import { effectsOf, isSameZone, musicOf, zoneOf } from './atmosphere.ts';
+import { InteractionRun } from './interactionRun.ts';
+import type { Scenery } from './scenery.ts';
+
+/** The left stage stays on the screen no longer than this. */
+const FAREWELL_MS = 800;
+/** The last part of a countdown is urgent. */
+const URGENT_PART = 1 / 3;
+
+type InteractionView = Extract<StoryView, { kind: 'interaction' }>;
+
+export interface PresentationHost {
+  screen(events: ScreenEvents): Screen;
+  sounds(onWarning: (message: string) => void): SoundDesk;
+  /** The first picture of the story, or of another node, is there. */
+  onEnter(): void;
+  onStage(stage: MountedStage | undefined): void;
+  onStageChange(): void;
+  onExit(exitId: string): void;
+  onSystemAction(action: StageSystemActionType, targetChapterIndex?: number): void;
+  onMessage(text: string): void;
+  onWarning(message: string): void;
+}
+
+/** Lets picture, sound and stage follow the story, and the story follow the film. */
+export class Presentation {
+  work: Work;
+  readonly screen: Screen;
+  readonly sounds: SoundDesk;
+  readonly #runner: StoryRunner;
+  readonly #scenery: Scenery;
+  readonly #host: PresentationHost;
+  readonly #clockListeners = new Set<(reading: { active: boolean }) => void>();
+  /** The view whose picture is on the screen. Until then its time does not run. */
+  #shown: StoryView | null = null;
+  /** Where to begin a scene whose picture is still to come. */
+  #seekTo: number | undefined;
+  #isVisible = true;
+  #isDragging = false;
+
+  constructor(work: Work, runner: StoryRunner, scenery: Scenery, host: PresentationHost) {
+    this.work = work;
+    this.#runner = runner;
+    this.#scenery = scenery;
+    this.#host = host;
+    this.sounds = host.sounds((message) => host.onWarning(message));
+    this.screen = host.screen({
+      onFilmEnd: () => this.#endFilm(),
+      onFailure: (message) => this.#loseFilm(message),
+      onWaiting: (isWaiting) => (scenery.isWaiting = isWaiting),
+      onBlocked: () => (scenery.needsTap = true),
+      onWarning: (message) => host.onWarning(message),
+    });
+  }
+
+  get #themes() {
+    return this.work.snapshot.main.themes;
+  }
+
+  // ---- From node to node
+
+  async show(view: StoryView): Promise<void> {
+    const leaving = this.#shown;
+    this.#shown = null;
+    this.#seekTo = undefined;
+    this.#scenery.view = view;
+    this.#scenery.failure = '';
+    this.#host.onStage(undefined);
+    this.applyRunning();
+    if (view.kind === 'ending') {
+      this.#shown = view;
+      this.#host.onEnter();
+      return;
+    }
+    const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
+    if (exit) this.screen.playEffect(exit);
+    const picture = pictureOf(view, this.work.snapshot.resources);
+    if (picture && !(await this.screen.show(picture))) return;
+    if (this.#runner.view === view) this.#enter(view);
+  }
+
+  /** The picture is there: from now on the node's time runs. */
+  #enter(view: Exclude<StoryView, { kind: 'ending' }>): void {
+    this.#shown = view;
+    this.#scenery.ratio = this.screen.ratio;
+    this.#scenery.stage = view.kind === 'interaction' ? this.#stageFor(view) : null;
+    if (this.#seekTo !== undefined) this.screen.seek(this.#seekTo);
+    this.#seekTo = undefined;
+    const { enter, idle } = effectsOf(view.node, this.#themes);
+    if (enter) this.screen.playEffect(enter);
+    this.screen.holdEffect(idle);
+    this.sounds.enterZone(zoneOf(view.node));
+    this.sounds.setNodeMusic(musicOf(view.node, this.#themes));
+    this.applyRunning();
+    this.#prepareNext(view);
+    this.#host.onEnter();
+  }
+
+  #prepareNext(view: StoryView): void {
+    const { graph, origin } = this.#runner;
+    // What cannot be loaded ahead is told when the story gets there.
+    this.screen.prepare(nextPictures(view, graph, this.work.snapshot.resources, origin)).catch(() => undefined);
+  }
+
+  /** The work was edited: the same moment of the story, with what has changed about it. */
+  refresh(view: StoryView): void {
+    const { resources } = this.work.snapshot;
+    const [old, now] = [this.#shown && pictureOf(this.#shown, resources), pictureOf(view, resources)];
+    this.#scenery.view = view;
+    if (view.kind === 'interaction') this.#scenery.stage?.edit(view.node);
+    const isFilm = old?.kind === 'film' && now?.kind === 'film';
+    const playsOn = isFilm && old.address === now.address && !now.isLoop && !now.isStill;
+    if (playsOn) this.screen.setVolume(now.volume);
+    if (!playsOn && view.kind !== 'ending' && JSON.stringify(old) !== JSON.stringify(now)) void this.show(view);
+    else {
+      this.#shown = view;
+      this.#prepareNext(view);
+    }
+  }
+
+  #endFilm(): void {
+    const { view } = this.#runner;
+    if (!view || view !== this.#shown) return;
+    if (view.kind === 'interaction') this.#scenery.stage?.filmStartsOver();
+    this.#runner.mediaEnded();
+  }
+
+  /** Without its film a choice can still be made; a scene cannot go on. */
+  #loseFilm(message: string): void {
+    const { view } = this.#runner;
+    if (view?.kind === 'interaction') {
+      this.#host.onWarning(`互动「${view.node.interaction.label}」的背景视频无法播放：${message}`);
+      this.#enter(view);
+    } else if (view?.kind === 'scene') {
+      this.#runner.fail(`场景「${view.node.scene.label}」的视频无法播放：${message}`);
+      this.applyRunning();
+    }
+  }
+
+  clear(): void {
+    this.#shown = null;
+    this.screen.clear();
+    this.sounds.clear();
+    this.#scenery.view = null;
+    this.#scenery.stage = null;
+  }
+
+  // ---- The stage of an interaction
+
+  #stageFor({ node, background }: InteractionView): InteractionRun {
+    const runner = this.#runner;
+    const key = runner.execution!.nodeExecutionId;
+    const { stage } = this.#scenery;
+    if (stage?.key === key) {
+      // Only the picture behind it has changed.
+      this.#host.onStage(stage.mounted);
+      return stage;
+    }
+    return new InteractionRun(key, node, runner.variables, this.#stageHost(background.kind), (mounted) => {
+      runner.attachStage(mounted);
+      this.#host.onStage(mounted);
+    });
+  }
+
+  #stageHost(background: InteractionView['background']['kind']): StageHostOptions {
+    const host = this.#host;
+    const runner = this.#runner;
+    const hasFilm = background === 'slice' || background === 'video';
+    return {
+      gameClock: { onTick: (listener) => this.#listenToClock(listener) },
+      ...(!hasFilm && { timeWindowClock: 'elapsed' }),
+      onOutputTriggered: (outputId) => host.onExit(outputId),
+      onVariableMutation: (name, value) => {
+        runner.setVariable(name, value);
+        // The story may have kept the value within its bounds.
+        this.#scenery.stage?.tellVariables(runner.variables);
+      },
+      onSystemAction: (action, target) => host.onSystemAction(action, target?.targetChapterIndex),
+      onPluginAction: (pluginId, actionId) => host.onWarning(`没有扩展处理「${pluginId}」的动作「${actionId}」`),
+      onPlayAudio: (assetId) => this.sounds.playOnce(assetId),
+      onToast: (message, kind) => kind === 'info' && host.onMessage(message),
+      onStateChange: () => host.onStageChange(),
+      onLog: (level, message) => level === 'warn' && host.onWarning(message),
+    };
+  }
+
+  /** It stays to be seen until the next picture is there. */
+  leaveStage(): void {
+    const { stage } = this.#scenery;
+    if (!stage) return;
+    stage.freeze();
+    setTimeout(() => {
+      if (this.#scenery.stage === stage) this.#scenery.stage = null;
+    }, FAREWELL_MS);
+  }
+
+  // ---- Time
+
+  #listenToClock(listener: (reading: { active: boolean }) => void): () => void {
+    this.#clockListeners.add(listener);
+    return () => this.#clockListeners.delete(listener);
+  }
+
+  setVisible(isVisible: boolean): void {
+    this.#isVisible = isVisible;
+    this.applyRunning();
+  }
+
+  /** Film, sound and stage run or stand still with the story. */
+  applyRunning(): void {
+    const isRunning = this.#runner.isRunning && this.#isVisible;
+    const { stage } = this.#scenery;
+    this.screen.setRunning(isRunning);
+    this.sounds.setRunning(isRunning);
+    stage?.setRunning(isRunning && !stage.state.isFrozen);
+    for (const tell of this.#clockListeners) tell({ active: isRunning });
+  }
+
+  moveTo(seconds: number): void {
+    const { view } = this.#runner;
+    if (view !== this.#shown) this.#seekTo = seconds;
+    else if (view?.kind === 'scene') this.screen.seek(seconds);
+    else this.#scenery.stage?.seek(seconds);
+  }
+
+  /** While the player's hand is on the progress bar, the picture follows it and the story waits. */
+  drag(seconds: number | undefined): void {
+    this.#isDragging = seconds !== undefined;
+    if (seconds === undefined) return;
+    this.#scenery.time = seconds;
+    this.screen.seek(seconds);
+  }
+
+  /** With each frame of the page, and the seconds since the last one. */
+  frame(passed: number): void {
+    const [runner, screen, scenery, view] = [this.#runner, this.screen, this.#scenery, this.#shown];
+    if (!view || view !== runner.view || !runner.isRunning || !this.#isVisible || this.#isDragging) return;
+    screen.frame();
+    if (view.kind === 'scene' && view.node.scene.videoAssetId) {
+      if (screen.length !== undefined) runner.mediaLength(screen.length);
+      runner.mediaTime(screen.time);
+    } else runner.tick(passed);
+    if (runner.view !== view) return;
+    if (view.kind === 'interaction') this.#tellStage(view);
+    this.sounds.frame(passed, this.#untilZoneEnds(view));
+    scenery.countdown = runner.countdown;
+    scenery.time = runner.time;
+  }
+
+  #tellStage({ node, background }: InteractionView): void {
+    const { countdown, time } = this.#runner;
+    const filmStart = background.kind === 'slice' ? background.start : 0;
+    const hasFilm = background.kind === 'slice' || background.kind === 'video';
+    const filmTime = hasFilm ? Math.max(0, this.screen.time - filmStart) : undefined;
+    this.#scenery.stage?.frame({ elapsed: time, filmTime, countdown });
+    const { urgency } = effectsOf(node, this.#themes);
+    if (urgency && countdown !== undefined && countdown <= node.interaction.timeoutSeconds * URGENT_PART) {
+      this.screen.holdEffect(urgency);
+    }
+  }
+
+  #untilZoneEnds(view: StoryView): number | undefined {
+    const turn = this.#runner.nextTurn;
+    if (!turn?.target || isSameZone(turn.target, view.node)) return undefined;
+    return Math.max(0, turn.at - this.#runner.time);
+  }
+}
