@@ -72,7 +72,7 @@ export const rows: BenchRow[] = [
   },
 ];
 
-async function withPlayer(chapters: Raw[], work: (frame: Frame, snapshot: object) => Promise<number>) {
+export async function withPlayer(chapters: Raw[], work: (frame: Frame, snapshot: object) => Promise<number>) {
   const exported = new ExportedFolder({ chapters }, FILMS);
   const args = ['--autoplay-policy=no-user-gesture-required'];
   const browser = await chromium.launch({ executablePath: findBrowser(), args });
@@ -87,12 +87,12 @@ async function withPlayer(chapters: Raw[], work: (frame: Frame, snapshot: object
   }
 }
 
-function say(message: Raw): void {
+export function say(message: Raw): void {
   (window.parent as unknown as StudioWindow).say(message);
 }
 
 /** Milliseconds until the work's first film is on the screen. */
-async function begin(snapshot: object): Promise<number> {
+export async function begin(snapshot: object): Promise<number> {
   const studio = window.parent as unknown as StudioWindow;
   const settings = { debugProgressBar: false, autoTour: false, preferredMicrophoneId: '', clearSaves: true };
   const start = performance.now();
