@@ -1,6 +1,7 @@
 export * from './hostProfiles.ts';
 export * from './catalog.ts';
 export * from './officialRecords.ts';
+export * from './officialResultVariables.ts';
 export * from './activeViews.ts';
 export * from './adoption.ts';
 export type { ExtensionPlanDiagnostic } from './diagnostics.ts';

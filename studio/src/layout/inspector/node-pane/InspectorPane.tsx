@@ -6,6 +6,7 @@ import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
+import { type InteractionInspectorData, InteractionNodeComponent } from '../interaction/index.ts';
 import { createNodeUpdate, type UpdateNodeById } from '../nodeUpdate.ts';
 import { type SceneInspectorData, SceneNodeComponent } from '../scene/index.ts';
 import { usePinnedHeadings } from './pinnedHeadings.ts';
@@ -68,8 +69,14 @@ function NodeSheet({
           <Trash2 />
         </StudioButton>
       </header>
-      {node.kind === 'scene' && (
+      {node.kind === 'scene' ? (
         <SceneNodeComponent {...surroundings} data={node.data as SceneInspectorData} onUpdateNode={update} />
+      ) : (
+        <InteractionNodeComponent
+          {...surroundings}
+          data={node.data as InteractionInspectorData}
+          onUpdateNode={update}
+        />
       )}
     </div>
   );

@@ -1,0 +1,99 @@
+/** What the conditions and effects of a branch can refer to. */
+import type { PloqVariablesFile, UniversalStageData } from '#schema';
+
+type WorkVariables = Partial<Pick<PloqVariablesFile, 'importantInfo' | 'props'>> | null | undefined;
+type Stage = Pick<UniversalStageData, 'localVariables'> | null | undefined;
+
+export interface VariableOption {
+  /** As conditions and effects store it. */
+  key: string;
+  label: string;
+  type: 'number' | 'boolean' | 'string';
+  isProp: boolean;
+  /** Lives only while the node's stage runs. */
+  isTemporary?: true;
+  fromExtension?: true;
+}
+
+export interface BranchTargets {
+  variableOptions: readonly VariableOption[];
+  /** Also names those that are no longer offered. */
+  variableDisplayNames: ReadonlyMap<string, string>;
+}
+
+const TEMPORARY = ' (临时)';
+
+/**
+ * The stage's own variables, which hide those of the work with the same key, then story variables and props. A variable
+ * that an extension fills counts only while its view is mounted on the node.
+ */
+export function extractVariableOptions(
+  variables: WorkVariables,
+  stage: Stage,
+  activeExtensionVariables?: ReadonlySet<string>,
+): VariableOption[] {
+  const ofStage = (stage?.localVariables ?? []).flatMap((variable): VariableOption[] => {
+    const { name, type, source } = variable;
+    const fromExtension = source === 'extension';
+    if (!name || (fromExtension && !activeExtensionVariables?.has(name))) return [];
+    return [
+      {
+        key: name,
+        label: nameOfLocal(variable) + TEMPORARY,
+        type: type ?? 'number',
+        isProp: false,
+        isTemporary: true,
+        ...(fromExtension && { fromExtension }),
+      },
+    ];
+  });
+  const taken = new Set(ofStage.map(({ key }) => key));
+  const ofStory = (variables?.importantInfo ?? []).map(({ name, displayName, initialValue }): VariableOption => ({
+    key: name,
+    label: displayName,
+    type: kindOf(initialValue),
+    isProp: false,
+  }));
+  const props = (variables?.props ?? []).map(({ id, name }): VariableOption => ({
+    key: id,
+    label: name,
+    type: 'boolean',
+    isProp: true,
+  }));
+  return [...ofStage, ...[...ofStory, ...props].filter(({ key }) => !taken.has(key))];
+}
+
+function kindOf(value: unknown): VariableOption['type'] {
+  const kind = typeof value;
+  return kind === 'number' || kind === 'boolean' ? kind : 'string';
+}
+
+const nameOfLocal = ({ name, label, description }: UniversalStageData['localVariables'][number]) =>
+  label || description || name;
+
+export function buildVariableDisplayNames(variables: WorkVariables, stage: Stage): Map<string, string> {
+  const names = new Map<string, string>();
+  const add = (key: string, name: string) => {
+    if (key && !names.has(key)) names.set(key, name || key);
+  };
+  for (const variable of stage?.localVariables ?? []) add(variable.name, nameOfLocal(variable));
+  for (const { name, displayName } of variables?.importantInfo ?? []) add(name, displayName);
+  for (const { id, name } of variables?.props ?? []) add(id, name);
+  return names;
+}
+
+/** What a condition or effect refers to. One that is gone is treated as a number. */
+export interface EventTarget extends Pick<VariableOption, 'type' | 'isProp'> {
+  name: string;
+  /** Refers to something that is not offered any more. */
+  isMissing: boolean;
+}
+
+export function findTarget({ variableOptions, variableDisplayNames }: BranchTargets, key: string): EventTarget {
+  const option = variableOptions.find((candidate) => candidate.key === key);
+  if (!option) {
+    return { type: 'number', isProp: false, isMissing: key !== '', name: variableDisplayNames.get(key) ?? key };
+  }
+  const { label, type, isProp, isTemporary } = option;
+  return { type, isProp, isMissing: false, name: isTemporary ? label.slice(0, -TEMPORARY.length) : label };
+}

@@ -1,0 +1,75 @@
+import { Plus } from 'lucide-react';
+import { type ReactNode, useMemo } from 'react';
+import { normalizeInteractionExits, type UniversalStageData } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type BranchTargets, createOptionEventMutations } from '../conditions/index.ts';
+import { InspectorGroupHeader } from '../UnityComponent.tsx';
+import type { InteractionNodeMutations } from './mutations.ts';
+import { StageOutputBranchRow } from './StageOutputBranchRow.tsx';
+
+export interface InteractionBranchesSectionProps {
+  stage: UniversalStageData | undefined;
+  /** The exits that a connection of the story leaves by. */
+  connectedExitIds: ReadonlySet<string>;
+  targets: BranchTargets;
+  mutations: InteractionNodeMutations;
+  /** The unlock rule of an exit. */
+  renderCommercial?: (exitId: string) => ReactNode;
+  onOpenStageEditor: (exitId: string) => void;
+}
+
+/** The ways out of the node, in the order in which they are tried when nobody chooses. */
+export function InteractionBranchesSection({
+  stage,
+  connectedExitIds,
+  targets,
+  mutations,
+  renderCommercial,
+  onOpenStageEditor,
+}: InteractionBranchesSectionProps) {
+  const { t } = useLanguage();
+  const exits = useMemo(() => normalizeInteractionExits({ stage }), [stage]);
+  const { handleAddBranch, handleUpdateStageOutput, handleMoveStageOutput, handleRemoveStageOutput } = mutations;
+  const events = createOptionEventMutations(stage?.outputs ?? [], targets.variableOptions, handleUpdateStageOutput);
+  return (
+    <>
+      <InspectorGroupHeader
+        title={t('inspector.interaction.branch_list_title', '分支路径列表 ({n})', { n: exits.length })}
+        help={t(
+          'inspector.interaction.branch_list_help',
+          '分支 = 按钮贴片 + 画面出口。这里管理分支的增删与逻辑（文案、准入条件、变量效果）；贴片的视觉与位置在「进入画面排版」中编辑。',
+        )}
+        actions={
+          <StudioButton size="compact" onClick={handleAddBranch}>
+            <Plus />
+            {t('inspector.interaction.add_branch', '添加分支')}
+          </StudioButton>
+        }
+      />
+      <div className="branch-list">
+        {exits.length === 0 && (
+          <p className="prop-note">
+            {t('inspector.interaction.empty_branches', '暂无分支，点击右上角「添加分支」创建按钮贴片与画面出口。')}
+          </p>
+        )}
+        {exits.map((exit, index) => (
+          <StageOutputBranchRow
+            key={exit.handleId}
+            exit={exit}
+            index={index}
+            targets={targets}
+            events={events}
+            connected={connectedExitIds.has(exit.id)}
+            commercialControl={renderCommercial?.(exit.id)}
+            onRename={(name) => handleUpdateStageOutput(exit.id, () => ({ name }), { coalesceKey: `${exit.id}/name` })}
+            onOpenStageEditor={() => onOpenStageEditor(exit.id)}
+            onMoveUp={index > 0 ? () => handleMoveStageOutput(exit.id, 'up') : undefined}
+            onMoveDown={index < exits.length - 1 ? () => handleMoveStageOutput(exit.id, 'down') : undefined}
+            onRemove={() => handleRemoveStageOutput(exit.id)}
+          />
+        ))}
+      </div>
+    </>
+  );
+}

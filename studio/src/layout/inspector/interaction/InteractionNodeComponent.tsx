@@ -1,0 +1,113 @@
+import { useMemo } from 'react';
+import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
+import { evaluateWhen, nodeComponentRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
+import { hasInteractionLayer } from '#studio/player-extensibility/mounts.ts';
+import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
+import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
+import type { UpdateNode } from '../nodeUpdate.ts';
+import type { ComponentSchema } from '../schema.ts';
+import {
+  CinematicFxEditor,
+  createNodeGroupComponentSchema,
+  createZoneMusicComponentSchema,
+  getChapterExistingGroupNames,
+  isGrouped,
+} from '../shared/index.ts';
+import { UnityComponent } from '../UnityComponent.tsx';
+import { InteractionAddComponentDropdown } from './InteractionAddComponentDropdown.tsx';
+import { InteractionBranchesSection } from './InteractionBranchesSection.tsx';
+import { createInteractionNodeMutations } from './mutations.ts';
+import { collectMountedResultVariableNames, findConnectedExits } from './nodeFacts.ts';
+import { createBgmComponentSchema, createBuiltInInteractionComponents } from './sections.ts';
+
+export type InteractionInspectorData = Partial<PloqInteraction> & { id: string };
+
+export interface InteractionNodeComponentProps {
+  data: InteractionInspectorData;
+  onUpdateNode: UpdateNode;
+  resources?: PloqResources | undefined;
+  snapshot?: PloqSnapshot | undefined;
+  /** The work's active theme for interactions. */
+  baseTheme?: Record<string, unknown> | undefined;
+  onJumpToThemes?: ((nodeType?: string) => void) | undefined;
+}
+
+/** Everything about one decision of the player: the branches, the question, and what is seen and heard meanwhile. */
+export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }: InteractionNodeComponentProps) {
+  const { t } = useLanguage();
+  const { id, label, stage } = data;
+  const { snapshot, baseTheme } = surroundings;
+  const theme = baseTheme as Partial<PloqTheme> | undefined;
+  const mutations = createInteractionNodeMutations(onUpdateNode, theme);
+  const panels = (components: ComponentSchema[]) => (
+    <InspectorSchemaRenderer
+      {...surroundings}
+      components={components}
+      data={data}
+      nodeId={id}
+      nodeKind="interaction"
+      onUpdateNode={onUpdateNode}
+    />
+  );
+  return (
+    <>
+      <InteractionBranchesSection
+        stage={stage}
+        connectedExitIds={useMemo(() => findConnectedExits(snapshot, id, stage), [snapshot, id, stage])}
+        targets={useBranchTargets(data, snapshot)}
+        mutations={mutations}
+        onOpenStageEditor={(focusOutputId) =>
+          openStageEditor({
+            targetType: 'interaction',
+            targetId: id,
+            targetLabel: label || '交互节点',
+            focusOutputId,
+          })
+        }
+      />
+      {panels(createBuiltInInteractionComponents(t))}
+      {data.inheritThemeBgm === false && panels([createBgmComponentSchema(t, mutations.handleRemoveBgm)])}
+      {data.inheritThemeFx === false && (
+        <UnityComponent
+          title={t('inspector.interaction.fx_component_title', '转场与视觉动效')}
+          help={t('inspector.component_help.interaction_fx', '设置交互各阶段的画面效果。预设的强度在选择效果后调整。')}
+          onRemove={mutations.handleRemoveFx}
+        >
+          <CinematicFxEditor
+            fx={data.fx ?? {}}
+            hasCountdown={(data.timeoutSeconds ?? -1) > 0}
+            hitReachable={theme?.layout?.hideDisabledOptions === false}
+            hasInputLayer={Object.keys(data.ext ?? {}).length > 0 || hasInteractionLayer(snapshot, id)}
+            onUpdate={(fx) => onUpdateNode({ fx })}
+          />
+        </UnityComponent>
+      )}
+      {data.zoneMusic && panels([createZoneMusicComponentSchema(t, false)])}
+      {isGrouped(data) && panels([createNodeGroupComponentSchema(t, getChapterExistingGroupNames(snapshot, id))])}
+      {panels(useContributedSchemas(data))}
+      <InteractionAddComponentDropdown data={data} onUpdateNode={onUpdateNode} mutations={mutations} />
+    </>
+  );
+}
+
+/** What the node's branches can refer to. */
+function useBranchTargets({ id, stage }: InteractionInspectorData, snapshot: PloqSnapshot | undefined) {
+  return useMemo(() => {
+    const filled = collectMountedResultVariableNames(snapshot, id);
+    return {
+      variableOptions: extractVariableOptions(snapshot?.variables, stage, filled),
+      variableDisplayNames: buildVariableDisplayNames(snapshot?.variables, stage),
+    };
+  }, [snapshot, id, stage]);
+}
+
+/** The cards that extensions add to this interaction. */
+function useContributedSchemas(data: InteractionInspectorData): ComponentSchema[] {
+  const context = { ...data, nodeKind: 'interaction' };
+  return useRegistry(nodeComponentRegistry)
+    .getAll()
+    .filter(({ targetNodeKind = 'all', when }) => targetNodeKind !== 'scene' && evaluateWhen(when, context))
+    .map(({ schema }) => schema);
+}

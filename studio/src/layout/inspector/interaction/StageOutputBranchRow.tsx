@@ -1,0 +1,152 @@
+import { ArrowDown, ArrowUp, type LucideIcon } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { UnifiedLogicalExit } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type BranchTargets, type OptionEvents, OptionEventsPanel } from '../conditions/index.ts';
+import { PropertyRow } from '../PropertyRow.tsx';
+import { UnityComponent } from '../UnityComponent.tsx';
+
+export interface StageOutputBranchRowProps {
+  exit: UnifiedLogicalExit;
+  index: number;
+  targets: BranchTargets;
+  events: OptionEvents;
+  /** Whether a connection of the story leaves by this exit. */
+  connected: boolean;
+  commercialControl?: ReactNode;
+  onRename: (name: string) => void;
+  onOpenStageEditor: () => void;
+  /** Absent where the branch can't move that way. */
+  onMoveUp?: (() => void) | undefined;
+  onMoveDown?: (() => void) | undefined;
+  onRemove: () => void;
+}
+
+/** The card of one branch: its text, what it asks for, what it changes, and whether it leads anywhere. */
+export function StageOutputBranchRow({
+  exit,
+  index,
+  targets,
+  events,
+  connected,
+  commercialControl,
+  onRename,
+  onOpenStageEditor,
+  onMoveUp,
+  onMoveDown,
+  onRemove,
+}: StageOutputBranchRowProps) {
+  const { t } = useLanguage();
+  const [isCollapsed, setCollapsed] = useState(false);
+  const [isConfirming, setConfirming] = useState(false);
+  const [isEditingEvents, setEditingEvents] = useState(false);
+  const { id, name, boundEntityIds, requiredConditions, variableEffects } = exit;
+  const askToRemove = () => {
+    // The question stands in the card.
+    setCollapsed(false);
+    setConfirming(true);
+  };
+  return (
+    <UnityComponent
+      appearance="card"
+      title={`${index + 1}. ${name}`}
+      help={t(
+        'inspector.component_help.stage',
+        '分支 = 按钮贴片 + 画面出口。\n视觉与位置在画面编排的按钮贴片上编辑；下方管理出口文案、准入条件与变量效果。\n选项文本改名会单向同步给跟随中的文字贴片，自定义贴片文案不回写。\n分支顺序就是自动选择优先级：从上到下，第一个条件满足的分支胜出。',
+      )}
+      collapsed={isCollapsed}
+      onToggleCollapsed={setCollapsed}
+      headerActions={
+        (onMoveUp || onMoveDown) && (
+          <>
+            <MoveButton
+              icon={ArrowUp}
+              label={t('inspector.interaction.move_branch_up', '上移分支（提高优先级）')}
+              onClick={onMoveUp}
+            />
+            <MoveButton
+              icon={ArrowDown}
+              label={t('inspector.interaction.move_branch_down', '下移分支（降低优先级）')}
+              onClick={onMoveDown}
+            />
+          </>
+        )
+      }
+      onRemove={askToRemove}
+      removeTitle={t('inspector.interaction.remove_stage_output_title', '删除分支')}
+    >
+      {isConfirming && (
+        <div className="branch-removal" role="alert">
+          <span>{t('inspector.interaction.branch_delete_warn', '删除分支将移除其按钮贴片并断开蓝图连线')}</span>
+          <StudioButton size="compact" onClick={() => setConfirming(false)}>
+            {t('common.cancel', '取消')}
+          </StudioButton>
+          <StudioButton
+            size="compact"
+            variant="danger"
+            title={t('inspector.interaction.branch_delete_confirm_title', '确认删除分支')}
+            onClick={onRemove}
+          >
+            {t('common.delete', '删除')}
+          </StudioButton>
+        </div>
+      )}
+      <PropertyRow label={t('inspector.interaction.option_text_label', '选项文本')}>
+        <DebouncedTextField
+          id={`stage-output-name-${id}`}
+          value={name}
+          onCommit={onRename}
+          ariaLabel={t('inspector.interaction.stage_output_name_placeholder', '画面出口名称')}
+          placeholder={t('inspector.interaction.stage_output_name_placeholder', '画面出口名称')}
+        />
+      </PropertyRow>
+      <p className="branch-state">
+        <span data-warns={boundEntityIds.length === 0}>
+          {boundEntityIds.length > 0
+            ? t('inspector.interaction.bound_stickers_count', '关联贴片 {n}', { n: boundEntityIds.length })
+            : t('inspector.interaction.no_bound_sticker', '未绑定贴片')}
+        </span>
+        <span data-warns={!connected}>
+          {connected
+            ? t('inspector.interaction.blueprint_connected', ' · 已连接蓝图')
+            : t('inspector.interaction.blueprint_disconnected', ' · 未连接蓝图')}
+        </span>
+      </p>
+      <OptionEventsPanel
+        optionId={id}
+        isExpanded={isEditingEvents}
+        onToggleExpanded={() => setEditingEvents(!isEditingEvents)}
+        conditions={requiredConditions}
+        effects={variableEffects}
+        targets={targets}
+        events={events}
+        additionalActions={commercialControl}
+        onOpenStageEditor={onOpenStageEditor}
+      />
+    </UnityComponent>
+  );
+}
+
+interface MoveButtonProps {
+  icon: LucideIcon;
+  label: string;
+  onClick: (() => void) | undefined;
+}
+
+function MoveButton({ icon: Icon, label, onClick }: MoveButtonProps) {
+  return (
+    <StudioButton
+      variant="ghost"
+      size="compact"
+      className="is-icon"
+      title={label}
+      aria-label={label}
+      disabled={!onClick}
+      onClick={onClick}
+    >
+      <Icon />
+    </StudioButton>
+  );
+}
