@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { StageEntitySchema } from '#schema';
+import { AT_HOME, beginDrag, reboundOf, restingHand } from './drag.ts';
+
+/** A square of 20 pixels in the middle of a surface of 200. */
+function field(draggable: object) {
+  const entity = StageEntitySchema.parse({
+    id: 'e',
+    transform: { w: 0.1, h: 0.1 },
+    draggable: { enabled: true, ...draggable },
+  });
+  return { entity, box: { left: 0, top: 0, width: 200, height: 200 }, width: 20, height: 20 };
+}
+const centre = { x: 100, y: 100 };
+const zone = { x: 0.25, y: 0, w: 0.1, h: 0.1 };
+
+test('sliding arrives where half of the entity lies on the target, and snaps onto it', () => {
+  const drag = beginDrag(field({ targetZone: zone }), AT_HOME, centre);
+  expect(drag({ x: 25, y: 3 })).toMatchObject({ hand: { x: 25, y: 3 }, progress: 0.5, isTargetReached: false });
+  expect(drag({ x: 42, y: 0 })).toMatchObject({ isTargetReached: true, snap: { x: 50, y: 0 } });
+});
+
+test('beside its corridor a damped entity resists more and more', () => {
+  const damping = { enabled: true, corridorHalfWidth: 0.05, maxStretch: 1 };
+  const drag = beginDrag(field({ targetZone: zone, damping }), AT_HOME, centre);
+  const aside = [8, 40, 100, 4000].map((y) => Math.round(drag({ x: 20, y }).hand.y));
+  expect(aside[0]).toBe(8);
+  expect(aside[1]).toBeLessThan(25);
+  expect(aside[3]).toBe(30);
+});
+
+test('a lever turns about its pivot, no farther than it may, across the point where angles start over', () => {
+  const radialPivot = { pivotX: 0, pivotY: 0, maxAngleDeg: 200, targetAngleDeg: 190, allowReverse: false };
+  const drag = beginDrag(field({ type: 'rotate', radialPivot }), AT_HOME, { x: 150, y: 100 });
+  const turnTo = (degrees: number) => {
+    const angle = (degrees * Math.PI) / 180;
+    const { angleDeg, isTargetReached } = drag({ x: 50 * Math.cos(angle) - 50, y: 50 * Math.sin(angle) });
+    return [Math.round(angleDeg), isTargetReached];
+  };
+  expect([100, 60, 170, 195, 250].map(turnTo)).toEqual([
+    [100, false],
+    [100, false],
+    [200, true],
+    [200, true],
+    [200, true],
+  ]);
+  const hinged = field({ type: 'rotate', radialPivot: { pivotX: -0.5, pivotY: 0, startAngleDeg: 90 } });
+  expect(restingHand(hinged)).toEqual({ x: expect.closeTo(-10), y: expect.closeTo(10), rotation: 90 });
+});
+
+test('an entity goes home as its author chose', () => {
+  const home = (settings: object, isReached: boolean) => reboundOf(field(settings).entity.draggable!, isReached);
+  expect([home({}, false), home({}, true)]).toEqual([0.25, undefined]);
+  expect(home({ reboundMode: 'always', reboundSpeed: 'slow' }, true)).toBe(0.5);
+  expect(home({ reboundOnRelease: false }, false)).toBeUndefined();
+});
