@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -25,6 +26,8 @@ beforeAll(() => {
   rmSync(folder, { recursive: true });
 });
 
+const sha256 = (content: string | Buffer) => createHash('sha256').update(content).digest('hex');
+
 /** A work with the film, and a page that asks for what is made of it. */
 async function workWithFilm() {
   const disk = await folderWith({ 'work/.HV/project.json': '{}', 'work/film.mkv': film });
@@ -45,6 +48,12 @@ test('a thumbnail is made once for all who ask, and again only for another conte
   expect(made).toMatchObject({ success: true, width: 161, height: 91, duration: 2 });
   expect(same).toEqual(made);
   expect(await probeVideoStream(join(root, made.thumbnailRelativePath!))).toMatchObject({ width: 80, height: 46 });
+
+  // Works keep their artifacts for years, and find them by this text.
+  const key =
+    `{"version":1,"sourceSha256":"${sha256(film)}","operation":"image-v2",` +
+    '"options":{"format":"webp","maxDimension":80,"quality":80},"extension":".webp"}';
+  expect(made.thumbnailRelativePath).toBe(`.HV/cache/media-artifacts/${sha256(key)}.webp`);
 
   await writeFile(join(root, 'copy.mkv'), film);
   expect(await ask('get-or-generate-thumbnail', 'copy.mkv', { width: 80 })).toEqual(made);

@@ -1,6 +1,6 @@
 // The ffmpeg jobs for pictures, sound, single frames and stretches of films. Each writes one file.
 import { open } from 'node:fs/promises';
-import { sniffAnimatedRaster } from '#core';
+import { sniffAnimatedRaster } from '#core/media/animatedRaster.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators, findLibwebpSupport } from './ffmpegProgram.ts';
@@ -11,6 +11,9 @@ import {
   planH264Compat,
   probeVideoStream,
 } from './videoStream.ts';
+
+/** More threads would only decode frames that nobody asked for, in twice the time. */
+const FIRST_FRAME = ['-threads', '1'];
 
 /** Narrower pictures keep their size. */
 const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
@@ -62,15 +65,15 @@ export async function transcodeImage(
 ): Promise<TranscodeResult> {
   const canWriteWebp = await findLibwebpSupport();
   const still = ['-frames:v', '1', '-vf', scaleFilter(maxDimension)];
-  const [encoder, args] = /\.gif$/i.test(outputPath)
+  const [encoder, args]: [string, string[]] = /\.gif$/i.test(outputPath)
     ? ['gif', ['-filter_complex', palettedGif(maxDimension), '-loop', '0']]
     : canWriteWebp && /\.webp$/i.test(outputPath)
       ? ['libwebp', [...still, '-c:v', 'libwebp', '-quality', String(quality)]]
       : ['mjpeg', [...still, '-c:v', 'mjpeg', '-q:v', String(jpegScale(quality))]];
   const { result, log } = await runJob({
-    args: ['-y', '-i', inputPath, ...(args as string[])],
+    args: ['-y', ...(encoder === 'gif' ? [] : FIRST_FRAME), '-i', inputPath, ...args],
     outputPath,
-    encoder: encoder as string,
+    encoder,
     describeFailure: (status, output) => formatFfmpegError('图片转码', status, output),
     cancelToken,
   });

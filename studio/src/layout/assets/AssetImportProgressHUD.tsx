@@ -29,9 +29,8 @@ export function AssetImportProgressHUD(props: AssetImportProgressHUDProps) {
   return (
     <section
       className={clsx(
-        'popover-panel absolute inset-x-2 bottom-2 flex flex-col gap-2 p-2 text-xs',
-        hasFailures && 'border-warn',
-        isSuccess && 'border-ok',
+        'popover-panel absolute inset-x-2 bottom-2 flex flex-col gap-2 border p-2 text-xs',
+        hasFailures ? 'border-warn' : isSuccess ? 'border-ok' : 'border-line',
       )}
     >
       <div className="flex items-center gap-2">
@@ -137,7 +136,7 @@ function Failures({ failures }: { failures: readonly ImportFailure[] }) {
   return (
     <ul className="max-h-40 overflow-y-auto">
       {failures.map(({ path, error }) => (
-        <li key={path} className="truncate" title={`${fileNameOf(path)}: ${error}`}>
+        <li key={path} className="wrap-anywhere" title={`${fileNameOf(path)}: ${error}`}>
           {fileNameOf(path)} <span className="text-muted">{error}</span>
         </li>
       ))}
