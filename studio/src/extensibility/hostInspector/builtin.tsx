@@ -1,3 +1,4 @@
+import { IntentTestBench } from '#studio/player-extensibility/intents/IntentTestBench.tsx';
 import { OptionIntentEditor } from '#studio/player-extensibility/intents/OptionIntentEditor.tsx';
 import { registerBuiltinHostActions } from './builtinActions.ts';
 import { hintsOf, promptOf } from './hostContext.ts';
@@ -11,6 +12,31 @@ export function OptionIntentsHost({ value, onChange, context, node }: HostInspec
   );
 }
 
+const DEFAULT_LEAD_MARGIN = 30;
+
+/** In percent. */
+export function resolveLeadMargin(value: unknown): number {
+  const margin = Number(value);
+  return Number.isFinite(margin) && margin > 0 ? margin : DEFAULT_LEAD_MARGIN;
+}
+
+export function IntentTrialHost({ context, node }: HostInspectorProps) {
+  const { name, title } = context.hostNodeData ?? {};
+  const nodeTitle = [name, title].find((text) => typeof text === 'string' && text !== '');
+  return (
+    <IntentTestBench
+      options={node.options}
+      hints={hintsOf(context.data.optionIntents)}
+      leadMargin={resolveLeadMargin(context.data.leadMargin)}
+      prompt={promptOf(context)}
+      nodeId={node.interactionId}
+      nodeTitle={nodeTitle as string | undefined}
+      chapterIndex={node.chapterIndex}
+      chapterTitle={node.chapterTitle}
+    />
+  );
+}
+
 let isRegistered = false;
 
 /** What panels may name by id from the start. */
@@ -21,4 +47,5 @@ export function registerBuiltinHostInspectors(): void {
   registerPickerHostInspectors();
   registerHudButtonStyleHostInspector();
   registerHostInspectorComponent({ id: 'option-intents', title: '逐分支识别线索', render: OptionIntentsHost });
+  registerHostInspectorComponent({ id: 'intent-trial', title: '试说与调试', render: IntentTrialHost });
 }

@@ -1,7 +1,7 @@
 import { Film, Music } from 'lucide-react';
 import { useState } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createStageBranch } from '#schema';
 import { registerBuiltinHostInspectors } from '#studio/extensibility/hostInspector/index.ts';
@@ -149,6 +149,7 @@ test('the controls that extensions name by id', async () => {
     'icon-picker',
     'hud-button-style',
     'option-intents',
+    'intent-trial',
   ];
   const branches = ['偷偷绕过去', '走正门'].map((name) => createStageBranch({ outputId: name, name }));
   const stage = { outputs: branches.map(({ output }) => output), entities: branches.map(({ button }) => button) };
@@ -173,6 +174,9 @@ test('the controls that extensions name by id', async () => {
     </div>,
   );
   await screen.getByRole('button', { name: '偷偷绕过去' }).first().click();
+  await screen.getByRole('textbox', { name: '测试语句' }).first().fill('从背后绕过去');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('本地精准命中')).toBeVisible();
   await picture('host-controls');
   await screen.getByRole('button', { name: '选择图标' }).first().click();
   await expect.element(page.getByPlaceholder('搜索图标名')).toHaveFocus();

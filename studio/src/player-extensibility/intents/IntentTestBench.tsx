@@ -1,0 +1,119 @@
+import { useEffect, useRef, useState } from 'react';
+import type { IntentMatch, OptionIntents } from '#core';
+import type { StandardPloqOption } from '#schema';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { IntentProbeResult } from '#studio/extensibility/hostInspector/builtinActions.ts';
+import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
+import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { IntentTestBenchVerdict } from './IntentTestBenchVerdict.tsx';
+import type { RemoteIntentResult } from './remoteMatching.ts';
+import { resolveVerdict } from './verdict.ts';
+import { VoiceTrial, type VoiceTrialStep } from './VoiceTrial.tsx';
+
+export interface IntentTestBenchProps {
+  options: StandardPloqOption[];
+  hints: OptionIntents;
+  /** The interaction's strictness. */
+  leadMargin: number;
+  prompt?: string;
+  nodeId?: string;
+  nodeTitle?: string;
+  chapterIndex?: number;
+  chapterTitle?: string;
+}
+
+const MODES = [
+  { value: 'text', label: '文字测试' },
+  { value: 'voice', label: '语音录音' },
+] as const;
+
+/** Tries out which branch a typed or spoken answer takes. It changes nothing in the work. */
+export function IntentTestBench(props: IntentTestBenchProps) {
+  const { options, hints, leadMargin, prompt } = props;
+  const [mode, setMode] = useState<'text' | 'voice'>('text');
+  const [input, setInput] = useState('');
+  const [transcription, setTranscription] = useState('');
+  const [error, setError] = useState('');
+  const [local, setLocal] = useState<IntentMatch | null>(null);
+  const [remote, setRemote] = useState<RemoteIntentResult | null>(null);
+  const [isRemoteRunning, setIsRemoteRunning] = useState(false);
+  const trial = useRef<AbortController>(null);
+  useEffect(() => () => trial.current?.abort(), []);
+
+  const tryText = async () => {
+    const text = input.trim();
+    if (!text || !options.length) return;
+    trial.current?.abort();
+    const current = new AbortController();
+    trial.current = current;
+    const { signal } = current;
+    setIsRemoteRunning(true);
+    setRemote(null);
+    setError('');
+    try {
+      const args = { text, options, hints, prompt, leadMargin, signal, onLocal: setLocal };
+      const capabilities = STUDIO_HOST_CAPABILITIES;
+      const result = (await runHostInspectorAction('intent.probe', { ...args, capabilities })) as IntentProbeResult;
+      if (signal.aborted) return;
+      setLocal(result.local);
+      setRemote(result.remote ?? null);
+    } catch (failure) {
+      if (!signal.aborted) setError(errorText(failure));
+    }
+    if (!signal.aborted) setIsRemoteRunning(false);
+  };
+
+  const showVoiceStep = (step: VoiceTrialStep) => {
+    setError(step.error ?? '');
+    setLocal(null);
+    setRemote(step.result ?? null);
+    setIsRemoteRunning(step.isMatching === true);
+    if (step.result?.transcription) {
+      setTranscription(step.result.transcription);
+      setInput(step.result.transcription);
+    }
+  };
+
+  const verdict = resolveVerdict({ mode, options, leadMargin, local, remote, isRemoteRunning });
+  return (
+    <div className="prop-rows">
+      <SegmentedControl options={MODES} value={mode} onChange={setMode} />
+      {mode === 'text' ? (
+        <div className="intent-trial">
+          <input
+            className="studio-input"
+            aria-label="测试语句"
+            placeholder="输入测试语句，如：接听电话"
+            value={input}
+            onChange={(event) => setInput(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter' && !isComposing(event)) void tryText();
+            }}
+          />
+          <StudioButton
+            size="compact"
+            variant="primary"
+            title="点击测试识别匹配逻辑 (Enter)"
+            disabled={!input.trim() || isRemoteRunning}
+            onClick={tryText}
+          >
+            {isRemoteRunning ? '分析中' : '试试'}
+          </StudioButton>
+        </div>
+      ) : (
+        <>
+          <VoiceTrial {...props} isMatching={isRemoteRunning} onStep={showVoiceStep} />
+          {transcription && <p className="prop-help">转写文本：“{transcription}”</p>}
+        </>
+      )}
+      {error && (
+        <p role="alert" className="text-err">
+          {error}
+        </p>
+      )}
+      {verdict && <IntentTestBenchVerdict verdict={verdict} local={local} remote={remote} />}
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import { Check, CircleHelp, CircleX, LoaderCircle, type LucideIcon } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import type { IntentMatch } from '#core';
+import type { RemoteIntentResult } from './remoteMatching.ts';
+import { type IntentVerdict, type VerdictKind, verdictRows } from './verdict.ts';
+
+type Tone = 'hit' | 'running' | 'ambiguous' | 'miss';
+
+const TONES: Partial<Record<VerdictKind, Tone>> = {
+  'local-hit': 'hit',
+  'remote-hit': 'hit',
+  'remote-running': 'running',
+  'local-ambiguous': 'ambiguous',
+  'remote-low': 'ambiguous',
+};
+const ICONS: Record<Tone, LucideIcon> = { hit: Check, running: LoaderCircle, ambiguous: CircleHelp, miss: CircleX };
+
+interface IntentTestBenchVerdictProps {
+  verdict: IntentVerdict;
+  local: IntentMatch | null;
+  remote: RemoteIntentResult | null;
+}
+
+/** Says which branch an answer takes, and how the others fared. */
+export function IntentTestBenchVerdict({ verdict, local, remote }: IntentTestBenchVerdictProps) {
+  const { kind, title, optionText, reason, percent } = verdict;
+  const tone = TONES[kind] ?? 'miss';
+  const Icon = ICONS[tone];
+  const rows = verdictRows(verdict, local, remote);
+  return (
+    <div className="intent-verdict" data-tone={tone} role="status">
+      <strong>
+        <Icon className={tone === 'running' ? 'animate-spin' : undefined} />
+        {title}
+      </strong>
+      {optionText && (
+        <p>
+          命中分支：<b>{optionText}</b>
+        </p>
+      )}
+      <p>
+        {reason}
+        {percent > 0 && ` · 置信度: ${percent}%`}
+      </p>
+      {rows.length > 0 && (
+        <details open>
+          <summary>各分支综合匹配与得分明细</summary>
+          {rows.map((row) => (
+            <div key={row.optionId} className="intent-score" data-winner={row.winner}>
+              <span title={row.optionText}>{row.optionText}</span>
+              {row.winner && <em>{row.winner === 'remote' ? '云端选中' : '本地命中'}</em>}
+              <output>{row.percent}%</output>
+              <i style={{ '--score': `${Math.min(100, Math.max(0, row.percent))}%` } as CSSProperties} />
+              <small>{row.reason}</small>
+            </div>
+          ))}
+        </details>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,124 @@
+import { LoaderCircle, Mic } from 'lucide-react';
+import { useState } from 'react';
+import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { getStoredMicrophoneId, saveVoiceDebugRecord, useVoiceHoldToTalk } from '../voice/index.ts';
+import { uploadAudioBlobToOss } from './audioUpload.ts';
+import type { IntentTestBenchProps } from './IntentTestBench.tsx';
+import { matchVoiceIntentRemotely, type RemoteVoiceIntentResult } from './remoteMatching.ts';
+
+/** How far a spoken trial has come. */
+export interface VoiceTrialStep {
+  error?: string;
+  isMatching?: boolean;
+  result?: RemoteVoiceIntentResult;
+}
+
+interface VoiceTrialProps extends IntentTestBenchProps {
+  isMatching: boolean;
+  onStep: (step: VoiceTrialStep) => void;
+}
+
+/** A shorter recording holds no word. */
+const MIN_BYTES = 500;
+
+const STATUSES = { timeout: 'timeout', credits: 'credits_exceeded' } as const;
+
+/** The button that is held while speaking. It alone is drawn again with every change of the voice's level. */
+export function VoiceTrial(props: VoiceTrialProps) {
+  const { isMatching, onStep } = props;
+  const projectRoot = useProjectRoot();
+  const [isUploading, setIsUploading] = useState(false);
+
+  const tryRecording = async (recording: Blob) => {
+    if (recording.size < MIN_BYTES) {
+      return onStep({ error: '说话时间过短，请按住按钮完整说出测试语句后再松开' });
+    }
+    onStep({});
+    setIsUploading(true);
+    const upload = await uploadAudioBlobToOss(recording);
+    setIsUploading(false);
+    if (!upload.success) return onStep({ error: upload.error || '音频直传 OSS 失败' });
+
+    const { options, hints, prompt } = props;
+    const { fileUrl, format } = upload;
+    onStep({ isMatching: true });
+    const startedAt = performance.now();
+    const result = await matchVoiceIntentRemotely({ audioUrl: fileUrl, format, candidates: options, hints, prompt });
+    onStep({ result });
+    const latencyMs = Math.round(performance.now() - startedAt);
+    void saveVoiceDebugRecord({
+      projectRoot,
+      recording,
+      format,
+      ossUrl: fileUrl,
+      latencyMs,
+      ...describeTrial(props, result),
+    });
+  };
+  const voice = useVoiceHoldToTalk({
+    minDurationMs: 350,
+    deviceId: getStoredMicrophoneId() ?? undefined,
+    onRecordEnd: (recording) => void tryRecording(recording),
+  });
+  const isBusy = isUploading || isMatching;
+  const isRecording = voice.state === 'recording';
+  return (
+    <StudioButton
+      className="voice-trial"
+      variant={isRecording ? (voice.isWillCancel ? 'danger' : 'primary') : 'secondary'}
+      disabled={isBusy}
+      onPointerDown={voice.handlePointerDown}
+    >
+      {isBusy ? <LoaderCircle className="animate-spin" /> : !isRecording && <Mic />}
+      {isRecording && !voice.isWillCancel && (
+        <span className="voice-levels" aria-hidden>
+          {voice.audioLevels.map((level, bar) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the bars never change places
+            <i key={bar} style={{ height: 3 + 10 * level, opacity: 0.45 + 0.55 * level }} />
+          ))}
+        </span>
+      )}
+      {label(isUploading, isMatching, isRecording, voice.isWillCancel)}
+    </StudioButton>
+  );
+}
+
+function label(isUploading: boolean, isMatching: boolean, isRecording: boolean, isWillCancel: boolean): string {
+  if (isUploading) return 'SenseVoice 语音转写中…';
+  if (isMatching) return '云端大模型语义理解中…';
+  if (!isRecording) return '按住说话进行测试';
+  return isWillCancel ? '松开取消录音' : '正在录音，拖离按钮可取消';
+}
+
+function describeTrial(props: VoiceTrialProps, result: RemoteVoiceIntentResult) {
+  const { options, hints, nodeId, nodeTitle, chapterIndex, chapterTitle } = props;
+  const { context = {}, failure, message, optionId, ...answer } = result;
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+  const title = nodeTitle ? `节点「${nodeTitle}」语音组件测试` : undefined;
+  return {
+    source: { type: 'test_bench' as const, title, chapterIndex, chapterTitle, nodeId, nodeTitle },
+    aiContext: {
+      modelKey: answer.modelKey ?? textOf(context.modelKey),
+      feature: textOf(context.feature),
+      prompt: props.prompt ?? textOf(context.prompt),
+      variables: context.variables as Record<string, unknown> | undefined,
+      candidates: options.map(({ id, text }) => ({ id, text, intentHints: hints[id] })),
+      systemPrompt: context.systemPrompt,
+      userPromptText: context.userPromptText,
+      messages: context.messages,
+    },
+    aiResult: {
+      status: failure
+        ? ((STATUSES as Partial<Record<string, 'timeout' | 'credits_exceeded'>>)[failure] ?? 'failed')
+        : 'success',
+      transcription: answer.transcription,
+      matchedOptionId: optionId,
+      confidence: answer.confidence,
+      reason: answer.reason,
+      hallucinated: answer.hallucinated,
+      rawResponse: answer.rawResponse,
+      errorMessage: message,
+    } as const,
+  };
+}

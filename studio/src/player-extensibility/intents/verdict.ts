@@ -1,0 +1,149 @@
+import {
+  type IntentCandidate,
+  type IntentMatch,
+  type IntentMatchVia,
+  judgeLocalMatch,
+  resolveLeadThreshold,
+} from '#core';
+import type { RemoteIntentResult } from './remoteMatching.ts';
+
+export type VerdictKind =
+  | 'local-hit'
+  | 'local-ambiguous'
+  | 'local-miss'
+  | 'remote-running'
+  | 'remote-hit'
+  | 'remote-low'
+  | 'remote-none'
+  | 'remote-fail';
+
+/** How an answer would be taken in the game, in the author's words. */
+export interface IntentVerdict {
+  kind: VerdictKind;
+  title: string;
+  reason: string;
+  /** Who decided. */
+  via: string;
+  /** Certainty in whole percent. */
+  percent: number;
+  optionText?: string;
+}
+
+const VIA_LABELS: Record<IntentMatchVia, string> = {
+  exact: '完全匹配',
+  keyword: '关键词命中',
+  utterance: '示例说法',
+  optionText: '选项文案比对',
+  none: '未匹配',
+};
+
+export const toPercent = (share: number): number => Math.round(share * 100);
+
+export interface VerdictInput {
+  mode: 'text' | 'voice';
+  options: readonly IntentCandidate[];
+  leadMargin: unknown;
+  local: IntentMatch | null;
+  remote: RemoteIntentResult | null;
+  isRemoteRunning: boolean;
+}
+
+/** Null before the first trial. */
+export function resolveVerdict(input: VerdictInput): IntentVerdict | null {
+  const { mode, options, leadMargin, local, remote, isRemoteRunning } = input;
+  if (!local && !remote && !isRemoteRunning) return null;
+
+  const threshold = resolveLeadThreshold(leadMargin);
+  const judged = local && judgeLocalMatch(local, threshold);
+  const percent = toPercent(local?.confidence ?? 0);
+  const textOf = (optionId: string | null) =>
+    options.find(({ id }) => id === optionId)?.text || (optionId ?? undefined);
+  if (local && judged?.localHit) {
+    return {
+      kind: 'local-hit',
+      title: '本地精准命中',
+      optionText: textOf(local.optionId),
+      percent,
+      via: VIA_LABELS[local.via],
+      reason: `本地规则以 ${percent}% 高置信度直接命中`,
+    };
+  }
+  if (isRemoteRunning) {
+    const reason =
+      mode === 'voice'
+        ? '正在请求 Qwen3.8-Omni-Flash 端到端解析音频并映射分支…'
+        : '本地规则未达标，正在请求阿里云百炼 Qwen3.6-Flash 进行自然语言语义理解…';
+    return { kind: 'remote-running', title: '云端语义分析中…', percent, via: '', reason };
+  }
+  if (remote) {
+    const model = remote.modelKey ?? (mode === 'voice' ? 'Qwen3.8-Omni-Flash' : 'Qwen3.7-Flash');
+    return judgeRemote(remote, threshold, model, textOf(remote.optionId));
+  }
+  if (judged?.ambiguous) {
+    const reason = `最高分 ${percent}% 与次高分 ${toPercent(local?.runnerUp ?? 0)}% 过于接近，无法确定唯一命中`;
+    return { kind: 'local-ambiguous', title: '本地多分支歧义', via: '本地算法', percent, reason };
+  }
+  const reason = `最高得分 ${percent}% < 严格度 ${toPercent(threshold)}%`;
+  return { kind: 'local-miss', title: '未达置信阈值', via: '本地算法', percent, reason };
+}
+
+function judgeRemote(remote: RemoteIntentResult, threshold: number, model: string, optionText?: string): IntentVerdict {
+  const { failure, message, optionId, confidence, reason } = remote;
+  if (failure) {
+    const titles: Partial<Record<typeof failure, string>> = { credits: '积分余额不足', timeout: '请求超时' };
+    const title = titles[failure] ?? '云端请求失败';
+    return { kind: 'remote-fail', title, via: '云端接口', percent: 0, reason: message || '未能成功连接云端模型' };
+  }
+  if (optionId === null) {
+    const none = reason ?? '模型判定玩家输入与所有分支均不相关';
+    return { kind: 'remote-none', title: '云端模型判定无相关分支', via: model, percent: 0, reason: none };
+  }
+  const percent = toPercent(confidence);
+  if (confidence >= threshold) {
+    const title = `云端模型裁决命中 (${model})`;
+    return {
+      kind: 'remote-hit',
+      title,
+      optionText,
+      percent,
+      via: model,
+      reason: reason ?? '云端语义模型判定命中该分支',
+    };
+  }
+  const basis = reason ? `（依据: ${reason}）` : '';
+  return {
+    kind: 'remote-low',
+    title: '云端模型置信度不足',
+    optionText,
+    percent,
+    via: model,
+    reason: `模型置信度 ${percent}% < 严格度 ${toPercent(threshold)}%${basis}`,
+  };
+}
+
+/** What a branch scored, as its row shows it. */
+export interface VerdictRow {
+  optionId: string;
+  optionText: string;
+  percent: number;
+  reason: string;
+  winner?: 'local' | 'remote';
+}
+
+export function verdictRows(
+  { kind, percent }: IntentVerdict,
+  local: IntentMatch | null,
+  remote: RemoteIntentResult | null,
+): VerdictRow[] {
+  return (local?.details ?? []).map(({ optionId, optionText, score, reason }): VerdictRow => {
+    const row = { optionId, optionText, percent: toPercent(score), reason };
+    if (kind === 'local-hit') return optionId === local?.optionId ? { ...row, winner: 'local' } : row;
+    if (kind !== 'remote-hit') return row;
+    if (optionId !== remote?.optionId) {
+      const scored = score > 0 ? `本地得分 ${row.percent}%` : '本地未匹配';
+      return { ...row, reason: `${scored} · 云端模型未选择本分支` };
+    }
+    const basis = remote.reason ? `云端模型依据：${remote.reason}` : `云端语义模型以 ${percent}% 高置信度判定命中`;
+    return { ...row, percent, reason: basis, winner: 'remote' };
+  });
+}

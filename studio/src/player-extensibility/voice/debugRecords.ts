@@ -1,0 +1,207 @@
+// Every spoken answer that a model judged is kept in the project, with what the model was asked and what it said.
+import type { IntentCandidate, OptionIntentHints } from '#core';
+import type { PloqSnapshot } from '#schema';
+import { blobToBase64 } from '#studio/auth/base64.ts';
+import { createQueues } from '#studio/state/queue.ts';
+
+const AUDIO_FOLDER = 'temp_audio';
+const ANALYSIS_FOLDER = `${AUDIO_FOLDER}/analysis`;
+const ANALYSIS_ENDING = '.analysis.json';
+const NAMELESS = '语音录制';
+
+export type VoiceRecordStatus = 'success' | 'failed' | 'timeout' | 'credits_exceeded';
+
+interface VoiceRecordSource {
+  type: 'test_bench' | 'simulator';
+  title?: string;
+  /** Counted from 0. */
+  chapterIndex?: number;
+  chapterTitle?: string;
+  nodeId?: string;
+  nodeTitle?: string;
+}
+
+interface VoiceRecordContext {
+  modelKey?: string;
+  feature?: string;
+  prompt?: string;
+  variables?: Record<string, unknown>;
+  candidates?: (IntentCandidate & { intentHints?: OptionIntentHints })[];
+  systemPrompt?: unknown;
+  userPromptText?: unknown;
+  messages?: unknown;
+}
+
+interface VoiceRecordResult {
+  status?: VoiceRecordStatus;
+  transcription?: string;
+  matchedOptionId?: string | null;
+  matchedOptionText?: string;
+  confidence?: number;
+  reason?: string;
+  hallucinated?: boolean;
+  errorMessage?: string;
+  rawResponse?: unknown;
+}
+
+export interface VoiceDebugRecord {
+  projectRoot: string | null;
+  recording: Blob | null;
+  format?: string;
+  durationMs?: number;
+  ossUrl?: string;
+  latencyMs?: number;
+  source: VoiceRecordSource;
+  aiContext?: VoiceRecordContext;
+  aiResult?: VoiceRecordResult;
+}
+
+/** A part of a file name; may be empty. */
+export function sanitizeFileNameText(text: string, maxLen = 16): string {
+  const safe = text
+    .trim()
+    .replace(/[\\/:*?"<>|\r\n\t]/g, '')
+    .replace(/\s+/g, '_')
+    .replace(/^_+|_+$/g, '')
+    .slice(0, maxLen);
+  // Half a character at the cut would make a name that no system takes.
+  return safe.replace(/[\uD800-\uDBFF]$/, '');
+}
+
+const slashes = (path: string) => path.replaceAll('\\', '/');
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
+function timeStamp(now: Date): string {
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('');
+  return `${day}_${[now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join('')}`;
+}
+
+/** A signed address is a key to the recording. */
+const withoutSignature = (url: string | undefined) => url?.replace(/[?#].*$/, '');
+
+function describe(record: VoiceDebugRecord, recording: Blob, baseName: string, now: Date) {
+  const { source, format = 'webm', durationMs, ossUrl, latencyMs = 0, aiContext = {}, aiResult = {} } = record;
+  const { candidates = [] } = aiContext;
+  const { matchedOptionId = null, confidence = 0 } = aiResult;
+  const matched = candidates.find(({ id }) => id === matchedOptionId);
+  const fileName = `${baseName}.${format}`;
+  return {
+    schemaVersion: 1,
+    id: `voice_${now.getTime()}_${Math.random().toString(36).slice(2, 6)}`,
+    createdAt: now.toISOString(),
+    source: { ...source, title: source.title || (source.type === 'test_bench' ? '交互节点语音组件测试' : '试玩交互') },
+    audio: {
+      fileName,
+      relPath: `${AUDIO_FOLDER}/${fileName}`,
+      mimeType: recording.type || `audio/${format}`,
+      format,
+      sizeBytes: recording.size,
+      durationMs,
+      ossUrl: withoutSignature(ossUrl),
+    },
+    aiContext: {
+      ...aiContext,
+      modelKey: aiContext.modelKey || 'qwen3.8-omni-flash',
+      feature: aiContext.feature || 'player-voice-intent',
+      prompt: aiContext.prompt ?? '',
+      variables: aiContext.variables ?? {},
+      candidates,
+    },
+    aiResult: {
+      ...aiResult,
+      status: aiResult.status ?? (matchedOptionId ? 'success' : 'failed'),
+      transcription: aiResult.transcription ?? '',
+      matchedOptionId,
+      matchedOptionText: aiResult.matchedOptionText ?? matched?.text,
+      confidence: Number.isFinite(confidence) ? confidence : 0,
+      candidateScores: candidates.map(({ id, text }) => ({ id, text, matched: id === matchedOptionId })),
+      latencyMs,
+    },
+  };
+}
+
+export type VoiceAnalysisRecord = ReturnType<typeof describe>;
+
+const oneAfterAnother = createQueues();
+
+/** Paths of the two files in the project; null when nothing was written. Only the desktop application writes them. */
+export function saveVoiceDebugRecord(
+  record: VoiceDebugRecord,
+): Promise<{ audioRelPath: string; metaRelPath: string } | null> {
+  const { projectRoot, recording, source, aiResult } = record;
+  const bridge = globalThis.vantoroDesktop?.project;
+  if (!projectRoot || !recording?.size || !bridge) return Promise.resolve(null);
+
+  const texts = [aiResult?.transcription, aiResult?.matchedOptionText, source.nodeTitle, source.title];
+  const spoken = sanitizeFileNameText(texts.find((text) => text?.trim()) ?? '') || NAMELESS;
+  const save = async () => {
+    const now = new Date();
+    const root = slashes(projectRoot).replace(/\/+$/, '');
+    const analysisPath = (baseName: string) => `${ANALYSIS_FOLDER}/${baseName}${ANALYSIS_ENDING}`;
+    const wanted = `${spoken}_${timeStamp(now)}`;
+    let baseName = wanted;
+    for (let count = 2; (await bridge.readTextFileIfExists(`${root}/${analysisPath(baseName)}`)) !== null; count += 1) {
+      baseName = `${wanted}_${count}`;
+    }
+    const analysis = describe(record, recording, baseName, now);
+    const metaRelPath = analysisPath(baseName);
+    await bridge.writeBinaryFile(`${root}/${analysis.audio.relPath}`, await blobToBase64(recording));
+    await bridge.writeTextFile(`${root}/${metaRelPath}`, JSON.stringify(analysis, null, 2));
+    return { audioRelPath: analysis.audio.relPath, metaRelPath };
+  };
+  // In the order spoken, so that two never take the same name.
+  return oneAfterAnother(projectRoot, save).catch((error: unknown) => {
+    console.warn('语音调试记录未保存', error);
+    return null;
+  });
+}
+
+export function isVoiceDebugAsset(relativePath: string): boolean {
+  const path = `/${slashes(relativePath)}`;
+  return path.includes(`/${AUDIO_FOLDER}/`) || path.endsWith(ANALYSIS_ENDING);
+}
+
+/** Finds what belongs to a recording, or reads the analysis itself. */
+export async function readVoiceAnalysis(
+  projectRoot: string | null,
+  relativePath: string,
+): Promise<VoiceAnalysisRecord | null> {
+  const bridge = globalThis.vantoroDesktop?.project;
+  const path = slashes(relativePath);
+  if (!projectRoot || !path || !bridge || path.split('/').includes('..')) return null;
+  const root = slashes(projectRoot).replace(/\/+$/, '');
+  const read = (candidate: string) => bridge.readTextFileIfExists(`${root}/${candidate}`);
+
+  if (path.endsWith(ANALYSIS_ENDING)) {
+    const text = await read(path);
+    if (text !== null) return parse(text);
+  }
+  const withoutExtension = path.replace(/\.[^./]*$/, '');
+  const name = withoutExtension.slice(withoutExtension.lastIndexOf('/') + 1);
+  for (const place of [`${ANALYSIS_FOLDER}/${name}`, `${AUDIO_FOLDER}/${name}`, withoutExtension]) {
+    const found = parse(await read(place + ANALYSIS_ENDING));
+    if (found) return found;
+  }
+  return null;
+}
+
+function parse(text: string | null): VoiceAnalysisRecord | null {
+  try {
+    return text === null ? null : (JSON.parse(text) as VoiceAnalysisRecord);
+  } catch {
+    return null;
+  }
+}
+
+/** Authors know their variables and props by their shown names, players' records hold their ids. */
+export function resolveHumanReadableVariables(
+  variables: Readonly<Record<string, unknown>> | null | undefined,
+  snapshot: PloqSnapshot | null | undefined,
+): Record<string, unknown> {
+  const { importantInfo = [], props = [] } = snapshot?.variables ?? {};
+  const names = new Map([
+    ...props.map(({ id, name }) => [id, name || id] as const),
+    ...importantInfo.map(({ name, displayName }) => [name, displayName || name] as const),
+  ]);
+  return Object.fromEntries(Object.entries(variables ?? {}).map(([key, value]) => [names.get(key) ?? key, value]));
+}

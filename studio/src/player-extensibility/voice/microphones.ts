@@ -1,0 +1,67 @@
+// Which microphone the studio records from: the author's choice, else the likeliest device.
+
+const PREFERRED_MIC_KEY = 'vantoro_preferred_microphone_id';
+
+export function getStoredMicrophoneId(): string | null {
+  try {
+    return localStorage.getItem(PREFERRED_MIC_KEY) || null;
+  } catch {
+    return null;
+  }
+}
+
+export function setStoredMicrophoneId(deviceId: string | null | undefined): void {
+  try {
+    if (deviceId) localStorage.setItem(PREFERRED_MIC_KEY, deviceId);
+    else localStorage.removeItem(PREFERRED_MIC_KEY);
+  } catch {
+    // Blocked or full storage: the choice still holds for this page.
+  }
+}
+
+export type AudioInputDevice = Pick<MediaDeviceInfo, 'deviceId' | 'label' | 'groupId'>;
+
+const LOOPBACK_WORDS = [
+  'output',
+  '输出',
+  '扬声器',
+  'speaker',
+  '立体声混音',
+  'stereo mix',
+  'what u hear',
+  'wave out',
+  'loopback',
+  'cable',
+  'virtual',
+];
+const MICROPHONE_WORDS = ['麦克风', 'mic', '话筒', '耳机', 'headset'];
+
+const hasWord = ({ label }: { label: string }, words: readonly string[]) =>
+  words.some((word) => label.toLowerCase().includes(word));
+
+/** It records what the computer plays, not what the author says. */
+export const isAudioLoopbackDevice = (device: { label: string }): boolean => hasWord(device, LOOPBACK_WORDS);
+
+/** Microphones first. Before the page may record, the system keeps their names to itself. */
+export async function enumerateAudioInputDevices(): Promise<AudioInputDevice[]> {
+  try {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const inputs = devices
+      .filter(({ kind }) => kind === 'audioinput')
+      .map(({ deviceId, groupId, label }, index) => ({
+        deviceId,
+        groupId,
+        label: label.trim() || (index === 0 ? '默认麦克风' : `麦克风 ${index + 1}`),
+      }));
+    return inputs.toSorted((a, b) => Number(isAudioLoopbackDevice(a)) - Number(isAudioLoopbackDevice(b)));
+  } catch {
+    return [];
+  }
+}
+
+/** Empty text without any device. */
+export function pickBestDefaultMicrophone(devices: readonly AudioInputDevice[]): string {
+  const physical = devices.filter((device) => !isAudioLoopbackDevice(device));
+  const best = physical.find((device) => hasWord(device, MICROPHONE_WORDS)) ?? physical[0] ?? devices[0];
+  return best?.deviceId ?? '';
+}

@@ -1,0 +1,57 @@
+import { createVoiceLevelDisplay, voiceBandLevels } from '#core';
+
+export interface VoiceRecording {
+  /** Null when nothing was recorded. */
+  finish: () => Promise<Blob | null>;
+}
+
+export const SILENT_LEVELS: readonly number[] = [0, 0, 0, 0, 0];
+
+const CHUNK_MS = 100;
+const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4'];
+
+/** Records until it is finished. `onLevels` hears five bars with every frame. */
+export function recordVoice(stream: MediaStream, onLevels: (levels: readonly number[]) => void): VoiceRecording {
+  const chunks: Blob[] = [];
+  const recorder = new MediaRecorder(stream, {
+    mimeType: FORMATS.find((format) => MediaRecorder.isTypeSupported(format)),
+  });
+  recorder.addEventListener('dataavailable', ({ data }) => {
+    if (data.size > 0) chunks.push(data);
+  });
+  const stopped = new Promise<void>((resolve) => recorder.addEventListener('stop', () => resolve(), { once: true }));
+  recorder.start(CHUNK_MS);
+  const stopLevels = showLevels(stream, onLevels);
+  return {
+    async finish() {
+      stopLevels();
+      // A microphone that went away has stopped it already. The last chunk comes before the event.
+      if (recorder.state !== 'inactive') recorder.stop();
+      await stopped;
+      return chunks.length ? new Blob(chunks, { type: recorder.mimeType || 'audio/webm' }) : null;
+    },
+  };
+}
+
+function showLevels(stream: MediaStream, onLevels: (levels: readonly number[]) => void): () => void {
+  const context = new AudioContext();
+  const analyser = new AnalyserNode(context, { fftSize: 64, smoothingTimeConstant: 0.45 });
+  context.createMediaStreamSource(stream).connect(analyser);
+  // A short press closes it before it runs.
+  context.resume().catch(() => undefined);
+
+  const spectrum = new Uint8Array(analyser.frequencyBinCount);
+  const display = createVoiceLevelDisplay();
+  let frame = 0;
+  const measure = () => {
+    analyser.getByteFrequencyData(spectrum);
+    onLevels(display.push(voiceBandLevels(spectrum)));
+    frame = requestAnimationFrame(measure);
+  };
+  measure();
+  return () => {
+    cancelAnimationFrame(frame);
+    onLevels(SILENT_LEVELS);
+    void context.close();
+  };
+}

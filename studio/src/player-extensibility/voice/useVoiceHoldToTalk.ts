@@ -1,0 +1,92 @@
+import { type PointerEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { rectContains } from '#core';
+import { useLatest } from '#studio/components/useLatest.ts';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { getPrewarmedMicrophoneStream, prewarmMicrophone, releaseMicrophone } from './microphoneStream.ts';
+import { recordVoice, SILENT_LEVELS, type VoiceRecording } from './recording.ts';
+
+export interface VoiceHoldToTalkOptions {
+  /** A shorter press was no answer. */
+  minDurationMs?: number;
+  onRecordEnd?: (recording: Blob) => void;
+  deviceId?: string;
+}
+
+/** One press of the button, with all that belongs to it: a late microphone never joins the next one. */
+interface Press {
+  startedAt: number;
+  isOutside: boolean;
+  listening: AbortController;
+  recording?: VoiceRecording;
+}
+
+const log = (level: 'info' | 'warn', text: string) => pushLog(level, `[语音交互] ${text}`);
+
+/** Records while a button is held. Letting go beside it throws the recording away. */
+export function useVoiceHoldToTalk({ minDurationMs = 300, onRecordEnd, deviceId }: VoiceHoldToTalkOptions) {
+  const [state, setState] = useState<'idle' | 'recording'>('idle');
+  const [isWillCancel, setIsWillCancel] = useState(false);
+  const [audioLevels, setAudioLevels] = useState(SILENT_LEVELS);
+  const latest = useLatest({ minDurationMs, onRecordEnd });
+  const held = useRef<Press>(null);
+  const hasRecorded = useRef(false);
+
+  const finish = useCallback(
+    async (isCancelled: boolean) => {
+      const press = held.current;
+      if (!press) return;
+      held.current = null;
+      press.listening.abort();
+      setState('idle');
+      setIsWillCancel(false);
+
+      const heldMs = Math.round(performance.now() - press.startedAt);
+      const recording = await press.recording?.finish();
+      const { minDurationMs: needed, onRecordEnd: handOver } = latest.current;
+      if (isCancelled) log('info', '玩家拖离按钮或失焦取消了本次录音');
+      else if (heldMs < needed) log('warn', `按压时间过短（${heldMs}ms < ${needed}ms），已忽略本次输入`);
+      else if (recording) handOver?.(recording);
+    },
+    [latest],
+  );
+
+  const handlePointerDown = async (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0 || held.current) return;
+    const button = event.currentTarget;
+    const rect = button.getBoundingClientRect();
+    const press: Press = { startedAt: performance.now(), isOutside: false, listening: new AbortController() };
+    held.current = press;
+    setState('recording');
+
+    // Wherever the pointer goes, and in whichever window the button stands.
+    const view = button.ownerDocument.defaultView ?? window;
+    const options = { capture: true, signal: press.listening.signal };
+    const follow = ({ clientX, clientY }: MouseEvent) => {
+      press.isOutside = rectContains(rect, clientX, clientY) === false;
+      setIsWillCancel(press.isOutside);
+    };
+    view.addEventListener('pointermove', follow, options);
+    view.addEventListener('pointerup', () => void finish(press.isOutside), options);
+    view.addEventListener('pointercancel', () => void finish(true), options);
+    view.addEventListener('blur', ({ target }) => target === view && void finish(true), options);
+
+    const stream = getPrewarmedMicrophoneStream() ?? (await prewarmMicrophone(deviceId));
+    if (!stream) return log('warn', '无法获取麦克风音频流，请检查系统或浏览器麦克风权限');
+    hasRecorded.current = true;
+    if (held.current !== press) return;
+    try {
+      press.recording = recordVoice(stream, setAudioLevels);
+    } catch (error) {
+      log('warn', `启动录音器失败: ${error instanceof Error ? error.message : String(error)}`);
+    }
+  };
+
+  useEffect(
+    () => () => {
+      void finish(true);
+      if (hasRecorded.current) releaseMicrophone();
+    },
+    [finish],
+  );
+  return { state, isWillCancel, audioLevels, handlePointerDown, reset: () => void finish(true) };
+}
