@@ -2,7 +2,6 @@ import { useMemo } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
-import { evaluateWhen, nodeComponentRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -14,6 +13,7 @@ import {
   createZoneMusicComponentSchema,
   getChapterExistingGroupNames,
   isGrouped,
+  useContributedSchemas,
 } from '../shared/index.ts';
 import { UnityComponent } from '../UnityComponent.tsx';
 import { InteractionAddComponentDropdown } from './InteractionAddComponentDropdown.tsx';
@@ -86,7 +86,7 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
       )}
       {data.zoneMusic && panels([createZoneMusicComponentSchema(t, false)])}
       {isGrouped(data) && panels([createNodeGroupComponentSchema(t, getChapterExistingGroupNames(snapshot, id))])}
-      {panels(useContributedSchemas(data))}
+      {panels(useContributedSchemas('interaction', data))}
       <InteractionAddComponentDropdown data={data} onUpdateNode={onUpdateNode} mutations={mutations} />
     </>
   );
@@ -101,13 +101,4 @@ function useBranchTargets({ id, stage }: InteractionInspectorData, snapshot: Plo
       variableDisplayNames: buildVariableDisplayNames(snapshot?.variables, stage),
     };
   }, [snapshot, id, stage]);
-}
-
-/** The cards that extensions add to this interaction. */
-function useContributedSchemas(data: InteractionInspectorData): ComponentSchema[] {
-  const context = { ...data, nodeKind: 'interaction' };
-  return useRegistry(nodeComponentRegistry)
-    .getAll()
-    .filter(({ targetNodeKind = 'all', when }) => targetNodeKind !== 'scene' && evaluateWhen(when, context))
-    .map(({ schema }) => schema);
 }

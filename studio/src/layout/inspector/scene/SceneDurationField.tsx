@@ -106,17 +106,18 @@ export function SceneDurationField({ schema, value, context }: CustomControlProp
             isActive={(preset) => isNumericPresetActive(duration, preset)}
             onSelect={write}
           />
-          <DebouncedNumberField
-            className="unity-input"
-            value={duration}
-            onCommit={write}
-            debounceMs={Infinity}
-            min={schema.min}
-            max={schema.max}
-            step={schema.step}
-            ariaLabel={schema.label}
-          />
-          <span className="unity-unit">{schema.unit}</span>
+          <span className="prop-measure flex-1">
+            <DebouncedNumberField
+              value={duration}
+              onCommit={write}
+              debounceMs={Infinity}
+              min={schema.min}
+              max={schema.max}
+              step={schema.step}
+              ariaLabel={schema.label}
+            />
+            <span className="unity-unit">{schema.unit}</span>
+          </span>
         </>
       )}
     </PropertyRow>

@@ -4,7 +4,6 @@ import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema
 import { useLanguage } from '#studio/auth/language.tsx';
 import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
 import { isScene } from '#studio/canvas-nodes/graph/connections.ts';
-import { evaluateWhen, nodeComponentRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
 import { focusWorkScreen } from '#studio/layout/workScreens.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -17,6 +16,7 @@ import {
   createZoneMusicComponentSchema,
   getChapterExistingGroupNames,
   isGrouped,
+  useContributedSchemas,
   MenuRow,
   NODE_GROUP_MOUNT_PATCH,
   ZONE_MUSIC_MOUNT_PATCH,
@@ -87,7 +87,7 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
           <CinematicFxEditor fx={data.fx} slots={['enter', 'exit']} onUpdate={(fx) => onUpdateNode({ fx })} />
         </UnityComponent>
       )}
-      {panels(useContributedSchemas(data))}
+      {panels(useContributedSchemas('scene', data))}
       <AddSceneComponent
         data={data}
         onUpdateNode={onUpdateNode}
@@ -140,15 +140,6 @@ function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data
       onOpenDefaults={() => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad')}
     />
   );
-}
-
-/** The cards that extensions add to this scene. */
-function useContributedSchemas(data: SceneInspectorData): ComponentSchema[] {
-  const context = { ...data, nodeKind: 'scene' };
-  return useRegistry(nodeComponentRegistry)
-    .getAll()
-    .filter(({ targetNodeKind = 'all', when }) => targetNodeKind !== 'interaction' && evaluateWhen(when, context))
-    .map(({ schema }) => schema);
 }
 
 interface AddSceneComponentProps extends Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'> {
