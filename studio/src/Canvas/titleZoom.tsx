@@ -5,6 +5,8 @@ const LAYOUT_VARS_SETTLE_MS = 120;
 
 /** Below it the texts on the cards are set larger, and what can't be read anyway is left out. */
 const FAR_ZOOM = 0.7;
+/** Below it a card is its picture alone. */
+const MAP_ZOOM = 0.3;
 
 /** Below it a card is only its picture and its name. */
 const DISTANT_ZOOM = 0.35;
@@ -40,6 +42,7 @@ export function ZoomTitleVars() {
       canvas.style.setProperty('--sn-title-gap', `${gapPx}px`);
       canvas.style.setProperty('--sn-title-width', `${widthPercent}%`);
       canvas.toggleAttribute('data-far', zoom < FAR_ZOOM);
+      canvas.toggleAttribute('data-map', zoom < MAP_ZOOM);
     };
     if (!isLaidOut.current) {
       layOut();

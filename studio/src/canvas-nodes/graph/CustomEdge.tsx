@@ -7,6 +7,7 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
   const { id, style, markerEnd, selected = false, data } = edge;
   const [path, labelX, labelY] = getBezierPath(edge);
   const onDelete = selected ? data?.onDelete : undefined;
+  const dashes = dashEnds(edge);
   return (
     <>
       <path d={path} fill="none" stroke="transparent" strokeWidth={10} pointerEvents="stroke" cursor="pointer" />
@@ -16,8 +17,14 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
         fill="none"
         markerEnd={markerEnd}
         className="react-flow__edge-path"
-        // At full strength, dozens of edges would blur into one another.
-        style={{ ...style, ...spreadDashes(edge), opacity: 0.45, ...(selected && SELECTED_STYLE) }}
+        // At full strength, dozens of edges would blur into one another. Opacity as such would take a layer for each.
+        pathLength={dashes?.pathLength}
+        style={{
+          ...style,
+          ...(dashes && { strokeDasharray: dashes.strokeDasharray }),
+          strokeOpacity: 0.45,
+          ...(selected && SELECTED_STYLE),
+        }}
       />
       {onDelete && (
         <EdgeLabelRenderer>
@@ -39,17 +46,20 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
   );
 });
 
-/** In pixels; up to here lines have the dashes of their style. */
+/** In pixels; up to here a line is dashed from end to end. */
 const DASHED_LENGTH = 1600;
+const DASHES_AT_EACH_END = 80;
 
-/** Dashes cost the same in and out of view. Long lines with as many as short ones don't hold the canvas up. */
-function spreadDashes({ style, sourceX, sourceY, targetX, targetY }: EdgeProps<StoryCanvasEdge>) {
+/** Dashes cost the same in and out of view, and thousands of them hold the canvas up: long lines have some at their ends. */
+function dashEnds({ style, sourceX, sourceY, targetX, targetY }: EdgeProps<StoryCanvasEdge>) {
   const length = Math.hypot(targetX - sourceX, targetY - sourceY);
   if (!style?.strokeDasharray || length <= DASHED_LENGTH) return undefined;
-  const dashes = String(style.strokeDasharray).split(' ');
-  return { strokeDasharray: dashes.map((dash) => (Number(dash) * length) / DASHED_LENGTH).join(' ') };
+  const [dash = 0, gap = 0] = String(style.strokeDasharray).split(' ').map(Number);
+  const end = `${dash} ${gap} `.repeat(DASHES_AT_EACH_END);
+  const middle = length - 2 * DASHES_AT_EACH_END * (dash + gap);
+  return { pathLength: length, strokeDasharray: `${end}${middle} ${gap} ${end}` };
 }
 
-const SELECTED_STYLE = { opacity: 1, stroke: 'var(--color-accent)', strokeWidth: 2.5 };
+const SELECTED_STYLE = { strokeOpacity: 1, stroke: 'var(--color-accent)', strokeWidth: 2.5 };
 
 export const edgeTypes: EdgeTypes = { default: CustomEdge };
