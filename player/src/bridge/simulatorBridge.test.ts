@@ -200,8 +200,11 @@ test('saves go on after a reload, until they are cleared', async () => {
 
   const third = openPage(first.stored);
   await third.say({ type: 'CLEAR_SAVES', bundleId: 'draft-test' });
-  await third.say(init(makeWork(), { clearSaves: true }));
-  expect((await third.say({ type: 'PLAY' }))[0]).toBe('SCENE_CHANGE a');
+  third.heard();
+  // Whoever cannot wait for the loading screen hears the same in the same order.
+  const work = third.say(init(makeWork(), { clearSaves: true }));
+  void third.say({ type: 'PLAY' });
+  expect((await work).slice(0, 2)).toEqual(['STORY_READY draft-test', 'SCENE_CHANGE a']);
 });
 
 test('requests are answered at once, strangers never', async () => {

@@ -125,7 +125,7 @@ export class PlaySession {
     this.#tellBoot({ progress: 40, label: '正在加载画面…' });
     // A film that cannot be played is told when it is to be shown.
     if (picture) await this.screen.prepare([picture]).catch(() => undefined);
-    if (turn !== this.#loads || this.scenery.phase === 'playing') return;
+    if (turn !== this.#loads) return;
     this.#tellBoot({ progress: 100, needsUserGesture: true, gestureType: 'start' });
     this.#host.onEvent({ type: 'ready' });
   }
@@ -140,10 +140,19 @@ export class PlaySession {
     else if (actionId !== BOOT_ACTIONS.advance) void this.load();
   }
 
-  begin(): void {
-    if (this.scenery.phase === 'playing') return;
+  /** Every way into the story leads past the loading screen, also before it has finished. False: it was passed before. */
+  #passLoading(): boolean {
+    if (this.scenery.phase === 'playing') return false;
+    const wasReady = Boolean(this.scenery.boot.needsUserGesture);
+    this.#loads++;
     this.scenery.phase = 'playing';
     this.#tellBoot({ progress: 100, isStartRequesting: true });
+    if (!wasReady) this.#host.onEvent({ type: 'ready' });
+    return true;
+  }
+
+  begin(): void {
+    if (!this.#passLoading()) return;
     const { auto } = this.#saves.game;
     this.#restore(() => {
       if (this.#startNodeId !== undefined && this.runner.start(this.#startNodeId)) return;
@@ -187,14 +196,15 @@ export class PlaySession {
 
   /** Goes on at another node with the variables as they are. */
   jump(nodeId: string): boolean {
-    this.scenery.phase = 'playing';
+    if (!this.runner.graph.find(nodeId)) return false;
+    this.#passLoading();
     this.closeSurface();
     this.#setPaused(false);
     return this.runner.start(nodeId);
   }
 
   #goBack(move: () => void): void {
-    this.scenery.phase = 'playing';
+    this.#passLoading();
     this.closeSurface();
     this.sounds.leaveZone();
     this.#restore(move);
