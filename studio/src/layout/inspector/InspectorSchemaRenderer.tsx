@@ -1,12 +1,14 @@
+import { useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { ActionButtonsControl } from '#studio/extensibility/hostInspector/ActionButtonsControl.tsx';
 import { createInspectorContext, type InspectorContextInput } from './context.ts';
 import { InheritableSection } from './InheritableSection.tsx';
 import { PropertyControlDispatcher } from './PropertyControlDispatcher.tsx';
+import { RecentWrites } from './recentWrites.ts';
 import type { ComponentSchema, InspectorContext } from './schema.ts';
 import { UnityComponent, type UnityComponentProps } from './UnityComponent.tsx';
 
-export interface InspectorSchemaRendererProps extends Omit<InspectorContextInput, 't'> {
+export interface InspectorSchemaRendererProps extends Omit<InspectorContextInput, 't' | 'recentWrites'> {
   components: readonly ComponentSchema[];
   appearance?: UnityComponentProps['appearance'];
 }
@@ -18,7 +20,8 @@ export function InspectorSchemaRenderer({
   ...surroundings
 }: InspectorSchemaRendererProps) {
   const { t } = useLanguage();
-  const context = createInspectorContext({ ...surroundings, t });
+  const [recentWrites] = useState(() => new RecentWrites());
+  const context = createInspectorContext({ ...surroundings, t, recentWrites });
   return components
     .filter((component) => component.visibleIf?.(context) !== false)
     .toSorted((a, b) => (a.order ?? 0) - (b.order ?? 0))

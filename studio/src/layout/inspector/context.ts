@@ -1,4 +1,5 @@
 import { getValueByPath, setValueByPath } from './paths.ts';
+import { RecentWrites } from './recentWrites.ts';
 import type { InspectorContext, PropertyControlSchema, SelectOptionItem } from './schema.ts';
 
 export interface InspectorContextInput extends Omit<
@@ -8,6 +9,8 @@ export interface InspectorContextInput extends Omit<
   nodeId?: string;
   /** Given the whole record with one value changed, or some of its fields; the owner merges them. */
   onUpdateNode: (fields: Record<string, unknown>) => void;
+  /** Kept by whoever makes a new context for each rendering. */
+  recentWrites?: RecentWrites;
 }
 
 /** A scene's length is stored under two names, which always agree. */
@@ -17,6 +20,7 @@ const mirrorOf = (path: string) => (Object.hasOwn(MIRRORS, path) ? MIRRORS[path]
 export function createInspectorContext({
   onUpdateNode,
   nodeId = 'custom',
+  recentWrites = new RecentWrites(),
   ...surroundings
 }: InspectorContextInput): InspectorContext {
   const { data } = surroundings;
@@ -25,8 +29,12 @@ export function createInspectorContext({
     nodeId,
     getValue: (path) => readValue(data, path),
     setValue: (path, value) => {
+      const field = path.split('.', 1)[0] ?? '';
+      const key = `${nodeId}.${field}`;
+      const given = data[field];
+      const next = setValueByPath({ ...data, [field]: recentWrites.latest(key, given) }, path, value);
+      recentWrites.note(key, given, next[field]);
       const mirror = mirrorOf(path);
-      const next = setValueByPath(data, path, value);
       onUpdateNode(mirror ? { ...next, [mirror]: value } : next);
     },
     updateFields: onUpdateNode,

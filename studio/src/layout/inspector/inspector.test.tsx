@@ -70,6 +70,23 @@ test('what is typed goes to its own node, as the one field that changed', async 
     ]);
 });
 
+test('values inside one field that are written at once keep each other', async () => {
+  const update = vi.fn<(fields: Fields) => void>();
+  const screen = await render(
+    <InspectorSchemaRenderer
+      components={section([
+        { key: 'look.text', label: '文字', type: 'text' },
+        { key: 'look.bold', label: '加粗', type: 'toggle' },
+      ])}
+      data={{}}
+      onUpdateNode={update}
+    />,
+  );
+  await screen.getByRole('textbox').fill('雨夜');
+  await screen.getByRole('switch').click();
+  expect(update.mock.calls).toEqual([[{ look: { text: '雨夜' } }], [{ look: { text: '雨夜', bold: true } }]]);
+});
+
 test('panels stand in their order, and a length is stored under both of its names', async () => {
   const update = vi.fn<(fields: Fields) => void>();
   const components: ComponentSchema[] = [
