@@ -12,15 +12,7 @@ export interface ExportedWork {
   target: HostTarget;
 }
 
-/** The settings of an installed app; other exports have none. */
-export interface AppConfig {
-  appName?: string;
-  projectKey?: string;
-  apiBase?: string;
-}
-
 export const readSplash = (): Promise<BootSplash> => readOr('boot-splash.json', DEFAULT_SPLASH);
-export const readAppConfig = (): Promise<AppConfig> => readOr('app-config.json', {});
 export const readLoadingScreen = (): Promise<LoadingScreenBootstrap | null> => readOr('loading-screen.json', null);
 
 export async function readExportedWork(): Promise<ExportedWork> {

@@ -9,7 +9,7 @@ class Track {
   readonly assetId: string;
   #volume = 0;
   #target = 0;
-  #perSecond = Infinity;
+  #perSecond = 0;
 
   constructor(assetId: string, address: string, isLoop: boolean) {
     this.assetId = assetId;
@@ -20,7 +20,8 @@ class Track {
 
   glide(percent: number, seconds: number): void {
     this.#target = percent / 100;
-    this.#perSecond = seconds > 0 ? Math.abs(this.#target - this.#volume) / seconds : Infinity;
+    if (seconds <= 0) this.#volume = this.#target;
+    this.#perSecond = seconds > 0 ? Math.abs(this.#target - this.#volume) / seconds : 0;
   }
 
   /** `part` of the volume is left while the music fades out. */

@@ -180,3 +180,25 @@ test('a saved place goes on where it was, also in a work that has been edited si
   expect(later.tell()).toEqual(['gold=0', 'choice ask']);
   expect(later.runner.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
+
+test('an edited work goes on at its place, and ways that were passed stay passed', () => {
+  const scenes = (length: number) => [
+    film('a', [handle('early', 2), handle('late', 6)], { isEntry: true, totalDuration: length }),
+    film('b', []),
+  ];
+  const late = buildConnection('a', 'late', 'b');
+  const { runner, tell } = play(load([buildChapter({ scenes: scenes(10), connections: [late] })], [gold]));
+  runner.start();
+  runner.setVariable('gold', 2);
+  runner.mediaTime(4);
+  tell();
+  const early = buildConnection('a', 'early', 'b');
+  const props = [gold, { name: 'new', displayName: '新', initialValue: 7 }];
+  expect(runner.update(load([buildChapter({ scenes: scenes(12), connections: [early, late] })], props))).toBe(true);
+  expect([tell(), runner.time, runner.seekRange]).toEqual([['new=7'], 4, { from: 2, to: 6 }]);
+  runner.mediaTime(5);
+  expect(tell()).toEqual([]);
+  runner.mediaTime(6);
+  expect(tell()).toEqual(['scene b']);
+  expect(runner.update(load([buildChapter({ scenes: [film('c', [])] })]))).toBe(false);
+});

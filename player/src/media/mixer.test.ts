@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { BackgroundMusicSchema, PloqZoneMusicSchema } from '#schema';
+import { Mixer } from './mixer.ts';
+
+class FakeAudio extends EventTarget {
+  static all: FakeAudio[] = [];
+  src = '';
+  volume = 1;
+  loop = false;
+  isPlaying = false;
+  constructor() {
+    super();
+    FakeAudio.all.push(this);
+  }
+  async play() {
+    this.isPlaying = true;
+  }
+  pause() {
+    this.isPlaying = false;
+  }
+  removeAttribute() {
+    this.src = '';
+  }
+  load() {}
+}
+
+const zone = (audioAssetId: string, more = {}) => PloqZoneMusicSchema.parse({ audioAssetId, volume: 80, ...more });
+
+function openMixer() {
+  vi.stubGlobal('Audio', FakeAudio);
+  FakeAudio.all = [];
+  const mixer = new Mixer((id) => `./${id}`, vi.fn());
+  mixer.setRunning(true);
+  const heard = () =>
+    FakeAudio.all.filter(({ isPlaying }) => isPlaying).map(({ src, volume }) => `${src} ${volume.toFixed(2)}`);
+  return { mixer, heard };
+}
+
+test('music plays on within its zone and gives way where the next one begins', () => {
+  const { mixer, heard } = openMixer();
+  mixer.enterZone(zone('sea', { fadeInSec: 2 }));
+  mixer.frame(1);
+  expect(heard()).toEqual(['./sea 0.40']);
+  mixer.frame(1);
+  mixer.enterZone(zone('sea', { volume: 40, fadeOutSec: 4 }));
+  mixer.frame(0.25);
+  expect(heard()).toEqual(['./sea 0.60']);
+  mixer.frame(0.25, 1);
+  expect(heard()).toEqual(['./sea 0.10']);
+
+  mixer.enterZone(zone('town', { fadeInSec: 0 }));
+  expect(heard()).toEqual(['./town 0.80']);
+  mixer.enterZone(undefined);
+  expect([heard(), FakeAudio.all.length]).toEqual([[], 2]);
+});
+
+test('all music stands still with the story', () => {
+  const { mixer, heard } = openMixer();
+  mixer.enterZone(zone('sea', { fadeInSec: 0 }));
+  mixer.setNodeMusic(BackgroundMusicSchema.parse({ audioAssetId: 'clock', volume: 50 }));
+  mixer.playOnce('click');
+  mixer.setRunning(false);
+  expect(heard()).toEqual([]);
+  mixer.setRunning(true);
+  expect(heard()).toEqual(['./sea 0.80', './clock 0.50', './click 1.00']);
+});

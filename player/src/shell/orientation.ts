@@ -1,0 +1,19 @@
+import { onScopeDispose, type Ref, shallowRef, watchEffect } from 'vue';
+import type { PloqScreenOrientation } from '#schema';
+
+/** Whether a hand-held screen stands across the work's own orientation: the page then turns by a quarter. */
+export function useQuarterTurn(orientation: () => PloqScreenOrientation | undefined): Ref<boolean> {
+  const isTurned = shallowRef(false);
+  const touch = matchMedia('(pointer: coarse)');
+  const upright = matchMedia('(orientation: portrait)');
+  const look = () => {
+    const wanted = orientation();
+    isTurned.value = touch.matches && wanted !== undefined && upright.matches !== (wanted === 'portrait');
+  };
+  watchEffect(look);
+  for (const query of [touch, upright]) query.addEventListener('change', look);
+  onScopeDispose(() => {
+    for (const query of [touch, upright]) query.removeEventListener('change', look);
+  });
+  return isTurned;
+}
