@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { constants, setPriority } from 'node:os';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { getFfmpegPath } from './ffmpegProgram.ts';
@@ -48,12 +49,16 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
     const run = await runFfmpeg(withThreadLimit([...job.args, outputPath]), cancelToken);
     log = run.log;
     if (cancelToken?.isCancelled) return { result: ended({ cancelled: true, error: TRANSCODE_CANCELLED }), log };
-    if (run.status !== 0) return { result: ended({ error: describeFailure(run.status, log) }), log };
+    if (run.status !== 0 || wroteNoFrame(log))
+      return { result: ended({ error: describeFailure(run.status, log) }), log };
     return { result: ended({ success: true, outputSize: await getNonEmptyMediaFileSize(outputPath) }), log };
   } catch (error) {
     return { result: ended({ error: error instanceof Error ? error.message : String(error) }), log };
   }
 }
+
+/** Asked for a moment beyond the end, ffmpeg writes a file without a picture and calls it a success. */
+const wroteNoFrame = (log: string): boolean => /^frame=\s*0$/.test(log.match(/frame=\s*\d+/g)?.at(-1) ?? '');
 
 const running = new Set<ChildProcess>();
 process.on('exit', () => running.forEach((child) => child.kill('SIGKILL')));
@@ -66,6 +71,7 @@ export function runFfmpeg(
   return new Promise((resolve, reject) => {
     const child = spawn(getFfmpegPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
     running.add(child);
+    if (child.pid) letPagesGoFirst(child.pid);
     let log = '';
     child.stderr.setEncoding('utf8').on('data', (part: string) => (log = keepEnds(log + part)));
     child.on('error', (error) => {
@@ -78,6 +84,15 @@ export function runFfmpeg(
     });
     cancelToken?.onCancel(() => child.kill('SIGKILL'));
   });
+}
+
+/** However many thumbnails are made, the page that shows them stays smooth. */
+function letPagesGoFirst(pid: number): void {
+  try {
+    setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  } catch {
+    // It has ended already, or the system doesn't allow it.
+  }
 }
 
 const LOG_LIMIT = 64 * 1024;

@@ -114,6 +114,14 @@ test('covers and stretches go among the files of the work', async () => {
   expect(await probeVideoStream(join(root, outputPath))).toEqual({ width: 160, height: 90, fps: 30 });
 });
 
+test('beyond the end of a film there is nothing to make', async () => {
+  const { root, ask, artifacts } = await workWithFilm();
+  await expect(ask('extract-video-frame', 'film.mkv', 'a.webp', { timeOffset: 60 })).rejects.toThrow('failed');
+  await expect(ask('slice-video-segment', 'film.mkv', 'b.mp4', { startTimeSec: 60 })).rejects.toThrow('failed');
+  expect(await artifacts()).toEqual([]);
+  expect(existsSync(join(root, 'assets'))).toBe(false);
+});
+
 test('frames for the assistant: the first twelve times, in order, and those beyond the end by name', async () => {
   const { ask } = await workWithFilm();
   const { frames, failures, quality } = await ask<VisionFrames>(

@@ -1,7 +1,8 @@
 import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProjectServices } from '../project/services.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
-import { findHardwareAccelerators, findLibwebpSupport, setMediaInstallation } from './ffmpegProgram.ts';
+import { findHardwareAccelerators, setMediaInstallation } from './ffmpegProgram.ts';
 import { rmWithRetry } from './mediaFiles.ts';
 import { applyMediaPerformance } from './mediaPerformance.ts';
 import {
@@ -20,9 +21,11 @@ export function registerPerformanceIpc({ channels }: DesktopRuntime): void {
   });
 }
 
-/** Asks ffmpeg what it can do before an author needs it. */
+const QUIET_AFTER_START_MS = 10_000;
+
+/** Asks what the machine can encode with before an author needs it, but not while the first page and work are loading. */
 export async function prepareMediaEngine(): Promise<void> {
-  await findLibwebpSupport();
+  await sleep(QUIET_AFTER_START_MS, undefined, { ref: false });
   await findHardwareAccelerators();
 }
 
