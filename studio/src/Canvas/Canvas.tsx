@@ -100,6 +100,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
     });
   }, [onAddNode, onDeleteNode, onDeleteNodes, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
   const onboarding = useCanvasOnboardingGate();
+  const controlLabels = useControlLabels();
   const addScene = useCallback(() => void onAddNode?.('scene'), [onAddNode]);
   const addInteraction = useCallback(() => void onAddNode?.('interaction'), [onAddNode]);
   useMeasureOnActivation(isActive && flow !== null);
@@ -162,6 +163,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
               multiSelectionKeyCode={MULTI_SELECTION_KEYS}
               panActivationKeyCode={isEmpty ? null : 'Space'}
               proOptions={PRO_OPTIONS}
+              ariaLabelConfig={controlLabels}
               onInit={canvas.flow.set}
               onMoveStart={gestures.handleMoveStart}
               onMoveEnd={gestures.handleMoveEnd}
@@ -222,6 +224,18 @@ function useLiveChanges({ nodes, edges }: LiveCanvas, { reportSelection, isSelec
     }) satisfies FlowChanges['onEdgesChange'],
   }));
   return handlers;
+}
+
+function useControlLabels() {
+  const { t } = useLanguage();
+  return useMemo(
+    () => ({
+      'controls.zoomIn.ariaLabel': t('shortcuts.action.canvas_zoom_in', '放大画布'),
+      'controls.zoomOut.ariaLabel': t('shortcuts.action.canvas_zoom_out', '缩小画布'),
+      'controls.fitView.ariaLabel': t('shortcuts.action.canvas_fit_view', '适应视图'),
+    }),
+    [t],
+  );
 }
 
 /** A tab that was hidden had no size. */
