@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react';
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useMemo, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { normalizeInteractionExits, type UniversalStageData } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -32,6 +33,11 @@ export function InteractionBranchesSection({
   const exits = useMemo(() => normalizeInteractionExits({ stage }), [stage]);
   const { handleAddBranch, handleUpdateStageOutput, handleMoveStageOutput, handleRemoveStageOutput } = mutations;
   const events = createOptionEventMutations(stage?.outputs ?? [], targets.variableOptions, handleUpdateStageOutput);
+  const list = useRef<HTMLDivElement>(null);
+  const addBranch = () => {
+    flushSync(handleAddBranch);
+    list.current?.lastElementChild?.scrollIntoView({ block: 'nearest' });
+  };
   return (
     <>
       <InspectorGroupHeader
@@ -41,13 +47,13 @@ export function InteractionBranchesSection({
           '分支 = 按钮贴片 + 画面出口。这里管理分支的增删与逻辑（文案、准入条件、变量效果）；贴片的视觉与位置在「进入画面排版」中编辑。',
         )}
         actions={
-          <StudioButton size="compact" onClick={handleAddBranch}>
+          <StudioButton size="compact" onClick={addBranch}>
             <Plus />
             {t('inspector.interaction.add_branch', '添加分支')}
           </StudioButton>
         }
       />
-      <div className="branch-list">
+      <div ref={list} className="branch-list">
         {exits.length === 0 && (
           <p className="prop-note">
             {t('inspector.interaction.empty_branches', '暂无分支，点击右上角「添加分支」创建按钮贴片与画面出口。')}

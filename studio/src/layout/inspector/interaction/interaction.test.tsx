@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react/pure';
+import { createMinimalPloqSnapshot, type PloqInteraction, PloqPropSchema, PloqVariableSchema } from '#schema';
+import { editHistory } from '#studio/agent/history/index.ts';
+import { DialogProvider } from '#studio/auth/dialogs.tsx';
+import { ProjectRootProvider } from '#studio/auth/projectRoot.tsx';
+import { ShortcutProvider } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
+import { type StudioState, useStudioState } from '#studio/state/document/useStudioState.ts';
+import { InspectorPane } from '../node-pane/index.ts';
+
+beforeAll(() => page.viewport(340, 900));
+afterAll(() => page.viewport(414, 896));
+
+let studio: StudioState;
+
+function Inspector() {
+  studio = useStudioState();
+  return (
+    <InspectorPane
+      selectedNode={studio.selectedNode}
+      snapshot={studio.snapshot ?? undefined}
+      onUpdateNode={studio.handleUpdateNodeData}
+    />
+  );
+}
+
+async function openNewInteraction(): Promise<() => PloqInteraction> {
+  const screen = await render(
+    <DialogProvider>
+      <ShortcutProvider>
+        <ProjectRootProvider>
+          <Inspector />
+        </ProjectRootProvider>
+      </ShortcutProvider>
+    </DialogProvider>,
+  );
+  const work = createMinimalPloqSnapshot();
+  work.variables.importantInfo = [PloqVariableSchema.parse({ name: 'trust', displayName: '好感', initialValue: 0 })];
+  work.variables.props = [PloqPropSchema.parse({ id: 'key', name: '钥匙', defaultValue: false })];
+  studio.updateSnapshot(work);
+  await expect.poll(() => studio.snapshot).not.toBeNull();
+  studio.handleAddNode('interaction');
+  await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
+  return () => studio.snapshotRef.current!.chapters[0]!.interactions[0]!;
+}
+
+/** The open editor stands below the button that opened it, which may have the same name. */
+const click = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+const pick = async (list: string, name: string) => {
+  await click(list);
+  await page.getByRole('menuitemradio', { name, exact: true }).click();
+};
+
+test('a branch is set up, read in a line each, and undone step by step', async () => {
+  const node = await openNewInteraction();
+  await click('添加条件');
+  await click('添加条件');
+  await page.getByLabelText('条件 1 目标值').fill('3');
+  await click('添加条件');
+  await pick('条件 2 变量或道具', '钥匙');
+  await click('选择后效果');
+  await expect.element(page.getByTitle('好感 ≥ 3 且 拥有钥匙')).toBeVisible();
+
+  await click('添加效果');
+  await page.getByLabelText('效果 1 目标值').fill('2.5');
+  await click('添加效果');
+  await pick('效果 2 变量或道具', '钥匙');
+  await pick('效果 2 目标值', '失去');
+  await click('效果 2');
+  await expect.element(page.getByTitle('好感 + 3；失去钥匙')).toBeVisible();
+
+  await page.getByLabelText('画面出口名称').fill('开舱门');
+  await userEvent.tab();
+  expect(node().stage).toMatchObject({ outputs: [{ name: '开舱门' }], entities: [{ visual: { text: '开舱门' } }] });
+
+  editHistory.undo();
+  editHistory.undo();
+  await expect.element(page.getByTitle('好感 + 3；获得钥匙')).toBeVisible();
+  await expect.element(page.getByText('1. 分支 1')).toBeVisible();
+  editHistory.undo();
+  editHistory.undo();
+  await expect.element(page.getByTitle('好感 + 3', { exact: true })).toBeVisible();
+});
