@@ -16,6 +16,7 @@ import {
 import {
   type InteractionLayout,
   type PloqResources,
+  readStageVariable,
   resolveStageProgress,
   type StageEntity,
   type StageEntityState,
@@ -34,7 +35,7 @@ export interface EntityView {
   text: string;
   mediaUrl: string;
   posterUrl: string;
-  /** How full a progress bar is. */
+  /** How full a progress bar is, or how far a gauge points. */
   ratio: number;
   isExiting: boolean;
 }
@@ -82,7 +83,7 @@ export class StagePicture {
         text: formatStageDataBinding(entity.dataBinding, variables, entity.visual.text, input.systemTexts),
         mediaUrl: source,
         posterUrl: poster,
-        ratio: entity.progress ? resolveStageProgress(entity.progress, variables).ratio : 0,
+        ratio: ratioOf(entity, variables),
         isExiting: engine.isEntityExiting(id),
       };
       views.set(id, sameOr(this.views.get(id), view));
@@ -123,6 +124,7 @@ export class StagePicture {
     const before = isSame ? this.placed : new Map<string, Placed>();
     if (isSame && visible.every(({ id }) => before.get(id)?.held === engine.getEntityStateOverride(id))) return;
     this.input = input;
+    this.media.clear();
     this.arranged = arranged.join('\n');
 
     const { stage, width, height, themeLayout } = input;
@@ -148,6 +150,13 @@ export class StagePicture {
       }),
     );
   }
+}
+
+function ratioOf({ progress, animated }: StageEntity, variables: StageVariables): number {
+  if (progress) return resolveStageProgress(progress, variables).ratio;
+  const { variableName = '', min = 0, max = 0 } = animated?.variableBinding ?? {};
+  const value = Number(readStageVariable(variableName, { variables }));
+  return Number.isFinite(value) && max > min ? Math.min(1, Math.max(0, (value - min) / (max - min))) : 0;
 }
 
 function isSameSurface(a: PictureInput, b: PictureInput): boolean {

@@ -13,14 +13,13 @@ import { beginDrag, type DragField, reboundOf, restingHand } from './drag.ts';
 import { FrameLoop } from './frameLoop.ts';
 import { type EntityDrag, Gestures } from './gestures.ts';
 import { Mover } from './motion/mover.ts';
-import { transitionMotion } from './motion/presets.ts';
 import { type EntityView, type PictureInput, StagePicture } from './picture.ts';
 import type { MountedStage, StageHostOptions } from './stageHost.ts';
 import { StreamSounds } from './streamSounds.ts';
 
 /** An animated entity, which plays by itself and follows streams. */
 export interface AnimatedPart {
-  changePlayMode(change: StagePlayModeChange): void;
+  changePlayMode(): void;
   followStream(event: StageTakeoverEvent): void;
 }
 
@@ -42,6 +41,8 @@ export class StageRun implements MountedStage {
   private readonly picture = new StagePicture();
   private readonly movers = new Map<string, Mover>();
   private readonly animated = new Map<string, AnimatedPart>();
+  /** As actions have changed them, perhaps before the entity came into sight. */
+  readonly playModes = new Map<string, StagePlayModeChange>();
   private readonly sounds: StreamSounds;
   private isFrozen = false;
 
@@ -63,11 +64,14 @@ export class StageRun implements MountedStage {
         this.loop.run(this.move);
       },
       onVisualTransition: (id, transition) => {
-        this.moverOf(id).effects.play(transitionMotion(transition));
+        this.moverOf(id).playTransition(transition);
         this.loop.run(this.move);
       },
       onMotion: (id, spec) => this.playMotion(id, spec),
-      onPlayModeChange: (change) => this.animated.get(change.entityId)?.changePlayMode(change),
+      onPlayModeChange: (change) => {
+        this.playModes.set(change.entityId, change);
+        this.animated.get(change.entityId)?.changePlayMode();
+      },
       onTakeoverAnimation: (event) => this.followStream(event),
     });
     this.gestures = new Gestures({

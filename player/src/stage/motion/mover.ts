@@ -1,8 +1,8 @@
 /** Everything that moves one entity, written straight onto its element: a frame never renders the page anew. */
 import type { StageAnimationParams } from '#core';
-import type { StageEntityState, StageMotionChannel } from '#schema';
+import type { StageEntityState, StageMotionChannel, StageVisualTransition } from '#schema';
 import { ChannelPlayer, type Value } from './channels.ts';
-import { presetMotion } from './presets.ts';
+import { presetMotion, transitionMotion } from './presets.ts';
 
 /** Where the entity stands when nothing moves it. */
 export interface Placement {
@@ -58,6 +58,7 @@ export class Mover {
   attach(element: HTMLElement): void {
     this.element = element;
     this.written.clear();
+    this.textScale = '';
     this.paint();
   }
 
@@ -70,6 +71,12 @@ export class Mover {
     this.endExit();
     this.isLeaving = name.startsWith('exit_');
     this.effects.play(presetMotion(name, ...settings));
+  }
+
+  playTransition({ opacity, ...transition }: StageVisualTransition): void {
+    // The author names the opacity itself, motions a part of the entity's own.
+    const part = opacity === undefined ? {} : { opacity: opacity / (this.placement.opacity || 1) };
+    this.effects.play(transitionMotion({ ...transition, ...part }));
   }
 
   /** What has left stays out of sight; an entity that is shown again must not. */

@@ -143,8 +143,12 @@ export class StageAnimationDriver {
     this.applyProgress(fraction);
   }
 
-  /** Follows a stream frame by frame, and goes on as configured once the stream lets go. */
-  handleMotionStream(payload: Pick<StageMotionPayload, 'progress' | 'phase'>, signalName?: string): void {
+  /** Follows a stream frame by frame, and goes on as configured once the stream lets go, or as its receiver says. */
+  handleMotionStream(
+    payload: Pick<StageMotionPayload, 'progress' | 'phase'>,
+    signalName?: string,
+    endBehavior = this.config.takeoverEndBehavior,
+  ): void {
     const listensTo = this.config.listenMotionSignal?.trim();
     if (signalName && listensTo && signalName.trim() !== listensTo) return;
     this.seekProgress(payload.progress ?? 0);
@@ -158,17 +162,16 @@ export class StageAnimationDriver {
       case 'rebounding':
       case 'snapped':
       case 'reached_target':
-        this.release();
+        this.release(endBehavior);
         break;
     }
   }
 
-  private release(): void {
-    const { takeoverEndBehavior } = this.config;
+  private release(endBehavior: StageAnimatedProps['takeoverEndBehavior'] | undefined): void {
     this.isTakenOver = false;
-    this.playToEnd = takeoverEndBehavior === 'play_to_end';
+    this.playToEnd = endBehavior === 'play_to_end';
     if (this.playToEnd) this.player?.setLoop?.(false);
-    if (this.playToEnd || takeoverEndBehavior === 'resume_playback') this.play();
+    if (this.playToEnd || endBehavior === 'resume_playback') this.play();
     else this.stay();
   }
 
