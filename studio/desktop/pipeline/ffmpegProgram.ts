@@ -1,7 +1,7 @@
 // Where ffmpeg is, and what it can do on this machine. Found out once, in the background: the first to need an answer waits for
 // it without holding up anybody else.
 import { execFile, spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { HardwareProbeResult } from '../bridge/records.ts';
@@ -99,7 +99,7 @@ let ffmpegPath: string | undefined;
 /** Where there is none, running the answer tells which file is missing. */
 export function getFfmpegPath(): string {
   const places = ffmpegPath ? [] : ffmpegPlaces(installation, process.cwd());
-  return (ffmpegPath ??= places.find((path) => existsSync(path)) ?? places[0]!);
+  return (ffmpegPath ??= places.find((path) => existsSync(path) && statSync(path).isFile()) ?? places[0]!);
 }
 
 // What it can do

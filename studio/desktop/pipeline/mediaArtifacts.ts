@@ -1,7 +1,7 @@
 // Converted media of a project, each made once and found again by the content of its source and how it was made.
 import { createHash, randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, mkdir, open, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { readJsonRecord } from '../project/projectFs.ts';
 import { createQueues } from '../project/queue.ts';
@@ -13,6 +13,7 @@ import { SourceDigests } from './sourceDigests.ts';
 
 /** Part of every key: another number forgets all artifacts. */
 const ALGORITHM_VERSION = 1;
+const TEMPORARY_PREFIX = '.tmp-';
 
 export interface MediaArtifact {
   path: string;
@@ -24,7 +25,7 @@ export interface MediaArtifact {
 type Generate = (outputPath: string) => Promise<TranscodeResult>;
 
 const inFlight = new Map<string, Promise<MediaArtifact>>();
-const digestsOf = new Map<string, SourceDigests>();
+const caches = new Map<string, Promise<SourceDigests>>();
 
 /** `cancelToken` ends the reading of the source; what `generate` does is its own business. */
 export async function getOrCreateMediaArtifact(
@@ -40,8 +41,9 @@ export async function getOrCreateMediaArtifact(
   if (!/^\.[a-z0-9]+$/.test(ending)) throw new Error('Invalid media artifact extension');
   const canonicalOptions = stableValue(options);
   const folder = join(resolve(projectRoot), '.HV', 'cache', 'media-artifacts');
-  const digests = digestsOf.get(folder) ?? new SourceDigests(resolve(projectRoot), folder);
-  digestsOf.set(folder, digests);
+  const opened = caches.get(folder) ?? openCache(resolve(projectRoot), folder);
+  caches.set(folder, opened);
+  const digests = await opened;
   const sourceSha256 = await digests.digest(resolve(inputPath), cancelToken);
 
   // Stored files are found by this very text: its fields and their order stay.
@@ -54,6 +56,14 @@ export async function getOrCreateMediaArtifact(
   });
   const path = join(folder, createHash('sha256').update(key).digest('hex') + ending);
   return shareTask(path, cancelToken, () => createArtifact(path, ending, generate));
+}
+
+/** Clears away what was half made when the studio last ended. */
+async function openCache(projectRoot: string, folder: string): Promise<SourceDigests> {
+  const names = await readdir(folder).catch(() => []);
+  const remains = names.filter((name) => name.startsWith(TEMPORARY_PREFIX));
+  await Promise.allSettled(remains.map((name) => rm(join(folder, name))));
+  return new SourceDigests(projectRoot, folder);
 }
 
 /** The one task of an artifact serves all who ask for it, and who cancels it cancels only for himself. */
@@ -80,7 +90,7 @@ async function createArtifact(path: string, ending: string, generate: Generate):
   if (cached) return { path, cacheHit: true, result: cached };
 
   await mkdir(dirname(path), { recursive: true });
-  const temporary = join(dirname(path), `.tmp-${randomUUID()}${ending}`);
+  const temporary = join(dirname(path), `${TEMPORARY_PREFIX}${randomUUID()}${ending}`);
   try {
     const made = await generate(temporary);
     if (made.cancelled) throw new Error(TRANSCODE_CANCELLED, { cause: made.error ?? TRANSCODE_CANCELLED });

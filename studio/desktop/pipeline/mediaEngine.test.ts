@@ -7,9 +7,10 @@ import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { PublishedMedia, Thumbnail, VisionFrames } from '../bridge/records.ts';
 import { createProjectServices } from '../project/services.ts';
-import { folderWith } from '../project/testFolder.ts';
+import { folderWith, putFiles } from '../project/testFolder.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { registerMediaHandlers } from './mediaHandlers.ts';
+import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { probeVideoStream } from './videoStream.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -69,8 +70,8 @@ test('a thumbnail is made once for all who ask, and again only for another conte
 });
 
 test('what has no picture is told, and nothing is left of the try', async () => {
-  const { root, ask, artifacts } = await workWithFilm();
-  await writeFile(join(root, 'notes.txt'), 'no film');
+  const { root, ask } = await workWithFilm();
+  await putFiles(root, { 'notes.txt': 'no film', '.HV/cache/media-artifacts/.tmp-1.webp': 'of the last run' });
   await writeFile(join(root, 'empty.mp4'), '');
   for (const [path, error] of [
     ['notes.txt', /图片转码失败/],
@@ -85,7 +86,8 @@ test('what has no picture is told, and nothing is left of the try', async () => 
       error: expect.stringMatching(error) as string,
     });
   }
-  expect(await artifacts()).toEqual([]);
+  const left = await readdir(join(root, '.HV/cache/media-artifacts'));
+  expect(left.filter((name) => name !== 'source-digests.json')).toEqual([]);
   await expect(ask('get-or-generate-thumbnail', '../user/a.png')).rejects.toThrow('越出允许的作品目录');
 });
 
@@ -134,4 +136,27 @@ test('frames for the assistant: the first twelve times, in order, and those beyo
   expect(frames.map(({ timeSec }) => timeSec)).toEqual([0, 0.5, 1.5]);
   expect(frames[0]!.dataUrl).toMatch(/^data:image\/jpeg;base64,\/9j/);
   expect(failures.map(({ timeSec }) => timeSec)).toEqual([60]);
+});
+
+test('animated pictures stay animated, and sound is taken out of films', async () => {
+  const { root } = await workWithFilm();
+  const at = (name: string) => join(root, name);
+  for (const name of ['moving.gif', 'moving.png', 'moving.webp', 'still.png']) {
+    const output = name === 'moving.png' ? ['-f', 'apng'] : name.startsWith('still') ? ['-frames:v', '1'] : [];
+    execFileSync('ffmpeg', ['-v', 'error', '-i', at('film.mkv'), '-an', '-r', '5', ...output, at(name)]);
+    const { targetExt } = await resolveImageArtifactShape(at(name));
+    expect([name, targetExt]).toEqual([name, name.startsWith('moving') ? '.gif' : '.webp']);
+  }
+  const options = { format: 'webp', maxDimension: 80 } as const;
+  expect(await transcodeImage(at('moving.gif'), at('small.gif'), options)).toMatchObject({ success: true, width: 161 });
+  expect(await resolveImageArtifactShape(at('small.gif'))).toMatchObject({ animated: true });
+
+  for (const [format, name] of [
+    ['aac', 'a.m4a'],
+    ['mp3', 'a.mp3'],
+  ] as const) {
+    expect(await transcodeAudio(at('film.mkv'), at(name), { format })).toMatchObject({ success: true });
+  }
+  const silent = await transcodeAudio(at('small.gif'), at('b.mp3'), {});
+  expect(silent).toMatchObject({ success: false, error: expect.stringContaining('音频转码失败') as string });
 });
