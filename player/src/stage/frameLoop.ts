@@ -6,28 +6,28 @@ const LONGEST_STEP = 0.1;
 
 /** The one animation frame of a whole layer; it rests while nothing moves. */
 export class FrameLoop {
-  private readonly tasks = new Set<FrameTask>();
-  private request = 0;
-  private last: number | undefined;
+  readonly #tasks = new Set<FrameTask>();
+  #request = 0;
+  #last: number | undefined;
 
   run(task: FrameTask): void {
-    this.tasks.add(task);
-    this.request ||= requestAnimationFrame(this.next);
+    this.#tasks.add(task);
+    this.#request ||= requestAnimationFrame(this.#next);
   }
 
   stop(task: FrameTask): void {
-    this.tasks.delete(task);
+    this.#tasks.delete(task);
   }
 
   dispose(): void {
-    this.tasks.clear();
-    cancelAnimationFrame(this.request);
+    this.#tasks.clear();
+    cancelAnimationFrame(this.#request);
   }
 
-  private readonly next = (now: number): void => {
-    const delta = Math.min(LONGEST_STEP, Math.max(0, now - (this.last ?? now)) / 1000);
-    for (const task of this.tasks) if (!task(delta)) this.tasks.delete(task);
-    this.request = this.tasks.size > 0 ? requestAnimationFrame(this.next) : 0;
-    this.last = this.request ? now : undefined;
+  readonly #next = (now: number): void => {
+    const delta = Math.min(LONGEST_STEP, Math.max(0, now - (this.#last ?? now)) / 1000);
+    for (const task of this.#tasks) if (!task(delta)) this.#tasks.delete(task);
+    this.#request = this.#tasks.size > 0 ? requestAnimationFrame(this.#next) : 0;
+    this.#last = this.#request ? now : undefined;
   };
 }

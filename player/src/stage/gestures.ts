@@ -32,19 +32,23 @@ interface Press {
 }
 
 export class Gestures {
-  private readonly presses = new Map<number, Press>();
-  private lastClick = { entityId: '', time: -Infinity };
+  readonly #presses = new Map<number, Press>();
+  #lastClick = { entityId: '', time: -Infinity };
 
-  constructor(private readonly host: GestureHost) {}
+  readonly #host: GestureHost;
+
+  constructor(host: GestureHost) {
+    this.#host = host;
+  }
 
   /** Returns what stops it. */
   listen(root: HTMLElement): () => void {
     const stop = new AbortController();
     const { signal } = stop;
-    root.addEventListener('pointerdown', this.press, { signal });
-    root.addEventListener('pointermove', this.move, { signal });
-    root.addEventListener('pointerup', this.release, { signal });
-    root.addEventListener('pointercancel', this.cancel, { signal });
+    root.addEventListener('pointerdown', this.#press, { signal });
+    root.addEventListener('pointermove', this.#move, { signal });
+    root.addEventListener('pointerup', this.#release, { signal });
+    root.addEventListener('pointercancel', this.#cancel, { signal });
     return () => {
       stop.abort();
       this.letGo();
@@ -53,20 +57,20 @@ export class Gestures {
 
   /** Ends every press without a click, as when the stage is over. */
   letGo(): void {
-    for (const [pointerId, press] of this.presses) this.end(pointerId, press);
+    for (const [pointerId, press] of this.#presses) this.#end(pointerId, press);
   }
 
   click(entity: StageEntity): void {
     const now = performance.now();
-    this.host.gesture(entity, 'click');
-    const isSecond = this.lastClick.entityId === entity.id && now - this.lastClick.time < DOUBLE_CLICK_MS;
-    if (isSecond) this.host.gesture(entity, 'double_click');
-    this.lastClick = isSecond ? { entityId: '', time: -Infinity } : { entityId: entity.id, time: now };
+    this.#host.gesture(entity, 'click');
+    const isSecond = this.#lastClick.entityId === entity.id && now - this.#lastClick.time < DOUBLE_CLICK_MS;
+    if (isSecond) this.#host.gesture(entity, 'double_click');
+    this.#lastClick = isSecond ? { entityId: '', time: -Infinity } : { entityId: entity.id, time: now };
   }
 
-  private readonly press = (event: PointerEvent): void => {
+  readonly #press = (event: PointerEvent): void => {
     const box = (event.target as Element).closest('[data-stage-entity]');
-    const entity = this.host.entityOf(box?.getAttribute('data-stage-entity') ?? '');
+    const entity = this.#host.entityOf(box?.getAttribute('data-stage-entity') ?? '');
     if (!box || !entity || event.button !== 0) return;
     // Whatever lies below the stage has its own answers to a tap.
     event.stopPropagation();
@@ -76,30 +80,30 @@ export class Gestures {
       box,
       startX: event.clientX,
       startY: event.clientY,
-      drag: this.host.beginDrag(entity, event),
+      drag: this.#host.beginDrag(entity, event),
       hasMoved: false,
       isHeld: false,
-      holdTimer: setTimeout(() => this.hold(press), HOLD_MS),
+      holdTimer: setTimeout(() => this.#hold(press), HOLD_MS),
       streams: [],
     };
-    this.presses.set(event.pointerId, press);
-    this.host.gesture(entity, 'press');
+    this.#presses.set(event.pointerId, press);
+    this.#host.gesture(entity, 'press');
   };
 
-  private hold(press: Press): void {
+  #hold(press: Press): void {
     const { entity } = press;
     press.isHeld = entity.emitters.some(({ event }) => event === 'hold' || event === 'hold_stream');
-    this.host.gesture(entity, 'hold');
+    this.#host.gesture(entity, 'hold');
     for (const emitter of entity.emitters) {
       if (emitter.event !== 'hold_stream') continue;
       // Each emitter repeats at its own pace.
       const alone = { ...entity, emitters: [emitter] };
-      press.streams.push(setInterval(() => this.host.gesture(alone, 'hold_stream'), emitter.intervalMs));
+      press.streams.push(setInterval(() => this.#host.gesture(alone, 'hold_stream'), emitter.intervalMs));
     }
   }
 
-  private readonly move = (event: PointerEvent): void => {
-    const press = this.presses.get(event.pointerId);
+  readonly #move = (event: PointerEvent): void => {
+    const press = this.#presses.get(event.pointerId);
     if (!press) return;
     const distance = Math.hypot(event.clientX - press.startX, event.clientY - press.startY);
     if (!press.hasMoved && distance < TAP_SLOP) return;
@@ -109,25 +113,25 @@ export class Gestures {
     press.drag.move(event);
   };
 
-  private readonly release = (event: PointerEvent): void => {
-    const press = this.presses.get(event.pointerId);
+  readonly #release = (event: PointerEvent): void => {
+    const press = this.#presses.get(event.pointerId);
     if (!press) return;
     const isInside = rectContains(press.box.getBoundingClientRect(), event.clientX, event.clientY);
     const isTap = isInside !== false && !press.isHeld && !(press.drag && press.hasMoved);
-    this.end(event.pointerId, press);
+    this.#end(event.pointerId, press);
     if (isTap) this.click(press.entity);
   };
 
-  private readonly cancel = (event: PointerEvent): void => {
-    const press = this.presses.get(event.pointerId);
-    if (press) this.end(event.pointerId, press);
+  readonly #cancel = (event: PointerEvent): void => {
+    const press = this.#presses.get(event.pointerId);
+    if (press) this.#end(event.pointerId, press);
   };
 
-  private end(pointerId: number, press: Press): void {
-    this.presses.delete(pointerId);
+  #end(pointerId: number, press: Press): void {
+    this.#presses.delete(pointerId);
     clearTimeout(press.holdTimer);
     press.streams.forEach(clearInterval);
     if (press.hasMoved) press.drag?.end();
-    this.host.gesture(press.entity, 'release');
+    this.#host.gesture(press.entity, 'release');
   }
 }

@@ -59,24 +59,24 @@ type Engine = Pick<
 >;
 
 export class StagePicture {
-  private input: PictureInput | undefined;
+  #input: PictureInput | undefined;
   /** Which buttons the theme has to arrange. */
-  private arranged = '';
-  private placed = new Map<string, Placed>();
-  private views = new Map<string, EntityView>();
-  private readonly media = new Map<StageEntity | string, Media>();
-  private searched: PloqResources | undefined;
+  #arranged = '';
+  #placed = new Map<string, Placed>();
+  #views = new Map<string, EntityView>();
+  readonly #media = new Map<StageEntity | string, Media>();
+  #searched: PloqResources | undefined;
 
   draw(engine: Engine, input: PictureInput): EntityView[] {
     const visible = input.stage.entities.filter((entity) => engine.isEntityVisible(entity));
-    this.place(engine, visible, input);
+    this.#place(engine, visible, input);
     const variables = engine.getAllVariables();
     const views = new Map<string, EntityView>();
     for (const { id, type } of visible) {
-      const placed = this.placed.get(id);
+      const placed = this.#placed.get(id);
       if (!placed || type === 'canvas') continue;
       const { entity } = placed;
-      const { source, poster } = this.mediaOf(entity, input.resources, variables);
+      const { source, poster } = this.#mediaOf(entity, input.resources, variables);
       const view: EntityView = {
         id,
         ...placed,
@@ -86,46 +86,46 @@ export class StagePicture {
         ratio: ratioOf(entity, variables),
         isExiting: engine.isEntityExiting(id),
       };
-      views.set(id, sameOr(this.views.get(id), view));
+      views.set(id, sameOr(this.#views.get(id), view));
     }
-    this.views = views;
+    this.#views = views;
     return [...views.values()];
   }
 
   /** Looking an asset up goes through the whole pool, so it is done once. */
-  private mediaOf(entity: StageEntity, resources: PloqResources | undefined, variables: StageVariables): Media {
-    if (resources !== this.searched) {
-      this.searched = resources;
-      this.media.clear();
+  #mediaOf(entity: StageEntity, resources: PloqResources | undefined, variables: StageVariables): Media {
+    if (resources !== this.#searched) {
+      this.#searched = resources;
+      this.#media.clear();
     }
     const { type, video, visual } = entity;
     const name = type === 'video' ? video?.variableName : visual.backgroundVariableName;
     const isVariable = (type === 'video' ? video?.sourceType : visual.backgroundSourceType) === 'variable';
     const key = isVariable ? `${type} ${name} ${resolveStageMediaVariable(name, variables)}` : entity;
-    let media = this.media.get(key);
+    let media = this.#media.get(key);
     if (!media) {
       media = resolveStageEntityMedia(entity, resources, variables);
       // Variables may name an asset as well as an address.
       if (isVariable && media.source) media = { ...media, source: findAssetAddress(resources, media.source) };
-      this.media.set(key, media);
+      this.#media.set(key, media);
     }
     return media;
   }
 
   viewOf(entityId: string): EntityView | undefined {
-    return this.views.get(entityId);
+    return this.#views.get(entityId);
   }
 
   /** Places everything anew only when the surface, the stage or the row of buttons has changed. */
-  private place(engine: Engine, visible: StageEntity[], input: PictureInput): void {
+  #place(engine: Engine, visible: StageEntity[], input: PictureInput): void {
     const arranged = visible.filter(({ layoutMode }) => layoutMode === 'layout').map(({ id }) => id);
     const isSame =
-      arranged.join('\n') === this.arranged && this.input !== undefined && isSameSurface(this.input, input);
-    const before = isSame ? this.placed : new Map<string, Placed>();
+      arranged.join('\n') === this.#arranged && this.#input !== undefined && isSameSurface(this.#input, input);
+    const before = isSame ? this.#placed : new Map<string, Placed>();
     if (isSame && visible.every(({ id }) => before.get(id)?.held === engine.getEntityStateOverride(id))) return;
-    this.input = input;
-    this.media.clear();
-    this.arranged = arranged.join('\n');
+    this.#input = input;
+    this.#media.clear();
+    this.#arranged = arranged.join('\n');
 
     const { stage, width, height, themeLayout } = input;
     const ratio = input.backgroundRatio || stage.bgNaturalRatio || undefined;
@@ -138,7 +138,7 @@ export class StagePicture {
       themeLayout,
       isVisible: ({ id }) => shown.has(id),
     });
-    this.placed = new Map(
+    this.#placed = new Map(
       entities.map((presented) => {
         const held = engine.getEntityStateOverride(presented.id);
         const known = before.get(presented.id);

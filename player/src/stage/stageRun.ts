@@ -1,17 +1,11 @@
 /** One run of a stage: its engine, what moves its entities, and what it shows. */
 import type { InjectionKey, Ref } from 'vue';
-import {
-  type ClickRefusal,
-  type StageMotionPayload,
-  type StageMotionPhase,
-  StageRuntimeEngine,
-  type StagePlayModeChange,
-  type StageTakeoverEvent,
-} from '#core';
+import { type ClickRefusal, StageRuntimeEngine, type StagePlayModeChange, type StageTakeoverEvent } from '#core';
 import type { StageEmitterEvent, StageEntity, StageMotionSpec, UniversalStageData, VariableValue } from '#schema';
-import { beginDrag, type DragField, reboundOf, restingHand } from './drag.ts';
+import { type DragField, restingHand } from './drag.ts';
 import { FrameLoop } from './frameLoop.ts';
 import { type EntityDrag, Gestures } from './gestures.ts';
+import { HandDrag, type HandDragOptions } from './handDrag.ts';
 import { Mover } from './motion/mover.ts';
 import { type EntityView, type PictureInput, StagePicture } from './picture.ts';
 import type { MountedStage, StageHostOptions } from './stageHost.ts';
@@ -38,17 +32,19 @@ export class StageRun implements MountedStage {
   readonly engine: StageRuntimeEngine;
   readonly loop = new FrameLoop();
   readonly gestures: Gestures;
-  private readonly picture = new StagePicture();
-  private readonly movers = new Map<string, Mover>();
-  private readonly animated = new Map<string, AnimatedPart>();
+  readonly #picture = new StagePicture();
+  readonly #movers = new Map<string, Mover>();
+  readonly #animated = new Map<string, AnimatedPart>();
   /** As actions have changed them, perhaps before the entity came into sight. */
   readonly playModes = new Map<string, StagePlayModeChange>();
-  private readonly sounds: StreamSounds;
-  private isFrozen = false;
+  readonly #sounds: StreamSounds;
+  #isFrozen = false;
+  readonly #options: StageRunOptions;
 
-  constructor(private readonly options: StageRunOptions) {
+  constructor(options: StageRunOptions) {
+    this.#options = options;
     const { host, input } = options;
-    this.sounds = new StreamSounds(
+    this.#sounds = new StreamSounds(
       () => input().resources,
       (assetId) => host.onPlayAudio?.(assetId),
     );
@@ -61,23 +57,23 @@ export class StageRun implements MountedStage {
       },
       onAnimation: (id, ...preset) => {
         this.moverOf(id).playPreset(...preset);
-        this.loop.run(this.move);
+        this.loop.run(this.#move);
       },
       onVisualTransition: (id, transition) => {
         this.moverOf(id).playTransition(transition);
-        this.loop.run(this.move);
+        this.loop.run(this.#move);
       },
-      onMotion: (id, spec) => this.playMotion(id, spec),
+      onMotion: (id, spec) => this.#playMotion(id, spec),
       onPlayModeChange: (change) => {
         this.playModes.set(change.entityId, change);
-        this.animated.get(change.entityId)?.changePlayMode();
+        this.#animated.get(change.entityId)?.changePlayMode();
       },
-      onTakeoverAnimation: (event) => this.followStream(event),
+      onTakeoverAnimation: (event) => this.#followStream(event),
     });
     this.gestures = new Gestures({
-      entityOf: (id) => (this.isFrozen ? undefined : this.entityOf(id)),
-      gesture: (entity, gesture) => this.gesture(entity, gesture),
-      beginDrag: (entity, event) => this.beginDrag(entity, event),
+      entityOf: (id) => (this.#isFrozen ? undefined : this.#entityOf(id)),
+      gesture: (entity, gesture) => this.#gesture(entity, gesture),
+      beginDrag: (entity, event) => this.#beginDrag(entity, event),
     });
   }
 
@@ -90,7 +86,7 @@ export class StageRun implements MountedStage {
   isExitOffered(exitId: string, entityIds: string[]): boolean | undefined {
     if (!this.engine.isRunning) return undefined;
     const isSeen = (id: string) => {
-      const entity = this.entityOf(id);
+      const entity = this.#entityOf(id);
       return entity !== undefined && this.engine.isEntityVisible(entity);
     };
     return this.engine.isOutputEnabled(exitId) && entityIds.some(isSeen);
@@ -101,13 +97,13 @@ export class StageRun implements MountedStage {
   }
 
   click(entityId: string): ClickRefusal {
-    if (!this.engine.isRunning || this.isFrozen) return 'NOT_READY';
-    const entity = this.entityOf(entityId);
+    if (!this.engine.isRunning || this.#isFrozen) return 'NOT_READY';
+    const entity = this.#entityOf(entityId);
     if (!entity) return 'NOT_FOUND';
     if (!this.engine.isEntityVisible(entity)) return 'HIDDEN';
     if (entity.ignoreEvents) return 'IGNORES_EVENTS';
-    this.gesture(entity, 'press');
-    this.gesture(entity, 'release');
+    this.#gesture(entity, 'press');
+    this.#gesture(entity, 'release');
     this.gestures.click(entity);
     return '';
   }
@@ -115,7 +111,7 @@ export class StageRun implements MountedStage {
   // What the layer tells
 
   get resources(): PictureInput['resources'] {
-    return this.options.input().resources;
+    return this.#options.input().resources;
   }
 
   /** Draws in the next frame, however often it is asked. */
@@ -125,10 +121,10 @@ export class StageRun implements MountedStage {
 
   readonly draw = (): boolean => {
     if (this.engine.isDisposed) return false;
-    const views = this.picture.draw(this.engine, this.options.input());
-    for (const view of views) this.placeEntity(view);
-    this.options.show(views, this.engine.isStandingStill);
-    this.loop.run(this.move);
+    const views = this.#picture.draw(this.engine, this.#options.input());
+    for (const view of views) this.#placeEntity(view);
+    this.#options.show(views, this.engine.isStandingStill);
+    this.loop.run(this.#move);
     return false;
   };
 
@@ -138,61 +134,70 @@ export class StageRun implements MountedStage {
   }
 
   freeze(isFrozen: boolean): void {
-    this.isFrozen = isFrozen;
+    this.#isFrozen = isFrozen;
     if (isFrozen) this.gestures.letGo();
   }
 
   dispose(): void {
     this.gestures.letGo();
     this.loop.dispose();
-    this.sounds.dispose();
+    this.#sounds.dispose();
     this.engine.dispose();
   }
 
   // Entities
 
   moverOf(entityId: string): Mover {
-    let mover = this.movers.get(entityId);
-    if (!mover) this.movers.set(entityId, (mover = new Mover()));
+    let mover = this.#movers.get(entityId);
+    if (!mover) this.#movers.set(entityId, (mover = new Mover()));
     return mover;
   }
 
   /** Returns what takes it away again. */
   addAnimated(entityId: string, part: AnimatedPart): () => void {
-    this.animated.set(entityId, part);
-    return () => this.animated.delete(entityId);
+    this.#animated.set(entityId, part);
+    return () => this.#animated.delete(entityId);
   }
 
   animationEvent(entityId: string, event: 'anim_start' | 'anim_complete'): void {
-    const entity = this.entityOf(entityId);
+    const entity = this.#entityOf(entityId);
     if (entity) this.engine.handleEntityGesture(entity, event);
   }
 
-  private entityOf(id: string): StageEntity | undefined {
-    return this.options.input().stage.entities.find((entity) => entity.id === id);
+  #entityOf(id: string): StageEntity | undefined {
+    return this.#options.input().stage.entities.find((entity) => entity.id === id);
   }
 
-  private placeEntity({ id, entity, geometry, target, held, isExiting }: EntityView): void {
-    const { visual, transform } = entity;
-    const isNew = !this.movers.has(id);
-    const mover = this.moverOf(id);
-    if (!isExiting) mover.endExit();
-    const { pixelX, pixelY, pixelW: width, pixelH: height, scaledFontSize: fontSize } = geometry;
-    const offset = { x: (held?.dx ?? 0) * target.width, y: (held?.dy ?? 0) * target.height };
-    const { backgroundColor, fontColor, borderColor, opacity } = visual;
-    const place = { x: pixelX + offset.x, y: pixelY + offset.y, rotation: transform.rotation, opacity };
-    mover.place({ ...place, backgroundColor, fontColor, borderColor, fontSize }, held);
-    if (isNew && entity.draggable?.enabled) mover.moveHand(restingHand({ entity, box: target, width, height }));
+  #placeEntity(view: EntityView): void {
+    const { entity, geometry, target, held } = view;
+    const mover = this.moverOf(view.id);
+    if (!view.isExiting) mover.endExit();
+    if (entity.draggable?.enabled && !mover.isPlaced) mover.moveHand(restingHand(fieldOf(view)));
+    const { backgroundColor, fontColor, borderColor, opacity } = entity.visual;
+    mover.place(
+      {
+        x: geometry.pixelX + (held?.dx ?? 0) * target.width,
+        y: geometry.pixelY + (held?.dy ?? 0) * target.height,
+        rotation: entity.transform.rotation,
+        room: target,
+        opacity,
+        backgroundColor,
+        fontColor,
+        borderColor,
+        fontSize: geometry.scaledFontSize,
+      },
+      held,
+    );
   }
 
-  private readonly move = (deltaSec: number): boolean => {
+  readonly #move = (deltaSec: number): boolean => {
     const isStandingStill = this.engine.isStandingStill;
     let isMoving = false;
-    for (const mover of this.movers.values()) isMoving = mover.advance(deltaSec, isStandingStill) || isMoving;
+    for (const mover of this.#movers.values()) isMoving = mover.advance(deltaSec, isStandingStill) || isMoving;
     return isMoving;
   };
 
-  private playMotion(ownerId: string, spec: StageMotionSpec): void {
+  #playMotion(ownerId: string, spec: StageMotionSpec): void {
     const { kind, steps = [], ...leaf } = spec;
     const waiting = (kind === 'timeline' ? steps : [{ atSec: 0, spec: { ...leaf, kind } }]).toSorted(
       (a, b) => a.atSec - b.atSec,
@@ -203,7 +208,7 @@ export class StageRun implements MountedStage {
       while (waiting[0] && waiting[0].atSec <= elapsedSec) {
         const { target } = waiting[0].spec;
         this.moverOf(target === 'self' ? ownerId : target).motions.play(waiting.shift()!.spec);
-        this.loop.run(this.move);
+        this.loop.run(this.#move);
       }
       return waiting.length > 0;
     };
@@ -212,89 +217,52 @@ export class StageRun implements MountedStage {
 
   // Input
 
-  private gesture(entity: StageEntity, gesture: StageEmitterEvent): void {
-    const sound = gesture === 'click' && this.picture.viewOf(entity.id)?.entity.visual.clickSoundAssetId;
-    if (sound) this.options.host.onPlayAudio?.(sound);
+  #gesture(entity: StageEntity, gesture: StageEmitterEvent): void {
+    const sound = gesture === 'click' && this.#picture.viewOf(entity.id)?.entity.visual.clickSoundAssetId;
+    if (sound) this.#options.host.onPlayAudio?.(sound);
     this.engine.handleEntityGesture(entity, gesture);
   }
 
-  private beginDrag(entity: StageEntity, grip: PointerEvent): EntityDrag | undefined {
+  #beginDrag(entity: StageEntity, grip: PointerEvent): EntityDrag | undefined {
     const { draggable } = entity;
-    const view = this.picture.viewOf(entity.id);
+    const view = this.#picture.viewOf(entity.id);
     if (!draggable?.enabled || entity.ignoreEvents || !view) return undefined;
-    const { geometry, target } = view;
-    const field: DragField = { entity: view.entity, box: target, width: geometry.pixelW, height: geometry.pixelH };
-    const mover = this.moverOf(entity.id);
-    const surface = (grip.currentTarget as Element).getBoundingClientRect();
-    const drag = beginDrag(field, { ...mover.hand }, { x: grip.clientX - surface.x, y: grip.clientY - surface.y });
-    const pullOf = (event: PointerEvent) => ({ x: event.clientX - grip.clientX, y: event.clientY - grip.clientY });
-
-    let pull = { x: 0, y: 0 };
-    let sample = drag(pull);
-    let phase: StageMotionPhase = 'start';
-    const tell = (next: StageMotionPhase, before = sample) => {
-      const { hand, progress, angleDeg, isTargetReached } = sample;
-      const payload: StageMotionPayload = {
-        phase: next,
-        entityId: entity.id,
-        progress,
-        angleDeg,
-        currentPos: {
-          x: view.entity.transform.x + hand.x / target.width,
-          y: view.entity.transform.y + hand.y / target.height,
-        },
-        deltaPos: { x: (hand.x - before.hand.x) / target.width, y: (hand.y - before.hand.y) / target.height },
-        isTargetReached,
-      };
-      this.engine.handleEntityMotionStream(entity, payload);
+    const options: HandDragOptions = {
+      field: fieldOf(view),
+      draggable,
+      mover: this.moverOf(entity.id),
+      tell: (payload) => this.engine.handleEntityMotionStream(entity, payload),
+      letMove: () => this.loop.run(this.#move),
     };
-    const finish = () => {
-      phase = 'idle';
-      const { isTargetReached, snap } = sample;
-      const rebound = reboundOf(draggable, isTargetReached);
-      if (rebound !== undefined) mover.slideHand(restingHand(field), rebound);
-      else if (isTargetReached && snap) mover.slideHand(snap, 0.12);
-      this.loop.run(this.move);
-      if (isTargetReached) tell('reached_target');
-      else tell(rebound === undefined ? 'idle' : 'rebounding');
-    };
-    return {
-      move: (event) => {
-        if (phase === 'idle') return;
-        pull = pullOf(event);
-        const before = sample;
-        sample = drag(pull);
-        mover.moveHand(sample.hand);
-        tell(phase, before);
-        phase = 'moving';
-        // The target catches what reaches it; otherwise the player decides by letting go.
-        if (sample.isTargetReached && (sample.snap || draggable.type === 'rotate')) finish();
-      },
-      end: () => {
-        if (phase !== 'idle') finish();
-      },
-    };
+    return new HandDrag(options, grip);
   }
 
   // Streams
 
-  private followStream(event: StageTakeoverEvent): void {
+  #followStream(event: StageTakeoverEvent): void {
     const { receiver, payload, targetEntityId } = event;
     const types = receiver?.actions?.length
       ? receiver.actions.map(({ actionType }) => actionType)
       : [receiver?.actionType];
     const progress = Math.min(1, Math.max(0, payload.progress ?? 0));
     for (const type of types) {
-      if (!receiver || type === 'takeover_animation') this.animated.get(targetEntityId)?.followStream(event);
+      if (!receiver || type === 'takeover_animation') this.#animated.get(targetEntityId)?.followStream(event);
       else if (type === 'stream_opacity') {
         const { min, max } = receiver.streamOpacityRange;
         this.moverOf(targetEntityId).stream.opacity = min + (max - min) * progress;
       } else if (type === 'stream_rotation') {
         const { startDeg, targetDeg } = receiver.streamRotationRange;
         this.moverOf(targetEntityId).stream.rotation = startDeg + (targetDeg - startDeg) * progress;
-      } else if (type === 'stream_audio_pulse') this.sounds.pulse(receiver, progress);
-      else if (type === 'stream_audio_varispeed') this.sounds.varispeed(receiver, payload);
+      } else if (type === 'stream_audio_pulse') this.#sounds.pulse(receiver, progress);
+      else if (type === 'stream_audio_varispeed') this.#sounds.varispeed(receiver, payload);
     }
-    this.loop.run(this.move);
+    this.loop.run(this.#move);
   }
 }
+
+const fieldOf = ({ entity, target, geometry }: EntityView): DragField => ({
+  entity,
+  box: target,
+  width: geometry.pixelW,
+  height: geometry.pixelH,
+});

@@ -12,28 +12,31 @@ interface Rubbing {
 }
 
 export class StreamSounds {
-  private readonly steps = new WeakMap<StageSignalReceiver, number>();
-  private readonly rubbings = new Map<StageSignalReceiver, Rubbing>();
+  readonly #steps = new WeakMap<StageSignalReceiver, number>();
+  readonly #rubbings = new Map<StageSignalReceiver, Rubbing>();
 
-  constructor(
-    private readonly resources: () => PloqResources | undefined,
-    private readonly play: (assetId: string) => void,
-  ) {}
+  readonly #resources: () => PloqResources | undefined;
+  readonly #play: (assetId: string) => void;
+
+  constructor(resources: () => PloqResources | undefined, play: (assetId: string) => void) {
+    this.#resources = resources;
+    this.#play = play;
+  }
 
   /** One sound for each step that the stream passes. */
   pulse(receiver: StageSignalReceiver, progress: number): void {
     const step = Math.floor(progress * receiver.streamAudioSteps);
-    const before = this.steps.get(receiver);
-    this.steps.set(receiver, step);
+    const before = this.#steps.get(receiver);
+    this.#steps.set(receiver, step);
     if (before === undefined || before === step) return;
     const assetId = soundOf(receiver, step < before);
-    if (assetId) this.play(assetId);
+    if (assetId) this.#play(assetId);
   }
 
   varispeed(receiver: StageSignalReceiver, { progress = 0, phase }: StageMotionPayload): void {
     const { mode, sensitivity, pitchRange, decayMs } = receiver.streamAudioVarispeedConfig;
     const now = performance.now();
-    const rubbing = this.rubbings.get(receiver);
+    const rubbing = this.#rubbings.get(receiver);
     if (phase !== 'start' && phase !== 'moving') {
       rubbing?.audio.pause();
       return;
@@ -41,7 +44,7 @@ export class StreamSounds {
     const change = progress - (rubbing?.progress ?? progress);
     const assetId = soundOf(receiver, change < 0);
     if (!assetId || (rubbing && change === 0)) return;
-    const playing = rubbing?.assetId === assetId ? rubbing : this.begin(receiver, assetId, mode === 'loop_friction');
+    const playing = rubbing?.assetId === assetId ? rubbing : this.#begin(receiver, assetId, mode === 'loop_friction');
     const waysPerSecond = Math.abs(change) / Math.max(0.008, (now - playing.at) / 1000);
     const { audio } = playing;
     const rate = pitchRange.min + waysPerSecond * sensitivity * (pitchRange.max - pitchRange.min);
@@ -54,23 +57,23 @@ export class StreamSounds {
   }
 
   dispose(): void {
-    for (const { audio, rest } of this.rubbings.values()) {
+    for (const { audio, rest } of this.#rubbings.values()) {
       clearTimeout(rest);
       audio.pause();
       audio.removeAttribute('src');
     }
-    this.rubbings.clear();
+    this.#rubbings.clear();
   }
 
-  private begin(receiver: StageSignalReceiver, assetId: string, loop: boolean): Rubbing {
-    const before = this.rubbings.get(receiver);
+  #begin(receiver: StageSignalReceiver, assetId: string, loop: boolean): Rubbing {
+    const before = this.#rubbings.get(receiver);
     clearTimeout(before?.rest);
     before?.audio.pause();
     const audio = new Audio();
     audio.crossOrigin = 'anonymous';
     audio.preservesPitch = false;
     audio.loop = loop;
-    audio.src = findAssetAddress(this.resources(), assetId);
+    audio.src = findAssetAddress(this.#resources(), assetId);
     const rubbing: Rubbing = {
       audio,
       assetId,
@@ -78,7 +81,7 @@ export class StreamSounds {
       at: performance.now(),
       rest: undefined,
     };
-    this.rubbings.set(receiver, rubbing);
+    this.#rubbings.set(receiver, rubbing);
     return rubbing;
   }
 }

@@ -28,42 +28,46 @@ const SPRING_STEP = 1 / 240;
 const AT_REST = 0.001;
 
 export class ChannelPlayer {
-  private readonly runs = new Map<StageMotionChannel, Run>();
+  readonly #runs = new Map<StageMotionChannel, Run>();
 
-  constructor(private readonly restingValue: RestingValue) {}
+  readonly #restingValue: RestingValue;
+
+  constructor(restingValue: RestingValue) {
+    this.#restingValue = restingValue;
+  }
 
   play(spec: StageMotionLeafSpec): void {
     if (spec.interrupt === 'ignore' && this.isMoving) return;
     for (const [name, target] of Object.entries(spec.channels)) {
       const channel = name as StageMotionChannel;
-      const running = spec.interrupt === 'blend' ? this.runs.get(channel) : undefined;
-      this.runs.set(channel, beginRun(spec, target, this.restingValue(channel), running));
+      const running = spec.interrupt === 'blend' ? this.#runs.get(channel) : undefined;
+      this.#runs.set(channel, beginRun(spec, target, this.#restingValue(channel), running));
     }
   }
 
   /** Drops everything, also what earlier motions hold. */
   clear(): void {
-    this.runs.clear();
+    this.#runs.clear();
   }
 
   get isMoving(): boolean {
-    for (const run of this.runs.values()) if (!run.isOver) return true;
+    for (const run of this.#runs.values()) if (!run.isOver) return true;
     return false;
   }
 
   advance(deltaSec: number): void {
-    for (const [channel, run] of this.runs) {
+    for (const [channel, run] of this.#runs) {
       if (run.isOver) continue;
       run.elapsedSec += deltaSec;
       if (run.spec.kind === 'spring') advanceSpring(run, deltaSec);
       else advanceTween(run);
-      if (run.isOver && run.spec.fill !== 'hold') this.runs.delete(channel);
+      if (run.isOver && run.spec.fill !== 'hold') this.#runs.delete(channel);
     }
   }
 
   /** Nothing for a property that no motion holds. */
   valueOf(channel: StageMotionChannel): Value | undefined {
-    return this.runs.get(channel)?.value;
+    return this.#runs.get(channel)?.value;
   }
 }
 

@@ -9,6 +9,8 @@ export interface Placement {
   x: number;
   y: number;
   rotation: number;
+  /** The size of the box that it stands in. */
+  room: { width: number; height: number };
   opacity: number;
   /** The looks from which motions of colours and text sizes begin. */
   backgroundColor: string;
@@ -28,6 +30,7 @@ const NOWHERE: Placement = {
   x: 0,
   y: 0,
   rotation: 0,
+  room: { width: 1, height: 1 },
   opacity: 1,
   backgroundColor: 'transparent',
   fontColor: '#ffffff',
@@ -39,71 +42,83 @@ const NOWHERE: Placement = {
 const FACTORS: ReadonlySet<StageMotionChannel> = new Set(['scale', 'scaleX', 'scaleY', 'opacity']);
 
 export class Mover {
-  private element: HTMLElement | undefined;
-  private placement = NOWHERE;
-  private held: StageEntityState = {};
-  private readonly restingValue = (channel: StageMotionChannel) => this.valueAtRest(channel);
+  #element: HTMLElement | undefined;
+  #placement = NOWHERE;
+  #held: StageEntityState = {};
+  readonly #restingValue = (channel: StageMotionChannel) => this.#valueAtRest(channel);
   /** The author's motions; they may hold their last sample. */
-  readonly motions = new ChannelPlayer(this.restingValue);
+  readonly motions = new ChannelPlayer(this.#restingValue);
   /** Ready-made animations and transitions lie over the motions and never disturb them. */
-  readonly effects = new ChannelPlayer(this.restingValue);
+  readonly effects = new ChannelPlayer(this.#restingValue);
   readonly hand: HandOffset = { x: 0, y: 0, rotation: 0 };
-  private handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
+  #handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
   /** Set by streams that drive the entity. */
   readonly stream: { opacity?: number; rotation?: number } = {};
-  private isLeaving = false;
-  private textScale = '';
-  private readonly written = new Map<string, string>();
+  #isLeaving = false;
+  #textScale = '';
+  readonly #written = new Map<string, string>();
 
   attach(element: HTMLElement): void {
-    this.element = element;
-    this.written.clear();
-    this.textScale = '';
-    this.paint();
+    this.#element = element;
+    this.#written.clear();
+    this.#textScale = '';
+    this.#paint();
   }
 
   detach(): void {
-    this.element = undefined;
+    this.#element = undefined;
     this.endExit();
   }
 
   playPreset(name: string, ...settings: [intensity: string, durationSec: number, params?: StageAnimationParams]): void {
     this.endExit();
-    this.isLeaving = name.startsWith('exit_');
+    this.#isLeaving = name.startsWith('exit_');
     this.effects.play(presetMotion(name, ...settings));
   }
 
   playTransition({ opacity, ...transition }: StageVisualTransition): void {
     // The author names the opacity itself, motions a part of the entity's own.
-    const part = opacity === undefined ? {} : { opacity: opacity / (this.placement.opacity || 1) };
+    const part = opacity === undefined ? {} : { opacity: opacity / (this.#placement.opacity || 1) };
     this.effects.play(transitionMotion({ ...transition, ...part }));
   }
 
   /** What has left stays out of sight; an entity that is shown again must not. */
   endExit(): void {
-    if (this.isLeaving) this.effects.clear();
-    this.isLeaving = false;
+    if (this.#isLeaving) this.effects.clear();
+    this.#isLeaving = false;
+  }
+
+  get isPlaced(): boolean {
+    return this.#placement !== NOWHERE;
   }
 
   place(placement: Placement, held: StageEntityState = {}): void {
-    this.placement = placement;
-    this.held = held;
-    this.paint();
+    if (this.isPlaced) this.#fitHand(this.#placement.room, placement.room);
+    this.#placement = placement;
+    this.#held = held;
+    this.#paint();
+  }
+
+  /** On another surface the entity stays where it was left. */
+  #fitHand(before: Placement['room'], now: Placement['room']): void {
+    if (before.width === now.width && before.height === now.height) return;
+    this.hand.x *= now.width / before.width;
+    this.hand.y *= now.height / before.height;
   }
 
   /** Lets the entity glide to where it belongs after the player has let go. */
   slideHand(to: HandOffset, durationSec: number): void {
-    if (durationSec > 0) this.handWay = { from: { ...this.hand }, to, elapsedSec: 0, durationSec };
+    if (durationSec > 0) this.#handWay = { from: { ...this.hand }, to, elapsedSec: 0, durationSec };
     else this.moveHand(to);
   }
 
   moveHand(to: HandOffset): void {
-    this.handWay = undefined;
+    this.#handWay = undefined;
     Object.assign(this.hand, to);
-    this.paint();
+    this.#paint();
   }
 
-  private get isAnimated(): boolean {
+  get #isAnimated(): boolean {
     return this.motions.isMoving || this.effects.isMoving;
   }
 
@@ -113,13 +128,13 @@ export class Mover {
       this.motions.advance(deltaSec);
       this.effects.advance(deltaSec);
     }
-    this.advanceHand(deltaSec);
-    this.paint();
-    return this.handWay !== undefined || (this.isAnimated && !isStandingStill);
+    this.#advanceHand(deltaSec);
+    this.#paint();
+    return this.#handWay !== undefined || (this.#isAnimated && !isStandingStill);
   }
 
-  private advanceHand(deltaSec: number): void {
-    const way = this.handWay;
+  #advanceHand(deltaSec: number): void {
+    const way = this.#handWay;
     if (!way) return;
     way.elapsedSec += deltaSec;
     const left = Math.max(0, 1 - way.elapsedSec / way.durationSec);
@@ -127,63 +142,65 @@ export class Mover {
     for (const key of ['x', 'y', 'rotation'] as const) {
       this.hand[key] = way.from[key] + (way.to[key] - way.from[key]) * share;
     }
-    if (left === 0) this.handWay = undefined;
+    if (left === 0) this.#handWay = undefined;
   }
 
-  private valueAtRest(channel: StageMotionChannel): number | string {
-    const { backgroundColor, fontColor, borderColor, fontSize } = this.placement;
+  #valueAtRest(channel: StageMotionChannel): number | string {
+    const { backgroundColor, fontColor, borderColor, fontSize } = this.#placement;
     const looks: Partial<Record<StageMotionChannel, Value>> = { backgroundColor, fontColor, borderColor, fontSize };
     return looks[channel] ?? (FACTORS.has(channel) ? 1 : 0);
   }
 
   /** What motions and effects add to the entity together. */
-  private sum(channel: StageMotionChannel): number {
+  #sum(channel: StageMotionChannel): number {
     return numberOf(this.motions.valueOf(channel), 0) + numberOf(this.effects.valueOf(channel), 0);
   }
 
-  private product(channel: StageMotionChannel): number {
+  #product(channel: StageMotionChannel): number {
     return numberOf(this.motions.valueOf(channel), 1) * numberOf(this.effects.valueOf(channel), 1);
   }
 
-  private newest(channel: StageMotionChannel): Value | undefined {
+  #newest(channel: StageMotionChannel): Value | undefined {
     return this.effects.valueOf(channel) ?? this.motions.valueOf(channel);
   }
 
-  private paint(): void {
-    const { element, placement, held, hand, stream } = this;
+  #paint(): void {
+    const element = this.#element;
     if (!element) return;
-    const x = placement.x + hand.x + this.sum('x');
-    const y = placement.y + hand.y + this.sum('y');
-    const turn = placement.rotation + hand.rotation + this.sum('rotation') + (stream.rotation ?? 0);
-    const scale = (held.scale ?? 1) * this.product('scale');
-    const [scaleX, scaleY] = [scale * this.product('scaleX'), scale * this.product('scaleY')];
+    const { hand, stream } = this;
+    const [placement, held] = [this.#placement, this.#held];
+    const x = placement.x + hand.x + this.#sum('x');
+    const y = placement.y + hand.y + this.#sum('y');
+    const turn = placement.rotation + hand.rotation + this.#sum('rotation') + (stream.rotation ?? 0);
+    const scale = (held.scale ?? 1) * this.#product('scale');
+    const [scaleX, scaleY] = [scale * this.#product('scaleX'), scale * this.#product('scaleY')];
     let transform = `translate(${x}px, ${y}px)`;
     if (turn !== 0) transform += ` rotate(${turn}deg)`;
     if (scaleX !== 1 || scaleY !== 1) transform += ` scale(${scaleX}, ${scaleY})`;
-    this.write('transform', transform);
-    const opacity = (held.opacity ?? placement.opacity) * this.product('opacity') * (stream.opacity ?? 1);
-    this.write('opacity', opacity < 1 ? String(Math.max(0, opacity)) : '');
-    const blur = this.sum('blur');
-    this.write('filter', blur > 0 ? `blur(${blur}px)` : '');
-    this.write('--fill', String(this.newest('backgroundColor') ?? ''));
-    this.write('--ink', String(this.newest('fontColor') ?? ''));
-    this.write('--edge', String(this.newest('borderColor') ?? ''));
-    const fontSize = this.newest('fontSize');
-    this.scaleText(fontSize === undefined ? '' : String(numberOf(fontSize, 1) / placement.fontSize));
-    element.toggleAttribute('data-moving', this.isAnimated || this.handWay !== undefined);
+    this.#write('transform', transform);
+    const opacity = (held.opacity ?? placement.opacity) * this.#product('opacity') * (stream.opacity ?? 1);
+    this.#write('opacity', opacity < 1 ? String(Math.max(0, opacity)) : '');
+    const blur = this.#sum('blur');
+    this.#write('filter', blur > 0 ? `blur(${blur}px)` : '');
+    this.#write('--fill', String(this.#newest('backgroundColor') ?? ''));
+    this.#write('--ink', String(this.#newest('fontColor') ?? ''));
+    this.#write('--edge', String(this.#newest('borderColor') ?? ''));
+    const fontSize = this.#newest('fontSize');
+    this.#scaleText(fontSize === undefined ? '' : String(numberOf(fontSize, 1) / placement.fontSize));
+    element.toggleAttribute('data-moving', this.#isAnimated || this.#handWay !== undefined);
   }
 
-  private write(property: string, value: string): void {
-    if ((this.written.get(property) ?? '') === value) return;
-    this.written.set(property, value);
-    this.element?.style.setProperty(property, value);
+  #write(property: string, value: string): void {
+    if ((this.#written.get(property) ?? '') === value) return;
+    this.#written.set(property, value);
+    this.#element?.style.setProperty(property, value);
   }
 
   /** Laying text out anew for each frame would make its lines jump. */
-  private scaleText(scale: string): void {
-    if (scale === this.textScale) return;
-    this.textScale = scale;
-    this.element?.querySelector<HTMLElement>('.stage-entity-text')?.style.setProperty('scale', scale);
+  #scaleText(scale: string): void {
+    if (scale === this.#textScale) return;
+    this.#textScale = scale;
+    this.#element?.querySelector<HTMLElement>('.stage-entity-text')?.style.setProperty('scale', scale);
   }
 }
 

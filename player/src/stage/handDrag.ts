@@ -1,0 +1,74 @@
+/** One pull of the player's hand on an entity, told to the stage sample by sample. */
+import type { StageMotionPayload, StageMotionPhase } from '#core';
+import type { StageDraggableConfig } from '#schema';
+import { beginDrag, type Drag, type DragField, type DragSample, reboundOf, restingHand } from './drag.ts';
+import type { EntityDrag } from './gestures.ts';
+import type { Mover } from './motion/mover.ts';
+
+const SNAP_SEC = 0.12;
+
+export interface HandDragOptions {
+  field: DragField;
+  draggable: StageDraggableConfig;
+  mover: Mover;
+  tell: (payload: StageMotionPayload) => void;
+  /** Lets the entity glide to where it belongs. */
+  letMove: () => void;
+}
+
+export class HandDrag implements EntityDrag {
+  readonly #options: HandDragOptions;
+  readonly #grip: PointerEvent;
+  readonly #drag: Drag;
+  #sample: DragSample;
+  #phase: StageMotionPhase = 'start';
+
+  constructor(options: HandDragOptions, grip: PointerEvent) {
+    this.#options = options;
+    this.#grip = grip;
+    const surface = (grip.currentTarget as Element).getBoundingClientRect();
+    const place = { x: grip.clientX - surface.x, y: grip.clientY - surface.y };
+    this.#drag = beginDrag(options.field, { ...options.mover.hand }, place);
+    this.#sample = this.#drag({ x: 0, y: 0 });
+  }
+
+  move(event: PointerEvent): void {
+    if (this.#phase === 'idle') return;
+    const before = this.#sample;
+    const { clientX, clientY } = this.#grip;
+    this.#sample = this.#drag({ x: event.clientX - clientX, y: event.clientY - clientY });
+    this.#options.mover.moveHand(this.#sample.hand);
+    this.#tell(this.#phase, before);
+    this.#phase = 'moving';
+    // The target catches what reaches it; without that the player decides by letting go.
+    const isCaught = this.#sample.snap !== undefined || this.#options.draggable.type === 'rotate';
+    if (this.#sample.isTargetReached && isCaught) this.end();
+  }
+
+  end(): void {
+    if (this.#phase === 'idle') return;
+    this.#phase = 'idle';
+    const { field, draggable, mover, letMove } = this.#options;
+    const { isTargetReached, snap } = this.#sample;
+    const rebound = reboundOf(draggable, isTargetReached);
+    if (rebound !== undefined) mover.slideHand(restingHand(field), rebound);
+    else if (isTargetReached && snap) mover.slideHand(snap, SNAP_SEC);
+    letMove();
+    if (isTargetReached) this.#tell('reached_target');
+    else this.#tell(rebound === undefined ? 'idle' : 'rebounding');
+  }
+
+  #tell(phase: StageMotionPhase, before = this.#sample): void {
+    const { hand, progress, angleDeg, isTargetReached } = this.#sample;
+    const { entity, box } = this.#options.field;
+    this.#options.tell({
+      phase,
+      entityId: entity.id,
+      progress,
+      angleDeg,
+      currentPos: { x: entity.transform.x + hand.x / box.width, y: entity.transform.y + hand.y / box.height },
+      deltaPos: { x: (hand.x - before.hand.x) / box.width, y: (hand.y - before.hand.y) / box.height },
+      isTargetReached,
+    });
+  }
+}
