@@ -110,5 +110,6 @@ async function untilNextFilm(message: Raw): Promise<number> {
   const start = performance.now();
   (window.parent as unknown as StudioWindow).say(message);
   while (!filmOnScreen() || filmOnScreen() === before) await new Promise(requestAnimationFrame);
+  await new Promise(requestAnimationFrame);
   return performance.now() - start;
 }

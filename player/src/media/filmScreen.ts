@@ -12,8 +12,8 @@ const PATIENCE_MS = 800;
 /** As far as a film may have run past the moment that is asked for and still play on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
-/** What it takes to bring another film onto the screen. */
-const CHANGE_SEC = 0.03;
+/** One frame of the page, after which another film is on the screen. */
+const CHANGE_SEC = 0.017;
 
 /**
  * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
@@ -72,6 +72,7 @@ export class FilmScreen implements Screen {
     if (picture.kind !== 'film') return this.#showImage(picture, turn);
     const film = this.#filmFor(picture);
     this.#coming = film;
+    const isFresh = !film.hasPicture;
     const ready =
       film === this.#film && !picture.isStill ? Promise.resolve() : film.prepare(picture.address, picture.from);
     const impatience = setTimeout(() => {
@@ -89,8 +90,12 @@ export class FilmScreen implements Screen {
     }
     if (turn !== this.#turn) return false;
     this.#events.onWaiting(false);
-    await this.#bring(film);
-    if (turn !== this.#turn) return false;
+    if (isFresh) {
+      // Its frame is decoded, but takes a moment more to reach the screen.
+      await nextFrame();
+      await nextFrame();
+      if (turn !== this.#turn) return false;
+    }
     this.#settledTurn = turn;
     this.#put(film);
     this.#play();
@@ -160,18 +165,6 @@ export class FilmScreen implements Screen {
     this.#put(undefined);
     this.#image.hidden = picture.kind === 'none';
     return true;
-  }
-
-  /**
-   * A film that could not be seen has nothing on the screen for its first frame. It is drawn, but too faint to notice, until
-   * its picture has arrived.
-   */
-  async #bring(film: Film): Promise<void> {
-    if (film === this.#film) return;
-    film.element.classList.add('is-coming');
-    await nextFrame();
-    await nextFrame();
-    film.element.classList.remove('is-coming');
   }
 
   #put(film: Film | undefined): void {
