@@ -20,15 +20,15 @@ const project = {
   },
   cancelImport,
 };
-const progress = (phase: ImportProgress['phase'], failedCount = 0): ImportProgress => (({
-	phase,
-	failedCount,
-	current: 1,
-	total: 1,
-	currentFile: '',
-	percent: 100,
-	importedCount: 1
-}));
+const progress = (phase: ImportProgress['phase'], failedCount = 0): ImportProgress => ({
+  phase,
+  failedCount,
+  current: 1,
+  total: 1,
+  currentFile: '',
+  percent: 100,
+  importedCount: 1,
+});
 
 beforeEach(() => {
   vi.useFakeTimers();
