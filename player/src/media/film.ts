@@ -26,7 +26,8 @@ export class Film {
   }
 
   get hasPicture(): boolean {
-    return this.element.readyState >= HAVE_PICTURE && !this.element.seeking;
+    const { readyState, seeking, error } = this.element;
+    return readyState >= HAVE_PICTURE && !seeking && !error;
   }
 
   holds(address: string, at: number): boolean {

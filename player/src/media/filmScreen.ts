@@ -72,9 +72,10 @@ export class FilmScreen implements Screen {
     if (picture.kind !== 'film') return this.#showImage(picture, turn);
     const film = this.#filmFor(picture);
     this.#coming = film;
-    const isFresh = !film.hasPicture;
-    const ready =
-      film === this.#film && !picture.isStill ? Promise.resolve() : film.prepare(picture.address, picture.from);
+    const playsOn = film === this.#film && !picture.isStill;
+    const isFresh = !playsOn && !(film.holds(picture.address, picture.from) && film.hasPicture);
+    if (isFresh) this.#film?.pause();
+    const ready = playsOn ? Promise.resolve() : film.prepare(picture.address, picture.from);
     const impatience = setTimeout(() => {
       if (turn !== this.#turn) return;
       this.#put(undefined);
@@ -137,6 +138,7 @@ export class FilmScreen implements Screen {
     element.addEventListener('ended', () => film === this.#film && this.#endFilm());
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
     element.addEventListener('waiting', () => film === this.#film && this.#events.onWaiting(true));
+    element.addEventListener('canplay', () => film === this.#film && this.#events.onWaiting(false));
     element.addEventListener('playing', () => film === this.#film && this.#events.onWaiting(false));
     element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
     this.#films.push(film);
@@ -177,11 +179,12 @@ export class FilmScreen implements Screen {
     before?.pause();
   }
 
+  /** Until the next film is there, the one before it stands at its last frame. */
   #play(): void {
     const [film, picture] = [this.#film, this.#picture];
-    if (!film || picture.kind !== 'film') return;
-    if (!this.#isRunning || picture.isStill) return film.pause();
-    film.play(picture.volume).catch((error: DOMException) => {
+    const isSettled = this.#settledTurn === this.#turn;
+    if (!this.#isRunning || !isSettled || picture.kind !== 'film' || picture.isStill) return film?.pause();
+    film?.play(picture.volume).catch((error: DOMException) => {
       if (error.name === 'NotAllowedError') this.#events.onBlocked();
       // Anything else tells that the film was paused or replaced meanwhile, or comes again as the element's own error.
     });
