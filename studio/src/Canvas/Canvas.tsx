@@ -55,7 +55,7 @@ export const Canvas = memo(function Canvas(props: CanvasProps) {
 });
 
 function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
-  const { snapshot, isActive = true, chapterIndex = 0, view, onAddNode, onUpdateNode } = props;
+  const { snapshot, isActive = true, view, onAddNode, onUpdateNode } = props;
   const canvas = useLiveCanvas(props);
   const flow = useSignalStore(canvas.flow);
   const [isReady, setIsReady] = useState(false);

@@ -8,9 +8,6 @@ const FAR_ZOOM = 0.7;
 /** Below it a card is its picture alone. */
 const MAP_ZOOM = 0.3;
 
-/** Below it a card is only its picture and its name. */
-const DISTANT_ZOOM = 0.35;
-
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 /** In twelfths: titles need not follow every pixel of a zoom. */
@@ -35,7 +32,6 @@ export function ZoomTitleVars() {
     if (!canvas) return undefined;
     const { scale, gapPx, widthPercent } = computeTitleZoomVars(zoom);
     canvas.style.setProperty('--sn-title-scale', String(scale));
-    canvas.toggleAttribute('data-distant', zoom < DISTANT_ZOOM);
     // These change the layout of every title.
     const layOut = () => {
       isLaidOut.current = true;

@@ -51,27 +51,24 @@ export function CanvasViewport({
       : flow.fitView({ duration: Math.min(200, duration) });
   };
 
-  const position = useEffectEvent(async () => {
+  /** Gives what went wrong. */
+  const position = useEffectEvent(async (): Promise<Error | null> => {
     const isAsked = focusNodeSeq !== servedSeq.current && focusNodeId && flow.getInternalNode(focusNodeId);
-    if (isPlaced.current && !isAsked) return;
     const isFirst = !isPlaced.current;
+    if (!isFirst && !isAsked) return error;
+    const moved = isAsked ? moveTo(focusNodeId, FOCUS_ZOOM) : moveTo(findFirstScene(), 1);
     isPlaced.current = true;
     if (isAsked) servedSeq.current = focusNodeSeq;
-    const moved = isAsked ? moveTo(focusNodeId, FOCUS_ZOOM) : moveTo(findFirstScene(), 1);
-    try {
-      // Later the author may take the view over halfway, which is no failure.
-      if (!(await moved) && isFirst) throw new Error('Blueprint viewport positioning failed');
-      setError(null);
-    } catch (failure) {
-      setError(failure as Error);
-    }
+    // Later the author may take the view over halfway, which is no failure.
+    const isMoved = (await moved) || !isFirst;
     // Better in the wrong place than not to be seen.
     onReady();
     refreshCulling();
     if (isAsked) onFocusNodeConsumed?.();
+    return isMoved ? null : new Error('Blueprint viewport positioning failed');
   });
   useLayoutEffect(() => {
-    if (isReady) void position();
+    if (isReady) void position().then(setError);
   }, [isReady, focusNodeId, focusNodeSeq]);
 
   return (

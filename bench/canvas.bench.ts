@@ -1,0 +1,183 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { ingestPloqEntries } from '#schema';
+import { buildWork } from '#schema/testing/work-builder.ts';
+import { packPloq } from '#studio/state/bundle/pack.ts';
+import { StudioApp } from '../e2e/studio-app.ts';
+import { placedChapter } from './large-chapter.ts';
+import type { BenchRow } from './row.ts';
+
+const RUNS = 3;
+/** To the zoom at which the author works with a good part of the story in view, and to the smallest one. */
+const HALF_SIZE = 0.5;
+const WHOLE_CHAPTER = 0.15;
+
+export const rows: BenchRow[] = [
+  {
+    name: 'open a chapter of 3,000 nodes, over one of three',
+    limit: 1,
+    unit: 's',
+    run: () => withCanvases(async (large, small) => ((await openTime(large)) - (await openTime(small))) / 1000),
+  },
+  againstSmallOne('pan the view of 3,000 nodes at half size', pan),
+  againstSmallOne('zoom in 3,000 nodes from half size', zoom),
+  againstSmallOne('drag a node among 3,000 at half size', dragNode),
+  {
+    name: 'pan with the whole chapter in view',
+    limit: 34,
+    unit: 'ms',
+    run: () =>
+      withCanvases(async (large) => {
+        await zoomOut(large, WHOLE_CHAPTER);
+        return frameTime(large, pan);
+      }),
+  },
+  {
+    name: 'cards drawn again after an edit of one',
+    limit: 1,
+    unit: 'cards',
+    run: () => withCanvases(countRedrawnCards),
+  },
+];
+
+type Gesture = (page: Page) => Promise<void>;
+
+function againstSmallOne(name: string, gesture: Gesture): BenchRow {
+  const run = () =>
+    withCanvases(async (large, small) => {
+      await Promise.all([zoomOut(large, HALF_SIZE), zoomOut(small, HALF_SIZE)]);
+      return (await frameTime(large, gesture)) / (await frameTime(small, gesture));
+    });
+  return { name: `${name}, against three nodes`, limit: 1.2, run };
+}
+
+/** Two studios side by side, so that both have the same machine. */
+async function withCanvases(work: (large: Page, small: Page) => Promise<number>): Promise<number> {
+  const studios = await Promise.all([openChapter(1000), openChapter(1)]);
+  try {
+    return await work(studios[0].page, studios[1].page);
+  } finally {
+    await Promise.all(studios.map((studio) => studio.end()));
+  }
+}
+
+async function openChapter(interactions: number): Promise<StudioApp> {
+  const studio = await new StudioApp().start();
+  const { page } = studio;
+  const bundle = join(studio.folder, 'work.ploq');
+  const work = ingestPloqEntries(buildWork({ chapters: [placedChapter(interactions)] }));
+  writeFileSync(bundle, Buffer.from(await (await packPloq(work)).arrayBuffer()));
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: '导入作品包' }).click();
+  await (await chooser).setFiles(bundle);
+  await untilShown(page);
+  return studio;
+}
+
+async function untilShown(page: Page): Promise<void> {
+  await page.waitForSelector('.react-flow:not(.canvas-viewport-initializing) .react-flow__node', { timeout: 60_000 });
+}
+
+/** From the click on the work to its cards. */
+async function openTime(page: Page): Promise<number> {
+  let best = Infinity;
+  for (let i = 0; i < RUNS; i++) {
+    await page.keyboard.press('Control+w');
+    const card = page.getByRole('article').first().getByRole('button').first();
+    await card.waitFor();
+    const start = performance.now();
+    await card.click();
+    await untilShown(page);
+    best = Math.min(best, performance.now() - start);
+  }
+  return best;
+}
+
+async function zoomOut(page: Page, wanted: number): Promise<void> {
+  const zoom = () =>
+    page.locator('.react-flow__viewport').evaluate((element) => new DOMMatrix(getComputedStyle(element).transform).a);
+  await page.mouse.move(700, 450);
+  while ((await zoom()) > wanted + 0.02) {
+    await page.mouse.wheel(0, 60);
+    await page.waitForTimeout(60);
+  }
+  await page.waitForTimeout(1000);
+}
+
+/** The time that 95 % of the frames keep, in milliseconds. */
+async function frameTime(page: Page, gesture: Gesture): Promise<number> {
+  let best = Infinity;
+  for (let i = 0; i < RUNS; i++) {
+    const frames = await page.evaluateHandle(recordFrames);
+    await gesture(page);
+    const times = await frames.evaluate((recording) => recording.stop());
+    best = Math.min(best, times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!);
+    await page.waitForTimeout(300);
+  }
+  return best;
+}
+
+function recordFrames() {
+  const times: number[] = [];
+  let last = performance.now();
+  let frame = requestAnimationFrame(function next(now) {
+    times.push(now - last);
+    last = now;
+    frame = requestAnimationFrame(next);
+  });
+  return {
+    stop() {
+      cancelAnimationFrame(frame);
+      return times.slice(1);
+    },
+  };
+}
+
+async function pan(page: Page): Promise<void> {
+  await page.mouse.move(700, 450);
+  await page.mouse.down({ button: 'middle' });
+  await page.mouse.move(400, 300, { steps: 60 });
+  await page.mouse.up({ button: 'middle' });
+}
+
+async function zoom(page: Page): Promise<void> {
+  await page.mouse.move(700, 450);
+  for (let i = 0; i < 40; i++) {
+    await page.mouse.wheel(0, i < 20 ? -20 : 20);
+    await page.waitForTimeout(16);
+  }
+}
+
+async function dragNode(page: Page): Promise<void> {
+  const { x, y } = (await page.locator('.react-flow__node').first().boundingBox())!;
+  await page.mouse.move(x + 30, y + 30);
+  await page.mouse.down();
+  await page.mouse.move(x + 130, y + 90, { steps: 60 });
+  await page.mouse.up();
+}
+
+async function countRedrawnCards(page: Page): Promise<number> {
+  await page.locator('.react-flow__node').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '设置节点分组' }).click();
+  await page.getByPlaceholder('输入分组名称').fill('开场');
+  const redrawn = await page.evaluateHandle(() => {
+    const cards = new Set<Element>();
+    const observer = new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const card = (target as Element).closest('.react-flow__node');
+        if (card) cards.add(card);
+      }
+    });
+    observer.observe(document.querySelector('.react-flow__nodes')!, {
+      subtree: true,
+      childList: true,
+      attributes: true,
+    });
+    return cards;
+  });
+  await page.keyboard.press('Enter');
+  await page.getByText('开场', { exact: true }).first().waitFor();
+  await page.waitForTimeout(500);
+  return redrawn.evaluate((cards) => cards.size);
+}
