@@ -12,8 +12,8 @@ const PATIENCE_MS = 800;
 /** As far as a film may have run past the moment that is asked for and still play on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
-/** One frame of the page, after which another film is on the screen. */
-const CHANGE_SEC = 0.017;
+/** Two frames of the page, after which another film is on the screen. */
+const CHANGE_SEC = 0.033;
 
 /**
  * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
@@ -91,10 +91,11 @@ export class FilmScreen implements Screen {
     }
     if (turn !== this.#turn) return false;
     this.#events.onWaiting(false);
-    if (isFresh) {
-      // Its frame is decoded, but takes a moment more to reach the screen.
+    if (film !== this.#film) {
+      film.element.classList.add('is-coming');
       await nextFrame();
       await nextFrame();
+      film.element.classList.remove('is-coming');
       if (turn !== this.#turn) return false;
     }
     this.#settledTurn = turn;
