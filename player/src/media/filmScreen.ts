@@ -150,7 +150,7 @@ export class FilmScreen implements Screen {
   /** The connection broke, or a part of the film cannot be read: once more from the same moment. */
   #recover(film: Film): void {
     const picture = this.#picture;
-    if (picture.kind === 'film') void this.show({ ...picture, address: film.address, from: film.time });
+    if (picture.kind === 'film') void this.show(picture.isLoop ? picture : { ...picture, from: film.time });
   }
 
   async #showImage(picture: Exclude<Picture, FilmPicture>, turn: number): Promise<boolean> {
@@ -185,6 +185,8 @@ export class FilmScreen implements Screen {
     const [film, picture] = [this.#film, this.#picture];
     const isSettled = this.#settledTurn === this.#turn;
     if (!this.#isRunning || !isSettled || picture.kind !== 'film' || picture.isStill) return film?.pause();
+    // Playing on from the very end would begin anew.
+    if (film?.element.ended && !picture.isLoop) return void setTimeout(() => film === this.#film && this.#endFilm());
     film?.play(picture.volume).catch((error: DOMException) => {
       if (error.name === 'NotAllowedError') this.#events.onBlocked();
       // Anything else tells that the film was paused or replaced meanwhile, or comes again as the element's own error.
