@@ -65,7 +65,7 @@ export function EventEditor({ kind, events, badge, ...list }: EventEditorProps) 
         </StudioButton>
       </header>
       {events.map((event, index) => (
-        <EventRow key={index} kind={kind} event={event} index={index} {...list} />
+        <EventRow key={index} kind={kind} event={event} index={index} count={events.length} {...list} />
       ))}
       {events.length === 0 && (canAdd ? <p>{t(...kind.texts.none)}</p> : <NothingToReferTo />)}
     </div>
@@ -88,9 +88,10 @@ interface EventRowProps extends EventListProps {
   kind: EventKind;
   event: PloqCondition | PloqVariableEffect;
   index: number;
+  count: number;
 }
 
-function EventRow({ kind, event, index, optionId, edits, ...targets }: EventRowProps) {
+function EventRow({ kind, event, index, count, optionId, edits, ...targets }: EventRowProps) {
   const { t } = useLanguage();
   const { variableName, operator } = event;
   const target = findTarget(targets, variableName);
@@ -138,8 +139,8 @@ function EventRow({ kind, event, index, optionId, edits, ...targets }: EventRowP
         />
       )}
       <EventValue
-        // A field keeps what was typed for the target that it was typed for.
-        key={`${variableName}/${target.type}`}
+        // What was typed belongs to this event, not to the one that takes its place in the list.
+        key={`${count}/${variableName}/${target.type}`}
         kind={kind}
         event={event}
         target={target}

@@ -90,12 +90,13 @@ export function OptionEventsPanel({
           <StudioButton
             variant="ghost"
             size="compact"
+            className="option-stage-button"
             aria-label={stageEditor}
             title={t('inspector.interaction.open_stage_editor_tooltip', '进入自由排版编辑关联贴片与交互热区')}
             onClick={onOpenStageEditor}
           >
             <Layers />
-            {stageEditor}
+            <span>{stageEditor}</span>
           </StudioButton>
         )}
         {additionalActions}

@@ -1,3 +1,4 @@
+import { useLayoutEffect } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
@@ -15,13 +16,11 @@ afterAll(() => page.viewport(414, 896));
 let studio: StudioState;
 
 function Inspector() {
-  studio = useStudioState();
+  const state = useStudioState();
+  useLayoutEffect(() => void (studio = state));
+  const { selectedNode, snapshot, handleUpdateNodeData } = state;
   return (
-    <InspectorPane
-      selectedNode={studio.selectedNode}
-      snapshot={studio.snapshot ?? undefined}
-      onUpdateNode={studio.handleUpdateNodeData}
-    />
+    <InspectorPane selectedNode={selectedNode} snapshot={snapshot ?? undefined} onUpdateNode={handleUpdateNodeData} />
   );
 }
 
@@ -81,4 +80,20 @@ test('a branch is set up, read in a line each, and undone step by step', async (
   editHistory.undo();
   editHistory.undo();
   await expect.element(page.getByTitle('好感 + 3', { exact: true })).toBeVisible();
+});
+
+test('branches change places, and one is deleted after a question', async () => {
+  const node = await openNewInteraction();
+  const names = () => node().stage!.outputs.map(({ name }) => name);
+  await click('添加分支');
+  await click('上移分支（提高优先级）');
+  expect(names()).toEqual(['分支 2', '分支 1']);
+
+  await click('删除分支');
+  await click('取消');
+  await click('删除分支');
+  expect(names()).toHaveLength(2);
+  await click('删除');
+  expect(names()).toEqual(['分支 2']);
+  expect(node().stage!.entities).toHaveLength(1);
 });
