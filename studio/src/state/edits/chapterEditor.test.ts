@@ -94,6 +94,21 @@ test('typing in one node is one undo step', () => {
   expect(scenes()[0]?.label).toBe('开场');
 });
 
+test("the open inspector's copy of its node follows edits from elsewhere", () => {
+  const added = editor.handleAddNode('scene')!;
+  editor.handleUpdateNodeData(added, { fx: {}, label: '雨夜' });
+  const shown = () => selected.node!.data;
+  expect(shown()).toMatchObject({ fx: {}, label: '雨夜' });
+  history.undo();
+  editor.refreshSelectedNode();
+  expect(shown()).toMatchObject({ fx: undefined, label: scenes()[1]!.label, videoUrl: '' });
+
+  const before = shown();
+  editor.handleUpdateNodeData('scene-entry', { label: 'x' });
+  editor.refreshSelectedNode();
+  expect(shown()).toBe(before);
+});
+
 test('a deletion is undone and redone together with its record', () => {
   const added = editor.handleAddNode('scene', { nodeId: 'scene-entry' })!;
   const before = work().chapters[0]!;

@@ -15,24 +15,30 @@ export function pinHeadings(scroller: HTMLElement, head: HTMLElement): () => voi
   let frame = 0;
   let headHeight = 0;
 
-  const measureStuckGroup = () => {
-    frame = 0;
+  const stuckGroupHeight = () => {
     const top = scroller.getBoundingClientRect().top;
     const stuck = [...scroller.querySelectorAll<HTMLElement>(':scope > .is-sticky-group-head')]
       .filter((group) => group.getBoundingClientRect().top - top <= headHeight + 0.5)
       .map((group) => group.offsetHeight);
-    scroller.style.setProperty('--group-head-height', `${Math.max(0, ...stuck)}px`);
+    return Math.max(0, ...stuck);
   };
+  const placeSections = (groupHeight: number) => scroller.style.setProperty('--group-head-height', `${groupHeight}px`);
   const measure = () => {
+    // All of it is read before anything is changed, which spares a second layout.
     headHeight = head.offsetHeight;
     const tiers = pinnedTiers(scroller.clientHeight, headHeight);
+    const groupHeight = stuckGroupHeight();
     scroller.style.setProperty('--node-head-height', `${headHeight}px`);
     scroller.toggleAttribute('data-pins-groups', tiers.groups);
     scroller.toggleAttribute('data-pins-sections', tiers.sections);
-    measureStuckGroup();
+    placeSections(groupHeight);
+  };
+  const followScroll = () => {
+    frame = 0;
+    placeSections(stuckGroupHeight());
   };
   const follow = () => {
-    frame ||= requestAnimationFrame(measureStuckGroup);
+    frame ||= requestAnimationFrame(followScroll);
   };
 
   // Also measures at once, after the page's own layout.

@@ -106,7 +106,7 @@ export function SceneDurationField({ schema, value, context }: CustomControlProp
             isActive={(preset) => isNumericPresetActive(duration, preset)}
             onSelect={write}
           />
-          <span className="prop-measure flex-1">
+          <span className="prop-measure min-w-24 flex-1">
             <DebouncedNumberField
               value={duration}
               onCommit={write}
