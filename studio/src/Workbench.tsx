@@ -1,8 +1,9 @@
-import { useCallback, useState } from 'react';
+import { lazy, Suspense, useCallback, useState } from 'react';
 import { resolveActiveTheme } from '#schema';
 import { useLanguage } from './auth/language.tsx';
 import { Canvas } from './Canvas/index.ts';
 import { CanvasEmptyState } from './components/CanvasEmptyState.tsx';
+import { ViewportLoading } from './components/ViewportLoading.tsx';
 import { registerBuiltinHostInspectors } from './extensibility/hostInspector/index.ts';
 import { panelRegistry } from './extensibility/registries/index.ts';
 import { ConsolePanel } from './layout/ConsolePanel.tsx';
@@ -15,6 +16,8 @@ import { openNewWindow } from './lifecycle.ts';
 import type { FocusRequest, WorkbenchNavigation } from './navigation.ts';
 import type { PreviewController } from './preview.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
+
+const Sandbox = lazy(async () => ({ default: (await import('./layout/simulator/Sandbox.tsx')).Sandbox }));
 
 // Before any view looks for them.
 registerBuiltinHostInspectors();
@@ -194,6 +197,11 @@ function Viewport(props: WorkbenchProps & { onNodeClick: () => void }) {
   return (
     <ViewportTabs
       canvasNode={studio.chapterSnapshot ? <ChapterCanvas {...props} /> : <CanvasEmptyState {...studio} />}
+      sandboxNode={
+        <Suspense fallback={<ViewportLoading target="simulator" />}>
+          <Sandbox snapshot={studio.snapshot} projectRoot={props.projectRoot} />
+        </Suspense>
+      }
       consoleNode={<ConsolePanel transpileError={studio.transpileError} />}
       forceTab={studio.forceViewportTab}
       onForceTabConsumed={() => studio.setForceViewportTab(null)}

@@ -16,3 +16,7 @@ export const WindowDocumentContext = createContext<WindowDocument>({
 });
 
 export const useWindowDocument = (): WindowDocument => useContext(WindowDocumentContext);
+
+/** Where menus and dialogs are drawn: nothing outside the element that fills the screen can be seen. */
+export const popupHost = ({ fullscreenElement, body }: Document): HTMLElement =>
+  (fullscreenElement as HTMLElement | null) ?? body;

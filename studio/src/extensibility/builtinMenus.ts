@@ -323,10 +323,9 @@ const NODE_INDEX_ITEMS: Item[] = [
   item('builtin.menu.nodeIndex.addToChat', 0, 'builtin.nodeIndex.addToChat', ADD_TO_CHAT, { when: [has('label')] }),
 ];
 
-/** The assistant's panel is registered before the menus are; the simulator is still to come. */
+/** The assistant's panel is registered before the menus are. */
 const isServed = ({ commandId = '' }: Item): boolean =>
-  commandId !== 'builtin.canvas.playFromNode' &&
-  (panelRegistry.has(AGENT_PANEL_ID) || !commandId.endsWith('.addToChat'));
+  panelRegistry.has(AGENT_PANEL_ID) || !commandId.endsWith('.addToChat');
 
 function registerMenu(registry: MenuRegistry, menuId: string, items: Item[]): void {
   for (const entry of items.filter(isServed)) registry.register({ ...entry, menuId });

@@ -4,7 +4,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { isComposing } from '../keyboard.ts';
 import { StudioButton } from '../StudioButton.tsx';
-import { useWindowDocument } from '../windowDocument.ts';
+import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { isTopDialogLayer, useDialogLayer, useIsTopDialogLayer } from './layers.ts';
 import { useDialogPosition } from './position.ts';
 
@@ -90,7 +90,7 @@ export function DialogWindow({
         change.allowPropagation();
       }}
     >
-      <Dialog.Portal container={document.body}>
+      <Dialog.Portal container={popupHost(document)}>
         <div className={clsx('hv-layer', modal && 'is-modal')} style={{ zIndex }} onMouseDown={raise}>
           {modal && (
             <div

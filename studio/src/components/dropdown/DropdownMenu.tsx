@@ -1,7 +1,7 @@
 import { Menu } from '@base-ui/react/menu';
 import clsx from 'clsx';
 import { type KeyboardEvent, type ReactElement, type ReactNode, useState } from 'react';
-import { useWindowDocument } from '../windowDocument.ts';
+import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { type DropdownMenuItem, DropdownMenuList } from './DropdownMenuList.tsx';
 import { isShutter, PopupShutter } from './PopupShutter.tsx';
 import { resolvePopupZIndex, useOpenPopupFlag } from './popupLayer.ts';
@@ -71,7 +71,7 @@ export function DropdownMenu({
           <Menu.Trigger render={trigger} id={trigger.props.id} disabled={trigger.props.disabled} />
         </span>
       )}
-      <Menu.Portal container={document.body}>
+      <Menu.Portal container={popupHost(document)}>
         {zIndex && <PopupShutter zIndex={zIndex - 1} onDismiss={close} />}
         <Menu.Positioner {...place} collisionPadding={8} style={{ zIndex }}>
           <Menu.Popup

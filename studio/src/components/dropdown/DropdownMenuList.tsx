@@ -2,7 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import clsx from 'clsx';
 import { Check, ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useWindowDocument } from '../windowDocument.ts';
+import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { resolvePopupZIndex } from './popupLayer.ts';
 
 export interface DropdownMenuItem {
@@ -117,7 +117,7 @@ export function DropdownSubmenu({ item, hasIcons, ...pick }: RowProps & PickProp
         >
           <ItemContent item={item} keepsIconRoom={hasIcons} hint={<ChevronRight />} />
         </Menu.SubmenuTrigger>
-        <Menu.Portal container={document.body}>
+        <Menu.Portal container={popupHost(document)}>
           <Menu.Positioner side="right" align="start" sideOffset={2} style={{ zIndex: resolvePopupZIndex() + 1 }}>
             <Menu.Popup className="dropdown-menu dropdown-submenu-panel">
               <DropdownMenuList items={item.children ?? []} {...pick} />

@@ -5,7 +5,7 @@ import { RgbaColorPicker } from 'react-colorful';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { resolvePopupZIndex } from '../dropdown/popupLayer.ts';
 import { StudioButton } from '../StudioButton.tsx';
-import { useWindowDocument } from '../windowDocument.ts';
+import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { useTrailingCommit } from './bufferedEdit.ts';
 import { parseToRgba, type RgbaColor, rgbaToCss } from './colors.ts';
 
@@ -88,7 +88,7 @@ export const ColorPickerInput = memo(function ColorPickerInput({
         disabled={disabled}
         title={value || t('stage.inspector.color_picker_title', '点击选择颜色与透明度')}
       />
-      <Popover.Portal container={document.body}>
+      <Popover.Portal container={popupHost(document)}>
         <Popover.Positioner sideOffset={6} align="start" collisionPadding={8} style={{ zIndex: resolvePopupZIndex() }}>
           <Popover.Popup className="popover-panel color-panel" initialFocus={false}>
             <RgbaColorPicker color={local.rgba} onChange={(rgba) => commitSoon({ rgba, text: rgbaToCss(rgba) })} />

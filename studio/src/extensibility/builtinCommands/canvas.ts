@@ -57,6 +57,7 @@ const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
     moduleInspectorTracker.markPlayedFromNode();
     requestSandboxStartScene(targetNodeId);
     triggerSimulatorReload();
+    window.dispatchEvent(new CustomEvent('vts:view-switch-viewport', { detail: { tab: 'play' } }));
   },
   'builtin.canvas.batchZoneMusic': (context, canvas) => {
     const targets = targetsOf(context);

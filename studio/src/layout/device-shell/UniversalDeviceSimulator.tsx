@@ -1,0 +1,178 @@
+import clsx from 'clsx';
+import {
+  type CSSProperties,
+  memo,
+  type MouseEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { SIMULATOR_CAPTURE_PREPARE_EVENT } from '#studio/core-api/simulatorControls.ts';
+import type { DeviceType } from './devices.ts';
+import { fitScale, RULER_SIZE, type ScaleMode, type Size } from './geometry.ts';
+import { SimulatorRuler } from './SimulatorRuler.tsx';
+
+export interface UniversalDeviceSimulatorProps extends Size {
+  scaleMode?: ScaleMode;
+  deviceType?: DeviceType;
+  showRulers?: boolean;
+  allowPan?: boolean;
+  /** Hears the scale in use, also a fixed one. */
+  onAutoScaleComputed?: (scale: number) => void;
+  children?: ReactNode | ((scale: number) => ReactNode);
+  className?: string;
+  style?: CSSProperties;
+  /** Screenshots for tools are taken of this screen. */
+  captureSurface?: boolean;
+}
+
+const CENTRED = { x: 0, y: 0 };
+const ROOM_BEFORE_MEASURING: Size = { width: 800, height: 500 };
+/** Presses on these belong to the screen's content. */
+const CONTENT = 'button, select, input, textarea, .sim-screen, .sim-naked-landscape-viewport';
+
+/** Shows a page at the size of a device, scaled into the room there is. */
+export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
+  width,
+  height,
+  scaleMode = 'fit',
+  deviceType = 'mobile',
+  showRulers = false,
+  allowPan = true,
+  onAutoScaleComputed,
+  children,
+  className,
+  style,
+  captureSurface = false,
+}: UniversalDeviceSimulatorProps) {
+  const shell = useRef<HTMLDivElement>(null);
+  const room = useRoom(shell);
+  const { pan, isDragging, recentre, panHandlers } = usePan(allowPan);
+  const scale = scaleMode === 'fit' ? fitScale(room, { width, height }, showRulers) : scaleMode;
+
+  useEffect(() => onAutoScaleComputed?.(scale), [scale, onAutoScaleComputed]);
+  const [shownSize, setShownSize] = useState(`${width}×${height}`);
+  if (shownSize !== `${width}×${height}`) {
+    setShownSize(`${width}×${height}`);
+    recentre();
+  }
+  const prepareCapture = useEffectEvent(recentre);
+  useEffect(() => {
+    if (!captureSurface) return undefined;
+    const prepare = () => prepareCapture();
+    window.addEventListener(SIMULATOR_CAPTURE_PREPARE_EVENT, prepare);
+    return () => window.removeEventListener(SIMULATOR_CAPTURE_PREPARE_EVENT, prepare);
+  }, [captureSurface]);
+
+  const band = showRulers ? RULER_SIZE : 0;
+  const hasBody = deviceType === 'mobile' || deviceType === 'tablet';
+  const screen = (
+    <div
+      className={hasBody ? 'sim-screen' : 'sim-naked-landscape-viewport'}
+      {...(captureSurface && {
+        'data-simulator-capture-surface': 'true',
+        'data-simulator-device-width': width,
+        'data-simulator-device-height': height,
+      })}
+    >
+      {typeof children === 'function' ? children(scale) : children}
+    </div>
+  );
+  return (
+    <div ref={shell} className={clsx('universal-device-simulator', className)} style={style}>
+      <div
+        className={clsx('sim-stage-area', allowPan && 'can-pan', isDragging && 'is-dragging')}
+        style={{ top: band, left: band }}
+        {...panHandlers}
+      >
+        <div
+          className="sim-device-shell-wrapper"
+          style={{
+            width,
+            height,
+            margin: `${-height / 2}px 0 0 ${-width / 2}px`,
+            transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
+          }}
+        >
+          {hasBody ? (
+            <div className={clsx('sim-smartphone-shell', width > height ? 'landscape' : 'portrait')}>{screen}</div>
+          ) : (
+            screen
+          )}
+        </div>
+      </div>
+      {showRulers && (
+        <>
+          <SimulatorRuler
+            orientation="horizontal"
+            length={room.width}
+            deviceSize={width}
+            scale={scale}
+            offset={(room.width - band) / 2 + pan.x}
+          />
+          <SimulatorRuler
+            orientation="vertical"
+            length={room.height}
+            deviceSize={height}
+            scale={scale}
+            offset={(room.height - band) / 2 + pan.y}
+          />
+          <div className="sim-ruler-corner" />
+        </>
+      )}
+    </div>
+  );
+});
+
+function useRoom(shell: React.RefObject<HTMLDivElement | null>): Size {
+  const [room, setRoom] = useState(ROOM_BEFORE_MEASURING);
+  useLayoutEffect(() => {
+    const element = shell.current!;
+    const measure = () =>
+      setRoom((known) => {
+        const width = element.clientWidth || ROOM_BEFORE_MEASURING.width;
+        const height = element.clientHeight || ROOM_BEFORE_MEASURING.height;
+        return known.width === width && known.height === height ? known : { width, height };
+      });
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [shell]);
+  return room;
+}
+
+/** The author moves the device about by the ground around it, or anywhere with the middle button. */
+function usePan(allowPan: boolean) {
+  const [pan, setPan] = useState(CENTRED);
+  const [grip, setGrip] = useState<{ x: number; y: number } | null>(null);
+  const recentre = () => setPan(CENTRED);
+
+  const panHandlers = {
+    onPointerDownCapture(event: PointerEvent<HTMLDivElement>) {
+      const isMiddle = event.button === 1;
+      if (!allowPan || (!isMiddle && event.button !== 0)) return;
+      if (!isMiddle && (event.target as Element).closest(CONTENT)) return;
+      event.preventDefault();
+      if (isMiddle) event.stopPropagation();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      setGrip({ x: event.clientX - pan.x, y: event.clientY - pan.y });
+    },
+    /** The browser would scroll with the middle button, or select text. */
+    onMouseDownCapture(event: MouseEvent) {
+      if (allowPan && (event.button === 1 || !(event.target as Element).closest(CONTENT))) event.preventDefault();
+    },
+    onPointerMove({ clientX, clientY }: PointerEvent) {
+      if (grip) setPan({ x: clientX - grip.x, y: clientY - grip.y });
+    },
+    onLostPointerCapture: () => setGrip(null),
+    onDoubleClick({ target }: MouseEvent) {
+      if (!(target as Element).closest('.sim-device-shell-wrapper')) recentre();
+    },
+  };
+  return { pan, isDragging: grip !== null, recentre, panHandlers };
+}

@@ -1,0 +1,54 @@
+import { LoaderCircle } from 'lucide-react';
+import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { registerSimulatorPlayerControl } from '#studio/core-api/simulatorControls.ts';
+import { resolveModulePlayerUrl } from './playerPages.ts';
+import { StorySession, type StorySessionInput } from './StorySession.ts';
+
+/** The player's page, with one play-through of the work on it. */
+export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
+  snapshot,
+  projectRoot,
+  debugProgressBar,
+  autoTour,
+  selectedMicrophoneId,
+}: StorySessionInput) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const session = useRef<StorySession>(null);
+  const [isReady, setIsReady] = useState(false);
+
+  const open = useEffectEvent(() => {
+    const input = { snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId };
+    return new StorySession(input, () => setIsReady(true));
+  });
+  useEffect(() => {
+    const opened = open();
+    session.current = opened;
+    opened.bridge.attach(frame.current);
+    const unregister = registerSimulatorPlayerControl({ bridge: opened.bridge, isReady: opened.isReady });
+    return () => {
+      unregister();
+      opened.dispose();
+    };
+  }, []);
+  useEffect(() => {
+    session.current?.update({ snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId });
+  }, [snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId]);
+
+  return (
+    <div className="sim-player">
+      <iframe
+        ref={frame}
+        title="试玩"
+        src={resolveModulePlayerUrl('simulator')}
+        allow="autoplay; fullscreen; microphone"
+      />
+      {!isReady && (
+        <div className="sim-player-loading" role="status">
+          <LoaderCircle size={24} className="animate-spin" />
+          <strong>正在装载播放引擎...</strong>
+          <span>正在初始化 WebAssembly 动效渲染核与脚本资产</span>
+        </div>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,233 @@
+import { createInitialVars, getUnifiedInteractionOptions, isOptionEnabled } from '#core';
+import type { PloqSnapshot, VariableValue } from '#schema';
+import { getCloudDraftManifest, listPendingCloudAssets } from '#studio/auth/cloudDrafts.ts';
+import { pushSimulatorEvent } from '#studio/core-api/simulatorControls.ts';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { clearRuntimeState, consumeSandboxStartScene, setRuntimeState } from '#studio/extensibility/signals/index.ts';
+import { remapAssetReferences } from '#studio/state/export/assetReferences.ts';
+import { StoryBridgeDriver } from './protocol.ts';
+import { consumeSandboxSaveClear, saveScopeOf } from './sandboxSaves.ts';
+import {
+  describeChangeReason,
+  describeSceneChange,
+  diffVariables,
+  formatVariableChangeLines,
+  interactionLabel,
+} from './sessionLog.ts';
+import { SimulatorVoiceSession } from './voice/SimulatorVoiceSession.ts';
+
+export interface StorySessionInput {
+  snapshot: PloqSnapshot;
+  projectRoot: string | null;
+  debugProgressBar: boolean;
+  autoTour: boolean;
+  selectedMicrophoneId: string;
+}
+
+/** The whole work is sent after each edit: typing doesn't send it with every letter. */
+const SEND_DELAY_MS = 300;
+/** A variable that changes later has another reason than the last step of the story. */
+const REASON_LIFETIME_MS = 5000;
+const TOUR_DELAYS_MS = { storyReady: 1500, interaction: 3000, switchedOn: 1000, ending: 3000 };
+
+/** One play-through of the open work, which follows every edit. */
+export class StorySession {
+  readonly bridge: StoryBridgeDriver;
+  readonly #voice: SimulatorVoiceSession;
+  readonly #onReady: () => void;
+  #input: StorySessionInput;
+  #isPageReady = false;
+  #isStoryReady = false;
+  #sendTimer: ReturnType<typeof setTimeout> | undefined;
+  #tourTimer: ReturnType<typeof setTimeout> | undefined;
+
+  #interactionId = '';
+  #sceneId: string | null = null;
+  #visitedSceneIds: string[] = [];
+  #variables: Record<string, VariableValue> | null = null;
+  #reason = { text: '', markedAt: 0 };
+
+  constructor(input: StorySessionInput, onReady: () => void) {
+    this.#input = input;
+    this.#onReady = onReady;
+    this.bridge = new StoryBridgeDriver({
+      onBridgeReady: () => this.#greetPage(),
+      onStoryReady: (bundleId) => this.#beginStory(bundleId),
+      onSceneChange: (sceneId) => this.#enterScene(sceneId),
+      onInteractionChange: (interactionId) => this.#enterInteraction(interactionId),
+      onVariablesChange: (variables) => this.#takeVariables(variables),
+      onVoiceAction: (action) => void this.#voice.handleVoiceAction(action),
+      onEnded: (outcome) => this.#end(outcome),
+      onError: (message) => {
+        pushLog('error', `[试玩] 播放器异常：${message}`);
+        pushSimulatorEvent({ type: 'error', detail: { message } });
+      },
+    });
+    this.#voice = new SimulatorVoiceSession(this.bridge, () => this.#input);
+  }
+
+  isReady = (): boolean => this.#isStoryReady;
+
+  update(input: StorySessionInput): void {
+    const before = this.#input;
+    this.#input = input;
+    if (this.#isPageReady && (before.snapshot !== input.snapshot || before.projectRoot !== input.projectRoot)) {
+      this.#sendTimer ??= setTimeout(() => this.#sendStory(), SEND_DELAY_MS);
+    }
+    if (!this.#isStoryReady) return;
+    if (before.selectedMicrophoneId !== input.selectedMicrophoneId) this.#tellMicrophone();
+    if (before.debugProgressBar !== input.debugProgressBar) this.bridge.setDebugProgressBar(input.debugProgressBar);
+    if (before.autoTour !== input.autoTour) this.#tellAutoTour();
+  }
+
+  dispose(): void {
+    clearTimeout(this.#sendTimer);
+    clearTimeout(this.#tourTimer);
+    this.#voice.cancelRecordingSession();
+    this.bridge.destroy();
+    clearRuntimeState();
+  }
+
+  /** Also a page that was loaded anew, which knows nothing of an answer that is being spoken. */
+  #greetPage(): void {
+    this.#isPageReady = true;
+    this.#voice.cancelRecordingSession();
+    this.#sendStory();
+  }
+
+  #sendStory(): void {
+    clearTimeout(this.#sendTimer);
+    this.#sendTimer = undefined;
+    const { snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId } = this.#input;
+    if (snapshot.chapters.length === 0) return this.bridge.teardown();
+
+    const scope = saveScopeOf(snapshot);
+    const clearSaves = consumeSandboxSaveClear(scope);
+    if (clearSaves) this.bridge.clearSaves(scope);
+    const initialSceneId = consumeSandboxStartScene() ?? undefined;
+    this.#sceneId = null;
+    this.#visitedSceneIds = [];
+    this.#variables = null;
+    this.#markReason('');
+    pushLog('info', `[试玩] 加载剧情会话 ${scope}${initialSceneId ? `（从节点起播：${initialSceneId}）` : ''}`);
+    this.bridge.initStory({
+      snapshot: projectSnapshotForPlayback(snapshot, projectRoot),
+      ...(projectRoot && { projectRoot }),
+      debugProgressBar,
+      autoTour,
+      preferredMicrophoneId: selectedMicrophoneId,
+      clearSaves,
+      ...(initialSceneId && { initialSceneId }),
+    });
+  }
+
+  #beginStory(bundleId: string): void {
+    const { snapshot, autoTour } = this.#input;
+    const initial = Object.fromEntries(createInitialVars(snapshot.variables));
+    this.#variables ??= initial;
+    setRuntimeState({ variables: initial, active: true });
+    pushSimulatorEvent({ type: 'ready', detail: { bundleId } });
+    pushLog('info', `[试玩] 沙箱就绪 · ${snapshot.main.meta.title || bundleId || '未命名作品'}`);
+    if (autoTour && this.#interactionId) this.#chooseIn(TOUR_DELAYS_MS.storyReady);
+
+    if (this.#isStoryReady) return;
+    this.#isStoryReady = true;
+    this.#onReady();
+    this.#tellMicrophone();
+    this.bridge.setDebugProgressBar(this.#input.debugProgressBar);
+    this.#tellAutoTour();
+  }
+
+  #enterScene(sceneId: string): void {
+    const { snapshot } = this.#input;
+    if (sceneId !== this.#sceneId) {
+      const { text, rewind } = describeSceneChange(snapshot, sceneId, this.#visitedSceneIds, this.#sceneId);
+      if (!rewind) this.#visitedSceneIds.push(sceneId);
+      this.#markReason(describeChangeReason(snapshot, this.#sceneId, sceneId));
+      pushLog('info', text);
+    }
+    this.#sceneId = sceneId;
+    pushSimulatorEvent({ type: 'scene', detail: { sceneId } });
+    clearTimeout(this.#tourTimer);
+  }
+
+  #enterInteraction(interactionId: string): void {
+    const left = this.#interactionId;
+    const nameOf = (id: string) => `「${interactionLabel(this.#input.snapshot, id)}」`;
+    if (interactionId && interactionId !== left) {
+      pushLog('info', `[交互] 进入${nameOf(interactionId)}`);
+      this.#markReason(`交互${nameOf(interactionId)}`);
+    } else if (!interactionId && left) {
+      pushLog('info', `[交互] 离开${nameOf(left)}`);
+      this.#markReason(`离开交互${nameOf(left)}`);
+    }
+    this.#interactionId = interactionId;
+    pushSimulatorEvent({ type: 'interaction', detail: { interactionId } });
+    clearTimeout(this.#tourTimer);
+    if (interactionId) this.#chooseIn(TOUR_DELAYS_MS.interaction);
+  }
+
+  #takeVariables(variables: Record<string, VariableValue>): void {
+    const changes = diffVariables(this.#variables, variables);
+    this.#variables = variables;
+    setRuntimeState({ variables, active: true });
+    pushSimulatorEvent({ type: 'variables', detail: { variables } });
+    const lines = formatVariableChangeLines(this.#input.snapshot, changes, this.#takeReason());
+    for (const line of lines) pushLog('info', line);
+  }
+
+  #end(outcome: 'completion' | 'failure'): void {
+    pushLog('info', outcome === 'completion' ? '[结局] 达成通关' : '[结局] 失败收场');
+    pushSimulatorEvent({ type: 'ended', detail: { outcome } });
+    this.#tourIn(TOUR_DELAYS_MS.ending, () => this.bridge.restart());
+  }
+
+  #markReason(text: string): void {
+    this.#reason = { text, markedAt: Date.now() };
+  }
+
+  #takeReason(): string {
+    const { text, markedAt } = this.#reason;
+    this.#markReason('');
+    return Date.now() - markedAt <= REASON_LIFETIME_MS ? text : '';
+  }
+
+  #tellMicrophone(): void {
+    const { selectedMicrophoneId } = this.#input;
+    if (selectedMicrophoneId) this.bridge.setPreferredMicrophone(selectedMicrophoneId);
+  }
+
+  #tellAutoTour(): void {
+    const { autoTour } = this.#input;
+    this.bridge.setAutoTour(autoTour);
+    if (!autoTour) clearTimeout(this.#tourTimer);
+    else if (this.#interactionId) this.#chooseIn(TOUR_DELAYS_MS.switchedOn);
+    else this.bridge.play();
+  }
+
+  /** The tour has one next step: a new one takes the place of the last. */
+  #tourIn(delayMs: number, step: () => void): void {
+    clearTimeout(this.#tourTimer);
+    if (this.#input.autoTour) this.#tourTimer = setTimeout(step, delayMs);
+  }
+
+  #chooseIn(delayMs: number): void {
+    this.#tourIn(delayMs, () => {
+      const { snapshot } = this.#input;
+      const nodes = snapshot.chapters.flatMap(({ interactions }) => interactions);
+      const interaction = nodes.find(({ id }) => id === this.#interactionId);
+      const variables = createInitialVars(snapshot.variables);
+      const open = getUnifiedInteractionOptions(interaction).filter((option) => isOptionEnabled(option, variables));
+      const chosen = open[Math.floor(Math.random() * open.length)];
+      if (chosen) this.bridge.selectOption(chosen.id);
+    });
+  }
+}
+
+/** Files of a cloud draft that haven't arrived yet are played from where they lie. The work itself stays as it is. */
+export function projectSnapshotForPlayback(snapshot: PloqSnapshot, projectRoot: string | null): PloqSnapshot {
+  const assets = projectRoot ? getCloudDraftManifest(projectRoot)?.assets : undefined;
+  if (!projectRoot || !assets) return snapshot;
+  const addresses = new Map(listPendingCloudAssets(projectRoot).map((path) => [path, assets[path]?.downloadUrl]));
+  return remapAssetReferences(snapshot, (reference) => addresses.get(reference) || undefined);
+}

@@ -1,0 +1,151 @@
+import { Maximize, Minimize, RotateCw } from 'lucide-react';
+import { useState } from 'react';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { DEVICE_PRESETS, type ScaleMode } from '../device-shell/index.ts';
+import { SimulatorDebugConfigMenu, type SimulatorDebugConfigMenuProps } from './DebugMenu.tsx';
+
+export interface SimulatorToolbarProps extends SimulatorDebugConfigMenuProps {
+  selectedPresetId: string;
+  onPresetChange: (presetId: string) => void;
+  /** The screen as it is held. */
+  width: number;
+  height: number;
+  onSizeChange: (width: number, height: number) => void;
+  scaleMode: ScaleMode;
+  onScaleModeChange: (mode: ScaleMode) => void;
+  /** The scale in use, also a fixed one. */
+  currentScalePercentage: number;
+  onRotate: () => void;
+  isFullscreen: boolean;
+  onToggleFullscreen: () => void;
+}
+
+const SCALES = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2];
+
+/** The device on which the work is played, and how it is tried out. */
+export function SimulatorToolbar({
+  selectedPresetId,
+  onPresetChange,
+  width,
+  height,
+  onSizeChange,
+  scaleMode,
+  onScaleModeChange,
+  currentScalePercentage,
+  onRotate,
+  isFullscreen,
+  onToggleFullscreen,
+  ...debugging
+}: SimulatorToolbarProps) {
+  const [firstDevice] = DEVICE_PRESETS;
+  return (
+    <div className="simulator-toolbar">
+      <div className="simulator-tools">
+        <select
+          className="studio-input is-device"
+          aria-label="尺寸"
+          title="尺寸"
+          value={selectedPresetId}
+          onChange={({ target }) => onPresetChange(target.value)}
+        >
+          {DEVICE_PRESETS.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+        <SizeField
+          title="宽度 (px)"
+          value={width}
+          fallback={firstDevice.width}
+          onCommit={(next) => onSizeChange(next, height)}
+        />
+        <span>×</span>
+        <SizeField
+          title="高度 (px)"
+          value={height}
+          fallback={firstDevice.height}
+          onCommit={(next) => onSizeChange(width, next)}
+        />
+        <StudioButton variant="ghost" size="compact" title="旋转屏幕/切换横竖屏" onClick={onRotate}>
+          <RotateCw />
+          旋转
+        </StudioButton>
+      </div>
+      <div className="simulator-tools">
+        <select
+          className="studio-input is-scale"
+          aria-label="缩放"
+          title="缩放"
+          value={String(scaleMode)}
+          onChange={({ target }) => onScaleModeChange(target.value === 'fit' ? 'fit' : Number(target.value))}
+        >
+          <option value="fit">自适应 ({Math.round(currentScalePercentage)}%)</option>
+          {SCALES.map((scale) => (
+            <option key={scale} value={scale}>
+              {scale * 100}%
+            </option>
+          ))}
+        </select>
+        <StudioButton
+          variant="ghost"
+          size="compact"
+          title={isFullscreen ? '退出全屏模式' : '全屏幕放大试玩'}
+          aria-pressed={isFullscreen}
+          onClick={onToggleFullscreen}
+        >
+          {isFullscreen ? <Minimize /> : <Maximize />}
+          {isFullscreen ? '退出全屏' : '全屏'}
+        </StudioButton>
+      </div>
+      <SimulatorDebugConfigMenu {...debugging} />
+    </div>
+  );
+}
+
+const LEAST_SIDE = 100;
+const GREATEST_SIDE = 4000;
+
+/** What isn't a length stands for the usual phone's. */
+export function readDeviceSide(text: string, fallback: number): number {
+  const side = Number.parseInt(text, 10) || fallback;
+  return Math.min(GREATEST_SIDE, Math.max(LEAST_SIDE, side));
+}
+
+interface SizeFieldProps {
+  title: string;
+  value: number;
+  fallback: number;
+  onCommit: (value: number) => void;
+}
+
+/** Takes effect when it is left, and then shows what holds. */
+function SizeField({ title, value, fallback, onCommit }: SizeFieldProps) {
+  const [draft, setDraft] = useState<string | null>(null);
+  const [shown, setShown] = useState(value);
+  if (shown !== value) {
+    setShown(value);
+    setDraft(null);
+  }
+  const commit = () => {
+    if (draft === null) return;
+    setDraft(null);
+    const side = readDeviceSide(draft, fallback);
+    if (side !== value) onCommit(side);
+  };
+  return (
+    <input
+      className="studio-input is-side"
+      title={title}
+      aria-label={title}
+      inputMode="numeric"
+      value={draft ?? value}
+      onChange={({ target }) => setDraft(target.value)}
+      onBlur={commit}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !isComposing(event)) event.currentTarget.blur();
+      }}
+    />
+  );
+}

@@ -1,0 +1,23 @@
+/** Where the pages of the player lie that the studio shows in frames. */
+import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
+
+export const MODULE_PAGE_PATH = {
+  simulator: 'pages/simulator/index',
+  starchart: 'pages/starchart/index',
+  'stage-preview': 'pages/stage-preview/index',
+  preview: 'pages/preview/index',
+} as const;
+
+/** Tells the player that a studio is around it. */
+export const STUDIO_PREVIEW_QUERY = 'studioPreview=1';
+
+export function withStudioPreviewFlag(address: string): string {
+  const [, page = '', fragment = ''] = /^([^#]*)(.*)$/s.exec(address)!;
+  return `${page}${page.includes('?') ? '&' : '?'}${STUDIO_PREVIEW_QUERY}${fragment === '#' ? '' : fragment}`;
+}
+
+/** The desktop application brings the built player along; a plain browser finds it on its development server. */
+export function resolveModulePlayerUrl(module: keyof typeof MODULE_PAGE_PATH): string {
+  const page = isDesktopRuntime() ? 'vantoro-player://player/index.html' : 'http://127.0.0.1:5174/';
+  return withStudioPreviewFlag(`${page}#/${MODULE_PAGE_PATH[module]}`);
+}

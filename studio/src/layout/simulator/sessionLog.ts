@@ -1,0 +1,89 @@
+/** How the console tells a play-through: nodes and variables by the names that the author gave them. */
+import type { PloqInteraction, PloqScene, PloqSnapshot, VariableValue } from '#schema';
+
+type Work = PloqSnapshot | null | undefined;
+type VariableMap = Readonly<Record<string, VariableValue>>;
+
+export interface VariableDelta {
+  key: string;
+  from?: VariableValue;
+  to?: VariableValue;
+}
+
+const MAX_LABEL_LEN = 40;
+
+export const clip = (text: string): string => (text.length > MAX_LABEL_LEN ? `${text.slice(0, MAX_LABEL_LEN)}…` : text);
+
+export function composeNodeName(
+  { number, label, slugline }: Partial<Pick<PloqScene | PloqInteraction, 'number' | 'label' | 'slugline'>>,
+  id: string,
+): string {
+  const name = [number, label || slugline].filter(Boolean).join(' ').trim();
+  return name ? `${clip(name)} (${id})` : id;
+}
+
+function nodeLabel(work: Work, kind: 'scenes' | 'interactions', id: string): string {
+  const nodes = work?.chapters.flatMap((chapter): (PloqScene | PloqInteraction)[] => chapter[kind]);
+  const node = nodes?.find((candidate) => candidate.id === id);
+  return node ? composeNodeName(node, id) : id;
+}
+
+export const sceneLabel = (work: Work, sceneId: string): string => nodeLabel(work, 'scenes', sceneId);
+export const interactionLabel = (work: Work, interactionId: string): string =>
+  nodeLabel(work, 'interactions', interactionId);
+
+const LOCAL = 'local:';
+
+export const stripKeyPrefix = (key: string): string => key.replace(/^(global|local):/, '');
+
+const findProp = (work: Work, key: string) => work?.variables.props.find(({ id }) => id === stripKeyPrefix(key));
+
+export function variableLabel(work: Work, key: string): string {
+  const bare = stripKeyPrefix(key);
+  const variable = work?.variables.importantInfo.find(({ name }) => name === bare);
+  if (variable) return clip(variable.displayName || variable.name);
+  const prop = findProp(work, key);
+  if (prop) return clip(prop.name || prop.id);
+  return key.startsWith(LOCAL) ? `[临时] ${bare}` : bare;
+}
+
+export const isPropKey = (work: Work, key: string): boolean => Boolean(findProp(work, key));
+
+export function formatValue(value: VariableValue | undefined): string {
+  if (value === undefined) return '未定义';
+  if (typeof value === 'boolean') return value ? '是' : '否';
+  return String(value);
+}
+
+/** Nothing has changed when there was nothing to compare with. */
+export function diffVariables(before: VariableMap | null, after: VariableMap | null): VariableDelta[] {
+  if (!before || !after) return [];
+  return Object.keys({ ...before, ...after })
+    .filter((key) => before[key] !== after[key])
+    .map((key) => ({ key, from: before[key], to: after[key] }))
+    .toSorted((a, b) => a.key.localeCompare(b.key));
+}
+
+export function formatVariableChangeLines(work: Work, deltas: readonly VariableDelta[], reason: string): string[] {
+  const suffix = reason && `（${reason}）`;
+  return deltas.map(({ key, from, to }) => {
+    const label = variableLabel(work, key);
+    if (isPropKey(work, key)) return `[道具] ${to === true ? '获得' : '失去'}「${label}」${suffix}`;
+    return `[变量] ${label} ${formatValue(from)} → ${formatValue(to)}${suffix}`;
+  });
+}
+
+export function describeSceneChange(
+  work: Work,
+  sceneId: string,
+  visitedSceneIds: readonly string[],
+  currentSceneId: string | null,
+): { text: string; rewind: boolean } {
+  const rewind = sceneId !== currentSceneId && visitedSceneIds.includes(sceneId);
+  return { text: `[场景] ${rewind ? '回溯' : '跳转'} → ${sceneLabel(work, sceneId)}`, rewind };
+}
+
+export function describeChangeReason(work: Work, previousId: string | null, nextId: string): string {
+  if (!previousId || !nextId || previousId === nextId) return '';
+  return `场景 ${sceneLabel(work, previousId)} → ${sceneLabel(work, nextId)}`;
+}

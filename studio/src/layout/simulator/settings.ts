@@ -1,0 +1,126 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { PloqScreenOrientation } from '#schema';
+import { DEVICE_PRESETS, type ScaleMode } from '../device-shell/index.ts';
+
+export interface SimulatorSettings {
+  /** Of a device preset. */
+  presetId: string;
+  /** The device is held the other way. */
+  isRotated: boolean;
+  /** Null for the preset's own size. */
+  customW: number | null;
+  customH: number | null;
+  scaleMode: ScaleMode;
+  debugProgressBar: boolean;
+  autoTour: boolean;
+  showRulers: boolean;
+}
+
+type Saved = Partial<SimulatorSettings> | null | undefined;
+
+export function resolveInitialSimulatorState(
+  saved: Saved,
+  screenOrientation: PloqScreenOrientation = 'portrait',
+): SimulatorSettings {
+  return {
+    presetId: saved?.presetId ?? DEVICE_PRESETS[0].id,
+    isRotated: saved?.isRotated ?? screenOrientation === 'landscape',
+    customW: saved?.customW ?? null,
+    customH: saved?.customH ?? null,
+    scaleMode: saved?.scaleMode ?? 'fit',
+    debugProgressBar: saved?.debugProgressBar ?? false,
+    autoTour: saved?.autoTour ?? false,
+    showRulers: saved?.showRulers ?? false,
+  };
+}
+
+const findPreset = (presetId: string) => DEVICE_PRESETS.find(({ id }) => id === presetId);
+
+type Held = Pick<SimulatorSettings, 'presetId' | 'isRotated' | 'customW' | 'customH'>;
+
+/** The screen as the author holds it. */
+export function resolveScreen({ presetId, isRotated, customW, customH }: Held) {
+  const preset = findPreset(presetId) ?? DEVICE_PRESETS[0];
+  const [width, height] = [customW ?? preset.width, customH ?? preset.height];
+  return { deviceType: preset.type, width: isRotated ? height : width, height: isRotated ? width : height };
+}
+
+/** Another device is held as the last one was. */
+export function choosePreset(held: Held, presetId: string): Held {
+  const shown = resolveScreen(held);
+  const next = resolveScreen({ presetId, isRotated: false, customW: null, customH: null });
+  const isTurned = shown.width >= shown.height !== next.width >= next.height;
+  return { presetId, isRotated: isTurned, customW: null, customH: null };
+}
+
+/** Where one work's settings are kept: with its folder on this machine, or in the browser. */
+interface Place {
+  projectRoot: string | null;
+  bundleId: string | undefined;
+}
+
+const browserKey = (bundleId: string) => `hv_sim_state_${bundleId}`;
+
+async function readSettings({ projectRoot, bundleId }: Place): Promise<Saved> {
+  const project = globalThis.vantoroDesktop?.project;
+  if (projectRoot && project) return (await project.readLocalState(projectRoot)).simulator as Saved;
+  return bundleId ? (JSON.parse(localStorage.getItem(browserKey(bundleId)) ?? 'null') as Saved) : null;
+}
+
+async function writeSettings({ projectRoot, bundleId }: Place, simulator: SimulatorSettings): Promise<void> {
+  const project = globalThis.vantoroDesktop?.project;
+  if (projectRoot && project) await project.patchLocalState(projectRoot, { simulator });
+  else if (bundleId) localStorage.setItem(browserKey(bundleId), JSON.stringify(simulator));
+}
+
+const SAVE_DELAY_MS = 300;
+
+/** The simulator's settings for one work, as they were left. */
+export function useSimulatorLocalState(
+  projectRoot: string | null,
+  bundleId: string | undefined,
+  screenOrientation?: PloqScreenOrientation,
+) {
+  const [settings, setSettings] = useState(() => resolveInitialSimulatorState(null, screenOrientation));
+  const save = useRef<(next: SimulatorSettings) => void>(null);
+
+  useEffect(() => {
+    const place = { projectRoot, bundleId };
+    let unsaved: SimulatorSettings | null = null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isShown = true;
+    const write = () => {
+      clearTimeout(timer);
+      if (unsaved) writeSettings(place, unsaved).catch((error) => console.warn('模拟器设置未保存', error));
+      unsaved = null;
+    };
+    const load = async () => {
+      const saved = await readSettings(place).catch(() => null);
+      if (!isShown) return;
+      setSettings(resolveInitialSimulatorState(saved, screenOrientation));
+      save.current = (next) => {
+        unsaved = next;
+        clearTimeout(timer);
+        timer = setTimeout(write, SAVE_DELAY_MS);
+      };
+    };
+    void load();
+    return () => {
+      isShown = false;
+      save.current = null;
+      write();
+    };
+    // Turning the work's own orientation leaves the device in the author's hand as it is.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [projectRoot, bundleId]);
+
+  const change = useCallback(
+    (patch: Partial<SimulatorSettings>) => {
+      const next = { ...settings, ...patch };
+      setSettings(next);
+      save.current?.(next);
+    },
+    [settings],
+  );
+  return { settings, change };
+}

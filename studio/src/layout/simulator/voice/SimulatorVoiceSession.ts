@@ -1,0 +1,240 @@
+import {
+  isAmbiguous,
+  isStudioVoiceToken,
+  judgeLocalMatch,
+  matchIntentLocally,
+  MIN_USABLE_SCORE,
+  type StudioVoiceAction,
+  type StudioVoiceToken,
+} from '#core';
+import type { PloqSnapshot } from '#schema';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { uploadAudioBlobToOss } from '#studio/player-extensibility/intents/audioUpload.ts';
+import {
+  matchIntentRemotely,
+  matchVoiceIntentRemotely,
+  type RemoteVoiceIntentResult,
+} from '#studio/player-extensibility/intents/remoteMatching.ts';
+import {
+  getPrewarmedMicrophoneStream,
+  getStoredMicrophoneId,
+  prewarmMicrophone,
+  recordVoice,
+  resolveHumanReadableVariables,
+  saveVoiceDebugRecord,
+  SILENT_LEVELS,
+  type VoiceRecording,
+} from '#studio/player-extensibility/voice/index.ts';
+import type { StoryBridgeDriver } from '../protocol.ts';
+import {
+  findSpokenQuestion,
+  judgeRemoteAnswer,
+  percent,
+  type SpokenQuestion,
+  TEXT_JUDGE,
+  VOICE_JUDGE,
+} from './spokenAnswers.ts';
+
+export interface VoiceSessionInput {
+  snapshot: PloqSnapshot;
+  projectRoot: string | null;
+  selectedMicrophoneId: string;
+}
+
+/** One answer in the making. A new one takes its place, and what was still found out about the last is dropped. */
+interface Turn {
+  token: StudioVoiceToken;
+  question: SpokenQuestion;
+  isRecording: boolean;
+  recording?: VoiceRecording;
+}
+
+type AnswerPort = Pick<StoryBridgeDriver, 'resolveVoiceIntent' | 'setVoiceAudioLevels'>;
+type Answer = (optionId: string, text: string) => void;
+
+const LEVELS_EVERY_MS = 50;
+
+const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** Finds the option that a player means by a sentence, spoken or typed into the simulated device. */
+export class SimulatorVoiceSession {
+  readonly #bridge: AnswerPort;
+  readonly #look: () => VoiceSessionInput;
+  #turn: Turn | null = null;
+
+  constructor(bridge: AnswerPort, look: () => VoiceSessionInput) {
+    this.#bridge = bridge;
+    this.#look = look;
+  }
+
+  async handleVoiceAction({ type, token, interactionId, text = '' }: StudioVoiceAction): Promise<void> {
+    if (!isStudioVoiceToken(token)) {
+      return pushLog('warn', '[语音交互] 拒绝缺少 execution/owner 凭证的异步语音请求');
+    }
+    const isOwner = this.#turn?.token.ownerId === token.ownerId;
+    if (type === 'CANCEL_RECORD') return isOwner ? this.cancelRecordingSession() : undefined;
+    if (type === 'STOP_RECORD') return isOwner ? this.stopRecordingSession(this.#turn!) : undefined;
+
+    this.cancelRecordingSession();
+    const { nodeId } = token.execution;
+    const question = findSpokenQuestion(this.#look().snapshot, nodeId);
+    if (!question || (interactionId && interactionId !== nodeId)) return;
+    const turn: Turn = { token, question, isRecording: type === 'START_RECORD' };
+    this.#turn = turn;
+    if (type === 'START_RECORD') await this.startRecordingSession(turn);
+    else if (text.trim()) await this.#answerText(turn, text.trim());
+  }
+
+  /** The microphone itself stays open: others share it. */
+  cancelRecordingSession(): void {
+    const turn = this.#turn;
+    this.#turn = null;
+    if (!turn) return;
+    turn.isRecording = false;
+    void turn.recording?.finish();
+  }
+
+  async startRecordingSession(turn: Turn): Promise<void> {
+    try {
+      const device = this.#look().selectedMicrophoneId.trim() || (getStoredMicrophoneId() ?? undefined);
+      const stream = getPrewarmedMicrophoneStream(device) ?? (await prewarmMicrophone(device));
+      if (!turn.isRecording) return;
+      if (!stream) {
+        return pushLog('error', '[语音交互] 无法获取麦克风音频流，请检查麦克风权限与硬件设备连接');
+      }
+      turn.recording = recordVoice(stream, this.#createLevelReport());
+      const microphone = stream.getAudioTracks()[0]?.label || '系统默认麦克风';
+      pushLog('info', `[语音交互] 启动麦克风录音采集，硬件设备: 【${microphone}】`);
+    } catch (error) {
+      pushLog('error', `[语音交互] 麦克风录音异常: ${errorText(error)}`);
+    }
+  }
+
+  /** The meter on the device moves with the voice, but not with every frame. */
+  #createLevelReport(): (levels: readonly number[]) => void {
+    let reportedAt = 0;
+    return (levels) => {
+      const now = performance.now();
+      if (levels !== SILENT_LEVELS && now - reportedAt < LEVELS_EVERY_MS) return;
+      reportedAt = now;
+      this.#bridge.setVoiceAudioLevels(levels);
+    };
+  }
+
+  async stopRecordingSession(turn: Turn): Promise<void> {
+    turn.isRecording = false;
+    const { recording } = turn;
+    delete turn.recording;
+    const audio = await recording?.finish();
+    if (audio?.size && this.#turn === turn) await this.#answerRecording(turn, audio);
+  }
+
+  #answerFor(turn: Turn): Answer {
+    return (optionId, text) => {
+      if (this.#turn === turn) this.#bridge.resolveVoiceIntent(optionId, text, turn.token);
+    };
+  }
+
+  async #answerText(turn: Turn, text: string): Promise<void> {
+    const { question } = turn;
+    const { candidates, hints, threshold, variables, interaction } = question;
+    const answer = this.#answerFor(turn);
+    const branches = candidates.map((option) => `${option.text || option.id} (ID: ${option.id})`).join(' | ');
+    pushLog('info', `[意图识别] 收到文字输入（文本: "${text}"，可选分支: [${branches}]）`);
+
+    const local = matchIntentLocally({ text, candidates, hints });
+    const [score, strictness] = [percent(local.confidence), percent(threshold)];
+    if (judgeLocalMatch(local, threshold).localHit) {
+      const option = candidates.find(({ id }) => id === local.optionId)!;
+      const basis = `执行方: 本地算法 (${local.via})，置信度: ${score} (>= 严格度: ${strictness})`;
+      pushLog('info', `[意图识别] 【本地规则匹配成功】${basis}，直接选中分支: "${option.text}"`);
+      return answer(option.id, text);
+    }
+    const isTie = isAmbiguous(local, threshold) && local.confidence >= MIN_USABLE_SCORE;
+    const doubt = isTie
+      ? `本地规则发现多分支歧义（最高分: ${score}，次高分: ${percent(local.runnerUp)}），转入云端意图模型进行语义消歧...`
+      : `本地规则未达标（最高得分: ${score} < 严格度: ${strictness}），转入云端意图模型分析语义...`;
+    pushLog('info', `[意图识别] ${doubt}`);
+
+    const prompt = interaction.choicePrompt;
+    const result = await matchIntentRemotely({ input: text, candidates, hints, prompt, variables });
+    const { option, level, line } = judgeRemoteAnswer(TEXT_JUDGE, question, result);
+    pushLog(level, line);
+    if (option) answer(option.id, text);
+    else this.executeFallback(question, answer);
+  }
+
+  async #answerRecording(turn: Turn, audio: Blob): Promise<void> {
+    const { question } = turn;
+    const { candidates, hints, variables, interaction } = question;
+    const answer = this.#answerFor(turn);
+    const size = (audio.size / 1024).toFixed(1);
+    const plan = '客户端直传 OSS 并发起 Qwen3.8-Omni-Flash 全模态意图识别...';
+    pushLog('info', `[语音交互] 录音结束（音频大小: ${size} KB），${plan}`);
+
+    const upload = await uploadAudioBlobToOss(audio);
+    if (!upload.success || !upload.fileUrl) {
+      const reason = upload.success ? '未知异常' : upload.error;
+      pushLog('warn', `[语音交互] 音频上传 OSS 失败（原因: ${reason}），转入保底分支`);
+      return this.executeFallback(question, answer);
+    }
+    const { fileUrl: audioUrl, format } = upload;
+    const began = performance.now();
+    const prompt = interaction.choicePrompt;
+    const result = await matchVoiceIntentRemotely({ audioUrl, format, candidates, hints, prompt, variables });
+    const latencyMs = Math.round(performance.now() - began);
+    const { transcription } = result;
+    if (transcription) pushLog('info', `[语音转写] 玩家语音: "${transcription}"`);
+    this.#fileRecord(question, audio, { ossUrl: audioUrl, format, latencyMs }, result);
+
+    const { option, level, line } = judgeRemoteAnswer(VOICE_JUDGE, question, result);
+    pushLog(level, line);
+    if (option) answer(option.id, transcription || option.text);
+    else this.executeFallback(question, answer);
+  }
+
+  #fileRecord(
+    { interaction, candidates, hints, variables }: SpokenQuestion,
+    recording: Blob,
+    call: { ossUrl: string; format: string; latencyMs: number },
+    { failure, message, modelKey, ...aiResult }: RemoteVoiceIntentResult,
+  ): void {
+    const { snapshot, projectRoot } = this.#look();
+    const { id: nodeId, label, choicePrompt: prompt } = interaction;
+    const title = label ? `试玩交互: ${label}` : '试玩交互节点';
+    void saveVoiceDebugRecord({
+      projectRoot,
+      recording,
+      ...call,
+      source: { type: 'simulator', title, nodeId, nodeTitle: label || nodeId },
+      aiContext: {
+        modelKey,
+        prompt,
+        variables: resolveHumanReadableVariables(variables, snapshot),
+        candidates: candidates.map((option) => ({ ...option, intentHints: hints[option.id] })),
+      },
+      aiResult: {
+        status: failure ? 'failed' : 'success',
+        transcription: aiResult.transcription,
+        matchedOptionId: aiResult.optionId,
+        confidence: aiResult.confidence,
+        reason: aiResult.reason,
+        hallucinated: aiResult.hallucinated,
+        errorMessage: message,
+        rawResponse: aiResult.rawResponse,
+      },
+    });
+  }
+
+  /** The story goes on, also when nobody could tell what the player meant. */
+  executeFallback({ candidates, fallbackOptionId }: SpokenQuestion, answer: Answer): void {
+    const preset = candidates.find(({ id }) => id === fallbackOptionId);
+    const option = preset ?? candidates[Math.floor(Math.random() * candidates.length)];
+    if (!option) return;
+    const how = preset
+      ? '【预设保底决断】无置信意图，执行作者配置的兜底分支'
+      : '【系统随机决断】无置信意图，从可用分支中随机选取推进';
+    pushLog('warn', `[意图识别] ${how}: "${option.text}" (分支ID: ${option.id})`);
+    answer(option.id, option.text);
+  }
+}
