@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
-import { hasInteractionLayer } from '#studio/player-extensibility/mounts.ts';
+import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
