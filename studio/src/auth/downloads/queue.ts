@@ -61,7 +61,7 @@ function createTask(item: CloudDownloadItem): CloudDownloadTask & { item: CloudD
 /** The task once it has ended, whichever way. */
 export function waitForTask(requestId: string): Promise<CloudDownloadTask> {
   return new Promise((resolve, reject) => {
-    if (!getDownloadTask(requestId)) return  reject(new Error('下载任务不存在'));
+    if (!getDownloadTask(requestId)) return reject(new Error('下载任务不存在'));
     const settle = () => {
       const task = getDownloadTask(requestId);
       if (task && !TERMINAL_PHASES.includes(task.phase)) return;
