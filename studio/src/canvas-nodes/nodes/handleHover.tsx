@@ -9,14 +9,16 @@ export function useHandleHoverGrace() {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  const onMouseEnter = useCallback(() => {
-    clearTimeout(timer.current);
-    rootRef.current?.setAttribute('data-handles-hover', 'true');
-  }, []);
   const onMouseLeave = useCallback(() => {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => rootRef.current?.removeAttribute('data-handles-hover'), HIDE_DELAY_MS);
   }, []);
+  const onMouseEnter = useCallback(() => {
+    clearTimeout(timer.current);
+    rootRef.current?.setAttribute('data-handles-hover', 'true');
+    // React misses the leave when the button under the pointer goes, as the one does that has brought a video.
+    rootRef.current?.addEventListener('mouseleave', onMouseLeave, { once: true });
+  }, [onMouseLeave]);
   return { rootRef, onMouseEnter, onMouseLeave };
 }
 
