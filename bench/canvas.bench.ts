@@ -62,7 +62,7 @@ async function withCanvases(work: (large: Page, small: Page) => Promise<number>)
   }
 }
 
-async function openChapter(interactions: number): Promise<StudioApp> {
+export async function openChapter(interactions: number): Promise<StudioApp> {
   const studio = await new StudioApp().start();
   const { page } = studio;
   const bundle = join(studio.folder, 'work.ploq');

@@ -1,3 +1,4 @@
+import { useLayoutEffect } from 'react';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
@@ -19,18 +20,21 @@ afterAll(() => page.viewport(414, 896));
 let studio: StudioState;
 
 function Inspector() {
-  studio = useStudioState();
+  const state = useStudioState();
   const { push } = useDialog();
-  setDialogPush(push);
-  return studio.selectedNodeIds.length > 1 ? (
-    <MultiNodeInspectorPane {...studio} onSelectNode={studio.handleSelectNode} />
+  useLayoutEffect(() => {
+    studio = state;
+    setDialogPush(push);
+  });
+  return state.selectedNodeIds.length > 1 ? (
+    <MultiNodeInspectorPane {...state} onSelectNode={state.handleSelectNode} />
   ) : (
     <InspectorPane
-      selectedNode={studio.selectedNode}
-      snapshot={studio.snapshot ?? undefined}
-      resources={studio.snapshot?.resources}
-      onUpdateNode={studio.handleUpdateNodeData}
-      onDeleteNode={studio.handleDeleteNode}
+      selectedNode={state.selectedNode}
+      snapshot={state.snapshot ?? undefined}
+      resources={state.snapshot?.resources}
+      onUpdateNode={state.handleUpdateNodeData}
+      onDeleteNode={state.handleDeleteNode}
     />
   );
 }
