@@ -3,6 +3,7 @@ import { isDesktopRuntime } from './auth/bundleFiles.ts';
 import { useDialog } from './auth/dialogs.tsx';
 import { useProjectRootState } from './auth/projectRoot.tsx';
 import { Notices } from './components/notice.tsx';
+import { UiExecutionProvider } from './core-api/uiExecutionContext.tsx';
 import { setDialogPush } from './extensibility/registries/index.ts';
 import { useProjectOperations } from './layout/TopBar/projectOperations.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './lifecycle.ts';
@@ -73,9 +74,15 @@ export function App() {
         <WelcomeScreen onReady={openProject} />
       ) : (
         <Suspense fallback={null}>
-          <Workbench
-            {...{ studio, projectRoot, assetResolverVersion, operations, navigation, preview, focusRequest }}
-          />
+          <UiExecutionProvider
+            hasWork={snapshot !== null}
+            snapshotRef={snapshotRef}
+            onCommit={studio.handleCommercialPatch}
+          >
+            <Workbench
+              {...{ studio, projectRoot, assetResolverVersion, operations, navigation, preview, focusRequest }}
+            />
+          </UiExecutionProvider>
         </Suspense>
       )}
     </>

@@ -26,6 +26,8 @@ export interface CommitMeta {
   description: string;
   chapterUnitId?: string;
   operationId?: string;
+  /** Consecutive edits with the same key become one undo step. */
+  coalesceKey?: string;
 }
 
 export interface StudioExecutionContext {

@@ -20,7 +20,7 @@ import {
 } from '#core';
 import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
 import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/layout/commercial/summaries.ts';
-import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts.ts';
+import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { withFields } from '#studio/state/edits/records.ts';
 import { STUDIO_TOKEN } from '#studio/studioToken.ts';
 import { resolveRenderHandle, type StoryNode } from './connections.ts';

@@ -33,7 +33,7 @@ import {
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
-import { withFields } from './records.ts';
+import { shareUnchanged, withFields } from './records.ts';
 
 /** What the editor needs of the window. Its selection follows each render; its edits start from the document itself. */
 export interface ChapterEditorInput {
@@ -306,7 +306,7 @@ export class ChapterEditor {
       (work) => {
         const draft = structuredClone(work);
         updater(draft);
-        return draft;
+        return shareUnchanged(work, draft);
       },
       { ...meta, description: meta?.description ?? '修改商业配置' },
     );

@@ -22,3 +22,21 @@ export function withoutField<T extends object>(record: T, name: keyof T): T {
   const { [name]: _, ...rest } = record;
   return rest as T;
 }
+
+/**
+ * The record after an edit of its copy, with every part that the edit left alone as the object it was before. Changes the
+ * copy.
+ */
+export function shareUnchanged<T>(before: unknown, after: T): T {
+  if (!isContainer(before) || !isContainer(after) || Array.isArray(before) !== Array.isArray(after)) return after;
+  const copy: Record<string, unknown> = after;
+  const keys = Object.keys(copy);
+  let isSame = keys.length === Object.keys(before).length;
+  for (const key of keys) {
+    copy[key] = shareUnchanged(before[key], copy[key]);
+    isSame &&= Object.hasOwn(before, key) && Object.is(copy[key], before[key]);
+  }
+  return isSame ? (before as T) : after;
+}
+
+const isContainer = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;

@@ -1,0 +1,154 @@
+/** Where the views of a work's extensions are mounted. */
+import { getOfficialExtension, isArtifactViewActive } from '#core';
+import {
+  extControlItemId,
+  healControlLayout,
+  normalizeInteractionExits,
+  normalizeInteractionNode,
+  type PloqExtensionBinding,
+  type PloqExtensionSlot,
+  type PloqExtensionView,
+  type PloqInteraction,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
+  type UnifiedLogicalExit,
+} from '#schema';
+
+export interface ExtensionViewMount {
+  extension: PloqRuntimeExtension;
+  binding: PloqExtensionBinding;
+  view: PloqExtensionView;
+  /** "pending": the view still waits for a node. */
+  scope: 'node' | 'pending' | 'global';
+}
+
+type Work = PloqSnapshot | null | undefined;
+
+export function resolveBindingView<View extends { id: string }>(
+  { views }: { views: readonly View[] },
+  { viewId }: Pick<PloqExtensionBinding, 'viewId'>,
+): View | undefined {
+  return views.find(({ id }) => id === viewId);
+}
+
+function listMounts(snapshot: Work, slot: PloqExtensionSlot): Omit<ExtensionViewMount, 'scope'>[] {
+  const extensions = snapshot?.runtimeExtensions?.filter(({ enabled }) => enabled !== false) ?? [];
+  return extensions.flatMap((extension) =>
+    extension.bindings.flatMap((binding) => {
+      const view = resolveBindingView(extension, binding);
+      return view?.slot === slot ? [{ extension, binding, view }] : [];
+    }),
+  );
+}
+
+/** The interaction views on the node, and after them those that could still be bound to it. */
+export function listExtensionViewMounts(snapshot: Work, nodeId: string): ExtensionViewMount[] {
+  const mounts = listMounts(snapshot, 'interaction');
+  return [
+    ...mounts
+      .filter(({ binding }) => binding.nodeId && binding.nodeId === nodeId)
+      .map((mount) => ({ ...mount, scope: 'node' as const })),
+    ...mounts.filter(({ binding }) => !binding.nodeId).map((mount) => ({ ...mount, scope: 'pending' as const })),
+  ];
+}
+
+export function listSlotMounts(snapshot: Work, slot: PloqExtensionSlot): ExtensionViewMount[] {
+  return listMounts(snapshot, slot)
+    .filter(({ binding }) => binding.enabled)
+    .map((mount) => ({ ...mount, scope: mount.binding.nodeId ? 'node' : 'global' }));
+}
+
+export interface HudItemMount {
+  extensionId: string;
+  bindingId: string;
+  viewId: string;
+  order?: number;
+}
+
+/** The buttons of extensions in the order of the player's button row. */
+export function listHudItemMounts(snapshot: Work): HudItemMount[] {
+  if (!snapshot) return [];
+  const { hudItems } = healControlLayout(snapshot.main, snapshot.runtimeExtensions).controlLayout;
+  const places = new Map(hudItems.map((id, index) => [id, index]));
+  const placeOf = ({ extensionId, viewId }: HudItemMount) =>
+    places.get(extControlItemId(extensionId, viewId)) ?? hudItems.length;
+  return listSlotMounts(snapshot, 'hudItem')
+    .map(({ extension, binding, view }) => ({
+      extensionId: extension.id,
+      bindingId: binding.id,
+      viewId: view.id,
+      order: view.order,
+    }))
+    .toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
+/** How many mounts of enabled extensions each story node carries, also those that are switched off for the moment. */
+export function buildNodeExtensionMountCounts(snapshot: Work): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { enabled, bindings } of snapshot?.runtimeExtensions ?? []) {
+    if (enabled === false) continue;
+    for (const { nodeId } of bindings ?? []) if (nodeId) counts.set(nodeId, (counts.get(nodeId) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/** Whether a game or another way to answer is mounted on the node, beside its buttons. */
+export function hasInteractionLayer(
+  snapshot: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'> | null | undefined,
+  nodeId: string,
+): boolean {
+  const isMounted = (
+    { enabled, bindings }: Pick<PloqRuntimeExtension, 'enabled' | 'bindings'>,
+    views: readonly PloqExtensionView[],
+  ) => {
+    const layers = views.filter(({ slot }) => slot === 'interaction');
+    const here = bindings.filter((binding) => binding.nodeId === nodeId);
+    return enabled && layers.some((view) => isArtifactViewActive({ bindings: here }, view));
+  };
+  const { runtimeExtensions = [], officialExtensions = [] } = snapshot ?? {};
+  return (
+    runtimeExtensions.some((extension) => isMounted(extension, extension.views)) ||
+    officialExtensions.some((extension) => isMounted(extension, getOfficialExtension(extension.id)?.views ?? []))
+  );
+}
+
+export function findInteractionNode(snapshot: Work, nodeId: string | undefined): PloqInteraction | undefined {
+  if (!nodeId) return undefined;
+  for (const { interactions } of snapshot?.chapters ?? []) {
+    const node = interactions.find(({ id }) => id === nodeId);
+    if (node) return node;
+  }
+  return undefined;
+}
+
+/** The node with exits, also where an older studio stored options. */
+export function normalizedInteractionNode(
+  snapshot: Work,
+  nodeId: string | undefined,
+): Pick<PloqInteraction, 'stage'> | undefined {
+  const node = findInteractionNode(snapshot, nodeId);
+  return node?.options?.length ? (normalizeInteractionNode(node) as Pick<PloqInteraction, 'stage'>) : node;
+}
+
+export function interactionNodeIds(snapshot: PloqSnapshot): Set<string> {
+  return new Set(snapshot.chapters.flatMap(({ interactions }) => interactions.map(({ id }) => id)));
+}
+
+export type InteractionExit = Pick<
+  UnifiedLogicalExit,
+  'id' | 'name' | 'sourceKind' | 'requiredConditions' | 'variableEffects' | 'boundEntityIds'
+>;
+
+/** The ways out of the node that a mounted view may take. */
+export function collectInteractionExits(snapshot: Work, nodeId: string): InteractionExit[] {
+  return normalizeInteractionExits(normalizedInteractionNode(snapshot, nodeId)).map(
+    ({ id, name, sourceKind, requiredConditions, variableEffects, boundEntityIds }, index) => ({
+      id,
+      name: name.trim() || `出口 #${index + 1}`,
+      sourceKind,
+      requiredConditions,
+      variableEffects,
+      boundEntityIds,
+    }),
+  );
+}

@@ -1,0 +1,76 @@
+/** Who holds the places that take one view at a time. */
+import { getOfficialExtension } from '#core';
+import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqSnapshot } from '#schema';
+import { resolveBindingView } from './nodeMounts.ts';
+import { isReplaceableSlot, slotClaimKey } from './slots.ts';
+
+export interface SlotReference {
+  extensionId: string;
+  bindingId: string;
+  viewId: string;
+}
+
+interface Mounting {
+  id: string;
+  enabled: boolean;
+  bindings: readonly PloqExtensionBinding[];
+}
+
+/** The view that an official binding stands for in a slot. */
+export function resolveOfficialView<View extends PloqExtensionView>(
+  { views }: { views: readonly View[] },
+  binding: PloqExtensionBinding,
+  slot: PloqExtensionSlot,
+): View | undefined {
+  const view = binding.viewId ? resolveBindingView({ views }, binding) : views.find((other) => other.slot === slot);
+  return view?.slot === slot ? view : undefined;
+}
+
+/** The mounts that a new one would replace. A view that still waits for its node is in nobody's way. */
+export function findSlotOccupiers(
+  snapshot: PloqSnapshot,
+  slot: PloqExtensionSlot,
+  nodeId: string,
+  keep?: Omit<SlotReference, 'viewId'>,
+): SlotReference[] {
+  if (!isReplaceableSlot(slot)) return [];
+  const wanted = slotClaimKey({ id: '', slot }, nodeId);
+  const occupiersOf = (
+    { id, enabled, bindings }: Mounting,
+    findView: (binding: PloqExtensionBinding) => PloqExtensionView | undefined,
+  ) =>
+    bindings.flatMap((binding) => {
+      const isKept = id === keep?.extensionId && binding.id === keep.bindingId;
+      const view = enabled !== false && binding.enabled && !isKept ? findView(binding) : undefined;
+      const holdsIt = view?.slot === slot && slotClaimKey(view, binding.nodeId) === wanted;
+      return holdsIt ? [{ extensionId: id, bindingId: binding.id, viewId: view.id }] : [];
+    });
+  const { runtimeExtensions = [], officialExtensions = [] } = snapshot;
+  return [
+    ...runtimeExtensions.flatMap((extension) =>
+      occupiersOf(extension, (binding) => resolveBindingView(extension, binding)),
+    ),
+    ...officialExtensions.flatMap((record) => {
+      const definition = getOfficialExtension(record.id);
+      return definition ? occupiersOf(record, (binding) => resolveOfficialView(definition, binding, slot)) : [];
+    }),
+  ];
+}
+
+/** Claim key to the mount that holds it, among the runtime extensions but one. */
+export function activeSlotOwners(
+  { runtimeExtensions = [] }: PloqSnapshot,
+  excludeExtensionId: string,
+): Map<string, SlotReference> {
+  const owners = new Map<string, SlotReference>();
+  for (const { id, enabled, bindings, views } of runtimeExtensions) {
+    if (enabled === false || id === excludeExtensionId) continue;
+    for (const { id: bindingId, viewId, nodeId } of bindings.filter((binding) => binding.enabled)) {
+      for (const view of views.filter((other) => !viewId || other.id === viewId)) {
+        const key = slotClaimKey(view, nodeId);
+        if (key !== undefined && !owners.has(key)) owners.set(key, { extensionId: id, bindingId, viewId: view.id });
+      }
+    }
+  }
+  return owners;
+}

@@ -1,0 +1,115 @@
+/** What a mount will look like before it is stored. */
+import { StudioApiError } from '#studio/auth/studioApi.ts';
+import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqRuntimeExtension } from '#schema';
+import { defaultConfigFromSchema } from './configFields.ts';
+import { resolveBindingView } from './nodeMounts.ts';
+import { slotLabelOf, viewsForSlot } from './slots.ts';
+import { readExtensionConfigSchema, viewConfigFor } from './viewConfig.ts';
+
+export interface MountTarget {
+  view: Pick<PloqExtensionView, 'id' | 'slot'>;
+  /** Empty for views that aren't mounted on an interaction. */
+  nodeId: string;
+  /** Absent, a binding that is taken over keeps its own. */
+  config?: Record<string, unknown>;
+  /** The binding to take over. */
+  bindingId?: string;
+}
+
+export function isViewTargetBound(
+  { bindings }: Pick<PloqRuntimeExtension, 'bindings'>,
+  { id, slot }: Pick<PloqExtensionView, 'id' | 'slot'>,
+  nodeId?: string,
+): boolean {
+  if (slot === 'overlay') return false;
+  const wanted = slot === 'interaction' ? nodeId : undefined;
+  return bindings.some(
+    (binding) => binding.enabled && binding.viewId === id && (binding.nodeId || undefined) === (wanted || undefined),
+  );
+}
+
+/** The views that may take the place of the binding's own, itself among them. */
+export function switchableViewsForBinding(
+  extension: Pick<PloqRuntimeExtension, 'views'>,
+  binding: PloqExtensionBinding,
+): PloqExtensionView[] {
+  const view = resolveBindingView(extension, binding);
+  return view ? viewsForSlot(extension.views, view.slot) : [];
+}
+
+export function createMountTarget(
+  extension: PloqRuntimeExtension,
+  view: MountTarget['view'],
+  nodeId: string,
+): MountTarget {
+  // The author may have set up a binding already that now finds its place.
+  const isSetUp = view.slot === 'interaction' && findReusableBinding(extension, { view, nodeId });
+  return { view, nodeId, ...(!isSetUp && { config: viewConfigFor(extension, view.id) }) };
+}
+
+function findReusableBinding(
+  { bindings }: Pick<PloqRuntimeExtension, 'bindings'>,
+  { view, nodeId, bindingId }: MountTarget,
+): PloqExtensionBinding | undefined {
+  const wanted = bindingId && bindings.find(({ id }) => id === bindingId);
+  if (wanted) return wanted;
+  const ofView = bindings.filter(({ viewId }) => viewId === view.id);
+  if (view.slot === 'overlay') return undefined;
+  if (view.slot !== 'interaction') return ofView[0];
+  return ofView.find((binding) => binding.nodeId === nodeId) ?? ofView.find((binding) => !binding.nodeId);
+}
+
+export function nextInspectorBindingId(usedIds: readonly string[], viewId: string): string {
+  const base = `inspector:${viewId}`;
+  let id = base;
+  for (let number = 2; usedIds.includes(id); number++) id = `${base}#${number}`;
+  return id;
+}
+
+export interface MountPlan {
+  binding: PloqExtensionBinding;
+  /** The stored binding that it takes the place of. */
+  claim?: PloqExtensionBinding;
+}
+
+export function planExtensionViewMount(
+  extension: PloqRuntimeExtension,
+  target: MountTarget,
+  slot: PloqExtensionSlot,
+): MountPlan {
+  if (extension.enabled === false) {
+    const message = `扩展 ${extension.id} 已在作品里停用，请先在扩展面板勾选启用`;
+    throw new StudioApiError('RUNTIME_EXTENSION_DISABLED', message);
+  }
+  const view = extension.views.find(({ id }) => id === target.view.id);
+  if (view?.slot !== slot || target.view.slot !== slot) {
+    const problem = `视图 ${target.view.id} 是「${slotLabelOf(target.view.slot)}」，不能挂到「${slotLabelOf(slot)}」设置位`;
+    throw new StudioApiError('RUNTIME_MOUNT_TYPE_MISMATCH', `挂载类型不匹配：${problem}`);
+  }
+  const claim = findReusableBinding(extension, target);
+  const usedIds = extension.bindings.map(({ id }) => id);
+  const config = claim
+    ? (target.config ?? claim.config)
+    : { ...defaultConfigFromSchema(readExtensionConfigSchema(extension, view.id)), ...target.config };
+  const binding: PloqExtensionBinding = {
+    id: claim?.id ?? target.bindingId ?? nextInspectorBindingId(usedIds, view.id),
+    viewId: view.id,
+    ...(slot === 'interaction' && { nodeId: target.nodeId }),
+    config: structuredClone(config),
+    enabled: true,
+  };
+  return { binding, claim };
+}
+
+/** The list with one item a step further up or down. */
+export function planControlItemSwap(hudItems: readonly string[], movingId: string, direction: 'up' | 'down'): string[] {
+  const index = hudItems.indexOf(movingId);
+  return planControlItemMove(hudItems, movingId, direction === 'up' ? index - 1 : index + 1);
+}
+
+export function planControlItemMove(hudItems: readonly string[], movingId: string, targetIndex: number): string[] {
+  const index = hudItems.indexOf(movingId);
+  if (index === -1) return [...hudItems];
+  const place = Math.min(Math.max(Math.trunc(targetIndex), 0), hudItems.length - 1);
+  return hudItems.toSpliced(index, 1).toSpliced(place, 0, movingId);
+}

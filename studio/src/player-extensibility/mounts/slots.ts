@@ -1,0 +1,65 @@
+/** The places of the player in which views of extensions are mounted. */
+import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag, type PloqExtensionSlot, type PloqExtensionView } from '#schema';
+
+/** In the order in which menus list them. */
+export const MOUNT_SLOT_LABELS: Readonly<Record<PloqExtensionSlot, string>> = {
+  entry: '开始页皮肤',
+  hudItem: '控制器按钮',
+  'module:starchart': '星路图替换',
+  'module:chapterList': '章节列表替换',
+  interaction: '交互游戏层',
+  overlay: '常驻层',
+  modal: '全屏弹窗',
+  drawer: '抽屉面板',
+};
+
+export const MOUNT_SLOT_TYPES = Object.keys(MOUNT_SLOT_LABELS) as PloqExtensionSlot[];
+
+export function isMountSlotType(value: unknown): value is PloqExtensionSlot {
+  return MOUNT_SLOT_TYPES.some((slot) => slot === value);
+}
+
+export function slotLabelOf(slot: string): string {
+  return isMountSlotType(slot) ? MOUNT_SLOT_LABELS[slot] : slot;
+}
+
+type View = Pick<PloqExtensionView, 'id' | 'slot'>;
+
+export function runtimeViewLabel({ id, slot }: View): string {
+  return `${slotLabelOf(slot)} · ${id}`;
+}
+
+export function viewsForSlot<T extends View>(views: readonly T[], slot: string): T[] {
+  return views.filter((view) => view.slot === slot);
+}
+
+/** Whether a new mount takes the place of the old one; buttons and overlays stand side by side. */
+export function isReplaceableSlot(slot: string): boolean {
+  return slot !== 'hudItem' && slot !== 'overlay';
+}
+
+/** What only one mount of the work can hold at a time; overlays hold nothing. */
+export function slotClaimKey(
+  { id, slot, surface = id, interactionId = '' }: View & Pick<PloqExtensionView, 'surface' | 'interactionId'>,
+  nodeId?: string,
+): string | undefined {
+  switch (slot) {
+    case 'overlay':
+      return undefined;
+    case 'interaction':
+      return `interaction:${nodeId || interactionId}`;
+    case 'hudItem':
+      return `hudItem:${id}`;
+    case 'modal':
+    case 'drawer':
+      return `surface:${surface}`;
+    case 'entry':
+    case 'module:starchart':
+    case 'module:chapterList':
+      return slot;
+  }
+}
+
+export function normalizeSlotTags(value: unknown): ExtensionSlotTag[] {
+  return Array.isArray(value) ? EXTENSION_SLOT_TAGS.filter((tag) => value.includes(tag)) : [];
+}

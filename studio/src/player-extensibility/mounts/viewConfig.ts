@@ -1,0 +1,65 @@
+/** Where a runtime extension says how its views are set up, and how they are. */
+import { z } from 'zod';
+import type { PloqExtensionView, PloqRuntimeExtension } from '#schema';
+import { defaultConfigFromSchema, type ExtensionConfigField, normalizeConfigFields } from './configFields.ts';
+
+type Manifest = Record<string, unknown>;
+type Sources = Pick<PloqRuntimeExtension, 'source'>;
+type Declarations = Sources & Pick<PloqRuntimeExtension, 'views' | 'configSchema' | 'viewConfigSchemas'>;
+
+const asMap = (value: unknown): Manifest | undefined => z.record(z.string(), z.unknown()).safeParse(value).data;
+
+export function readManifestRecord({ source }: Sources): Manifest | undefined {
+  const file = source.files['manifest.json'];
+  if (file?.encoding !== 'utf8') return undefined;
+  try {
+    return asMap(JSON.parse(file.content));
+  } catch {
+    // Authors edit the file by hand. The compiler is who tells them.
+    return undefined;
+  }
+}
+
+const readManifestRuntime = (extension: Sources) => asMap(readManifestRecord(extension)?.runtime);
+
+export function runtimeExtensionDisplayName(extension: Sources & Pick<PloqRuntimeExtension, 'id'>): string {
+  const name = readManifestRecord(extension)?.name;
+  return (typeof name === 'string' && name.trim()) || extension.id;
+}
+
+/** Records of older studios lack the declarations; the manifest among their sources has them. */
+export function resolveViewConfigSchemas(extension: Declarations): unknown {
+  return extension.viewConfigSchemas ?? readManifestRuntime(extension)?.viewConfigSchemas;
+}
+
+export function resolveExtensionConfigSchema(extension: Declarations): unknown {
+  if (Object.keys(extension.configSchema ?? {}).length > 0) return extension.configSchema;
+  return readManifestRuntime(extension)?.configSchema ?? readManifestRecord(extension)?.configSchema;
+}
+
+/** A schema of the whole extension is that of its only view; with several, nobody could tell whose fields they are. */
+function readRawConfigSchema(extension: Declarations, viewId: string): unknown {
+  const ofViews = resolveViewConfigSchemas(extension);
+  if (ofViews === undefined) return extension.views.length > 1 ? undefined : resolveExtensionConfigSchema(extension);
+  const schemas = asMap(ofViews) ?? {};
+  return Object.hasOwn(schemas, viewId) ? schemas[viewId] : undefined;
+}
+
+export function readExtensionConfigSchema(extension: Declarations, viewId: string): ExtensionConfigField[] {
+  return normalizeConfigFields(readRawConfigSchema(extension, viewId));
+}
+
+/** What a new mount of the view starts with. */
+export function viewConfigFor(
+  extension: Declarations & Pick<PloqRuntimeExtension, 'viewConfigs'>,
+  viewId: string,
+): Record<string, unknown> {
+  const stored = extension.viewConfigs ?? {};
+  const defaults = defaultConfigFromSchema(readExtensionConfigSchema(extension, viewId));
+  return { ...defaults, ...(Object.hasOwn(stored, viewId) && structuredClone(stored[viewId])) };
+}
+
+/** Only interaction views are set up for each node apart; of all others there is one setup. */
+export function isViewConfigAuthoritative(view: Pick<PloqExtensionView, 'slot'> | undefined): boolean {
+  return view !== undefined && view.slot !== 'interaction';
+}
