@@ -27,7 +27,7 @@ test.each<[string, string, EvalContext, string[]]>([
     'a scene',
     'canvas-context',
     { targetNodeId: 'a', targetNodeKind: 'scene' },
-    ['添加到 AI 对话', '设置区域背景音乐', '设置节点分组', '从本节点试玩', '-', '删除此节点'],
+    ['添加到 AI 对话', '设置区域背景音乐', '设置节点分组', '-', '从本节点试玩', '删除此节点'],
   ],
   [
     'an interaction among three selected nodes',
@@ -38,8 +38,8 @@ test.each<[string, string, EvalContext, string[]]>([
       '添加分支',
       '为选中的 3 个节点设置区域音乐',
       '为选中的 3 个节点设置分组',
-      '从本节点试玩',
       '-',
+      '从本节点试玩',
       '删除选中的 3 个节点',
     ],
   ],

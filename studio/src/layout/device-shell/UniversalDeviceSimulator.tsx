@@ -98,11 +98,12 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
             transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
           }}
         >
-          {hasBody ? (
-            <div className={clsx('sim-smartphone-shell', width > height ? 'landscape' : 'portrait')}>{screen}</div>
-          ) : (
-            screen
-          )}
+          {/* The same elements for every device: a page in a frame starts anew when it is moved. */}
+          <div
+            className={clsx('sim-body', hasBody && `sim-smartphone-shell ${width > height ? 'landscape' : 'portrait'}`)}
+          >
+            {screen}
+          </div>
         </div>
       </div>
       {showRulers && (
