@@ -86,6 +86,8 @@ async function openTime(page: Page): Promise<number> {
     await page.keyboard.press('Control+w');
     const card = page.getByRole('article').first().getByRole('button').first();
     await card.waitFor();
+    // The work that was left is still being put away.
+    await page.waitForTimeout(1000);
     const start = performance.now();
     await card.click();
     await untilShown(page);
