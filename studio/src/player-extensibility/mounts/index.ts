@@ -5,5 +5,6 @@ export * from './nodeMounts.ts';
 export * from './occupancy.ts';
 export * from './planning.ts';
 export * from './managed.ts';
+export * from './replacing.ts';
 export * as RuntimeExtensionService from './runtimeExtensionService.ts';
 export * from './useExtensionViewMounts.ts';

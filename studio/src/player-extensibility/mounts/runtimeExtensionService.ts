@@ -103,13 +103,13 @@ function sanitize(draft: PloqSnapshot, managed: ManagedExtension, wanted: PloqEx
   return binding;
 }
 
-export type BindingConfig = PloqExtensionBinding['config'];
+/** From the settings that are stored by now to the new ones. */
+export type ConfigChange = (config: PloqExtensionBinding['config']) => PloqExtensionBinding['config'];
 
-/** The new settings are worked out from those that are stored by now. */
 export function updateBindingConfig(
   extensionId: string,
   bindingId: string,
-  change: (config: BindingConfig) => BindingConfig,
+  change: ConfigChange,
   context: EditContext,
 ): void {
   commit(

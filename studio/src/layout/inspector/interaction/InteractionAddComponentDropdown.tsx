@@ -1,4 +1,5 @@
 import { AudioLines, FolderTree, GitBranch, Music, WandSparkles } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
 import {
@@ -16,6 +17,8 @@ interface InteractionAddComponentDropdownProps {
   data: InteractionInspectorData;
   onUpdateNode: UpdateNode;
   mutations: InteractionNodeMutations;
+  /** The game layers that can be added. */
+  layerMenu: (close: () => void) => ReactNode;
 }
 
 /** Adds a branch, or a card that the node doesn't have yet. */
@@ -23,6 +26,7 @@ export function InteractionAddComponentDropdown({
   data,
   onUpdateNode,
   mutations,
+  layerMenu,
 }: InteractionAddComponentDropdownProps) {
   const { t } = useLanguage();
   return (
@@ -96,6 +100,7 @@ export function InteractionAddComponentDropdown({
                 isGrouped(data) && t('inspector.nodeGroup.already_added', '当前节点已挂载打包分组'),
               ),
             },
+            { title: t('inspector.interaction.custom_layer_tag', '交互游戏层'), content: layerMenu(close) },
           ];
         }}
       />

@@ -1,10 +1,11 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
+import { InteractionLayerCards, InteractionLayerMenu } from '../layers/index.ts';
 import type { UpdateNode } from '../nodeUpdate.ts';
 import type { ComponentSchema } from '../schema.ts';
 import {
@@ -38,7 +39,8 @@ export interface InteractionNodeComponentProps {
 export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }: InteractionNodeComponentProps) {
   const { t } = useLanguage();
   const { id, label, stage } = data;
-  const { snapshot, baseTheme } = surroundings;
+  const { snapshot, resources, baseTheme } = surroundings;
+  const [choosingExtensionId, setChoosingExtensionId] = useState<string>();
   const theme = baseTheme as Partial<PloqTheme> | undefined;
   const mutations = createInteractionNodeMutations(onUpdateNode, theme);
   const panels = (components: ComponentSchema[]) => (
@@ -84,10 +86,26 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
           />
         </UnityComponent>
       )}
+      {snapshot && (
+        <InteractionLayerCards
+          nodeId={id}
+          snapshot={snapshot}
+          resources={resources}
+          choosingExtensionId={choosingExtensionId}
+          onChosen={() => setChoosingExtensionId(undefined)}
+        />
+      )}
       {data.zoneMusic && panels([createZoneMusicComponentSchema(t, false)])}
       {isGrouped(data) && panels([createNodeGroupComponentSchema(t, getChapterExistingGroupNames(snapshot, id))])}
       {panels(useContributedSchemas('interaction', data))}
-      <InteractionAddComponentDropdown data={data} onUpdateNode={onUpdateNode} mutations={mutations} />
+      <InteractionAddComponentDropdown
+        data={data}
+        onUpdateNode={onUpdateNode}
+        mutations={mutations}
+        layerMenu={(close) => (
+          <InteractionLayerMenu nodeId={id} snapshot={snapshot} close={close} onChooseView={setChoosingExtensionId} />
+        )}
+      />
     </>
   );
 }

@@ -1,0 +1,136 @@
+import { X } from 'lucide-react';
+import { type CSSProperties, useEffect, useRef } from 'react';
+import type { ConfigField, ConfigTableColumn } from '#schema';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
+import { asText, ToggleSwitch } from '../declarative/controls/index.ts';
+import { RowSelect } from '../shared/RowSelect.tsx';
+
+type Row = Record<string, unknown>;
+
+export interface ExtensionConfigTableFieldProps {
+  field: Extract<ConfigField, { type: 'table' }>;
+  value: unknown;
+  exits: readonly InteractionExit[];
+  onChange: (rows: Row[]) => void;
+}
+
+const rowsOf = (value: unknown): Row[] =>
+  Array.isArray(value)
+    ? value.filter((row): row is Row => typeof row === 'object' && row !== null && !Array.isArray(row))
+    : [];
+
+/** A setting that is a list of rows. A column may name exits of the interaction. */
+export function ExtensionConfigTableField({ field, value, exits, onChange }: ExtensionConfigTableFieldProps) {
+  const { t } = useLanguage();
+  const rows = rowsOf(value);
+  // Leaving a cell by a click on a button changes the rows twice at once.
+  const latest = useRef(rows);
+  useEffect(() => {
+    latest.current = rows;
+  });
+  const change = (edit: (rows: Row[]) => Row[]) => {
+    latest.current = edit(latest.current);
+    onChange(latest.current);
+  };
+  const setCell = (index: number, key: string, cell: unknown) =>
+    change((current) => current.with(index, { ...current[index], [key]: cell }));
+
+  const exitColumn = field.columns.find(({ type }) => type === 'option')?.key;
+  const isUsed = ({ id }: InteractionExit) => exitColumn && rows.some((row) => row[exitColumn] === id);
+  const unusedExits = exits.filter((exit) => !isUsed(exit));
+  const removeLabel = t('inspector.extView.table_remove_row', '移除行');
+  return (
+    <div className="config-table" style={{ '--columns': field.columns.length } as CSSProperties}>
+      {rows.length > 0 && (
+        <div className="config-table-row is-head">
+          {field.columns.map(({ key, label }) => (
+            <span key={key} title={label}>
+              {label}
+            </span>
+          ))}
+        </div>
+      )}
+      {rows.map((row, index) => (
+        <div key={index} className="config-table-row">
+          {field.columns.map((column) => (
+            <Cell
+              key={column.key}
+              column={column}
+              value={row[column.key]}
+              exits={exits}
+              onChange={(cell) => setCell(index, column.key, cell)}
+            />
+          ))}
+          <StudioButton
+            variant="ghost"
+            size="compact"
+            className="is-icon"
+            title={removeLabel}
+            aria-label={removeLabel}
+            onClick={() => change((current) => current.toSpliced(index, 1))}
+          >
+            <X />
+          </StudioButton>
+        </div>
+      ))}
+      <div className="prop-actions">
+        <StudioButton size="compact" onClick={() => change((current) => [...current, {}])}>
+          {t('inspector.extView.table_add_row', '添加行')}
+        </StudioButton>
+        {exitColumn && exits.length > 0 && (
+          <StudioButton
+            size="compact"
+            disabled={unusedExits.length === 0}
+            onClick={() => change((current) => [...current, ...unusedExits.map(({ id }) => ({ [exitColumn]: id }))])}
+          >
+            {t('inspector.extView.table_generate_from_exits', '按本节点出口生成行')}
+          </StudioButton>
+        )}
+      </div>
+      {exitColumn && exits.length === 0 && (
+        <p className="prop-help">
+          {t('inspector.extView.table_no_exits', '本节点还没有舞台出口，请先在分支路径列表添加分支。')}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface CellProps {
+  column: ConfigTableColumn;
+  value: unknown;
+  exits: readonly InteractionExit[];
+  onChange: (value: unknown) => void;
+}
+
+function Cell({ column: { type, label }, value, exits, onChange }: CellProps) {
+  const { t } = useLanguage();
+  switch (type) {
+    case 'number':
+      return (
+        <DebouncedNumberField
+          value={typeof value === 'number' ? value : 0}
+          onCommit={onChange}
+          debounceMs={Infinity}
+          ariaLabel={label}
+        />
+      );
+    case 'boolean':
+      return <ToggleSwitch checked={value === true} onChange={onChange} label={label} />;
+    case 'option':
+      return (
+        <RowSelect
+          value={value}
+          options={exits.map(({ id, name }) => ({ value: id, label: name }))}
+          onChange={onChange}
+          ariaLabel={label}
+          placeholder={t('inspector.extView.select_placeholder', '请选择')}
+        />
+      );
+    case 'string':
+      return <DebouncedTextField value={asText(value)} onCommit={onChange} ariaLabel={label} />;
+  }
+}

@@ -1,0 +1,159 @@
+import type { PloqExtensionView, PloqResources, PloqRuntimeExtension, PloqSnapshot } from '#schema';
+import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import {
+  createMountTarget,
+  defaultConfigFromSchema,
+  type ExtensionViewMount,
+  type ExtensionViewMounts,
+  readExtensionConfigSchema,
+  type RuntimeExtensionService,
+  runtimeExtensionDisplayName,
+  switchableViewsForBinding,
+  viewConfigFor,
+  viewsForSlot,
+} from '#studio/player-extensibility/mounts/index.ts';
+import { PropertyRow } from '../PropertyRow.tsx';
+import { RowSelect } from '../shared/RowSelect.tsx';
+import { UnityComponent } from '../UnityComponent.tsx';
+import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
+import { readViewSchema } from './interactionLayers.ts';
+import { LayerInspectorRenderer } from './LayerInspectorRenderer.tsx';
+
+interface CardProps {
+  nodeId: string;
+  mounts: ExtensionViewMounts;
+}
+
+const helpOf = (t: TranslateFn, view: PloqExtensionView | undefined) => {
+  const hint = t(
+    'inspector.extView.slot_hint_interaction',
+    '交互游戏层：盖在交互节点上的游戏层（不是弹窗面），每个节点只能挂一个，再添加会自动换掉旧的；Esc / 星路图等弹窗打开时照常显示。',
+  );
+  return view?.help ? `${view.help}\n\n${hint}` : hint;
+};
+
+interface ViewSelectProps {
+  views: readonly PloqExtensionView[];
+  value?: string;
+  onChange: (view: PloqExtensionView) => void;
+}
+
+function ViewSelect({ views, value, onChange }: ViewSelectProps) {
+  const { t } = useLanguage();
+  const label = t('inspector.extView.view_label', '视图');
+  const slot = t('inspector.interaction.custom_layer_tag', '交互游戏层');
+  return (
+    <PropertyRow label={label}>
+      <RowSelect
+        ariaLabel={label}
+        value={value}
+        options={views.map(({ id }) => ({ value: id, label: `${slot} · ${id}` }))}
+        placeholder={t('inspector.extView.view_placeholder', '选择视图')}
+        onChange={(id) => {
+          const view = views.find((candidate) => candidate.id === id);
+          if (view) onChange(view);
+        }}
+      />
+    </PropertyRow>
+  );
+}
+
+export interface NewMountCardProps extends CardProps {
+  extension: PloqRuntimeExtension;
+  onDone: () => void;
+}
+
+/** Asks which view of an extension the node gets. */
+export function NewMountCard({ extension, nodeId, mounts, onDone }: NewMountCardProps) {
+  const { t } = useLanguage();
+  const { refusal, attempt } = useRefusal();
+  const views = viewsForSlot(extension.views, 'interaction');
+  const mount = (view: PloqExtensionView) =>
+    attempt(() => {
+      mounts.mountView(extension.id, createMountTarget(extension, view, nodeId), 'interaction');
+      onDone();
+    });
+  return (
+    <UnityComponent
+      title={
+        <CardTitle
+          name={runtimeExtensionDisplayName(extension)}
+          badge={t('inspector.extView.tag_new', '新挂载')}
+          tone="accent"
+        />
+      }
+      help={helpOf(t, undefined)}
+      onRemove={onDone}
+      removeTitle={t('inspector.extView.remove_title', '移除挂载')}
+    >
+      <ViewSelect views={views} onChange={mount} />
+      <CardAlert>{refusal}</CardAlert>
+    </UnityComponent>
+  );
+}
+
+export interface PendingMountCardProps extends CardProps {
+  mount: ExtensionViewMount;
+  resources?: PloqResources | undefined;
+  snapshot: PloqSnapshot;
+}
+
+/** A view that waits for its interaction. It shows on all of them, until one takes it. */
+export function PendingMountCard({ mount, nodeId, mounts, ...surroundings }: PendingMountCardProps) {
+  const { t } = useLanguage();
+  const { refusal, attempt } = useRefusal();
+  const { extension, binding, view } = mount;
+  const bindHere = (chosen: PloqExtensionView) => {
+    const target = { view: chosen, nodeId, config: binding.config, bindingId: binding.id };
+    attempt(() => mounts.mountView(extension.id, target, 'interaction'));
+  };
+  const update = (change: RuntimeExtensionService.ConfigChange) =>
+    attempt(() => mounts.updateBindingConfig(extension.id, binding.id, change));
+
+  const views = switchableViewsForBinding(extension, binding);
+  const schema = readViewSchema(extension, view.id);
+  const viewConfig = viewConfigFor(extension, view.id);
+  const defaults = defaultConfigFromSchema(readExtensionConfigSchema(extension, view.id));
+  const hasOtherViewConfig =
+    Object.keys(extension.viewConfigs[view.id] ?? {}).length > 0 &&
+    JSON.stringify(viewConfig) !== JSON.stringify({ ...defaults, ...binding.config });
+  return (
+    <UnityComponent
+      title={
+        <CardTitle
+          name={runtimeExtensionDisplayName(extension)}
+          badge={t('inspector.extView.tag_pending', '待绑定')}
+          tone="warn"
+        />
+      }
+      help={helpOf(t, view)}
+      onRemove={() => attempt(() => mounts.removeMount(extension.id, binding.id))}
+      removeTitle={t('inspector.extView.remove_title', '移除挂载')}
+    >
+      {views.length > 1 && <ViewSelect views={views} value={view.id} onChange={bindHere} />}
+      {Object.keys(schema).length > 0 ? (
+        <LayerInspectorRenderer
+          schema={schema}
+          config={binding.config}
+          nodeId={nodeId}
+          {...surroundings}
+          onChange={(fields) => update((stored) => ({ ...stored, ...fields }))}
+        />
+      ) : (
+        <NoSchemaConfigNotice />
+      )}
+      <div className="prop-actions">
+        <StudioButton size="compact" variant="primary" onClick={() => bindHere(view)}>
+          {t('inspector.extView.claim_btn', '绑定到本节点')}
+        </StudioButton>
+        {hasOtherViewConfig && (
+          <StudioButton size="compact" onClick={() => update(() => viewConfig)}>
+            {t('inspector.extView.use_view_config', '用视图配置覆盖此处')}
+          </StudioButton>
+        )}
+      </div>
+      <CardAlert>{refusal}</CardAlert>
+    </UnityComponent>
+  );
+}

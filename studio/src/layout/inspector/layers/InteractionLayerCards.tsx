@@ -1,0 +1,50 @@
+import { useMemo } from 'react';
+import type { PloqResources, PloqSnapshot } from '#schema';
+import { listExtensionViewMounts, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import { CustomInteractionLayerCard } from './CustomInteractionLayerCard.tsx';
+import { NewMountCard, PendingMountCard } from './ExtensionViewMountCards.tsx';
+import { listInteractionLayers } from './interactionLayers.ts';
+
+export interface InteractionLayerCardsProps {
+  nodeId: string;
+  snapshot: PloqSnapshot;
+  resources?: PloqResources | undefined;
+  /** The extension that was picked in the add menu and has several views. */
+  choosingExtensionId: string | undefined;
+  onChosen: () => void;
+}
+
+/** What extensions have on the node, and what they could have there. */
+export function InteractionLayerCards({ choosingExtensionId, onChosen, ...surroundings }: InteractionLayerCardsProps) {
+  const mounts = useExtensionViewMounts();
+  const { snapshot, nodeId } = surroundings;
+  const { layers, pending } = useMemo(
+    () => ({
+      layers: listInteractionLayers(snapshot, nodeId),
+      pending: listExtensionViewMounts(snapshot, nodeId).filter(({ scope }) => scope === 'pending'),
+    }),
+    [snapshot, nodeId],
+  );
+  const choosing = snapshot.runtimeExtensions?.find(({ id }) => id === choosingExtensionId);
+  return (
+    <>
+      {layers.map((layer) => (
+        <CustomInteractionLayerCard
+          key={`${layer.extensionId}/${layer.viewId}/${layer.bindingId}`}
+          layer={layer}
+          mounts={mounts}
+          {...surroundings}
+        />
+      ))}
+      {pending.map((mount) => (
+        <PendingMountCard
+          key={`${mount.extension.id}/${mount.binding.id}`}
+          mount={mount}
+          mounts={mounts}
+          {...surroundings}
+        />
+      ))}
+      {choosing && <NewMountCard extension={choosing} nodeId={nodeId} mounts={mounts} onDone={onChosen} />}
+    </>
+  );
+}

@@ -1,0 +1,57 @@
+import { useMemo } from 'react';
+import type { ConfigSchema, PloqResources, PloqSnapshot } from '#schema';
+import { STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
+import { collectInteractionExits, findInteractionNode } from '#studio/player-extensibility/mounts/index.ts';
+import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
+import { attachChapterInfo } from '../interaction/nodeFacts.ts';
+import { changedFields } from '../paths.ts';
+import { fieldToProperty, LayerFieldsContext, withWholeVectors } from './configProperties.tsx';
+
+export interface LayerInspectorRendererProps {
+  schema: ConfigSchema;
+  config: Record<string, unknown>;
+  /** The interaction that the view is for. */
+  nodeId: string;
+  resources?: PloqResources | undefined;
+  snapshot: PloqSnapshot;
+  /** Given only what has changed. */
+  onChange: (fields: Record<string, unknown>) => void;
+}
+
+/** The settings of a mounted view. */
+export function LayerInspectorRenderer({
+  schema,
+  config,
+  nodeId,
+  resources,
+  snapshot,
+  onChange,
+}: LayerInspectorRendererProps) {
+  const { properties, fields, hostNodeData } = useMemo(
+    () => ({
+      properties: Object.entries(schema).flatMap(([key, field]) => fieldToProperty(key, field)),
+      fields: { schema, exits: collectInteractionExits(snapshot, nodeId) },
+      hostNodeData: attachChapterInfo(findInteractionNode(snapshot, nodeId) ?? { id: nodeId }, snapshot),
+    }),
+    [schema, snapshot, nodeId],
+  );
+  const shown = withWholeVectors(schema, config);
+  return (
+    <LayerFieldsContext value={fields}>
+      <InspectorSchemaRenderer
+        components={[{ id: 'interaction-layer-config', type: 'flat', properties }]}
+        data={shown}
+        nodeId={nodeId}
+        nodeKind="interaction"
+        resources={resources}
+        snapshot={snapshot}
+        hostCapabilities={STUDIO_HOST_CAPABILITIES}
+        hostNodeData={hostNodeData}
+        onUpdateNode={(record) => {
+          const changed = changedFields(shown, record);
+          if (Object.keys(changed).length > 0) onChange(changed);
+        }}
+      />
+    </LayerFieldsContext>
+  );
+}

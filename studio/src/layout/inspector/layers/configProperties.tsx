@@ -1,0 +1,85 @@
+/** The rows of the inspector by which the settings of a view are edited. */
+import { createContext, useContext } from 'react';
+import type { ConfigField, ConfigSchema } from '#schema';
+import { parseToRgba, rgbaToCss } from '#studio/components/inputs/colors.ts';
+import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
+import { ColorFieldControl } from '../declarative/controls/index.ts';
+import { PropertyRow } from '../PropertyRow.tsx';
+import type { CustomControlProps, PropertyControlSchema } from '../schema.ts';
+import { ExtensionConfigTableField } from './ExtensionConfigTableField.tsx';
+
+/** What rows with a control of their own know of the view. */
+export const LayerFieldsContext = createContext<{ schema: ConfigSchema; exits: readonly InteractionExit[] }>({
+  schema: {},
+  exits: [],
+});
+
+export function fieldToProperty(key: string, field: ConfigField): PropertyControlSchema[] {
+  const { label, description: help } = field;
+  const row = { key, label, help, defaultValue: 'default' in field ? field.default : undefined };
+  switch (field.type) {
+    case 'number': {
+      const { min, max, step } = field;
+      const type = min !== undefined && max !== undefined ? 'slider' : 'number';
+      return [{ ...row, type, min, max, step }];
+    }
+    case 'string':
+      return [{ ...row, type: 'text', placeholder: field.placeholder }];
+    case 'boolean':
+      return [{ ...row, type: 'toggle' }];
+    case 'color':
+      return [{ ...row, type: 'custom', render: HexColorControl }];
+    case 'select':
+      return [{ ...row, type: 'select', options: field.options }];
+    case 'asset':
+      return [{ ...row, type: 'asset', assetType: field.accept ?? 'image' }];
+    case 'host':
+      return [{ ...row, type: 'host', host: field.host }];
+    case 'vec2':
+      return (['x', 'y'] as const).map((axis) => ({
+        ...row,
+        key: `${key}.${axis}`,
+        label: `${label} ${axis.toUpperCase()}`,
+        defaultValue: field.default?.[axis],
+        type: 'number',
+      }));
+    case 'table':
+      return [{ ...row, type: 'custom', render: TableControl }];
+  }
+}
+
+function TableControl({ value, onChange, schema: { key, label, help } }: CustomControlProps) {
+  const { schema, exits } = useContext(LayerFieldsContext);
+  const field = schema[key];
+  if (field?.type !== 'table') return null;
+  return (
+    <>
+      <PropertyRow label={label} help={typeof help === 'string' ? help : undefined} />
+      <ExtensionConfigTableField field={field} value={value} exits={exits} onChange={onChange} />
+    </>
+  );
+}
+
+/** Views take colours in hexadecimal digits alone, which the colour picker only writes for opaque ones. */
+function HexColorControl({ value, onChange, ...row }: CustomControlProps) {
+  const shown = typeof value === 'string' && value ? rgbaToCss(parseToRgba(value)) : '';
+  return (
+    <ColorFieldControl {...row} value={shown} disabled={false} onChange={(color) => onChange(toHexColor(color))} />
+  );
+}
+
+/** No colour at all leaves the choice to the view. */
+function toHexColor(color: unknown): unknown {
+  if (color === '') return undefined;
+  if (typeof color !== 'string' || !/^(rgba?\(|transparent$)/.test(color)) return color;
+  const { r, g, b, a } = parseToRgba(color);
+  return `#${[r, g, b, a * 255].map((part) => Math.round(part).toString(16).padStart(2, '0')).join('')}`;
+}
+
+/** With both numbers of each vector: an edit of one of them stores the other too. */
+export function withWholeVectors(schema: ConfigSchema, config: Record<string, unknown>): Record<string, unknown> {
+  const vectors = Object.entries(schema).flatMap(([key, field]) =>
+    field.type === 'vec2' ? [[key, { x: 0, y: 0, ...field.default, ...(config[key] as object | undefined) }]] : [],
+  );
+  return { ...config, ...Object.fromEntries(vectors) };
+}

@@ -1,0 +1,2 @@
+export * from './InteractionLayerCards.tsx';
+export * from './InteractionLayerMenu.tsx';
