@@ -21,6 +21,7 @@ export function registerHandlers(studio: Studio): void {
   registerSignInHandlers(studio);
   registerApplicationHandlers(studio);
   registerPerformanceIpc(studio.runtime);
+  registerUpdaterHandlers(studio);
   registerProjectFsHandlers(studio);
   registerMediaHandlers(studio.runtime, studio.project);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
@@ -42,12 +43,13 @@ function registerBackendHandlers({ runtime: { channels }, tokens, apiStreams, al
   channels.handle('vts:api-stream-abort', (_, requestId) => apiStreams.abortApiStream(requestId));
 }
 
-function registerSignInHandlers({ runtime: { channels }, tokens, broadcastAuthUpdate }: Studio): void {
+function registerSignInHandlers(studio: Studio): void {
+  const { tokens, signIn, broadcastAuthUpdate, oidc, wechat } = studio;
+  const { channels } = studio.runtime;
   channels.handle('auth:get-current-token', () => tokens.getCurrentToken());
   channels.handle('auth:refresh-token', () => tokens.refreshCurrentToken());
   channels.handle('auth:set-token', async (_, token) => {
-    await tokens.setCurrentToken(token);
-    broadcastAuthUpdate(token);
+    await signIn(token);
     return true;
   });
   channels.handle('auth:clear-token', async () => {
@@ -55,6 +57,10 @@ function registerSignInHandlers({ runtime: { channels }, tokens, broadcastAuthUp
     broadcastAuthUpdate(null);
     return true;
   });
+  channels.handle('auth:start-oidc-login', () => oidc.startOidcAuthorizationFlow());
+  channels.handle('auth:wechat-authorize', (from, { authUrl, redirectUri }) =>
+    wechat.openWechatAuthWindow(authUrl, redirectUri, from),
+  );
 }
 
 function registerApplicationHandlers(studio: Studio): void {
@@ -76,6 +82,15 @@ function registerApplicationHandlers(studio: Studio): void {
   });
   channels.handle('app:get-extension-sdk-docs-root', () => extensionSdkDocsRoot);
   channels.handle('window:is-fullscreen', async (from) => (await from.state()).fullScreen);
+}
+
+function registerUpdaterHandlers({ runtime: { app, channels }, updater }: Studio): void {
+  channels.handle('update:check', () => updater.checkLatestUpdate());
+  channels.handle('update:get-status', () => updater.status);
+  channels.handle('update:start', () => updater.startDownload());
+  channels.handle('update:quit-and-install', () => updater.quitAndInstall());
+  channels.handle('update:get-notice', () => updater.checkUpdateNotice());
+  channels.handle('app:get-info', () => ({ version: app.version, isPackaged: app.isPackaged }));
 }
 
 function registerPerfLogHandlers({ runtime: { channels, system }, perfLog }: Studio): void {

@@ -4,9 +4,12 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildAllowedApiOrigins } from './backend/apiProxy.ts';
 import { ApiStreams } from './backend/apiStream.ts';
+import { OidcSignIn } from './backend/oidc.ts';
 import { VTS_API_BASE } from './backend/reachability.ts';
 import { TaskEventBus } from './backend/taskEventBus.ts';
 import { DesktopTokens } from './backend/token.ts';
+import { Updater } from './backend/updates/updater.ts';
+import { WechatWindow } from './backend/wechatWindow.ts';
 import type { DesktopToken, TaskEvent } from './bridge/records.ts';
 import { CloseFlush } from './closeFlush.ts';
 import { CrashReporting } from './diagnostics/crashReporting.ts';
@@ -54,12 +57,26 @@ export function createStudio(runtime: DesktopRuntime) {
     () => tokens.ensureValidToken(),
     (event) => windows.broadcast('vts:task-event', event as TaskEvent),
   );
+  /** Tells everybody who is signed in now. */
+  const broadcastAuthUpdate = (token: DesktopToken | null = tokens.getCurrentToken()) => {
+    taskEvents.resumeTaskEventBusForAuth(token !== null);
+    windows.broadcast('auth:token-updated', token);
+  };
+  const signIn = async (token: DesktopToken) => {
+    await tokens.setCurrentToken(token);
+    broadcastAuthUpdate(token);
+  };
 
   return {
     runtime,
     windows,
     flush,
     tokens,
+    signIn,
+    broadcastAuthUpdate,
+    oidc: new OidcSignIn({ openAddress: runtime.system.openAddress, adopt: signIn }),
+    wechat: new WechatWindow(runtime.windows),
+    updater: new Updater({ runtime, windows, flush, token: () => tokens.ensureValidToken() }),
     taskEvents,
     hardware,
     crashes,
@@ -79,12 +96,6 @@ export function createStudio(runtime: DesktopRuntime) {
     refreshGpuFeatures: async () => {
       gpuFeatures = await app.gpuFeatures();
       return gpuFeatures;
-    },
-
-    /** Tells everybody who is signed in now. */
-    broadcastAuthUpdate: (token: DesktopToken | null = tokens.getCurrentToken()) => {
-      taskEvents.resumeTaskEventBusForAuth(token !== null);
-      windows.broadcast('auth:token-updated', token);
     },
   };
 }

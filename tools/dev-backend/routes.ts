@@ -21,6 +21,8 @@ export interface Answer {
 
 export type Routes = Record<string, (call: ApiCall) => Answer | Promise<Answer>>;
 
+export const DEV_TOKEN = 'dev-token';
+
 const USER = { userId: 'dev-user', username: 'dev', nickname: '本地作者', avatarUrl: '', isAdmin: true, credits: 1200 };
 
 /** What the backend answers by itself; a path that ends in "/*" stands for everything below it. */
@@ -28,12 +30,67 @@ export const routes: Routes = {
   'GET /healthz': () => ({ body: { ok: true } }),
   'GET /api/auth/me': () => ({ body: { success: true, user: USER } }),
   'POST /api/auth/logout': () => ({ body: { success: true } }),
-  'POST /api/auth/oidc/exchange': () => ({
-    body: { success: true, token: 'dev-token', expiresAt: Math.floor(Date.now() / 1000) + 86_400, user: USER },
+  'POST /api/auth/oidc/exchange': () => signIn(),
+  'GET /api/auth/captcha': () => ({ body: { success: true, captchaId: 'dev-captcha', svg: CAPTCHA, expiresIn: 300 } }),
+  'POST /api/auth/login': ({ json }) => {
+    const { username, password } = json as Record<string, string>;
+    return username === USER.username && password === PASSWORD ? signIn() : refused('用户名或密码错误');
+  },
+  'POST /api/auth/otp/send': ({ json }) => {
+    const { account = '', captchaText } = json as Record<string, string>;
+    if (captchaText !== CAPTCHA_DIGITS) return refused('图形验证码错误');
+    return { body: { success: true, maskedTarget: account.replace(/(?<=^.{3}).{4}/, '****') } };
+  },
+  'POST /api/auth/otp/login': ({ json }) =>
+    (json as { code: string }).code === ONE_TIME_CODE ? signIn() : refused('验证码错误或已过期'),
+  'POST /api/auth/wechat/auth-url': ({ headers: { host } }) => ({
+    body: { authUrl: `http://${host}/dev/wechat`, redirectUri: `http://${host}/dev/scanned` },
   }),
+  'GET /dev/wechat': () => ({
+    headers: { 'content-type': 'text/html; charset=utf-8' },
+    body: '<!doctype html><title>微信登录</title><a href="/dev/scanned?code=scanned&state=dev">扫码</a>',
+  }),
+  'POST /api/auth/wechat/exchange': ({ json }) =>
+    (json as { code: string }).code === 'scanned' ? signIn() : refused('微信授权已失效'),
+  'GET /api/billing/credits/records': ({ query: { page = '1', pageSize = '20', query = '' } }) => {
+    const found = CREDIT_RECORDS.filter((record) => JSON.stringify(record).includes(query));
+    const first = (Number(page) - 1) * Number(pageSize);
+    return { body: { success: true, items: found.slice(first, first + Number(pageSize)), total: found.length } };
+  },
+  'GET /api/app/update/latest': () => ({ body: { success: true, hasUpdate: false } }),
+  'GET /api/app/update/notes': () => ({ body: { success: true, releaseNotes: '' } }),
   'POST /api/telemetry/crash': () => ({ status: 204 }),
   'POST /api/creator/agent/chat': () => ({ stream: spokenAnswer('好的，我来看看这个章节。') }),
 };
+
+/** What the stand-in takes for right. */
+const PASSWORD = 'dev-password';
+const CAPTCHA_DIGITS = '2468';
+const ONE_TIME_CODE = '123456';
+
+const CAPTCHA = `<svg xmlns="http://www.w3.org/2000/svg" width="120" height="40" viewBox="0 0 120 40">
+  <rect width="120" height="40" fill="#e8e8ee"/>
+  <text x="60" y="29" font-family="monospace" font-size="26" letter-spacing="6" text-anchor="middle">${CAPTCHA_DIGITS}</text>
+</svg>`;
+
+const signIn = (): Answer => ({
+  body: { success: true, token: DEV_TOKEN, expiresAt: Math.floor(Date.now() / 1000) + 86_400, user: USER },
+});
+
+const refused = (message: string): Answer => ({ status: 400, body: { success: false, message } });
+
+const CREDIT_RECORDS = Array.from({ length: 45 }, (_, index) => ({
+  id: `record-${index}`,
+  balanceAfterCredits: 1200 + index * 1.5,
+  createdAt: new Date(Date.UTC(2026, 2, 1) - index * 3_600_000).toISOString(),
+  ...[
+    { amountPoints: -15_000, bizType: 'agent.chat', reason: '智能体对话', taskId: `task-${index}` },
+    { amountPoints: -40, bizType: 'agent.cache' },
+    { amountPoints: 500_000, bizType: 'order.paid', reason: '积分充值', remark: '微信支付' },
+    { amountPoints: 20_000, bizType: 'task.refund', reason: '生成失败退款' },
+    { amountPoints: 0, bizType: 'admin.adjust', reason: '账户核对' },
+  ][index % 5],
+}));
 
 async function* spokenAnswer(text: string): AsyncGenerator<unknown> {
   for (const content of text) {

@@ -1,13 +1,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { type ApiCall, type Answer, type Routes, routes as everyRoute } from './routes.ts';
+import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
+
+export { DEV_TOKEN };
 
 /** How the backend misbehaves when it is told to. */
 export type Fault = '401' | '402' | '503' | 'html' | 'silence';
 export const FAULTS: readonly Fault[] = ['401', '402', '503', 'html', 'silence'];
-
-export const DEV_TOKEN = 'dev-token';
 
 export interface DevBackend {
   url: string;
@@ -52,7 +52,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     if (fault) return misbehave(response, fault);
     const route = routes[`${call.method} ${call.path}`] ?? byPrefix(routes, call);
     if (!route) return send(response, failed(404, 'NOT_FOUND', '没有这个接口'));
-    const isOpen = call.path === '/healthz' || OPEN_PATHS.some((path) => call.path.startsWith(path));
+    const isOpen = OPEN_PATHS.some((path) => call.path.startsWith(path));
     if (!isOpen && !isSignedIn(request)) return send(response, failed(401, 'UNAUTHORIZED', '未登录'));
     return send(response, await route(call));
   }
@@ -90,7 +90,18 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
 }
 
 /** What a signed-out page or a page process that is gone may call. */
-const OPEN_PATHS = ['/api/auth/oidc/', '/api/auth/captcha', '/api/auth/login', '/api/auth/otp/', '/api/telemetry/'];
+const OPEN_PATHS = [
+  '/healthz',
+  '/dev/',
+  '/api/auth/oidc/',
+  '/api/auth/captcha',
+  '/api/auth/login',
+  '/api/auth/otp/',
+  '/api/auth/wechat/auth-url',
+  '/api/auth/wechat/exchange',
+  '/api/app/update/',
+  '/api/telemetry/',
+];
 
 const isSignedIn = (request: IncomingMessage) => request.headers.authorization === `Bearer ${DEV_TOKEN}`;
 

@@ -28,7 +28,13 @@ export interface UserSession {
   reason?: string;
 }
 
-interface SignInReply {
+/** What a single sign-on left for the backend to exchange. */
+export interface CodeExchange extends ArgvAuthCode {
+  /** Where the code was sent to; none for a code of the command line. */
+  redirectUri?: string;
+}
+
+export interface SignInReply {
   success?: boolean;
   token?: string;
   expiresAt?: number;
@@ -116,25 +122,22 @@ export class DesktopTokens {
     this.#argv = [];
   }
 
-  async exchangeOidcAuthCode(code: ArgvAuthCode & { redirectUri?: string }): Promise<DesktopToken | null> {
+  async exchangeOidcAuthCode(code: ArgvAuthCode): Promise<DesktopToken | null> {
     try {
-      const answer = await fetch(`${this.#base}/api/auth/oidc/exchange`, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify(code),
-      });
+      const answer = await postCodeExchange(this.#base, code);
       if (!answer.ok) {
         console.warn('[desktopAuth] OIDC 兑换接口返回 HTTP', answer.status);
         return null;
       }
       const reply = (await answer.json()) as SignInReply;
-      if (!reply.success || !reply.token || !reply.user) {
+      const token = tokenFromReply(reply);
+      if (!token) {
         console.warn('[desktopAuth] OIDC 授权码兑换未通过:', reply.message);
         return null;
       }
-      this.#current = tokenFromReply(reply.token, reply.user, reply.expiresAt);
-      await this.persistToken(this.#current);
-      return this.#current;
+      this.#current = token;
+      await this.persistToken(token);
+      return token;
     } catch (error) {
       console.warn('[desktopAuth] OIDC 授权码兑换网络请求异常:', error);
       return null;
@@ -202,9 +205,19 @@ export function argvTokenToDesktopToken({ jwt, expiresAt }: ArgvToken): DesktopT
   return { jwt, expiresAt, vtsUserId: '', nickname: '' };
 }
 
-function tokenFromReply(jwt: string, user: NonNullable<SignInReply['user']>, expiresAt?: number): DesktopToken {
+export function postCodeExchange(apiBase: string, exchange: CodeExchange): Promise<Response> {
+  return fetch(`${apiBase}/api/auth/oidc/exchange`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(exchange),
+  });
+}
+
+/** Null when the backend has refused the sign-in. */
+export function tokenFromReply({ success, token, user, expiresAt }: SignInReply): DesktopToken | null {
+  if (!success || !token || !user) return null;
   return {
-    jwt,
+    jwt: token,
     expiresAt: expiresAt || Math.floor(Date.now() / 1000) + WEEK_SECONDS,
     vtsUserId: user.userId,
     nickname: user.nickname || user.username || '',

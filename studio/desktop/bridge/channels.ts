@@ -301,12 +301,12 @@ export const BRIDGE = {
   getLogDir: call('app:get-log-dir', type<() => string>),
 
   // Updates
-  startAppUpdate: call('update:start', type<() => unknown>),
-  checkForUpdate: call('update:check', type<() => unknown>),
+  startAppUpdate: call('update:start', type<() => R.UpdateStart>),
+  checkForUpdate: call('update:check', type<() => R.UpdateStatus>),
   getUpdateStatus: call('update:get-status', type<() => R.UpdateStatus>),
-  quitAndInstallUpdate: call('update:quit-and-install', type<() => unknown>),
+  quitAndInstallUpdate: call('update:quit-and-install', type<() => boolean>),
   onUpdateStatus: event('update:status', type<R.UpdateStatus>),
-  getUpdateNotice: call('update:get-notice', type<() => unknown>),
+  getUpdateNotice: call('update:get-notice', type<() => R.UpdateNotice>),
 
   // Windows
   openNewWindow: call('window:new', type<() => void>),

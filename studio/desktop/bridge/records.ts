@@ -244,6 +244,15 @@ export interface UpdateStatus {
   message?: string;
 }
 
+export interface UpdateStart {
+  started: boolean;
+  /** Why not. */
+  error?: string;
+}
+
+/** What is told once after an update. */
+export type UpdateNotice = { shouldShow: false } | { shouldShow: true; version: string; releaseNotes: string };
+
 export interface PageMemory {
   pid: number;
   workingSetMb: number;

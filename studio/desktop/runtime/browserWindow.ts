@@ -60,7 +60,7 @@ export class BrowserWindow implements DesktopWindow {
     this.address = address;
     const { errorText } = await this.page.session.send('Page.navigate', { url: address });
     // A navigation that another one overtakes has not failed.
-    if (errorText && errorText !== 'net::ERR_ABORTED') this.emit('load-failed');
+    if (errorText && errorText !== 'net::ERR_ABORTED') this.emit('load-failed', errorText);
   }
 
   async show(): Promise<void> {

@@ -122,6 +122,8 @@ export interface DesktopWindow {
   on(event: WindowMoment, listener: () => void): Off;
   on(event: 'close-request', listener: (request: Preventable) => void): Off;
   on(event: 'full-screen', listener: (on: boolean) => void): Off;
+  /** An address that was given to `load`; the reason is the engine's own name for it. */
+  on(event: 'load-failed', listener: (reason: string) => void): Off;
   on(event: 'page-gone', listener: (how: { reason: string; exitCode?: number }) => void): Off;
   /** A warning or an error that the page wrote into its console. */
   on(event: 'console', listener: (line: ConsoleLine) => void): Off;
@@ -131,14 +133,7 @@ export interface DesktopWindow {
   on(event: 'files-given', listener: (paths: string[]) => void): Off;
   on(event: 'pop-out', listener: (child: DesktopWindow) => void): Off;
 }
-export type WindowMoment =
-  | 'ready-to-show'
-  | 'load-finished'
-  | 'load-failed'
-  | 'unresponsive'
-  | 'closed'
-  | 'focus'
-  | 'blur';
+export type WindowMoment = 'ready-to-show' | 'load-finished' | 'unresponsive' | 'closed' | 'focus' | 'blur';
 export interface ConsoleLine {
   level: 'warn' | 'error';
   text: string;

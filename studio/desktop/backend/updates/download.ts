@@ -1,0 +1,55 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { Release } from './releases.ts';
+
+const REFUSED = '安装包校验失败，请重新下载';
+
+export type ReportPercent = (percent: number) => void;
+
+/** Fetches an installer into the folder and answers its path. It is going to be run, so it has to be the one that was released. */
+export async function downloadInstaller(release: Release, folder: string, report: ReportPercent): Promise<string> {
+  const { downloadUrl, sha256 } = release;
+  const file = join(folder, installerName(release));
+  const address = await downloadWithProgress(downloadUrl, file, report);
+  const isReleased = sha256
+    ? (await hashOf(file)) === sha256.toLowerCase()
+    : // Without a checksum, only the connection vouches for it.
+      address.startsWith('https:');
+  if (isReleased) return file;
+  await rm(file, { force: true }).catch(() => undefined);
+  throw new Error(REFUSED);
+}
+
+/** The version comes from outside: nothing in it may lead to another folder. */
+function installerName({ version, downloadUrl }: Release): string {
+  const extension = extname(new URL(downloadUrl).pathname) || (process.platform === 'darwin' ? '.dmg' : '.exe');
+  return `Vantoro.AI-Studio-${version}-setup${extension}`.replace(/[^\w.-]/g, '_');
+}
+
+/** Answers the address that the file came from in the end. */
+export async function downloadWithProgress(address: string, file: string, report: ReportPercent): Promise<string> {
+  const answer = await fetch(address);
+  if (!answer.ok || !answer.body) throw new Error(`下载失败：HTTP ${answer.status}`);
+  const total = Number.parseInt(answer.headers.get('content-length') ?? '', 10) || 0;
+  let received = 0;
+  let percent = 0;
+  const count = async function* (pieces: AsyncIterable<Uint8Array>) {
+    for await (const piece of pieces) {
+      yield piece;
+      received += piece.length;
+      const now = total && Math.min(100, Math.round((received / total) * 100));
+      if (now !== percent) report((percent = now));
+    }
+  };
+  await pipeline(answer.body, count, createWriteStream(file));
+  return answer.url;
+}
+
+async function hashOf(file: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(file), hash);
+  return hash.digest('hex');
+}

@@ -1,0 +1,71 @@
+import type { WechatAnswer } from '../bridge/records.ts';
+import type { DesktopWindow, Rectangle, Windows } from '../runtime/index.ts';
+
+export const SCAN_TIMEOUT_MS = 180_000;
+const SIZE = { width: 460, height: 560 };
+
+/** Shows the page on which the user scans a code with the WeChat app, and takes what it hands back. */
+export class WechatWindow {
+  #activeWindow: Promise<DesktopWindow> | null = null;
+
+  constructor(private readonly windows: Windows) {}
+
+  /** Null when nothing came of it: closed, failed, timed out, or such a window is open already. */
+  async openWechatAuthWindow(authUrl: string, redirectUri: string, parent: DesktopWindow): Promise<WechatAnswer> {
+    if (this.#activeWindow) {
+      await (await this.#activeWindow).show();
+      return null;
+    }
+    let end: (answer: WechatAnswer) => void = () => {};
+    const ended = new Promise<WechatAnswer>((resolve) => (end = resolve));
+    const giveUp = () => end(null);
+    const timer = setTimeout(giveUp, SCAN_TIMEOUT_MS);
+    const stopWatching = parent.on('closed', giveUp);
+    const opening = this.#open(parent, (address) => {
+      if (!address.startsWith(redirectUri)) return true;
+      end(readAnswer(address));
+      return false;
+    });
+    this.#activeWindow = opening;
+    try {
+      const window = await opening;
+      window.on('closed', giveUp);
+      window.on('load-failed', (reason) => {
+        console.warn(`[wechat] 授权页加载失败 code=${reason}`);
+        giveUp();
+      });
+      // Rejects when the window goes while it still loads.
+      window.load(authUrl).catch(giveUp);
+      const answer = await ended;
+      void window.destroy();
+      return answer;
+    } finally {
+      clearTimeout(timer);
+      stopWatching();
+      this.#activeWindow = null;
+    }
+  }
+
+  async #open(parent: DesktopWindow, mayNavigate: (address: string) => boolean): Promise<DesktopWindow> {
+    return this.windows.create({
+      ...centredOver(await parent.state()),
+      title: '微信扫码登录',
+      background: '#121214',
+      kind: 'outside',
+      mayNavigate,
+    });
+  }
+}
+
+function centredOver({ x, y, width, height }: Rectangle): Rectangle {
+  const middle = (start: number, length: number, own: number) => Math.round(start + (length - own) / 2);
+  return { x: middle(x, width, SIZE.width), y: middle(y, height, SIZE.height), ...SIZE };
+}
+
+function readAnswer(address: string): WechatAnswer {
+  if (!URL.canParse(address)) return null;
+  const { searchParams } = new URL(address);
+  const code = searchParams.get('code');
+  const state = searchParams.get('state');
+  return code && state ? { code, state } : null;
+}
