@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { ingestPloqEntries } from '#schema';
-import { buildWork } from '#schema/testing/work-builder.ts';
+import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { packPloq } from '#studio/state/bundle/pack.ts';
 import { StudioApp } from '../e2e/studio-app.ts';
 import { placedChapter } from './large-chapter.ts';
@@ -66,32 +66,37 @@ export async function openChapter(interactions: number): Promise<StudioApp> {
   const studio = await new StudioApp().start();
   const { page } = studio;
   const bundle = join(studio.folder, 'work.ploq');
-  const work = ingestPloqEntries(buildWork({ chapters: [placedChapter(interactions)] }));
+  const opening = buildChapter({ scenes: [buildScene('opening', { isEntry: true })] });
+  const work = ingestPloqEntries(buildWork({ chapters: [opening, placedChapter(interactions)] }));
   writeFileSync(bundle, Buffer.from(await (await packPloq(work)).arrayBuffer()));
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: '导入作品包' }).click();
   await (await chooser).setFiles(bundle);
   await untilShown(page);
+  await showChapter(page, 'ArrowDown');
   return studio;
 }
 
 async function untilShown(page: Page): Promise<void> {
-  await page.waitForSelector('.react-flow:not(.canvas-viewport-initializing) .react-flow__node', { timeout: 60_000 });
+  const canvas = '.react-flow:not([data-left], .canvas-viewport-initializing) .react-flow__node';
+  await page.waitForSelector(canvas, { timeout: 60_000 });
 }
 
-/** From the click on the work to its cards. */
+/** The chapter below or above, on a canvas of its own. */
+async function showChapter(page: Page, key: 'ArrowDown' | 'ArrowUp'): Promise<number> {
+  await page.locator('.react-flow').evaluate((canvas) => canvas.setAttribute('data-left', ''));
+  const start = performance.now();
+  await page.keyboard.press(`Control+Alt+${key}`);
+  await untilShown(page);
+  return performance.now() - start;
+}
+
 async function openTime(page: Page): Promise<number> {
   let best = Infinity;
   for (let i = 0; i < RUNS; i++) {
-    await page.keyboard.press('Control+w');
-    const card = page.getByRole('article').first().getByRole('button').first();
-    await card.waitFor();
-    // The work that was left is still being put away.
+    await showChapter(page, 'ArrowUp');
     await page.waitForTimeout(1000);
-    const start = performance.now();
-    await card.click();
-    await untilShown(page);
-    best = Math.min(best, performance.now() - start);
+    best = Math.min(best, await showChapter(page, 'ArrowDown'));
   }
   return best;
 }
