@@ -66,7 +66,8 @@ function registerSignInHandlers(studio: Studio): void {
 function registerApplicationHandlers(studio: Studio): void {
   const { runtime, windows, hardware, crashes, extensionSdkDocsRoot } = studio;
   const { app, channels } = runtime;
-  channels.handle('app:ready', () => {
+  channels.handle('app:ready', (from) => {
+    windows.pageIsReady(from);
     if (windows.lastFocusedWindow) studio.splash?.dismiss(windows.lastFocusedWindow);
     void prepareMediaEngine();
     return true;

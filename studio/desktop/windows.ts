@@ -31,7 +31,8 @@ export class StudioWindows {
   /** In the order in which they were created. */
   readonly allWindows = new Set<DesktopWindow>();
   lastFocusedWindow: DesktopWindow | null = null;
-  private readonly loaded = new WeakSet<DesktopWindow>();
+  private readonly ready = new WeakSet<DesktopWindow>();
+  private readonly waiting = new WeakMap<DesktopWindow, (() => void)[]>();
 
   constructor(private readonly settings: StudioWindowsSettings) {}
 
@@ -79,21 +80,25 @@ export class StudioWindows {
     for (const window of this.allWindows) window.send(channel, ...payload);
   }
 
-  /** Now, or when the window's first page has loaded. */
-  whenLoaded(window: DesktopWindow, action: () => void): void {
-    if (this.loaded.has(window)) return action();
-    const off = window.on('load-finished', () => {
-      off();
-      action();
-    });
+  /** Now, or as soon as the window's page listens: what is sent before that is lost. */
+  whenReady(window: DesktopWindow, action: () => void): void {
+    if (this.ready.has(window)) return action();
+    this.waiting.set(window, [...(this.waiting.get(window) ?? []), action]);
+  }
+
+  /** The page says so itself; its scripts may start long after it has loaded. */
+  pageIsReady(window: DesktopWindow): void {
+    this.ready.add(window);
+    const actions = this.waiting.get(window) ?? [];
+    this.waiting.delete(window);
+    for (const action of actions) action();
   }
 
   private register(window: DesktopWindow): void {
-    const { allWindows, loaded } = this;
+    const { allWindows } = this;
     allWindows.add(window);
     this.lastFocusedWindow = window;
     window.on('focus', () => (this.lastFocusedWindow = window));
-    window.on('load-finished', () => loaded.add(window));
     window.on('closed', () => {
       allWindows.delete(window);
       if (this.lastFocusedWindow === window) this.lastFocusedWindow = [...allWindows].at(-1) ?? null;
@@ -117,7 +122,12 @@ export class StudioWindows {
         console[level](`[renderer:${level}] ${text}  (${source}:${line})`),
       );
     }
-    if (process.env.VANTORO_OPEN_DEVTOOLS === '1') this.whenLoaded(window, () => void this.openInspection(window));
+    if (process.env.VANTORO_OPEN_DEVTOOLS === '1') {
+      const off = window.on('load-finished', () => {
+        off();
+        void this.openInspection(window);
+      });
+    }
   }
 
   private async openInspection(window: DesktopWindow): Promise<void> {

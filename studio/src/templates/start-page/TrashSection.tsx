@@ -68,14 +68,14 @@ interface TrashCardProps {
 }
 
 function TrashCard({ entry, onRestore, onHardDelete }: TrashCardProps) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   return (
     <WelcomeContentCard
       title={entry.title}
       coverUrl={entry.coverUrl}
       metadata={
         <>
-          {t('welcome.trash.deleted_at', '删除于')} {formatCardTime(entry.deletedAt)}
+          {t('welcome.trash.deleted_at', '删除于')} {formatCardTime(entry.deletedAt, lang)}
         </>
       }
       actions={

@@ -7,6 +7,7 @@ import {
   subscribeCloudDraftManifests,
 } from '#studio/auth/cloudDrafts.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
+import type { Lang } from '#studio/i18n/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { RecentProject } from '#studio/desktopBridge.ts';
 
@@ -143,8 +144,11 @@ export function WelcomeCloudDraftTag({ pendingCount }: { pendingCount: number })
   );
 }
 
-const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
-export const formatCardTime = (time: number): string => dateAndTime.format(time);
+const dateAndTime = {
+  zh: new Intl.DateTimeFormat('zh-CN', { dateStyle: 'medium', timeStyle: 'short' }),
+  en: new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' }),
+};
+export const formatCardTime = (time: number, lang: Lang): string => dateAndTime[lang].format(time);
 
 export interface WelcomeProjectCardProps {
   entry: RecentProject;
@@ -154,7 +158,7 @@ export interface WelcomeProjectCardProps {
 }
 
 export function WelcomeProjectCard({ entry, disabled, onOpen, onRemove }: WelcomeProjectCardProps) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   const removeLabel = t('welcome.trash.btn_label', '移至回收站');
   const [, noticeChange] = useReducer((changes: number) => changes + 1, 0);
   useEffect(() => subscribeCloudDraftManifests(noticeChange), []);
@@ -168,7 +172,7 @@ export function WelcomeProjectCard({ entry, disabled, onOpen, onRemove }: Welcom
           {getCloudDraftManifest(entry.path) && (
             <WelcomeCloudDraftTag pendingCount={listPendingCloudAssets(entry.path).length} />
           )}
-          {t('welcome.last_opened', '上次打开')} {formatCardTime(entry.lastOpenedAt)}
+          {t('welcome.last_opened', '上次打开')} {formatCardTime(entry.lastOpenedAt, lang)}
         </>
       }
       openAction={{ disabled, path: entry.path, onOpen: () => onOpen(entry) }}
