@@ -9,6 +9,8 @@ export interface UnityComponentProps {
   help?: string;
   headerActions?: ReactNode;
   children?: ReactNode;
+  /** Stands in for the content while that is hidden. */
+  summary?: ReactNode;
   onRemove?: () => void;
   removeTitle?: string;
   defaultCollapsed?: boolean;
@@ -34,6 +36,7 @@ export function UnityComponent({
   help,
   headerActions,
   children,
+  summary,
   onRemove,
   removeTitle = '移除此组件',
   defaultCollapsed = false,
@@ -79,7 +82,7 @@ export function UnityComponent({
           </div>
         )}
       </div>
-      {!collapsed && <div className="uc-body">{children}</div>}
+      {collapsed ? summary : <div className="uc-body">{children}</div>}
     </section>
   );
 }

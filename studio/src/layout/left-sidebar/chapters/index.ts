@@ -1,0 +1,1 @@
+export * from './StoryChaptersSection.tsx';

@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { type InventoryKind } from './inventory.ts';
+import { ItemsEditorPane, type ItemsEditorPaneProps } from './ItemsEditorPane.tsx';
+import { VariablesEditorPane, type VariablesEditorPaneProps } from './VariablesEditorPane.tsx';
+
+export interface VariablesAndPropsPaneProps extends VariablesEditorPaneProps, ItemsEditorPaneProps {
+  /** Brings one of the two forward. */
+  forceSubTab?: InventoryKind | undefined;
+  onForceSubTabConsumed: () => void;
+}
+
+/** What the story can remember about a player. */
+export function VariablesAndPropsPane(props: VariablesAndPropsPaneProps) {
+  const { snapshot, forceSubTab, onForceSubTabConsumed, ...edits } = props;
+  const [subTab, setSubTab] = useState<InventoryKind>('variables');
+  if (forceSubTab && forceSubTab !== subTab) setSubTab(forceSubTab);
+  useEffect(() => {
+    if (forceSubTab) onForceSubTabConsumed();
+  }, [forceSubTab, onForceSubTabConsumed]);
+
+  const { importantInfo = [], props: items = [] } = snapshot?.variables ?? {};
+  return (
+    <div className="inventory-pane">
+      <SegmentedControl
+        options={[
+          {
+            value: 'variables',
+            label: `数值变量 (${importantInfo.length})`,
+            description: '管理剧情数值（生命值、好感度、金币等）',
+          },
+          {
+            value: 'items',
+            label: `道具线索 (${items.length})`,
+            description: '管理开关型道具与破案线索（持有/未持有）',
+          },
+        ]}
+        value={subTab}
+        onChange={setSubTab}
+      />
+      {subTab === 'variables' ? (
+        <VariablesEditorPane snapshot={snapshot} {...edits} />
+      ) : (
+        <ItemsEditorPane snapshot={snapshot} {...edits} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,126 @@
+/** Variables and props are kept alike: in a list of entries, each with a key that stays and a name that may change. */
+import {
+  type PloqChangeToast,
+  PloqChangeToastSchema,
+  type PloqProp,
+  type PloqSnapshot,
+  type PloqVariable,
+  type PloqVariablesFile,
+} from '#schema';
+import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+
+export type InventoryKind = 'variables' | 'items';
+
+export interface Inventory<Entry extends object> {
+  kind: InventoryKind;
+  listOf: (file: PloqVariablesFile) => Entry[];
+  withList: (file: PloqVariablesFile, entries: Entry[]) => PloqVariablesFile;
+  /** By which conditions and effects name the entry. */
+  keyOf: (entry: Entry) => string;
+  nameOf: (entry: Entry) => string;
+  create: () => Entry;
+}
+
+export const VARIABLES: Inventory<PloqVariable> = {
+  kind: 'variables',
+  listOf: ({ importantInfo }) => importantInfo,
+  withList: (file, importantInfo) => withFields(file, { importantInfo }),
+  keyOf: ({ name }) => name,
+  nameOf: ({ displayName }) => displayName,
+  create: makeNewVar,
+};
+
+export const ITEMS: Inventory<PloqProp> = {
+  kind: 'items',
+  listOf: ({ props }) => props,
+  withList: (file, props) => withFields(file, { props }),
+  keyOf: ({ id }) => id,
+  nameOf: ({ name }) => name,
+  create: makeNewProp,
+};
+
+const randomPart = () => Math.random().toString(36).slice(2, 8);
+
+export function makeNewVar(): PloqVariable {
+  const name = `var_${Date.now()}_${randomPart()}`;
+  return { name, displayName: '新变量', initialValue: 0, description: '', iconAssetId: '' };
+}
+
+export function makeNewProp(): PloqProp {
+  return {
+    id: `prop-${Date.now()}-${randomPart()}`,
+    name: '新道具',
+    description: '',
+    defaultValue: false,
+    iconAssetId: '',
+    detailAssetId: '',
+    category: 'item',
+    relatedCharacters: [],
+    isPersistent: true,
+  };
+}
+
+/** None while no work is open. */
+export const entriesOf = <Entry extends object>(
+  { listOf }: Inventory<Entry>,
+  snapshot: PloqSnapshot | null,
+): Entry[] | undefined => (snapshot?.variables ? listOf(snapshot.variables) : undefined);
+
+/** An entry without a name goes by its place. */
+export const labelAt = (name: string, index: number): string => name || `#${index + 1}`;
+
+/** Fields to change; those given as undefined are removed. */
+export type Changes<Entry> = { [Field in keyof Entry]?: Entry[Field] | undefined };
+
+/** Nothing changes when the entry has gone meanwhile. */
+export function changeEntry<Entry extends object>(
+  { listOf, withList, keyOf }: Inventory<Entry>,
+  file: PloqVariablesFile,
+  shown: Entry,
+  changes: Changes<Entry>,
+): PloqVariablesFile {
+  const entries = listOf(file);
+  // Others may have edited it since it was drawn.
+  const target = entries.includes(shown) ? shown : entries.find((entry) => keyOf(entry) === keyOf(shown));
+  const changed = (entry: Entry) => {
+    const next = { ...entry, ...changes } as Entry;
+    for (const field of Object.keys(changes) as (keyof Entry)[]) if (changes[field] === undefined) delete next[field];
+    return next;
+  };
+  return withList(
+    file,
+    mapChanged(entries, (entry) => (entry === target ? changed(entry) : entry)),
+  );
+}
+
+export interface Selection {
+  key: string;
+  index: number;
+}
+
+/** The selection stays on its entry wherever that moves; once it is gone, the entry in its place is next, else the last. */
+export function shownIndex({ key, index }: Selection, keys: readonly string[]): number {
+  if (keys[index] === key) return index;
+  const found = keys.indexOf(key);
+  return found >= 0 ? found : Math.min(index, keys.length - 1);
+}
+
+// What the fields show and read
+
+/** Other works also keep switches and texts as variables; here each is a number. */
+export const shownNumber = (value: unknown): number => Number(value) || 0;
+
+export const changeToastOf = (stored: PloqChangeToast | undefined): PloqChangeToast => ({
+  ...PloqChangeToastSchema.parse({}),
+  ...stored,
+});
+
+export const shownSeconds = (durationMs: number): number => Math.round(durationMs / 100) / 10;
+
+export const toDurationMs = (seconds: number): number => Math.round(Math.min(8, Math.max(0.5, seconds)) * 1000);
+
+export const readNames = (text: string): string[] =>
+  text
+    .split(/[,，]/)
+    .map((name) => name.trim())
+    .filter(Boolean);
