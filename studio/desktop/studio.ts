@@ -74,7 +74,7 @@ export function createStudio(runtime: DesktopRuntime) {
     tokens,
     signIn,
     broadcastAuthUpdate,
-    oidc: new OidcSignIn({ openAddress: runtime.system.openAddress, adopt: signIn }),
+    oidc: new OidcSignIn({ openAddress: (address) => runtime.system.openAddress(address), adopt: signIn }),
     wechat: new WechatWindow(runtime.windows),
     updater: new Updater({ runtime, windows, flush, token: () => tokens.ensureValidToken() }),
     taskEvents,

@@ -2,6 +2,7 @@ import { lazy, Suspense, useCallback, useEffect } from 'react';
 import { isDesktopRuntime } from './auth/bundleFiles.ts';
 import { useDialog } from './auth/dialogs.tsx';
 import { useProjectRootState } from './auth/projectRoot.tsx';
+import { useUpdateNotice } from './auth/UpdateNoticeDialog.tsx';
 import { Notices } from './components/notice.tsx';
 import { UiExecutionProvider } from './core-api/uiExecutionContext.tsx';
 import { setDialogPush } from './extensibility/registries/index.ts';
@@ -63,6 +64,8 @@ export function App() {
       studio.setForcePaneTab('packaging');
     },
   });
+
+  useUpdateNotice(desktopMode);
 
   const focusRequest = useFocusRequest();
   useStudioGlobalShortcuts({ ...studio, ...operations, clearFocusRequest: focusRequest.clear });

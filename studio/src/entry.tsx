@@ -5,6 +5,7 @@ import { installDesktopFetchProxy } from './auth/fetchProxy.ts';
 import { I18nProvider } from './auth/language.tsx';
 import { ProjectRootProvider } from './auth/projectRoot.tsx';
 import { AuthProvider, installSessionReplacedWatcher } from './auth/session/index.ts';
+import { LoginModal } from './auth/sign-in/index.ts';
 import { closeAllDetachedWindows } from './components/detached-window/index.ts';
 import { installCrashReporting, installGpuDegradedNotice } from './diagnostics/index.ts';
 import {
@@ -45,6 +46,7 @@ export function startStudio(): void {
             <ProjectRootProvider>
               <App />
               <DialogHost />
+              <LoginModal />
             </ProjectRootProvider>
           </ShortcutProvider>
         </DialogProvider>

@@ -20,7 +20,7 @@ async function start() {
     const { searchParams } = opened.at(-1)!;
     const redirect = searchParams.get('redirect_uri')!;
     const comeBack = async (answer: Record<string, string>) => {
-      const response = await fetch(`${redirect}?${new URLSearchParams(answer)}`);
+      const response = await fetch(`${redirect}?${new URLSearchParams(answer).toString()}`);
       return { status: response.status, text: await response.text() };
     };
     return { token, redirect, comeBack, asked: searchParams };
@@ -43,7 +43,7 @@ test('the code that comes back is exchanged for a session, with proof that it wa
   const { codeVerifier, ...exchange } = backend.calls[0]!.json as Record<string, string>;
   expect(exchange).toEqual({ code: 'C', redirectUri: redirect });
   expect(computePkceChallenge(codeVerifier!)).toBe(asked.get('code_challenge'));
-  await expect(fetch(redirect)).rejects.toThrow();
+  await expect(fetch(redirect)).rejects.toThrow('fetch failed');
   await backend.close();
 });
 
@@ -75,7 +75,7 @@ test('a second attempt takes the place of the first, and each ends by itself whe
   await vi.waitFor(() => expect(opened).toHaveLength(1));
   const second = signIn();
   await vi.waitFor(() => expect(opened).toHaveLength(2));
-  await expect(fetch((await first).redirect)).rejects.toThrow();
+  await expect(fetch((await first).redirect)).rejects.toThrow('fetch failed');
   vi.advanceTimersByTime(SIGN_IN_TIMEOUT_MS);
   expect([await (await first).token, await (await second).token]).toEqual([null, null]);
   vi.useRealTimers();

@@ -126,7 +126,7 @@ function authorizationAddress(issuer: string, clientId: string, { verifier, stat
     code_challenge: computePkceChallenge(verifier),
     code_challenge_method: 'S256',
   });
-  return `${issuer.replace(/\/+$/, '')}/api/sso/authorize?${query}`;
+  return `${issuer.replace(/\/+$/, '')}/api/sso/authorize?${query.toString()}`;
 }
 
 export const randomString = (bytes = 32): string => randomBytes(bytes).toString('hex');

@@ -150,11 +150,11 @@ function useUpdater() {
     setFailure('');
     setIsChecking(true);
     try {
-      const found = (await bridge.checkForUpdate()) as UpdateStatus | null;
-      if (found?.phase === 'error') setFailure(found.message || '检查更新失败');
-      if (found?.phase !== 'available') return;
-      const started = (await bridge.startAppUpdate()) as { started?: boolean; error?: string } | null;
-      if (!started?.started) setFailure(started?.error || '启动下载失败，请稍后再试');
+      const found = await bridge.checkForUpdate();
+      if (found.phase === 'error') setFailure(found.message || '检查更新失败');
+      if (found.phase !== 'available') return;
+      const started = await bridge.startAppUpdate();
+      if (!started.started) setFailure(started.error || '启动下载失败，请稍后再试');
     } catch {
       setFailure('检查更新失败，请检查网络后重试');
     } finally {

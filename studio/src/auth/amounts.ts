@@ -5,3 +5,6 @@ export function formatCreditsAmount(credits: number): string {
   if (Number.isInteger(amount)) return amount.toFixed(0).replace(/^-0$/, '0');
   return amount.toFixed(Math.abs(amount) < 0.01 ? 4 : 2);
 }
+
+/** A balance in a column or a bar: always two decimals. */
+export const formatBalance = (credits: number): string => (Math.round(credits * 100) / 100).toFixed(2);

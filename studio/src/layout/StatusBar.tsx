@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { BookOpen, ChevronUp } from 'lucide-react';
+import { formatBalance } from '#studio/auth/amounts.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
@@ -110,16 +111,14 @@ function ContributedItems({ context }: { context: StatusBarContext }) {
     .map(({ id, render: Item }) => <Item key={id} {...context} />);
 }
 
-const toAmount = (credits: number): string => (Math.round(credits * 100) / 100).toFixed(2);
-
 function CreditsItem() {
   const { t } = useLanguage();
   const { user, refreshUser } = useAuth();
   if (!user) return null;
   const credits = user.credits ?? 0;
   const tip = t('statusbar.credits_tip', '可用积分: {credits} 积分 | 累计消耗: {used} 积分（点击查看积分明细）', {
-    credits: toAmount(credits),
-    used: toAmount(user.creditsUsedTotal ?? 0),
+    credits: formatBalance(credits),
+    used: formatBalance(user.creditsUsedTotal ?? 0),
   });
   const openLedger = () => {
     void refreshUser();
@@ -128,7 +127,7 @@ function CreditsItem() {
   return (
     <button type="button" className="status-item" title={tip} onClick={openLedger}>
       {t('statusbar.credits', '可用积分')}{' '}
-      <b className={clsx(credits < LOW_CREDITS_THRESHOLD && 'text-warn')}>{toAmount(credits)}</b>
+      <b className={clsx(credits < LOW_CREDITS_THRESHOLD && 'text-warn')}>{formatBalance(credits)}</b>
     </button>
   );
 }

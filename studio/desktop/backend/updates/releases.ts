@@ -79,7 +79,7 @@ const compareTexts = (a = '', b = ''): number => (a === b ? 0 : a < b ? -1 : 1);
 
 async function askBackend({ apiBase, platform, version }: ReleaseSource, token: string): Promise<Release | null> {
   const query = new URLSearchParams({ channel: 'stable', platform, currentVersion: version });
-  const answer = await fetch(`${apiBase}/api/app/update/latest?${query}`, {
+  const answer = await fetch(`${apiBase}/api/app/update/latest?${query.toString()}`, {
     headers: { Accept: 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
     signal: AbortSignal.timeout(CHECK_TIMEOUT_MS.backend),
   });
@@ -100,7 +100,7 @@ export async function findReleaseNotes({ ossBase, apiBase, platform, version }: 
   if (listed?.releaseNotes) return listed.releaseNotes;
   try {
     const query = new URLSearchParams({ channel: 'stable', platform, version });
-    const answer = await fetch(`${apiBase}/api/app/update/notes?${query}`, {
+    const answer = await fetch(`${apiBase}/api/app/update/notes?${query.toString()}`, {
       headers: { Accept: 'application/json' },
       signal: AbortSignal.timeout(NOTES_TIMEOUT_MS.backend),
     });

@@ -1,5 +1,6 @@
 import { Clock, Coins, LogOut, Shield, User } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
+import { ACCOUNT_DIALOG, useHasAccountScreens } from '#studio/auth/accountScreens.ts';
 import { formatCreditsAmount } from '#studio/auth/amounts.ts';
 import { useDialog } from '#studio/auth/dialogs.tsx';
 import { useLanguage } from '#studio/auth/language.tsx';
@@ -7,24 +8,19 @@ import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
 import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getTopBarCommandHandlers } from '#studio/extensibility/handlers.ts';
-import { dialogRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
 import { IconChevronDown } from '../frame.tsx';
-
-const ACCOUNT_DIALOG = 'builtin.dialog.accountCenter';
 
 /** Who is signed in, what they have left, and the way in or out. */
 export function UserMenu() {
   const { t } = useLanguage();
   const { user, loading, openLoginModal } = useAuth();
-  const hasAccountScreens = useRegistry(dialogRegistry).has(ACCOUNT_DIALOG);
   const { close } = useDialog();
   const isSignedOut = !user;
   useEffect(() => {
     if (isSignedOut) close(ACCOUNT_DIALOG);
   }, [isSignedOut, close]);
 
-  if (user) return <AccountMenu user={user} hasAccountScreens={hasAccountScreens} />;
-  if (!hasAccountScreens) return null;
+  if (user) return <AccountMenu user={user} />;
   if (loading) {
     return (
       <span aria-busy className="studio-btn studio-btn--compact text-faint">
@@ -47,9 +43,10 @@ export function UserMenu() {
   );
 }
 
-function AccountMenu({ user, hasAccountScreens }: { user: AuthUser; hasAccountScreens: boolean }) {
+function AccountMenu({ user }: { user: AuthUser }) {
   const { t } = useLanguage();
   const { openCreditsModal, logout } = useAuth();
+  const hasAccountScreens = useHasAccountScreens();
   const name = user.nickname || user.username;
   const account: DropdownMenuItem[] = [
     { id: 'top-up', icon: <Coins />, label: t('topbar.user.top_up', '充积分') },

@@ -5,7 +5,6 @@ import { SettingsGroup, SettingsRow } from '#studio/auth/SettingsRows.tsx';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import type { UpdateStatus } from '#studio/desktopBridge.ts';
 import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
 import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
 import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
@@ -39,8 +38,9 @@ function GeneralSettingsPanel() {
 
   async function checkForUpdate(): Promise<void> {
     try {
-      const status = (await globalThis.vantoroDesktop?.checkForUpdate()) as UpdateStatus | null | undefined;
-      if (status?.phase === 'available') notify('info', t('settings.update.available', '发现新版本，可在顶栏完成更新'));
+      const status = await globalThis.vantoroDesktop?.checkForUpdate();
+      const isFound = ['available', 'downloading', 'downloaded'].includes(status?.phase ?? '');
+      if (isFound) notify('info', t('settings.update.available', '发现新版本，可在顶栏完成更新'));
       if (status?.phase === 'not-available') notify('success', t('settings.update.up_to_date', '已是最新版本'));
       if (status?.phase === 'error') notify('error', t('settings.update.error', '检查更新失败，请稍后重试'));
     } catch (error) {

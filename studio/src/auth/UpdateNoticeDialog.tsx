@@ -1,0 +1,65 @@
+import { CircleCheck, Sparkles } from 'lucide-react';
+import { lazy, Suspense, useEffect } from 'react';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+
+// Needed at one start in many.
+const MarkdownViewer = lazy(async () => ({ default: (await import('./markdown/index.ts')).MarkdownViewer }));
+
+export interface UpdateNoticeDialogProps {
+  open: boolean;
+  version?: string;
+  /** Markdown. */
+  releaseNotes?: string;
+  onCancel: () => void;
+}
+
+export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: UpdateNoticeDialogProps) {
+  if (!open) return null;
+  return (
+    <DialogWindow
+      title="版本已更新"
+      icon={<CircleCheck className="text-accent" />}
+      titleExtra={version && <span className="text-muted tabular-nums">v{version}</span>}
+      width={560}
+      height="auto"
+      onClose={onCancel}
+      footer={
+        <StudioButton variant="primary" autoFocus onClick={onCancel}>
+          知道了
+        </StudioButton>
+      }
+    >
+      <p className="mb-3 text-muted">以下是本次更新的内容</p>
+      {releaseNotes ? (
+        <Suspense fallback={null}>
+          <MarkdownViewer content={releaseNotes} />
+        </Suspense>
+      ) : (
+        <div className="flex flex-col items-center gap-1 py-6 text-center">
+          <Sparkles size={24} className="mb-2 text-accent" aria-hidden />
+          <p className="text-base">本次更新暂无详细说明。</p>
+          <p className="text-muted">新版本已生效，可直接开始创作。</p>
+        </div>
+      )}
+    </DialogWindow>
+  );
+}
+
+/** Says once, at the first start of a new version, what has changed. */
+export function useUpdateNotice(desktopMode: boolean): void {
+  useEffect(() => {
+    if (!desktopMode) return undefined;
+    let isShown = true;
+    const show = async () => {
+      const notice = await globalThis.vantoroDesktop?.getUpdateNotice();
+      if (!notice?.shouldShow || !isShown) return;
+      const { version, releaseNotes } = notice;
+      dialogRegistry.open('builtin.dialog.updateNotice', { version, releaseNotes, onCancel: () => undefined });
+    };
+    // No news is no reason to disturb anybody.
+    show().catch(() => undefined);
+    return () => void (isShown = false);
+  }, [desktopMode]);
+}

@@ -1,0 +1,2 @@
+export { renderMarkdownInnerHtml } from './markdown.ts';
+export * from './MarkdownViewer.tsx';

@@ -1,0 +1,130 @@
+import { useState } from 'react';
+import {
+  accountKindLabel,
+  identifyAccount,
+  loginWithOtp,
+  loginWithPassword,
+  sendLoginOtp,
+  useCountdown,
+  usesOtp,
+} from '../account/index.ts';
+import { useAuth } from '../session/index.ts';
+import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
+
+export const CODE_LENGTH = 6;
+const RESEND_SECONDS = 60;
+
+/** What is typed into the account field decides between a password and a code that is sent. */
+export function useLoginForm() {
+  const { setUser } = useAuth();
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const [otpCode, setOtpCode] = useState('');
+  const [captchaText, setCaptchaText] = useState('');
+  const [captchaId, setCaptchaId] = useState('');
+  const [captchaRefresh, setCaptchaRefresh] = useState(0);
+  const [otpSent, setOtpSent] = useState(false);
+  const [sending, setSending] = useState(false);
+  const [loading, setLoading] = useState(false);
+  const [error, setError] = useState('');
+  const [notice, setNotice] = useState('');
+  const countdown = useCountdown();
+
+  const identity = identifyAccount(username);
+  const { kind, normalized, valid } = identity;
+  const isOtpMode = usesOtp(kind) && identity.confident;
+  const channelLabel = kind === 'phone' ? '短信' : '邮件';
+  const busy = sending || loading;
+
+  /** A code belongs to the account that it was sent to. */
+  function changeUsername(text: string): void {
+    setUsername(text);
+    if (identifyAccount(text).normalized === normalized) return;
+    setOtpCode('');
+    setOtpSent(false);
+    setNotice('');
+    countdown.reset();
+  }
+
+  async function attempt(setRunning: (running: boolean) => void, work: () => Promise<void>): Promise<void> {
+    setRunning(true);
+    setError('');
+    try {
+      await work();
+    } catch (failure) {
+      setError(describeNoAnswer(failure));
+    } finally {
+      setRunning(false);
+    }
+  }
+
+  async function handleSendOtp(): Promise<void> {
+    const answer = captchaText.trim();
+    if (!valid) return setError(`${accountKindLabel(kind)}格式不正确`);
+    if (!answer || !captchaId) return setError('请先输入图形验证码');
+    setNotice('');
+    await attempt(setSending, async () => {
+      const request = { account: normalized, captchaId, captchaText: answer };
+      // Each image serves once, whatever comes of it.
+      const { ok, data } = await sendLoginOtp(request).finally(() => setCaptchaRefresh((count) => count + 1));
+      setCaptchaText('');
+      if (!ok || !data.success) {
+        setError(data.message || '验证码发送失败');
+        if (data.retryAfterSeconds) countdown.start(data.retryAfterSeconds);
+        return;
+      }
+      setOtpSent(true);
+      setNotice(`验证码已发送至 ${data.maskedTarget || normalized}`);
+      countdown.start(RESEND_SECONDS);
+    });
+  }
+
+  function findMistake(): string | null {
+    if (!username.trim()) return '请输入账号';
+    if (usesOtp(kind) && !valid) return `${accountKindLabel(kind)}格式不正确`;
+    if (isOtpMode) return otpCode.length === CODE_LENGTH ? null : `请输入 ${CODE_LENGTH} 位${channelLabel}验证码`;
+    return password.trim() ? null : '请输入密码';
+  }
+
+  async function handleSubmit(): Promise<void> {
+    const mistake = findMistake();
+    if (mistake) return setError(mistake);
+    await attempt(setLoading, async () => {
+      const answer = await (isOtpMode
+        ? loginWithOtp(normalized, otpCode)
+        : loginWithPassword(username.trim(), password.trim()));
+      if (isSignedIn(answer)) return applyLoginSession(answer.data, setUser);
+      setError(answer.data.message || '登录失败，请检查账号与凭证');
+      if (isOtpMode) setOtpCode('');
+    });
+  }
+
+  return {
+    identity,
+    isOtpMode,
+    channelLabel,
+    username,
+    setUsername: changeUsername,
+    password,
+    setPassword,
+    otpCode,
+    setOtpCode,
+    otpSent,
+    captchaText,
+    setCaptchaText,
+    captchaRefresh,
+    handleCaptchaChallenge: setCaptchaId,
+    remaining: countdown.remaining,
+    sending,
+    loading,
+    busy,
+    /** Someone who waits for a code must not lose the dialog by a slip. */
+    dismissible: !otpSent && !busy,
+    error,
+    notice,
+    handleSendOtp,
+    handleSubmit,
+  };
+}
+
+export type LoginForm = ReturnType<typeof useLoginForm>;

@@ -1,0 +1,34 @@
+import { useState } from 'react';
+import { getWechatLoginUrl, loginWithWechat } from '../account/index.ts';
+import { useAuth } from '../session/index.ts';
+import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
+
+/** Only the desktop application can show WeChat's page and hear what comes of it. */
+export function useWechatLogin() {
+  const { setUser } = useAuth();
+  const [pending, setPending] = useState(false);
+  const [error, setError] = useState('');
+  const authorize = globalThis.vantoroDesktop?.wechatAuthorize;
+
+  /** Answers what went wrong; nothing when the user has just closed the page. */
+  async function signIn(): Promise<string | undefined> {
+    const { ok, data } = await getWechatLoginUrl();
+    const { authUrl, redirectUri = '' } = data;
+    if (!ok || !authUrl) return data.message || '微信登录暂未开放';
+    const scanned = await authorize?.({ authUrl, redirectUri });
+    if (!scanned) return undefined;
+    const answer = await loginWithWechat(scanned.code, scanned.state);
+    if (!isSignedIn(answer)) return answer.data.message || '微信登录失败，请重试';
+    applyLoginSession(answer.data, setUser);
+    return undefined;
+  }
+
+  async function start(): Promise<void> {
+    setPending(true);
+    setError('');
+    setError((await signIn().catch(describeNoAnswer)) ?? '');
+    setPending(false);
+  }
+
+  return { available: Boolean(authorize), pending, error, start };
+}
