@@ -57,7 +57,7 @@ export function DialogWindow({
   const isTop = useIsTopDialogLayer(zIndex);
   const windowRef = useRef<HTMLDivElement>(null);
   const { position, startDrag } = useDialogPosition(windowRef, width, storageKey);
-  const [opener] = useState(() => document.activeElement as HTMLElement | null);
+  const [openerPath] = useState(() => withAncestors(document.activeElement));
   const keepsFocus = modal || trapFocus;
 
   useEffect(() => {
@@ -75,8 +75,7 @@ export function DialogWindow({
   const returnFocus = () => {
     const focused = document.activeElement;
     const isLost = !focused || focused === document.body || windowRef.current?.contains(focused);
-    // The opener may have gone with its menu: then to what had the focus before that.
-    return isLost && keepsFocus && (opener?.isConnected ? opener : true);
+    return isLost && keepsFocus && (focusableNear(openerPath) ?? true);
   };
 
   return (
@@ -135,4 +134,27 @@ export function DialogWindow({
       </Dialog.Portal>
     </Dialog.Root>
   );
+}
+
+/** From the element to the body, which is left out. */
+function withAncestors(element: Element | null): HTMLElement[] {
+  if (!element || element === element.ownerDocument.body) return [];
+  return [element as HTMLElement, ...withAncestors(element.parentElement)];
+}
+
+const FOCUSABLE = 'button:enabled:not([tabindex="-1"]), [tabindex="0"]';
+
+/**
+ * What opened the dialog, or what is closest to it when it has been deleted. None when it has gone with its menu: then the
+ * focus belongs to what had it before that.
+ */
+function focusableNear([opener, ...ancestors]: readonly HTMLElement[]): HTMLElement | undefined {
+  if (!opener || opener.isConnected) return opener;
+  const left = ancestors.filter(({ isConnected }) => isConnected);
+  return left
+    .map(
+      (place) =>
+        place.querySelector<HTMLElement>('[aria-current="true"]') ?? place.querySelector<HTMLElement>(FOCUSABLE),
+    )
+    .find((found) => found !== null) as HTMLElement | undefined;
 }

@@ -3,8 +3,9 @@ import type { PloqMain, PloqMeta, PloqResources, PloqSnapshot, PloqVariablesFile
 import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
 import { withFields } from '../edits/records.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
-import { withChangesOf, withMeta, withoutProp, withoutVariable, withResources } from './metaEdits.ts';
+import { withChangesOf, withMeta, withResources } from './metaEdits.ts';
 import type { DocumentRef, UpdateSnapshot } from './openDocument.ts';
+import { withoutProp, withoutVariable } from './variableDeletion.ts';
 
 /** What is shown lags behind the work: what depends on the variables as they are is worked out when it is written. */
 export type VariablesUpdate = PloqVariablesFile | ((current: PloqVariablesFile) => PloqVariablesFile);

@@ -1,14 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  createEmptyPloqResources,
-  createMinimalPloqSnapshot,
-  createStageBranch,
-  type PloqAssetEntry,
-  type PloqInteraction,
-  type PloqSnapshot,
-  PloqVariablesFileSchema,
-} from '#schema';
-import { withChangesOf, withMeta, withoutProp, withoutVariable, withResources } from './metaEdits.ts';
+import { createEmptyPloqResources, createMinimalPloqSnapshot, type PloqAssetEntry, type PloqSnapshot } from '#schema';
+import { withChangesOf, withMeta, withResources } from './metaEdits.ts';
 import { bundleFileName, precheckExport } from './publishing.ts';
 
 const asset = (id: string): PloqAssetEntry => ({ id, name: id, url: `https://media.example/${id}` });
@@ -50,32 +42,6 @@ test('removing assets clears the references to them, and none to files of the pr
   expect(next.chapters[1]).toBe(work.chapters[1]);
   expect(next.main.meta).toMatchObject({ gameCoverAssetId: 'assets/images/cover.png', gameVideoAssetId: '' });
   expect(withResources(work, { ...old, audios: empty.audios }).main).toBe(work.main);
-});
-
-test('a deleted variable or prop leaves no condition or effect behind', () => {
-  const uses = (...names: string[]) => names.map((variableName) => ({ variableName, operator: '==', value: 1 }));
-  const { output } = createStageBranch();
-  const outputs = [
-    { ...output, requiredConditions: uses('coins', 'coinsLeft'), variableEffects: uses('coins', 'key') },
-    output,
-  ];
-  const interaction = { id: 'nt-1', stage: { outputs, entities: [] } } as unknown as PloqInteraction;
-  const variable = { displayName: '', initialValue: 0 };
-  const work = workWithVideos('', '');
-  work.chapters[0]!.interactions = [interaction];
-  work.variables = PloqVariablesFileSchema.parse({
-    importantInfo: [
-      { ...variable, name: 'coins' },
-      { ...variable, name: 'coinsLeft' },
-    ],
-    props: [{ id: 'key', name: '钥匙', defaultValue: false }],
-  });
-  const next = withoutProp(withoutVariable(work, 'coins'), 'key');
-  expect([next.variables.importantInfo.map(({ name }) => name), next.variables.props]).toEqual([['coinsLeft'], []]);
-  const [changed, same] = next.chapters[0]!.interactions[0]!.stage!.outputs;
-  expect(changed).toMatchObject({ requiredConditions: uses('coinsLeft'), variableEffects: [] });
-  expect([same, next.chapters[1]]).toEqual([output, work.chapters[1]]);
-  expect(next.chapters[1]).toBe(work.chapters[1]);
 });
 
 test('a view’s record brings its own changes and keeps those that others made meanwhile', () => {

@@ -1,13 +1,5 @@
 /** Edits of what belongs to the whole work. Each gives a new snapshot, which shares all that it leaves alone. */
-import type {
-  PloqAssetFolder,
-  PloqChapter,
-  PloqInteraction,
-  PloqMain,
-  PloqMeta,
-  PloqResources,
-  PloqSnapshot,
-} from '#schema';
+import type { PloqAssetFolder, PloqMain, PloqMeta, PloqResources, PloqSnapshot } from '#schema';
 import { mapChanged } from '../edits/records.ts';
 
 /** The loading screen turns with the work. */
@@ -57,41 +49,6 @@ function removedAssets(old: PloqAssetFolder | undefined, next: PloqAssetFolder |
 
 function assetIds(folder: PloqAssetFolder | undefined): string[] {
   return folder ? [...folder.assets.map(({ id }) => id), ...folder.children.flatMap(assetIds)] : [];
-}
-
-export function withoutVariable(snapshot: PloqSnapshot, name: string): PloqSnapshot {
-  const importantInfo = snapshot.variables.importantInfo.filter((variable) => variable.name !== name);
-  return { ...withoutUsesOf(snapshot, name), variables: { ...snapshot.variables, importantInfo } };
-}
-
-export function withoutProp(snapshot: PloqSnapshot, propId: string): PloqSnapshot {
-  const props = snapshot.variables.props.filter(({ id }) => id !== propId);
-  return { ...withoutUsesOf(snapshot, propId), variables: { ...snapshot.variables, props } };
-}
-
-/** Removes every condition and effect on a variable or prop from the exits of the story. */
-function withoutUsesOf(snapshot: PloqSnapshot, key: string): PloqSnapshot {
-  const isOther = ({ variableName }: { variableName: string }) => variableName !== key;
-  const clean = (interaction: PloqInteraction): PloqInteraction => {
-    const { stage } = interaction;
-    if (!stage?.outputs) return interaction;
-    const outputs = mapChanged(stage.outputs, (output) => {
-      const requiredConditions = output.requiredConditions ?? [];
-      const variableEffects = output.variableEffects ?? [];
-      if (requiredConditions.every(isOther) && variableEffects.every(isOther)) return output;
-      return {
-        ...output,
-        requiredConditions: requiredConditions.filter(isOther),
-        variableEffects: variableEffects.filter(isOther),
-      };
-    });
-    return outputs === stage.outputs ? interaction : { ...interaction, stage: { ...stage, outputs } };
-  };
-  const chapters = mapChanged(snapshot.chapters, (chapter): PloqChapter => {
-    const interactions = mapChanged(chapter.interactions, clean);
-    return interactions === chapter.interactions ? chapter : { ...chapter, interactions };
-  });
-  return { ...snapshot, chapters };
 }
 
 /**

@@ -1,0 +1,71 @@
+/** Deleting a variable or prop takes it out of the story too. */
+import {
+  type PloqInteraction,
+  type PloqSnapshot,
+  type StageEntity,
+  type StageNumericInput,
+  stageVariableScope,
+  type UniversalStageData,
+} from '#schema';
+import { filterChanged, mapChanged, withFields, withoutField } from '../edits/records.ts';
+
+export function withoutVariable(snapshot: PloqSnapshot, name: string): PloqSnapshot {
+  const importantInfo = snapshot.variables.importantInfo.filter((variable) => variable.name !== name);
+  const chapters = changeStages(snapshot, (stage) => {
+    const entities = mapChanged(stage.entities ?? [], (entity) => withoutBindings(entity, name, hasOwn(stage, name)));
+    return withoutEvents(stage.entities ? withFields(stage, { entities }) : stage, name);
+  });
+  return { ...snapshot, chapters, variables: { ...snapshot.variables, importantInfo } };
+}
+
+export function withoutProp(snapshot: PloqSnapshot, propId: string): PloqSnapshot {
+  const props = snapshot.variables.props.filter(({ id }) => id !== propId);
+  const chapters = changeStages(snapshot, (stage) => withoutEvents(stage, propId));
+  return { ...snapshot, chapters, variables: { ...snapshot.variables, props } };
+}
+
+function changeStages(
+  { chapters }: PloqSnapshot,
+  change: (stage: UniversalStageData) => UniversalStageData,
+): PloqSnapshot['chapters'] {
+  const changeNode = (node: PloqInteraction) => (node.stage ? withFields(node, { stage: change(node.stage) }) : node);
+  return mapChanged(chapters, (chapter) =>
+    withFields(chapter, { interactions: mapChanged(chapter.interactions, changeNode) }),
+  );
+}
+
+/** A stage's own variable hides that of the story: what names it there stays. */
+const hasOwn = ({ localVariables }: UniversalStageData, key: string): boolean =>
+  localVariables?.some(({ name }) => name === key) ?? false;
+
+/** Removes the conditions and effects of the exits. */
+function withoutEvents(stage: UniversalStageData, key: string): UniversalStageData {
+  if (!stage.outputs || hasOwn(stage, key)) return stage;
+  const isOther = ({ variableName }: { variableName: string }) => variableName !== key;
+  const outputs = mapChanged(stage.outputs, (output) => {
+    const { requiredConditions, variableEffects } = output;
+    return withFields(output, {
+      ...(requiredConditions && { requiredConditions: filterChanged(requiredConditions, isOther) }),
+      ...(variableEffects && { variableEffects: filterChanged(variableEffects, isOther) }),
+    });
+  });
+  return withFields(stage, { outputs });
+}
+
+/** Texts, progress bars and animations that showed the variable go back to what they show without one. */
+function withoutBindings(entity: StageEntity, key: string, isHidden: boolean): StageEntity {
+  const { dataBinding, progress, animated } = entity;
+  const isBound = (source: { sourceType: string; variableName: string } | undefined) =>
+    source?.sourceType === 'global_var' && stageVariableScope(source.variableName).name === key;
+  const fixed = (input: StageNumericInput) =>
+    isBound(input) ? { ...input, sourceType: 'fixed' as const, variableName: '' } : input;
+  const follows = stageVariableScope(animated?.variableBinding?.variableName ?? '');
+  const isFollowed = follows.name === key && (follows.scope === 'global' || (!follows.scope && !isHidden));
+  return withFields(entity, {
+    ...(isBound(dataBinding) && { dataBinding: { ...dataBinding, sourceType: 'none' as const, variableName: '' } }),
+    ...(progress && {
+      progress: withFields(progress, { input: fixed(progress.input), fullValue: fixed(progress.fullValue) }),
+    }),
+    ...(animated && isFollowed && { animated: withoutField(animated, 'variableBinding') }),
+  });
+}
