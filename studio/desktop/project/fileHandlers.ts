@@ -73,8 +73,8 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
 function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
   channels.handle('project:read-dir-tree', (_, path) => projectFs.readDirTree(path));
   channels.handle('project:read-dir-tree-if-exists', (_, path) => projectFs.readDirTreeIfExists(path));
-  channels.handle('project:read-text-file', (_, path) => projectFs.readTextFile(path));
-  channels.handle('project:read-text-file-if-exists', (_, path) => projectFs.readTextFileIfExists(path));
+  channels.handle('project:read-text-file', (_, path) => projectFs.readFileBytes(path));
+  channels.handle('project:read-text-file-if-exists', (_, path) => projectFs.readFileBytesIfExists(path));
   channels.handle('project:read-binary-file-if-exists', (_, path) => projectFs.readBinaryFileIfExists(path));
   channels.handle('project:path-exists', (_, path) => projectFs.pathExists(path));
   channels.handle('project:write-text-file', async (_, path, text) =>

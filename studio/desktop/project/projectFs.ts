@@ -36,7 +36,11 @@ async function replaceContent(targetPath: string, content: string | Uint8Array, 
 
 export const readTextFile = (path: string): Promise<string> => fs.readFile(path, 'utf8');
 
-export const readTextFileIfExists = (path: string): Promise<string | null> => readTextFile(path).catch(nullWhenMissing);
+/** For texts that only pass through to a page. */
+export const readFileBytes = (path: string): Promise<Uint8Array> => fs.readFile(path);
+
+export const readFileBytesIfExists = (path: string): Promise<Uint8Array | null> =>
+  readFileBytes(path).catch(nullWhenMissing);
 
 export const readBinaryFileIfExists = (path: string): Promise<string | null> =>
   fs.readFile(path, 'base64').catch(nullWhenMissing);

@@ -67,6 +67,14 @@ test('after a reload nobody hears the answers to the page before it', { timeout:
   expect(await studio.run('document.title')).toBe('film');
 });
 
+test('texts that are answered as the bytes of a file reach their calls unchanged', { timeout: 30_000 }, async () => {
+  runtime.channels.handle('project:read-text-file', (_, path) => Buffer.from(`\uFEFF${path}`));
+  const texts = await studio.run(
+    `Promise.all(['雨夜', ''].map((path) => vantoroDesktop.project.readTextFile(path))).then(JSON.stringify)`,
+  );
+  expect(texts).toBe(JSON.stringify(['\uFEFF雨夜', '\uFEFF']));
+});
+
 test('a close soon after a refused navigation or a new hash is still asked about', { timeout: 30_000 }, async () => {
   const window = await open({ mayNavigate: (address) => address.endsWith('/index.html') });
   const asked = vi.fn<(request: { prevent(): void }) => void>((request) => request.prevent());

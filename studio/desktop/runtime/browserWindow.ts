@@ -16,7 +16,11 @@ export interface Page {
 /** One message of a page: "call", "post" or "window", and what belongs to it. */
 export type PageMessage = [kind: string, ...rest: unknown[]];
 
-export type Reply = (...message: unknown[]) => void;
+export interface Reply {
+  message(...parts: unknown[]): void;
+  /** Answers a call with a text, given as its UTF-8 bytes. */
+  text(id: number, bytes: Uint8Array): void;
+}
 
 const PING_TIMEOUT_MS = 5000;
 /** Long work in a page may take some seconds; after so many silent pings nothing more is expected of it. */
@@ -152,7 +156,13 @@ export class BrowserWindow implements DesktopWindow {
     this.socket = socket;
     for (const text of this.early.splice(0)) socket.send(text);
     // After a reload the window's new page knows nothing of the calls of the old one.
-    const reply: Reply = (...message) => socket.send(JSON.stringify(message));
+    const reply: Reply = {
+      message: (...parts) => socket.send(JSON.stringify(parts)),
+      text(id, bytes) {
+        socket.send(JSON.stringify(['text', id]));
+        socket.send(bytes);
+      },
+    };
     socket.on('message', (data) => {
       // A text arrives as one buffer.
       take(JSON.parse((data as Buffer).toString('utf8')) as PageMessage, reply);

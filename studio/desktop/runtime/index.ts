@@ -143,9 +143,11 @@ export interface ConsoleLine {
 export type EventArguments<Payload> = [Payload] extends [void] ? [] : [payload: Payload];
 
 type Answer<T> = T | Promise<T>;
+/** A text may be given as its UTF-8 bytes, as a file holds it: large ones travel many times faster so. */
+type Given<T> = string extends T ? T | Uint8Array : T;
 /** A handler may ask for less than the table's types promise; what pages send is to be checked anyway. */
 export type CallHandler<Channel extends keyof Calls> = {
-  handler(from: DesktopWindow, ...args: Parameters<Calls[Channel]>): Answer<Awaited<ReturnType<Calls[Channel]>>>;
+  handler(from: DesktopWindow, ...args: Parameters<Calls[Channel]>): Answer<Given<Awaited<ReturnType<Calls[Channel]>>>>;
 }['handler'];
 
 /** Messages of pages. `from` is always the window whose own page, not a frame in it, has sent the message. */

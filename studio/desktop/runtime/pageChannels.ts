@@ -46,9 +46,11 @@ export class PageChannels implements Channels {
       const handler = this.handlers.get(channel);
       if (!handler)
         throw new Error(`No handler registered for '${channel}': this build of the studio has no such part`);
-      reply('answer', id, await handler(window, ...args));
+      const answer = await handler(window, ...args);
+      if (answer instanceof Uint8Array) reply.text(id, answer);
+      else reply.message('answer', id, answer);
     } catch (error) {
-      reply('refusal', id, String(error));
+      reply.message('refusal', id, String(error));
     }
   }
 }

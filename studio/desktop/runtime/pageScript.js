@@ -93,12 +93,17 @@
     // The page may replace these later.
     const { parse, stringify } = JSON;
     const { CONNECTING, OPEN } = WebSocket;
+    const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+    const decode = decoder.decode.bind(decoder);
     const socket = new WebSocket(config.socket);
+    socket.binaryType = 'arraybuffer';
     const post = WebSocket.prototype.send.bind(socket);
     const early = [];
     const waiting = new Map();
     const listeners = new Map();
     let calls = 0;
+    /** The call whose answer is the text that comes next. */
+    let textFor;
 
     const send = (...message) => {
       const text = stringify(message);
@@ -109,7 +114,11 @@
       for (const text of early.splice(0)) post(text);
     });
     socket.addEventListener('message', ({ data }) => {
-      const [kind, subject, ...rest] = parse(data);
+      const [kind, subject, ...rest] = typeof data === 'string' ? parse(data) : ['answer', textFor, decode(data)];
+      if (kind === 'text') {
+        textFor = subject;
+        return;
+      }
       if (kind === 'leave') {
         mayLeave = true;
         send('window', 'leaving');
