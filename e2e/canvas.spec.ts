@@ -1,39 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator, Page } from '@playwright/test';
 import type { PloqChapter } from '#schema';
+import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
 import { expect, type StudioApp, test } from './studio-app.ts';
-
-function makeClips(folder: string): string[] {
-  return ['雨夜', '车站', '海边'].map((name, index) => {
-    const file = join(folder, `${name}.mp4`);
-    const film = `testsrc2=size=320x180:rate=10:duration=${index + 1}`;
-    execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', film, '-pix_fmt', 'yuv420p', file]);
-    return file;
-  });
-}
-
-async function dropFiles(page: Page, files: string[], x: number, y: number): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, x, y, data });
-  }
-}
-
-async function centreOf(element: Locator): Promise<[x: number, y: number]> {
-  const { x, y, width, height } = (await element.boundingBox())!;
-  return [x + width / 2, y + height / 2];
-}
-
-async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
-  await page.mouse.move(...from);
-  await page.mouse.down();
-  await page.mouse.move((from[0] + to[0]) / 2, (from[1] + to[1]) / 2, { steps: 4 });
-  await page.mouse.move(...to, { steps: 4 });
-  await page.mouse.up();
-}
 
 /** The story as it lies in the work's folder: who leads where, by the names on the cards. */
 function readStory({ folder }: StudioApp): string[] {
@@ -55,7 +24,7 @@ test('a story of three videos and a choice is built, changed, undone and found a
   const choose = (name: string) => page.getByRole('menuitem', { name }).click();
   await expect(cards).toHaveCount(1);
 
-  await dropFiles(page, makeClips(studio.folder), 350, 720);
+  await dropFiles(page, makeClips(studio.folder), 800, 720);
   await expect(cards).toHaveCount(4);
   await expect(card('海边')).toContainText('3s');
 

@@ -1,0 +1,47 @@
+/** What an author's hand does in the studio that takes more than a click. */
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import type { Locator, Page } from '@playwright/test';
+
+type Point = [x: number, y: number];
+
+/** Films of 1, 2, 3 … seconds. */
+export function makeClips(folder: string, names = ['雨夜', '车站', '海边']): string[] {
+  return names.map((name, index) => {
+    const file = join(folder, `${name}.mp4`);
+    const film = `testsrc2=size=320x180:rate=10:duration=${index + 1}`;
+    execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', film, '-pix_fmt', 'yuv420p', file]);
+    return file;
+  });
+}
+
+export async function dropFiles(page: Page, files: string[], x: number, y: number): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, x, y, data });
+  }
+}
+
+export async function centreOf(element: Locator): Promise<Point> {
+  const { x, y, width, height } = (await element.boundingBox())!;
+  return [x + width / 2, y + height / 2];
+}
+
+export async function drag(page: Page, from: Point, to: Point): Promise<void> {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move((from[0] + to[0]) / 2, (from[1] + to[1]) / 2, { steps: 4 });
+  await page.mouse.move(...to, { steps: 4 });
+  await page.mouse.up();
+}
+
+/** Clicks in a frame that is shown at another scale, where Playwright's own clicks miss. */
+export async function clickInFrame(page: Page, frame: Locator, element: Locator): Promise<void> {
+  const [across, down] = await element.evaluate((target) => {
+    const { x, y, width, height } = target.getBoundingClientRect();
+    return [(x + width / 2) / innerWidth, (y + height / 2) / innerHeight] as const;
+  });
+  const { x, y, width, height } = (await frame.boundingBox())!;
+  await page.mouse.click(x + across * width, y + down * height);
+}
