@@ -6,6 +6,7 @@ type Page = () => Promise<{ default: Component }>;
 const PAGES: Record<string, Page> = {
   '#/pages/simulator/index': () => import('./pages/SimulatorPage.vue'),
   '#/pages/stage-preview/index': () => import('./pages/StagePreviewPage.vue'),
+  '#/pages/starchart/index': () => import('./pages/StarChartPage.vue'),
 };
 
 export function findPage(hash: string): Page {

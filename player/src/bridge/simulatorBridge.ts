@@ -92,7 +92,7 @@ export class SimulatorBridge {
         else console.warn('现在没有可以选择的互动');
         return;
       case 'TOGGLE_STAR_CHART':
-        return session?.scenery.surface ? session.closeSurface() : session?.openSurface('starmap');
+        return session?.toggleStarMap();
       case 'SET_PREFERRED_MICROPHONE':
       case 'RESOLVE_VOICE_INTENT':
       case 'SET_VOICE_AUDIO_LEVELS':
@@ -171,6 +171,10 @@ export class SimulatorBridge {
         return this.#send({ type: 'ENDED', outcome: event.outcome });
       case 'saved':
         return this.#send({ type: 'SAVE_SYNC', bundleId: session.work.scope, slotsRaw: event.text });
+      case 'left':
+        this.#send({ type: 'BACK' });
+        session.dispose();
+        return this.#begin(new PlaySession(session.work, this.#host()));
       case 'warning':
         return console.warn(event.message);
       case 'error':

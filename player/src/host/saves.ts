@@ -67,7 +67,11 @@ export class Saves {
   #write(game: SavedGame): void {
     this.#game = game;
     const { auto } = game;
-    const shorter = { ...game, auto: auto && { ...auto, history: auto.history.slice(-SHORT_HISTORY) } };
+    const shorter = {
+      ...game,
+      progress: { ...game.progress, lastEntries: {} },
+      auto: auto && { ...auto, history: auto.history.slice(-SHORT_HISTORY) },
+    };
     for (const version of [game, shorter]) {
       const text = JSON.stringify(version);
       try {

@@ -3,10 +3,13 @@ import {
   type BootState,
   DEFAULT_INTERACTION_LAYOUT,
   type InteractionLayout,
+  OFFICIAL_SURFACE_STARMAP,
   resolveActiveTheme,
+  resolveEscapeDialogSurfaceId,
   type StageSystemActionType,
   type VariableValue,
 } from '#schema';
+import { findStarMap, findSurface, type Surface, withSurface } from '../extensions/surfaces.ts';
 import { Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
 import { pictureOfNode } from '../media/picture.ts';
@@ -30,6 +33,8 @@ export type SessionEvent =
   /** The first picture can be shown, or will never be. */
   | { type: 'ready' }
   | { type: 'saved'; text: string }
+  /** The player has had enough. */
+  | { type: 'left' }
   /** Something about the running stage has changed, perhaps its own variables. */
   | { type: 'stage' };
 
@@ -51,22 +56,22 @@ let sessions = 0;
 /** One playing of a work, from its loading screen to its endings: every command of player, studio and stages ends here. */
 export class PlaySession {
   readonly id = ++sessions;
-  work: Work;
   readonly runner: StoryRunner;
-  readonly scenery: Scenery = createScenery();
+  readonly scenery: Scenery;
   /** Takes the clicks that the studio makes: the stage of the interaction, the loading screen or the ending. */
   stageOnScreen: MountedStage | undefined;
   readonly #host: SessionHost;
   readonly #saves: Saves;
   readonly #presentation: Presentation;
-  readonly #toasts = new Toasts(this.scenery);
+  readonly #toasts: Toasts;
   readonly #startNodeId: string | undefined;
   /** Going back is no news to the player. */
   #isRestoring = false;
   #loads = 0;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
-    this.work = work;
+    this.scenery = createScenery(work);
+    this.#toasts = new Toasts(this.scenery);
     this.#host = host;
     this.#startNodeId = options.startNodeId;
     const onWarning = (message: string) => host.onEvent({ type: 'warning', message });
@@ -79,7 +84,10 @@ export class PlaySession {
     this.#presentation = new Presentation(work, this.runner, this.scenery, {
       screen: (events) => host.screen(events),
       sounds: (warn) => host.sounds(warn),
-      onEnter: () => this.#tellBoot(BOOTED),
+      onEnter: () => {
+        this.scenery.isRewinding = false;
+        this.#tellBoot(BOOTED);
+      },
       onStage: (stage) => (this.stageOnScreen = stage),
       onStageChange: () => host.onEvent({ type: 'stage' }),
       onExit: (exitId) => void this.takeExit(exitId, 'stage'),
@@ -87,6 +95,10 @@ export class PlaySession {
       onMessage: (text) => this.#toasts.say(text),
       onWarning,
     });
+  }
+
+  get work(): Work {
+    return this.scenery.work;
   }
 
   get screen(): Screen {
@@ -187,6 +199,7 @@ export class PlaySession {
   }
 
   rewind(nodeId: string): void {
+    this.scenery.isRewinding = this.work.snapshot.variables.starMap.seekLoadingEnabled;
     this.#goBack(() => this.runner.rewind(nodeId));
   }
 
@@ -198,14 +211,14 @@ export class PlaySession {
   jump(nodeId: string): boolean {
     if (!this.runner.graph.find(nodeId)) return false;
     this.#passLoading();
-    this.closeSurface();
+    this.#closeAll();
     this.#setPaused(false);
     return this.runner.start(nodeId);
   }
 
   #goBack(move: () => void): void {
     this.#passLoading();
-    this.closeSurface();
+    this.#closeAll();
     this.sounds.leaveZone();
     this.#restore(move);
     this.#setPaused(false);
@@ -253,20 +266,79 @@ export class PlaySession {
   answerSystemAction(action: StageSystemActionType, targetChapterIndex = 0): void {
     if (action === 'retry') this.retry();
     else if (action === 'restart') this.restartChapter(targetChapterIndex);
-    else if (action === 'starmap') this.openSurface('starmap');
+    else if (action === 'starmap') this.openStarMap();
   }
 
-  /** Another page over the story, which waits behind it. */
-  openSurface(surface: string): void {
-    this.scenery.surface = surface;
-    this.runner.interrupt(true);
-    this.#presentation.applyRunning();
+  // ---- Pages over the story, which waits behind them
+
+  openSurface(surfaceId: string): void {
+    this.#open(findSurface(this.work.plan, surfaceId), surfaceId);
   }
 
+  openStarMap(): void {
+    this.#open(findStarMap(this.work.plan), OFFICIAL_SURFACE_STARMAP);
+  }
+
+  #open(surface: Surface | undefined, surfaceId: string): void {
+    if (surface) this.#showSurfaces(withSurface(this.scenery.surfaces, surface));
+    else this.#host.onEvent({ type: 'warning', message: `作品里没有可以打开的页面「${surfaceId}」` });
+  }
+
+  /** The one on top. */
   closeSurface(): void {
-    this.scenery.surface = null;
-    this.runner.interrupt(false);
+    this.#showSurfaces(this.scenery.surfaces.slice(0, -1));
+  }
+
+  toggleStarMap(): void {
+    const surface = findStarMap(this.work.plan);
+    const { surfaces } = this.scenery;
+    if (surfaces.some(({ id }) => id === surface?.id))
+      this.#showSurfaces(surfaces.filter(({ id }) => id !== surface!.id));
+    else this.openStarMap();
+  }
+
+  #closeAll(): void {
+    this.scenery.asksToLeave = false;
+    this.#showSurfaces([]);
+  }
+
+  #showSurfaces(surfaces: readonly Surface[]): void {
+    const { scenery } = this;
+    const hasClosed = scenery.surfaces.length > 0 && surfaces.length === 0;
+    if (hasClosed) scenery.hasControls = this.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
+    scenery.surfaces = surfaces;
+    this.#applyInterruption();
+  }
+
+  #applyInterruption(): void {
+    this.runner.interrupt(this.scenery.surfaces.length > 0 || this.scenery.asksToLeave);
     this.#presentation.applyRunning();
+  }
+
+  showControls(): void {
+    if (this.scenery.surfaces.length === 0) this.scenery.hasControls = true;
+  }
+
+  /** Leads out of whatever is on top, in the end out of the work. */
+  escape(): void {
+    const { scenery } = this;
+    if (scenery.asksToLeave) return this.stay();
+    if (scenery.surfaces.length > 0) return this.closeSurface();
+    if (scenery.phase !== 'playing') return;
+    const { main, runtimeExtensions } = this.work.snapshot;
+    const own = findSurface(this.work.plan, resolveEscapeDialogSurfaceId(main.escapeDialog, runtimeExtensions) ?? '');
+    if (own) return this.#open(own, own.id);
+    scenery.asksToLeave = true;
+    this.#applyInterruption();
+  }
+
+  stay(): void {
+    this.scenery.asksToLeave = false;
+    this.#applyInterruption();
+  }
+
+  leave(): void {
+    this.#host.onEvent({ type: 'left' });
   }
 
   /** After the tap that the browser wanted. */
@@ -284,7 +356,7 @@ export class PlaySession {
 
   /** Goes on in an edited work; anew when the place is gone. */
   edit(work: Work): void {
-    this.work = work;
+    this.scenery.work = work;
     this.#presentation.work = work;
     this.#restore(() => {
       const isThere = this.runner.update(work.snapshot);

@@ -1,11 +1,14 @@
 import { shallowReactive } from 'vue';
 import type { BootState } from '#schema';
+import type { Surface } from '../extensions/surfaces.ts';
+import type { Work } from '../host/work.ts';
 import type { StoryView } from '../story/events.ts';
 import type { ChangeToast } from '../story/variables.ts';
 import type { InteractionRun } from './interactionRun.ts';
 
 /** What the page shows of a running work. Only the session writes it. */
 export interface Scenery {
+  work: Work;
   phase: 'loading' | 'playing';
   boot: BootState;
   view: StoryView | null;
@@ -17,8 +20,14 @@ export interface Scenery {
   time: number;
   /** Seconds left to decide. */
   countdown: number | undefined;
-  /** The surface over the story, for which it stands still. */
-  surface: string | null;
+  /** The pages over the story, for which it stands still; the last is on top. */
+  surfaces: readonly Surface[];
+  /** Whether the player is asked if he wants to leave. */
+  asksToLeave: boolean;
+  /** Buttons and progress bar; hidden, the next tap brings them back. */
+  hasControls: boolean;
+  /** On the way back to a picture that is still to come. */
+  isRewinding: boolean;
   toasts: readonly (ChangeToast & { id: number })[];
   isPaused: boolean;
   /** The film has nothing to show yet. */
@@ -28,8 +37,9 @@ export interface Scenery {
   failure: string;
 }
 
-export const createScenery = (): Scenery =>
+export const createScenery = (work: Work): Scenery =>
   shallowReactive<Scenery>({
+    work,
     phase: 'loading',
     boot: { progress: 0, label: '正在加载作品…' },
     view: null,
@@ -37,7 +47,10 @@ export const createScenery = (): Scenery =>
     ratio: undefined,
     time: 0,
     countdown: undefined,
-    surface: null,
+    surfaces: [],
+    asksToLeave: false,
+    hasControls: true,
+    isRewinding: false,
     toasts: [],
     isPaused: false,
     isWaiting: false,

@@ -17,3 +17,10 @@ export function useQuarterTurn(orientation: () => PloqScreenOrientation | undefi
   });
   return isTurned;
 }
+
+/** Where a pointer is on an element, also on a page that was turned. */
+export function pointOn(element: Element, { clientX, clientY }: { clientX: number; clientY: number }) {
+  const { left, top, right } = element.getBoundingClientRect();
+  if (element.closest('.is-turned')) return { x: clientY - top, y: right - clientX };
+  return { x: clientX - left, y: clientY - top };
+}

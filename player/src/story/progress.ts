@@ -1,4 +1,4 @@
-import type { StoryVariables } from '#core';
+import { connectivityEdgeSource, type StoryVariables } from '#core';
 import type { VariableValue } from '#schema';
 import type { Origin } from './graph.ts';
 
@@ -34,6 +34,8 @@ export interface Progress {
   unlockedChapters: number[];
   /** The variables with which each chapter was first entered, by its position. */
   chapterEntries: Record<string, Record<string, VariableValue>>;
+  /** How each node was entered last, to go back also to those that are not on the present way. */
+  lastEntries: Record<string, Checkpoint>;
 }
 
 export const EMPTY_PROGRESS: Progress = {
@@ -42,6 +44,7 @@ export const EMPTY_PROGRESS: Progress = {
   completedSceneIds: [],
   unlockedChapters: [0],
   chapterEntries: {},
+  lastEntries: {},
 };
 
 /** The list itself when it holds the value already. */
@@ -50,4 +53,14 @@ export function withValue<T>(list: readonly T[], value: T): T[] {
 }
 
 export const toRecord = (variables: StoryVariables): Record<string, VariableValue> => Object.fromEntries(variables);
-export const toVariables = (record: Record<string, VariableValue>): StoryVariables => new Map(Object.entries(record));
+
+/** The way by which a player last got to a node: each step tells where it came from. */
+export function lastWayTo(nodeId: string, lastEntries: Progress['lastEntries']): Checkpoint[] {
+  const way = new Map<string, Checkpoint>();
+  for (let id: string | undefined = nodeId; id !== undefined && !way.has(id);) {
+    const entry: Checkpoint | undefined = lastEntries[id];
+    if (entry) way.set(id, entry);
+    id = entry?.edgeId === undefined ? undefined : connectivityEdgeSource(entry.edgeId);
+  }
+  return [...way.values()].toReversed();
+}

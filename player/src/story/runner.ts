@@ -13,10 +13,10 @@ import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type Sto
 import {
   type Checkpoint,
   EMPTY_PROGRESS,
+  lastWayTo,
   type Progress,
   type SavedPlace,
   toRecord,
-  toVariables,
   withValue,
 } from './progress.ts';
 import { defaultConnection, hasReached, listSceneExits, type SceneExit, sceneLength } from './sceneExits.ts';
@@ -96,7 +96,7 @@ export class StoryRunner {
 
   restart(): void {
     this.#history = [];
-    this.#changeVariables(createInitialVars(this.snapshot.variables));
+    this.#restoreVariables();
     this.start();
   }
 
@@ -112,14 +112,15 @@ export class StoryRunner {
     this.#onEvent({ type: 'seek', seconds: this.time });
   }
 
-  /** Goes back to a node of the way so far, as it was entered then. */
+  /** Goes back to a node that was visited, as it was entered then: on the way so far, or else when it was last on another. */
   rewind(nodeId: string): boolean {
     const index = this.#history.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
-    const checkpoint = this.#history[index];
+    const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#history.slice(0, index + 1);
+    const checkpoint = way.at(-1);
     const node = this.graph.find(nodeId);
     if (!checkpoint || !node) return false;
-    this.#history = this.#history.slice(0, index);
-    this.#changeVariables(toVariables(checkpoint.variables));
+    this.#history = way.slice(0, -1);
+    this.#restoreVariables(checkpoint.variables);
     const { origin, edgeId, time: startAt } = checkpoint;
     this.#enter(node, { origin, edgeId, startAt });
     return true;
@@ -137,7 +138,7 @@ export class StoryRunner {
     if (!entry) return false;
     const first = this.progress.chapterEntries[chapterIndex];
     this.#history = [];
-    this.#changeVariables(first ? toVariables(first) : createInitialVars(this.snapshot.variables));
+    this.#restoreVariables(first);
     this.#enter(entry, {});
     return true;
   }
@@ -324,8 +325,7 @@ export class StoryRunner {
     const node = this.graph.find(interactionId || sceneId);
     if (!node) return false;
     this.#history = history;
-    // Variables that the work has gained since the save begin as their author set them.
-    this.#changeVariables(new Map([...createInitialVars(this.snapshot.variables), ...Object.entries(variables)]));
+    this.#restoreVariables(variables);
     this.#enter(node, { origin, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
     return true;
   }
@@ -354,14 +354,16 @@ export class StoryRunner {
 
   #remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0 }: Entry): void {
     const variables = toRecord(this.variables);
-    this.#history = [...this.#history, { chapterIndex, nodeId, time, origin, variables, edgeId }];
-    const { visitedNodeIds, exploredEdgeIds, unlockedChapters, chapterEntries } = this.progress;
+    const checkpoint = { chapterIndex, nodeId, time, origin, variables, edgeId };
+    this.#history = [...this.#history, checkpoint];
+    const { visitedNodeIds, exploredEdgeIds, unlockedChapters, chapterEntries, lastEntries } = this.progress;
     this.progress = {
       ...this.progress,
       visitedNodeIds: withValue(visitedNodeIds, nodeId),
       exploredEdgeIds: edgeId === undefined ? exploredEdgeIds : withValue(exploredEdgeIds, edgeId),
       unlockedChapters: withValue(unlockedChapters, chapterIndex),
       chapterEntries: chapterEntries[chapterIndex] ? chapterEntries : { ...chapterEntries, [chapterIndex]: variables },
+      lastEntries: { ...lastEntries, [nodeId]: checkpoint },
     };
   }
 
@@ -480,6 +482,11 @@ export class StoryRunner {
     const node = origin && this.graph.find(origin.sceneId);
     if (!origin || node?.kind !== 'scene') return this.fail('互动没有出口，也没有可以返回的场景');
     this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true });
+  }
+
+  /** Variables that the work has gained since they were kept begin as their author set them. */
+  #restoreVariables(kept: Record<string, VariableValue> = {}): void {
+    this.#changeVariables(new Map([...createInitialVars(this.snapshot.variables), ...Object.entries(kept)]));
   }
 
   #changeVariables(next: StoryVariables): void {

@@ -7,3 +7,6 @@ export function createConnectivityEdgeId(
 ): string {
   return JSON.stringify([chapterIndex, source, target, sourceHandle]);
 }
+
+/** The node that a connection of this name leaves. */
+export const connectivityEdgeSource = (edgeId: string): string => (JSON.parse(edgeId) as string[])[1]!;

@@ -11,3 +11,4 @@ export * from './voice/index.ts';
 export * from './intent/index.ts';
 export * from './media/index.ts';
 export * from './connectivity.ts';
+export * from './icons/index.ts';

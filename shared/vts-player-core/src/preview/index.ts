@@ -3,3 +3,4 @@ export * from './previewEvents.ts';
 export * from './semanticBadge.ts';
 export * from './simulatorProtocol.ts';
 export * from './stagePreviewProtocol.ts';
+export * from './starChartProtocol.ts';

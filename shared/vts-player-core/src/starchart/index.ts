@@ -1,2 +1,3 @@
 export * from './layoutCalculator.ts';
 export * from './scrollGraph.ts';
+export * from './chartLayout.ts';

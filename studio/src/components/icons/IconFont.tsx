@@ -1,16 +1,7 @@
 import type { ComponentProps } from 'react';
-import { GLYPHS } from './glyphs.ts';
+import { glyphNamed } from '#core';
 
-/** Every glyph name, for icon pickers and extensions. */
-export const ICON_NAMES: readonly string[] = Object.keys(GLYPHS);
-
-interface Glyph {
-  line?: string;
-  solid?: string;
-}
-
-const glyphNamed = (name: string): Glyph | undefined =>
-  Object.hasOwn(GLYPHS, name) ? GLYPHS[name as keyof typeof GLYPHS] : undefined;
+export { ICON_NAMES } from '#core';
 
 export interface IconFontProps extends ComponentProps<'span'> {
   name: string;

@@ -1,0 +1,14 @@
+/** The code of the official extensions, each in a file of its own that exports leave out when the work has no use for it. */
+import type { OfficialExtension } from './viewProps.ts';
+
+const CODE: Record<string, () => Promise<{ default: OfficialExtension }>> = {
+  starchart: () => import('../official/starchart/index.ts'),
+  chapters: () => import('../official/chapters/index.ts'),
+};
+
+export const hasOfficialCode = (folder: string): boolean => Object.hasOwn(CODE, folder);
+
+export async function loadOfficialCode(folder: string): Promise<OfficialExtension> {
+  const { default: extension } = await CODE[folder]!();
+  return extension;
+}

@@ -1,0 +1,34 @@
+import { activeOfficialViews, type ExtensionPlan, popupSurface } from '#core';
+import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP, type PloqExtensionView } from '#schema';
+import { hasOfficialCode } from './officialCode.ts';
+
+/** A page over the story: one at a time in each lane, those of the system above those of the content. */
+export interface Surface {
+  id: string;
+  lane: NonNullable<PloqExtensionView['lane']>;
+  presentation: NonNullable<PloqExtensionView['presentation']>;
+  /** Where the official extension's code is. */
+  folder: string;
+  viewId: string;
+}
+
+export function findSurface({ official }: ExtensionPlan, surfaceId: string): Surface | undefined {
+  for (const entry of official) {
+    const view = activeOfficialViews(entry).find((candidate) => popupSurface(candidate) === surfaceId);
+    const folder = entry.definition.sourceDir;
+    if (!view || !hasOfficialCode(folder)) continue;
+    const { lane = 'content', presentation = 'fullscreen' } = view;
+    return { id: surfaceId, lane, presentation, folder, viewId: view.id };
+  }
+  return undefined;
+}
+
+/** Without a star chart, the chapters tell the player how far he has come. */
+export const findStarMap = (plan: ExtensionPlan): Surface | undefined =>
+  findSurface(plan, OFFICIAL_SURFACE_STARMAP) ?? findSurface(plan, OFFICIAL_SURFACE_CHAPTERS);
+
+/** A lane holds one surface. One of the system takes the place of the content, which does not come back by itself. */
+export function withSurface(open: readonly Surface[], surface: Surface): Surface[] {
+  if (surface.lane === 'system') return [surface];
+  return [surface, ...open.filter(({ lane }) => lane === 'system')];
+}

@@ -1,0 +1,29 @@
+import type { StarChartPoint } from '#core';
+
+const GRID = 20;
+export const snapToGrid = (length: number): number => Math.round(length / GRID) * GRID;
+
+interface Hand {
+  /** How far from where it was taken, in pixels of the chart. */
+  move(by: StarChartPoint): void;
+  drop(): void;
+}
+
+/** Moves something of the chart with the pointer that has taken it, instead of the chart itself. */
+export function followHand(event: PointerEvent, scaleNow: () => number, hand: Hand): void {
+  if (event.button !== 0) return;
+  event.stopPropagation();
+  const element = event.currentTarget as HTMLElement;
+  const end = new AbortController();
+  const { signal } = end;
+  const follow = ({ clientX, clientY }: PointerEvent) =>
+    hand.move({ x: (clientX - event.clientX) / scaleNow(), y: (clientY - event.clientY) / scaleNow() });
+  const drop = () => {
+    end.abort();
+    hand.drop();
+  };
+  element.setPointerCapture(event.pointerId);
+  element.addEventListener('pointermove', follow, { signal });
+  element.addEventListener('pointerup', drop, { signal });
+  element.addEventListener('pointercancel', drop, { signal });
+}

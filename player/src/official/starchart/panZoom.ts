@@ -1,0 +1,115 @@
+import { computed, onMounted, type ShallowRef, shallowRef } from 'vue';
+import type { StarChartPoint, StarChartRect } from '#core';
+import { pointOn } from '../../shell/orientation.ts';
+
+const LEAST = 0.2;
+const MOST = 2.5;
+const STEP = 1.25;
+/** Below this a press is meant for what lies under it. */
+const DRAG_THRESHOLD = 5;
+
+/** Room for what stands above the sheet. */
+const HEAD = 64;
+
+const clampScale = (scale: number) => Math.min(MOST, Math.max(LEAST, scale));
+
+/** Moves and scales a large sheet within its frame: by hand, by wheel and by two fingers. */
+export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, onZoom: (scale: number) => void) {
+  const view = shallowRef({ x: 0, y: 0, scale: 1 });
+  /** Commands glide there; hands are followed at once. */
+  const isGliding = shallowRef(false);
+  const pointers = new Map<number, StarChartPoint>();
+  let isDragging = false;
+
+  function move(next: { x: number; y: number; scale: number }, glides: boolean): void {
+    isGliding.value = glides;
+    const hasZoomed = next.scale !== view.value.scale;
+    view.value = next;
+    if (hasZoomed) onZoom(next.scale);
+  }
+
+  /** The point of the sheet that lies there stays where it is. */
+  function scaleAt(at: StarChartPoint, factor: number, glides = false): void {
+    const { x, y, scale } = view.value;
+    const next = clampScale(scale * factor);
+    const part = next / scale;
+    move({ x: at.x - (at.x - x) * part, y: at.y - (at.y - y) * part, scale: next }, glides);
+  }
+
+  const size = () => ({
+    width: frame.value?.clientWidth ?? 0,
+    height: (frame.value?.clientHeight ?? 0) - HEAD,
+  });
+  const middle = () => ({ x: size().width / 2, y: HEAD + size().height / 2 });
+
+  /** Scales the whole sheet into the frame. */
+  function fit({ x, y, width, height }: StarChartRect, most = 1, glides = true): void {
+    const room = size();
+    if (width <= 0 || room.width <= 0) return;
+    const scale = clampScale(Math.min(room.width / width, room.height / height, most));
+    const centre = middle();
+    move({ x: centre.x - (x + width / 2) * scale, y: centre.y - (y + height / 2) * scale, scale }, glides);
+  }
+
+  /** Brings a point into the middle, as far as the sheet then still fills the frame. */
+  function show(point: StarChartPoint, scale: number, sheet: StarChartRect): void {
+    const { width, height } = size();
+    const place = (at: number, from: number, length: number, room: number) =>
+      length * scale < room
+        ? room / 2 - (from + length / 2) * scale
+        : Math.min(-from * scale, Math.max(room - (from + length) * scale, room / 2 - at * scale));
+    const x = place(point.x, sheet.x, sheet.width, width);
+    move({ x, y: HEAD + place(point.y, sheet.y, sheet.height, height), scale }, false);
+  }
+
+  function press(event: PointerEvent): void {
+    pointers.set(event.pointerId, pointOn(frame.value!, event));
+    if (pointers.size === 1) isDragging = false;
+  }
+
+  function drag(event: PointerEvent): void {
+    const before = pointers.get(event.pointerId);
+    if (!before) return;
+    const now = pointOn(frame.value!, event);
+    const other = [...pointers].find(([id]) => id !== event.pointerId)?.[1];
+    if (!isDragging && !other && Math.hypot(now.x - before.x, now.y - before.y) < DRAG_THRESHOLD) return;
+    isDragging = true;
+    frame.value!.setPointerCapture(event.pointerId);
+    pointers.set(event.pointerId, now);
+    if (other) {
+      const spread = (point: StarChartPoint) => Math.hypot(point.x - other.x, point.y - other.y);
+      scaleAt(other, spread(now) / Math.max(1, spread(before)));
+    } else {
+      const { x, y, scale } = view.value;
+      move({ x: x + now.x - before.x, y: y + now.y - before.y, scale }, false);
+    }
+  }
+
+  const release = ({ pointerId }: PointerEvent) => void pointers.delete(pointerId);
+
+  function wheel(event: WheelEvent): void {
+    event.preventDefault();
+    // Touchpads send a pinch as a turned wheel with this key.
+    const factor = Math.exp(-event.deltaY * (event.ctrlKey ? 0.01 : 0.0015));
+    scaleAt(pointOn(frame.value!, event), factor);
+  }
+
+  onMounted(() => frame.value!.addEventListener('wheel', wheel, { passive: false }));
+
+  return {
+    scale: computed(() => view.value.scale),
+    style: computed(() => {
+      const { x, y, scale } = view.value;
+      return {
+        transform: `translate(${x}px, ${y}px) scale(${scale})`,
+        transition: isGliding.value ? 'transform 0.25s ease-out' : undefined,
+      };
+    }),
+    listeners: { pointerdown: press, pointermove: drag, pointerup: release, pointercancel: release },
+    show,
+    fit,
+    zoomIn: () => scaleAt(middle(), STEP, true),
+    zoomOut: () => scaleAt(middle(), 1 / STEP, true),
+    resetZoom: () => scaleAt(middle(), 1 / view.value.scale, true),
+  };
+}

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { PloqButtonConfigSchema } from '#schema';
+import { type ChartEdge, type ChartNode, layoutStarChart } from './chartLayout.ts';
+
+/** Scenes in capitals, choices in small letters; links written as "A-b b-C". */
+function draw(nodes: string, links: string, presentation: Record<string, unknown> = {}, orientation?: 'vertical') {
+  const starMap = PloqButtonConfigSchema.parse({ presentation });
+  const story = nodes.split('').map((id): ChartNode => ({ id, label: id, type: id < 'a' ? 'scene' : 'interaction' }));
+  const edges = links.split(' ').map((id): ChartEdge => ({ id, source: id[0]!, target: id[2]! }));
+  const layout = layoutStarChart(story, edges, nodes[0], { ...starMap, orientation: orientation ?? 'horizontal' });
+  const at = Object.fromEntries(layout.nodes.map((node) => [node.id, node]));
+  const line = (id: string) => layout.edges.find(({ edge }) => edge.id === id)!;
+  return { ...layout, at, line };
+}
+
+test.each([
+  ['scroll', 'A-b b-C b-D b-E C-F D-F F-G'],
+  ['scroll', 'A-b b-C b-D C-A D-b E-F F-G'],
+  ['classic', 'A-b b-C b-D b-E C-F D-F F-G'],
+])('in a %s no two nodes touch, all lie on the grid, and the story runs onwards: %s', (chartStyle, links) => {
+  const { nodes, edges } = draw('AbCDEFG', links, { chartStyle });
+  for (const node of nodes) {
+    expect([node.x % 20, node.y % 20]).toEqual([0, 0]);
+    const touching = nodes.filter(
+      (other) =>
+        Math.abs(other.x - node.x) < (other.width + node.width) / 2 &&
+        Math.abs(other.y - node.y) < (other.height + node.height) / 2,
+    );
+    expect(touching).toEqual([node]);
+  }
+  const backwards = edges.filter(({ points, isReturn }) => !isReturn && points.at(-1)!.x <= points[0]!.x);
+  expect(backwards).toEqual([]);
+});
+
+test('the main line runs straight on, and a line that skips a node goes round it', () => {
+  const { at, line } = draw('AbCDE', 'A-b b-C C-D b-D b-E');
+  expect([at.b!.y, at.C!.y, at.D!.y]).toEqual([at.A!.y, at.A!.y, at.A!.y]);
+  expect(at.E!.y).toBeGreaterThan(at.A!.y);
+  expect(line('C-D').points).toHaveLength(2);
+  expect(Math.min(...line('b-D').points.map(({ y }) => y))).toBeLessThan(at.C!.y - at.C!.height / 2);
+});
+
+test('upright, the story runs downwards; what was placed by hand stays there', () => {
+  const custom = { customLayoutEnabled: true, nodePositions: { C: { x: -300, y: 900 } } };
+  const { at, bounds } = draw('AbC', 'A-b b-C', custom, 'vertical');
+  expect(at.b!.x).toBe(at.A!.x);
+  expect(at.b!.y).toBeGreaterThan(at.A!.y);
+  expect(at.C).toMatchObject({ x: -300, y: 900 });
+  expect(bounds.x).toBeLessThan(-300);
+});

@@ -1,0 +1,376 @@
+/**
+ * Where a chapter's nodes and lines lie on the star chart. Everything is worked out along the story's flow and across it,
+ * so that one layout serves both orientations.
+ */
+import type { StarChartPresentation } from '#schema';
+import type { StarChartPoint, StarChartRect } from './layoutCalculator.ts';
+import { buildScrollGraphModel, type ScrollGraphModel } from './scrollGraph.ts';
+
+export interface ChartNode {
+  id: string;
+  type: 'scene' | 'interaction';
+  label: string;
+}
+
+export interface ChartEdge {
+  id: string;
+  source: string;
+  target: string;
+  /** The text of the choice that leads along it. */
+  label?: string;
+}
+
+export interface ChartLayoutOptions {
+  orientation: 'horizontal' | 'vertical';
+  nodeWidth: number;
+  nodeHeight: number;
+  dotWidth: number;
+  dotHeight: number;
+  presentation: StarChartPresentation;
+}
+
+/** `x` and `y` are the centre. */
+export type PlacedChartNode<N extends ChartNode = ChartNode> = N & StarChartRect;
+
+export interface PlacedChartEdge {
+  edge: ChartEdge;
+  /** From border to border. */
+  points: StarChartPoint[];
+  labelAt: StarChartPoint;
+  /** Leads back to where the story has been. */
+  isReturn: boolean;
+}
+
+export interface StarChartLayout<N extends ChartNode = ChartNode> {
+  nodes: PlacedChartNode<N>[];
+  edges: PlacedChartEdge[];
+  bounds: StarChartRect;
+}
+
+const GRID = 20;
+const ORIGIN = { along: 40, across: 80 };
+const LABEL_HEIGHT = 20;
+const MAX_LABEL = 140;
+const MARGIN = 40;
+
+const ceilGrid = (length: number) => Math.ceil(length / GRID) * GRID;
+const roundGrid = (length: number) => Math.round(length / GRID) * GRID;
+
+/** Roughly what a label takes up; letters of Latin script are half as wide as others. */
+export function chartLabelWidth(label: string): number {
+  let units = 0;
+  for (const letter of label) units += letter > '\u{2E80}' ? 1 : 0.56;
+  return Math.min(MAX_LABEL, Math.ceil(units * 11) + 14);
+}
+
+interface Spot {
+  along: number;
+  across: number;
+}
+
+interface Sizes {
+  isVertical: boolean;
+  along: (node: ChartNode) => number;
+  across: (node: ChartNode) => number;
+  /** Room between two neighbours. */
+  between: (from: ChartNode, to: ChartNode, label: string | undefined) => number;
+  /** From one row to the next. */
+  rowStep: number;
+}
+
+export function layoutStarChart<N extends ChartNode>(
+  nodes: readonly N[],
+  edges: readonly ChartEdge[],
+  entryId: string | undefined,
+  options: ChartLayoutOptions,
+): StarChartLayout<N> {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  const links = edges.filter(({ source, target }) => source !== target && byId.has(source) && byId.has(target));
+  const { presentation } = options;
+  const sizes = measure(options);
+  const model = readStory(nodes, links, entryId);
+  const spots =
+    presentation.chartStyle === 'classic'
+      ? placeInRanks(model, byId, links, sizes)
+      : placeAsScroll(model, byId, links, sizes);
+
+  const toPoint = ({ along, across }: Spot): StarChartPoint =>
+    sizes.isVertical ? { x: across, y: along } : { x: along, y: across };
+  const moved = presentation.customLayoutEnabled ? presentation.nodePositions : {};
+  const placed = nodes.map((node) => {
+    const isScene = node.type === 'scene';
+    const { x, y } = moved[node.id] ?? toPoint(spots.get(node.id)!);
+    const width = isScene ? options.nodeWidth : options.dotWidth;
+    return { ...node, x, y, width, height: isScene ? options.nodeHeight : options.dotHeight };
+  });
+
+  const boxes = new Map(placed.map((node) => [node.id, node]));
+  const rows = presentation.chartStyle === 'classic' ? undefined : new Rows(byId, spots, sizes);
+  const lines = links.map((edge): PlacedChartEdge => {
+    const isReturn = !model.forwardOf(edge.source).includes(edge.target);
+    const isFree = moved[edge.source] !== undefined || moved[edge.target] !== undefined;
+    const bends = presentation.edgeAnnotations[edge.id]?.waypoints;
+    const [from, to] = [boxes.get(edge.source)!, boxes.get(edge.target)!];
+    const route = isFree || bends || !rows ? undefined : rows.route(edge, isReturn).map(toPoint);
+    const points = route ?? [
+      borderPoint(from, bends?.[0] ?? to),
+      ...(bends ?? []),
+      borderPoint(to, bends?.at(-1) ?? from),
+    ];
+    return { edge, points, labelAt: labelPlace(points, edge.label ?? '', sizes.isVertical), isReturn };
+  });
+  return { nodes: placed, edges: lines, bounds: boundsOf(placed, lines, presentation) };
+}
+
+function measure({ orientation, presentation, ...options }: ChartLayoutOptions): Sizes {
+  const isVertical = orientation === 'vertical';
+  const card = { x: options.nodeWidth, y: options.nodeHeight };
+  const dot = { x: options.dotWidth, y: options.dotHeight };
+  const sizeOf = (node: ChartNode) => (node.type === 'scene' ? card : dot);
+  const along = (node: ChartNode) => sizeOf(node)[isVertical ? 'y' : 'x'];
+  const across = (node: ChartNode) => sizeOf(node)[isVertical ? 'x' : 'y'];
+  const gap = Math.max(GRID, roundGrid(presentation.columnGap));
+  return {
+    isVertical,
+    along,
+    across,
+    between(from, to, label) {
+      const areDots = from.type === 'interaction' && to.type === 'interaction';
+      const room = areDots ? Math.max(GRID / 2, ceilGrid(presentation.beadGap) - along(from)) : gap;
+      if (!label || !presentation.showEdgeLabels) return room;
+      return Math.max(room, GRID + (isVertical ? LABEL_HEIGHT : chartLabelWidth(label)) + GRID / 2);
+    },
+    rowStep: ceilGrid(
+      Math.max(isVertical ? card.x : card.y, isVertical ? dot.x : dot.y) + roundGrid(presentation.rowGap),
+    ),
+  };
+}
+
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
+}
+
+/** Nodes in the order in which the story gets to them, which also decides the links that count as going back. */
+function readStory(nodes: readonly ChartNode[], links: readonly ChartEdge[], entryId: string | undefined) {
+  const outgoing = groupBy(links, ({ source }) => source);
+  const incoming = groupBy(links, ({ target }) => target);
+  const order = new Map<string, number>();
+  for (const start of [entryId, ...nodes.map(({ id }) => id)]) {
+    const next = start === undefined ? [] : [start];
+    for (const id of next) {
+      if (order.has(id)) continue;
+      order.set(id, order.size);
+      next.push(...(outgoing.get(id) ?? []).map(({ target }) => target));
+    }
+  }
+  const targets = new Map([...outgoing].map(([id, list]) => [id, list.map(({ target }) => target)]));
+  const sources = new Map([...incoming].map(([id, list]) => [id, list.map(({ source }) => source)]));
+  return buildScrollGraphModel({
+    sceneIds: new Set(nodes.map(({ id }) => id)),
+    forwardOf: (id) => targets.get(id) ?? [],
+    rootId: entryId,
+    inView: () => true,
+    rep: (id) => id,
+    orderIndexOf: (id) => order.get(id)!,
+    directFeedersOf: (id) => sources.get(id) ?? [],
+    preserveAuthorOrder: false,
+  });
+}
+
+const edgeBetween = (links: ReadonlyMap<string, ChartEdge[]>, source: string, target: string) =>
+  links.get(target)?.find((link) => link.source === source);
+
+type Nodes = ReadonlyMap<string, ChartNode>;
+
+/** Every node as far along as the longest way to it. */
+function placeAlong(model: ScrollGraphModel, byId: Nodes, links: readonly ChartEdge[], sizes: Sizes) {
+  const incoming = groupBy(links, ({ target }) => target);
+  const along = new Map<string, number>();
+  const inOrder = model.nodes.toSorted((a, b) => model.depthOf.get(a)! - model.depthOf.get(b)!);
+  for (const id of inOrder) {
+    const node = byId.get(id)!;
+    let start = ORIGIN.along;
+    for (const feeder of model.feedersOf.get(id) ?? []) {
+      const from = byId.get(feeder)!;
+      const room = sizes.between(from, node, edgeBetween(incoming, feeder, id)?.label);
+      start = Math.max(start, along.get(feeder)! + sizes.along(from) / 2 + room);
+    }
+    along.set(id, ceilGrid(start + sizes.along(node) / 2));
+  }
+  return along;
+}
+
+/** The main line runs straight on; each side branch takes the nearest free row beneath the one it leaves. */
+function placeAsScroll(
+  model: ScrollGraphModel,
+  byId: Nodes,
+  links: readonly ChartEdge[],
+  sizes: Sizes,
+): Map<string, Spot> {
+  const along = placeAlong(model, byId, links, sizes);
+  const childrenOf = (id: string) => [
+    ...(model.childrenOf.get(id) ?? []),
+    ...(model.mergeChildrenByParent.get(id) ?? []),
+  ];
+  const taken: { from: number; to: number }[][] = [];
+  const rowOf = new Map<string, number>();
+  const roots = model.nodes.filter((id) => !model.parentOf.has(id));
+  const start = roots.indexOf(model.start ?? '');
+  if (start > 0) roots.unshift(...roots.splice(start, 1));
+
+  for (const root of roots) {
+    const branches = [{ id: root, above: rowOf.size > 0 ? taken.length - 1 : -1 }];
+    // The last one to leave comes first: it finds the nearest row free, and earlier ones pass beneath it.
+    for (let branch = branches.pop(); branch; branch = branches.pop()) {
+      const line: string[] = [];
+      for (let id: string | undefined = branch.id; id !== undefined; id = childrenOf(id)[0]) line.push(id);
+      const parent = model.parentOf.get(branch.id);
+      const last = line.at(-1)!;
+      const joins = model.forwardOf(last).map((target) => along.get(target) ?? 0);
+      const from = parent === undefined ? 0 : along.get(parent)!;
+      const to = Math.max(along.get(last)! + sizes.along(byId.get(last)!) / 2, ...joins);
+      let row = branch.above + 1;
+      while (taken[row]?.some((other) => other.from < to && from < other.to)) row++;
+      while (taken.length <= row) taken.push([]);
+      taken[row]!.push({ from, to });
+      for (const id of line) {
+        rowOf.set(id, row);
+        const others = childrenOf(id).slice(1);
+        branches.push(...others.toReversed().map((other) => ({ id: other, above: row })));
+      }
+    }
+  }
+  const firstRow = ORIGIN.across + ceilGrid(sizes.rowStep / 2);
+  return new Map(
+    [...rowOf].map(([id, row]) => [id, { along: along.get(id)!, across: firstRow + row * sizes.rowStep }]),
+  );
+}
+
+/** One rank for each step of the story, evenly spaced, its nodes stacked around the middle. */
+function placeInRanks(
+  model: ScrollGraphModel,
+  byId: Nodes,
+  links: readonly ChartEdge[],
+  sizes: Sizes,
+): Map<string, Spot> {
+  const ranks = groupBy(model.nodes, (id) => String(model.depthOf.get(id)));
+  const tallest = Math.max(0, ...[...ranks.values()].map(({ length }) => length));
+  const middle = ORIGIN.across + ceilGrid((tallest * sizes.rowStep) / 2);
+  const widest = Math.max(0, ...model.nodes.map((id) => sizes.along(byId.get(id)!)));
+  const room = Math.max(
+    0,
+    ...links.map(({ source, target, label }) => sizes.between(byId.get(source)!, byId.get(target)!, label)),
+  );
+  const step = ceilGrid(widest + room);
+  const spots = new Map<string, Spot>();
+  for (const ids of ranks.values()) {
+    ids.forEach((id, position) => {
+      const along = ORIGIN.along + ceilGrid(widest / 2) + model.depthOf.get(id)! * step;
+      spots.set(id, { along, across: roundGrid(middle + (position - (ids.length - 1) / 2) * sizes.rowStep) });
+    });
+  }
+  return spots;
+}
+
+/** Finds lines a way between the rows of a scroll, past the nodes that stand in them. */
+class Rows {
+  readonly #byId: Nodes;
+  readonly #spots: ReadonlyMap<string, Spot>;
+  readonly #sizes: Sizes;
+  readonly #rows: Map<string, { from: number; to: number }[]>;
+
+  constructor(byId: Nodes, spots: ReadonlyMap<string, Spot>, sizes: Sizes) {
+    this.#byId = byId;
+    this.#spots = spots;
+    this.#sizes = sizes;
+    const extents = [...spots].map(([id, { along, across }]) => {
+      const half = sizes.along(byId.get(id)!) / 2;
+      return { row: String(across), from: along - half, to: along + half };
+    });
+    this.#rows = groupBy(extents, ({ row }) => row);
+  }
+
+  #isFree(across: number, from: number, to: number): boolean {
+    return !this.#rows.get(String(across))?.some((node) => node.from < to && from < node.to);
+  }
+
+  route({ source, target }: ChartEdge, isReturn: boolean): Spot[] {
+    const [from, to] = [this.#spots.get(source)!, this.#spots.get(target)!];
+    const { along, across, rowStep } = this.#sizes;
+    const [left, entered] = [this.#byId.get(source)!, this.#byId.get(target)!];
+    if (isReturn) {
+      // Back underneath the row.
+      const under = from.across + rowStep / 2;
+      const side = to.across > under ? -1 : 1;
+      return [
+        { along: from.along, across: from.across + across(left) / 2 },
+        { along: from.along, across: under },
+        { along: to.along, across: under },
+        { along: to.along, across: to.across + (side * across(entered)) / 2 },
+      ];
+    }
+    const start = { along: from.along + along(left) / 2, across: from.across };
+    const end = { along: to.along - along(entered) / 2, across: to.across };
+    const [afterStart, beforeEnd] = [start.along + GRID, end.along - GRID / 2];
+    if (from.across === to.across) {
+      if (this.#isFree(from.across, start.along, end.along)) return [start, end];
+    } else if (this.#isFree(to.across, start.along, end.along)) {
+      return afterStart < end.along ? [start, { along: afterStart, across: to.across }, end] : [start, end];
+    } else if (this.#isFree(from.across, start.along, end.along)) {
+      return [start, { along: beforeEnd - GRID / 2, across: from.across }, end];
+    }
+    const lane = to.across - rowStep / 2;
+    return [start, { along: afterStart, across: lane }, { along: beforeEnd, across: lane }, end];
+  }
+}
+
+/** Where the line from a node's centre to another point leaves the node. */
+function borderPoint({ x, y, width, height }: StarChartRect, towards: StarChartPoint): StarChartPoint {
+  const [dx, dy] = [towards.x - x, towards.y - y];
+  const part = Math.min(width / 2 / Math.abs(dx), height / 2 / Math.abs(dy), 1);
+  return { x: x + dx * part, y: y + dy * part };
+}
+
+/** Beside the node that the line leads to, where there is room; else on the line's longest piece. */
+function labelPlace(points: readonly StarChartPoint[], label: string, isVertical: boolean): StarChartPoint {
+  const pieces = points.slice(1).map((to, index) => {
+    const from = points[index]!;
+    const isStraight = isVertical ? from.x === to.x : from.y === to.y;
+    const length = Math.hypot(to.x - from.x, to.y - from.y);
+    return { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2, length, isStraight };
+  });
+  const last = pieces.at(-1)!;
+  const room = isVertical ? LABEL_HEIGHT : chartLabelWidth(label);
+  const { x, y } =
+    last.isStraight && last.length >= room ? last : pieces.reduce((a, b) => (b.length > a.length ? b : a));
+  return { x, y };
+}
+
+function boundsOf(
+  nodes: readonly StarChartRect[],
+  edges: readonly PlacedChartEdge[],
+  { regions }: StarChartPresentation,
+): StarChartRect {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  const include = (x: number, y: number) => {
+    [left, right] = [Math.min(left, x), Math.max(right, x)];
+    [top, bottom] = [Math.min(top, y), Math.max(bottom, y)];
+  };
+  for (const { x, y, width, height } of nodes) {
+    include(x - width / 2, y - height / 2);
+    include(x + width / 2, y + height / 2);
+  }
+  for (const { points } of edges) for (const { x, y } of points) include(x, y);
+  for (const { rect } of regions) {
+    include(rect.x, rect.y);
+    include(rect.x + rect.width, rect.y + rect.height);
+  }
+  if (left > right) return { x: 0, y: 0, width: 0, height: 0 };
+  return { x: left - MARGIN, y: top - MARGIN, width: right - left + 2 * MARGIN, height: bottom - top + 2 * MARGIN };
+}
