@@ -4,6 +4,7 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { DEVICE_PRESETS, type ScaleMode } from '../device-shell/index.ts';
 import { SimulatorDebugConfigMenu, type SimulatorDebugConfigMenuProps } from './DebugMenu.tsx';
+import { readDeviceSide } from './settings.ts';
 
 export interface SimulatorToolbarProps extends SimulatorDebugConfigMenuProps {
   selectedPresetId: string;
@@ -102,15 +103,6 @@ export function SimulatorToolbar({
       <SimulatorDebugConfigMenu {...debugging} />
     </div>
   );
-}
-
-const LEAST_SIDE = 100;
-const GREATEST_SIDE = 4000;
-
-/** What isn't a length stands for the usual phone's. */
-export function readDeviceSide(text: string, fallback: number): number {
-  const side = Number.parseInt(text, 10) || fallback;
-  return Math.min(GREATEST_SIDE, Math.max(LEAST_SIDE, side));
 }
 
 interface SizeFieldProps {

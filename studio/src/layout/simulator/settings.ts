@@ -53,6 +53,15 @@ export function choosePreset(held: Held, presetId: string): Held {
   return { presetId, isRotated: isTurned, customW: null, customH: null };
 }
 
+const LEAST_SIDE = 100;
+const GREATEST_SIDE = 4000;
+
+/** What isn't a length stands for the usual phone's. */
+export function readDeviceSide(text: string, fallback: number): number {
+  const side = Number.parseInt(text, 10) || fallback;
+  return Math.min(GREATEST_SIDE, Math.max(LEAST_SIDE, side));
+}
+
 /** Where one work's settings are kept: with its folder on this machine, or in the browser. */
 interface Place {
   projectRoot: string | null;

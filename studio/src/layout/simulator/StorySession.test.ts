@@ -1,0 +1,141 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PLAYER_BRIDGE_SOURCE } from '#core';
+import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
+import { requestSandboxStartScene } from '#studio/extensibility/signals/index.ts';
+import { requestSandboxSaveClear } from './sandboxSaves.ts';
+import { StorySession, type StorySessionInput } from './StorySession.ts';
+
+type Message = Record<string, unknown> & { type: string };
+
+const exit = (id: string) => ({ id, name: id, requiredConditions: [], variableEffects: [] });
+const work: PloqSnapshot = ingestPloqEntries(
+  buildWork({
+    meta: { bundleId: 'rain' },
+    chapters: [
+      buildChapter({
+        scenes: [buildScene('s1', { isEntry: true })],
+        interactions: [
+          buildInteraction('ask', {
+            stage: {
+              entities: [{ id: 'b', type: 'button', triggerBinding: { mode: 'output', outputId: 'left' } }],
+              outputs: [exit('left'), exit('unbound')],
+            },
+          }),
+        ],
+      }),
+    ],
+  }),
+);
+
+const input: StorySessionInput = {
+  snapshot: work,
+  projectRoot: '/works/rain',
+  debugProgressBar: false,
+  autoTour: false,
+  selectedMicrophoneId: '',
+};
+
+let studioWindow: EventTarget;
+
+/** A player page that takes down what it is sent. */
+function openPlayer(session: StorySession) {
+  const sent: Message[] = [];
+  const contentWindow = { postMessage: (message: Message) => void sent.push(message) };
+  session.bridge.attach({ contentWindow } as unknown as HTMLIFrameElement);
+  const say = (message: Message, more: object = {}) => {
+    const data = { source: PLAYER_BRIDGE_SOURCE, version: 1, sessionId: session.bridge.getSessionId(), ...message };
+    studioWindow.dispatchEvent(Object.assign(new Event('message'), { data, source: contentWindow, ...more }));
+  };
+  return { say, types: () => sent.splice(0).map(({ type }) => type), sent };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  studioWindow = new EventTarget();
+  vi.stubGlobal('window', studioWindow);
+  clearLogs();
+});
+afterEach(clearLogs);
+
+test('the work is sent when the page is ready, and once for many edits', () => {
+  const session = new StorySession(input, () => undefined);
+  const { say, sent, types } = openPlayer(session);
+  requestSandboxSaveClear('rain');
+  requestSandboxStartScene('ask');
+  session.update({ ...input, snapshot: { ...work } });
+  expect(types()).toEqual([]);
+
+  say({ type: 'BRIDGE_READY', capabilities: [] });
+  expect(sent[1]).toMatchObject({ clearSaves: true, initialSceneId: 'ask', projectRoot: '/works/rain' });
+  expect(types()).toEqual(['CLEAR_SAVES', 'INIT_STORY']);
+
+  const newest = { ...work };
+  session.update({ ...input, snapshot: { ...work } });
+  session.update({ ...input, snapshot: newest });
+  vi.advanceTimersByTime(300);
+  expect(sent[0]).toMatchObject({ clearSaves: false, snapshot: newest });
+  expect(sent[0]).not.toHaveProperty('initialSceneId');
+  expect(types()).toEqual(['INIT_STORY']);
+  session.dispose();
+  expect(types()).toEqual(['TEARDOWN']);
+});
+
+test('the tour takes an open answer, and stops with its switch', () => {
+  const session = new StorySession({ ...input, autoTour: true }, () => undefined);
+  const { say, sent, types } = openPlayer(session);
+  say({ type: 'BRIDGE_READY', capabilities: [] });
+  say({ type: 'STORY_READY', bundleId: 'rain' });
+  expect(types()).toEqual(['INIT_STORY', 'SET_DEBUG_PROGRESS_BAR', 'SET_AUTO_TOUR', 'PLAY']);
+  say({ type: 'INTERACTION_CHANGE', interactionId: 'ask' });
+  vi.advanceTimersByTime(3000);
+  expect(sent.splice(0)).toMatchObject([{ type: 'SELECT_OPTION', optionId: 'left' }]);
+
+  say({ type: 'ENDED', outcome: 'failure' });
+  session.update({ ...input, autoTour: false });
+  vi.advanceTimersByTime(10_000);
+  expect(types()).toEqual(['SET_AUTO_TOUR']);
+  session.dispose();
+});
+
+test('a change of variables has the last step of the story as its reason, for a while', () => {
+  const session = new StorySession(input, () => undefined);
+  const { say } = openPlayer(session);
+  say({ type: 'BRIDGE_READY', capabilities: [] });
+  say({ type: 'STORY_READY', bundleId: 'rain' });
+  const change = (coins: number) => say({ type: 'VARIABLES_CHANGE', variables: { coins } });
+  clearLogs();
+  say({ type: 'INTERACTION_CHANGE', interactionId: 'ask' });
+  change(1);
+  change(2);
+  say({ type: 'INTERACTION_CHANGE', interactionId: '' });
+  vi.advanceTimersByTime(5001);
+  change(3);
+  const [entered, withReason, ...others] = getRecentLogs(9).map(({ msg }) => msg);
+  expect(withReason).toBe(`[变量] coins 未定义 → 1（${entered!.replace('[交互] 进入', '交互')}）`);
+  expect(others).toEqual(['[变量] coins 1 → 2', expect.stringContaining('离开'), '[变量] coins 2 → 3']);
+  session.dispose();
+});
+
+test('requests end once: by their answer, by time, or with the session; strangers are not heard', async () => {
+  const session = new StorySession(input, () => undefined);
+  const { bridge } = session;
+  const { say, sent } = openPlayer(session);
+  await expect(bridge.getRuntimeState()).rejects.toThrow('SIMULATOR_PLAYER_OUTDATED');
+  say({ type: 'BRIDGE_READY', capabilities: ['GET_RUNTIME_STATE'] }, { source: {} });
+  await expect(bridge.getRuntimeState()).rejects.toThrow('SIMULATOR_PLAYER_OUTDATED');
+
+  say({ type: 'BRIDGE_READY', capabilities: ['GET_RUNTIME_STATE'] });
+  const [answered, late, abandoned] = [bridge.getRuntimeState(), bridge.getRuntimeState(20), bridge.getRuntimeState()];
+  const ends = Promise.allSettled([late, abandoned]);
+  const { requestId } = sent.find(({ type }) => type === 'GET_RUNTIME_STATE')!;
+  say({ type: 'REQUEST_RESULT', requestId, state: { phase: 'playing' } });
+  await expect(answered).resolves.toMatchObject({ state: { phase: 'playing' } });
+  vi.advanceTimersByTime(20);
+  session.dispose();
+  expect((await ends).map((end) => String((end as PromiseRejectedResult).reason).split(': ')[1])).toEqual([
+    'SIMULATOR_REQUEST_TIMEOUT',
+    'SIMULATOR_BRIDGE_DESTROYED',
+  ]);
+});
