@@ -18,9 +18,21 @@ export function useQuarterTurn(orientation: () => PloqScreenOrientation | undefi
   return isTurned;
 }
 
+interface ClientPoint {
+  clientX: number;
+  clientY: number;
+}
+
+const isOnTurnedPage = (element: Element) => element.closest('.is-turned') !== null;
+
 /** Where a pointer is on an element, also on a page that was turned. */
-export function pointOn(element: Element, { clientX, clientY }: { clientX: number; clientY: number }) {
+export function pointOn(element: Element, { clientX, clientY }: ClientPoint): { x: number; y: number } {
   const { left, top, right } = element.getBoundingClientRect();
-  if (element.closest('.is-turned')) return { x: clientY - top, y: right - clientX };
-  return { x: clientX - left, y: clientY - top };
+  return isOnTurnedPage(element) ? { x: clientY - top, y: right - clientX } : { x: clientX - left, y: clientY - top };
+}
+
+/** How far a pointer has gone, in the directions of the page. */
+export function pointerWay(element: Element, from: ClientPoint, to: ClientPoint): { x: number; y: number } {
+  const [x, y] = [to.clientX - from.clientX, to.clientY - from.clientY];
+  return isOnTurnedPage(element) ? { x: y, y: -x } : { x, y };
 }

@@ -1,6 +1,7 @@
 /** One pull of the player's hand on an entity, told to the stage sample by sample. */
 import type { StageMotionPayload, StageMotionPhase } from '#core';
 import type { StageDraggableConfig } from '#schema';
+import { pointerWay, pointOn } from '../shell/orientation.ts';
 import { beginDrag, type Drag, type DragField, type DragSample, reboundOf, restingHand } from './drag.ts';
 import type { EntityDrag } from './gestures.ts';
 import type { Mover } from './motion/mover.ts';
@@ -19,6 +20,7 @@ export interface HandDragOptions {
 export class HandDrag implements EntityDrag {
   readonly #options: HandDragOptions;
   readonly #grip: PointerEvent;
+  readonly #surface: Element;
   readonly #drag: Drag;
   #sample: DragSample;
   #phase: StageMotionPhase = 'start';
@@ -26,17 +28,15 @@ export class HandDrag implements EntityDrag {
   constructor(options: HandDragOptions, grip: PointerEvent) {
     this.#options = options;
     this.#grip = grip;
-    const surface = (grip.currentTarget as Element).getBoundingClientRect();
-    const place = { x: grip.clientX - surface.x, y: grip.clientY - surface.y };
-    this.#drag = beginDrag(options.field, { ...options.mover.hand }, place);
+    this.#surface = grip.currentTarget as Element;
+    this.#drag = beginDrag(options.field, { ...options.mover.hand }, pointOn(this.#surface, grip));
     this.#sample = this.#drag({ x: 0, y: 0 });
   }
 
   move(event: PointerEvent): void {
     if (this.#phase === 'idle') return;
     const before = this.#sample;
-    const { clientX, clientY } = this.#grip;
-    this.#sample = this.#drag({ x: event.clientX - clientX, y: event.clientY - clientY });
+    this.#sample = this.#drag(pointerWay(this.#surface, this.#grip, event));
     this.#options.mover.moveHand(this.#sample.hand);
     this.#tell(this.#phase, before);
     this.#phase = 'moving';
