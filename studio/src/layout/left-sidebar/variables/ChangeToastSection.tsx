@@ -60,6 +60,8 @@ export function ChangeToastSection({ value, images, onChange, hintAnchor }: Chan
                 className="unity-input"
                 value={shownSeconds(toast.durationMs)}
                 allowEmpty
+                // An emptied field isn't filled while another number is on its way.
+                debounceMs={Infinity}
                 min={0.5}
                 max={8}
                 step={0.5}

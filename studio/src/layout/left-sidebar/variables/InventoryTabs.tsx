@@ -18,10 +18,11 @@ export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove,
   const { t } = useLanguage();
   const list = useRef<HTMLDivElement>(null);
   const tabAt = (index: number) => list.current?.querySelectorAll<HTMLElement>('[role=tab]')[index];
-  const activeKey = tabs[activeIndex]?.key;
+  const { key: activeKey, label: activeLabel } = tabs[activeIndex] ?? {};
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
-  }, [activeKey]);
+    // A longer name may have moved it to the next line.
+  }, [activeKey, activeLabel]);
 
   const handleKey = (event: KeyboardEvent) => {
     const last = tabs.length - 1;

@@ -84,6 +84,8 @@ function ItemSheet({ prop, images, onChange }: ItemSheetProps) {
           <DebouncedTextField
             ariaLabel="关联嫌疑人"
             placeholder="如：露比, 市长（逗号分隔）"
+            // A comma at the end waits for the next name.
+            debounceMs={Infinity}
             value={(relatedCharacters ?? []).join(', ')}
             onCommit={(text) => onChange({ relatedCharacters: readNames(text) })}
           />

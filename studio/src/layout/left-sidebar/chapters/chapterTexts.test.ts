@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { chapterHeading } from './chapterTexts.ts';
+
+test('a heading joins label and title, and says nothing twice', () => {
+  const headings = [
+    ['', '雨夜'],
+    ['第 1 集', '第 1 集 雨夜'],
+    ['第 1 集', '雨夜'],
+    ['第 1 集', ''],
+    ['', ''],
+  ].map(([label = '', title = '']) => chapterHeading({ label, title }, 2));
+  expect(headings).toEqual(['雨夜', '第 1 集 雨夜', '第 1 集 · 雨夜', '第 1 集', '第 3 幕']);
+});
