@@ -4,11 +4,16 @@ import { useLanguage } from '#studio/auth/language.tsx';
 import { StudioApiError } from '#studio/auth/studioApi.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { useUiExecutionContext } from '#studio/core-api/uiExecutionContext.tsx';
+import { findManaged, type ManagedExtension } from './managed.ts';
 import type { SlotReference } from './occupancy.ts';
 import type { MountTarget } from './planning.ts';
 import { replaceWithOfficialLayer, replaceWithView } from './replacing.ts';
 import * as service from './runtimeExtensionService.ts';
 import { slotLabelOf } from './slots.ts';
+import { runtimeExtensionDisplayName } from './viewConfig.ts';
+
+const nameOf = (managed: ManagedExtension) =>
+  managed.kind === 'official' ? managed.definition.name : runtimeExtensionDisplayName(managed.extension);
 
 export type ExtensionViewMounts = ReturnType<typeof useExtensionViewMounts>;
 
@@ -23,7 +28,8 @@ export function useExtensionViewMounts() {
     };
     const tellReplaced = (slot: PloqExtensionSlot, replaced: readonly SlotReference[]) => {
       if (replaced.length === 0) return;
-      const name = [...new Set(replaced.map(({ extensionId }) => extensionId))].join('、');
+      const work = requireContext().getSnapshot();
+      const name = [...new Set(replaced.map(({ extensionId }) => nameOf(findManaged(work, extensionId))))].join('、');
       const type = slot === 'interaction' ? t('inspector.interaction.custom_layer_tag') : slotLabelOf(slot);
       notify('success', t('inspector.extView.replaced_toast', '已替换原来的{type}（{name}）', { type, name }));
     };

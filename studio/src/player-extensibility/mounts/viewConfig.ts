@@ -1,6 +1,6 @@
 /** Where a runtime extension says how its views are set up, and how they are. */
 import { z } from 'zod';
-import type { PloqExtensionView, PloqRuntimeExtension } from '#schema';
+import type { PloqRuntimeExtension } from '#schema';
 import { defaultConfigFromSchema, type ExtensionConfigField, normalizeConfigFields } from './configFields.ts';
 
 type Manifest = Record<string, unknown>;
@@ -57,9 +57,4 @@ export function viewConfigFor(
   const stored = extension.viewConfigs ?? {};
   const defaults = defaultConfigFromSchema(readExtensionConfigSchema(extension, viewId));
   return { ...defaults, ...(Object.hasOwn(stored, viewId) && structuredClone(stored[viewId])) };
-}
-
-/** Only interaction views are set up for each node apart; of all others there is one setup. */
-export function isViewConfigAuthoritative(view: Pick<PloqExtensionView, 'slot'> | undefined): boolean {
-  return view !== undefined && view.slot !== 'interaction';
 }

@@ -33,7 +33,7 @@ import {
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
-import { shareUnchanged, withFields } from './records.ts';
+import { copyRecord, shareUnchanged, withFields } from './records.ts';
 
 /** What the editor needs of the window. Its selection follows each render; its edits start from the document itself. */
 export interface ChapterEditorInput {
@@ -304,7 +304,7 @@ export class ChapterEditor {
   handleCommercialPatch = (updater: (draft: PloqSnapshot) => void, meta?: DocumentEditMeta): void => {
     this.#edit(
       (work) => {
-        const draft = structuredClone(work);
+        const draft = copyRecord(work);
         updater(draft);
         return shareUnchanged(work, draft);
       },

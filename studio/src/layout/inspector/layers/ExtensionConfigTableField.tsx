@@ -6,6 +6,7 @@ import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inp
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
 import { asText, ToggleSwitch } from '../declarative/controls/index.ts';
+import { PropertyRow } from '../PropertyRow.tsx';
 import { RowSelect } from '../shared/RowSelect.tsx';
 
 type Row = Record<string, unknown>;
@@ -41,42 +42,14 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
   const exitColumn = field.columns.find(({ type }) => type === 'option')?.key;
   const isUsed = ({ id }: InteractionExit) => exitColumn && rows.some((row) => row[exitColumn] === id);
   const unusedExits = exits.filter((exit) => !isUsed(exit));
+  const noExits =
+    exitColumn && exits.length === 0
+      ? t('inspector.extView.table_no_exits', '本节点还没有舞台出口，请先在分支路径列表添加分支。')
+      : undefined;
   const removeLabel = t('inspector.extView.table_remove_row', '移除行');
   return (
-    <div className="config-table" style={{ '--columns': field.columns.length } as CSSProperties}>
-      {rows.length > 0 && (
-        <div className="config-table-row is-head">
-          {field.columns.map(({ key, label }) => (
-            <span key={key} title={label}>
-              {label}
-            </span>
-          ))}
-        </div>
-      )}
-      {rows.map((row, index) => (
-        <div key={index} className="config-table-row">
-          {field.columns.map((column) => (
-            <Cell
-              key={column.key}
-              column={column}
-              value={row[column.key]}
-              exits={exits}
-              onChange={(cell) => setCell(index, column.key, cell)}
-            />
-          ))}
-          <StudioButton
-            variant="ghost"
-            size="compact"
-            className="is-icon"
-            title={removeLabel}
-            aria-label={removeLabel}
-            onClick={() => change((current) => current.toSpliced(index, 1))}
-          >
-            <X />
-          </StudioButton>
-        </div>
-      ))}
-      <div className="prop-actions">
+    <>
+      <PropertyRow label={field.label} help={noExits ?? field.description}>
         <StudioButton size="compact" onClick={() => change((current) => [...current, {}])}>
           {t('inspector.extView.table_add_row', '添加行')}
         </StudioButton>
@@ -89,13 +62,40 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
             {t('inspector.extView.table_generate_from_exits', '按本节点出口生成行')}
           </StudioButton>
         )}
-      </div>
-      {exitColumn && exits.length === 0 && (
-        <p className="prop-help">
-          {t('inspector.extView.table_no_exits', '本节点还没有舞台出口，请先在分支路径列表添加分支。')}
-        </p>
+      </PropertyRow>
+      {rows.length > 0 && (
+        <div className="config-table" style={{ '--columns': field.columns.length } as CSSProperties}>
+          {field.columns.map(({ key, label }) => (
+            <span key={key} title={label}>
+              {label}
+            </span>
+          ))}
+          {rows.map((row, index) => (
+            <div key={index} role="group" aria-label={`${field.label} ${index + 1}`}>
+              {field.columns.map((column) => (
+                <Cell
+                  key={column.key}
+                  column={column}
+                  value={row[column.key]}
+                  exits={exits}
+                  onChange={(cell) => setCell(index, column.key, cell)}
+                />
+              ))}
+              <StudioButton
+                variant="ghost"
+                size="compact"
+                className="is-icon"
+                title={removeLabel}
+                aria-label={removeLabel}
+                onClick={() => change((current) => current.toSpliced(index, 1))}
+              >
+                <X />
+              </StudioButton>
+            </div>
+          ))}
+        </div>
       )}
-    </div>
+    </>
   );
 }
 

@@ -4,7 +4,6 @@ import type { ConfigField, ConfigSchema } from '#schema';
 import { parseToRgba, rgbaToCss } from '#studio/components/inputs/colors.ts';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
 import { ColorFieldControl } from '../declarative/controls/index.ts';
-import { PropertyRow } from '../PropertyRow.tsx';
 import type { CustomControlProps, PropertyControlSchema } from '../schema.ts';
 import { ExtensionConfigTableField } from './ExtensionConfigTableField.tsx';
 
@@ -48,15 +47,13 @@ export function fieldToProperty(key: string, field: ConfigField): PropertyContro
   }
 }
 
-function TableControl({ value, onChange, schema: { key, label, help } }: CustomControlProps) {
+function TableControl({ value, onChange, schema: { key } }: CustomControlProps) {
   const { schema, exits } = useContext(LayerFieldsContext);
   const field = schema[key];
-  if (field?.type !== 'table') return null;
   return (
-    <>
-      <PropertyRow label={label} help={typeof help === 'string' ? help : undefined} />
+    field?.type === 'table' && (
       <ExtensionConfigTableField field={field} value={value} exits={exits} onChange={onChange} />
-    </>
+    )
   );
 }
 

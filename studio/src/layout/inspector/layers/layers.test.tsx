@@ -1,0 +1,100 @@
+import { useLayoutEffect } from 'react';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react/pure';
+import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
+import { editHistory } from '#studio/agent/history/index.ts';
+import { DialogProvider } from '#studio/auth/dialogs.tsx';
+import { ProjectRootProvider } from '#studio/auth/projectRoot.tsx';
+import { UiExecutionProvider } from '#studio/core-api/uiExecutionContext.tsx';
+import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
+import { ShortcutProvider } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
+import { type StudioState, useStudioState } from '#studio/state/document/useStudioState.ts';
+import { InspectorPane } from '../node-pane/index.ts';
+
+beforeAll(() => page.viewport(340, 900));
+afterAll(() => page.viewport(414, 896));
+
+let studio: StudioState;
+
+function Inspector() {
+  const state = useStudioState();
+  useLayoutEffect(() => void (studio = state));
+  const { selectedNode, snapshot, snapshotRef, handleUpdateNodeData, handleCommercialPatch } = state;
+  return (
+    <UiExecutionProvider hasWork={snapshot !== null} snapshotRef={snapshotRef} onCommit={handleCommercialPatch}>
+      <InspectorPane selectedNode={selectedNode} snapshot={snapshot ?? undefined} onUpdateNode={handleUpdateNodeData} />
+    </UiExecutionProvider>
+  );
+}
+
+async function openNewInteraction(...extensions: PloqRuntimeExtension[]): Promise<void> {
+  const screen = await render(
+    <DialogProvider>
+      <ShortcutProvider>
+        <ProjectRootProvider>
+          <Inspector />
+        </ProjectRootProvider>
+      </ShortcutProvider>
+    </DialogProvider>,
+  );
+  studio.updateSnapshot({ ...createMinimalPloqSnapshot(), runtimeExtensions: extensions });
+  await expect.poll(() => studio.snapshot).not.toBeNull();
+  studio.handleAddNode('interaction');
+  await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
+}
+
+const openMenu = () => page.getByRole('button', { name: '添加组件 +' }).click();
+const configs = () =>
+  studio.snapshotRef.current!.runtimeExtensions!.flatMap(({ bindings }) => bindings.map((b) => b.config));
+const cardOf = (name: string) => page.getByRole('button', { name: `${name} 交互游戏层` });
+
+test('a game layer is found, set up and undone; what it cannot take is said in its card', async () => {
+  const dice = createTestExtension('dice', ['roll'], {
+    name: '骰子',
+    configSchema: {
+      place: { type: 'vec2', label: '位置', default: { x: 1, y: 2 } },
+      tint: { type: 'color', label: '颜色', default: '#ff8800' },
+    },
+  });
+  const others = ['a', 'b', 'c', 'd', 'e'].map((id) => createTestExtension(id, ['view']));
+  await openNewInteraction(...others, dice);
+  const { chapters } = studio.snapshotRef.current!;
+  await openMenu();
+  await page.getByRole('textbox', { name: '搜索扩展' }).fill('骰');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(cardOf('骰子')).toBeVisible();
+  expect(studio.snapshotRef.current!.chapters).toBe(chapters);
+
+  await page.getByRole('spinbutton', { name: '位置 Y' }).fill('7');
+  await userEvent.tab();
+  expect(configs()).toEqual([{ place: { x: 1, y: 7 }, tint: '#ff8800' }]);
+
+  const pickColor = async (color: string) => {
+    await page.getByRole('group', { name: '颜色' }).getByRole('button').click();
+    await page.getByPlaceholder('#000000 / rgba').fill(color);
+    await page.getByRole('button', { name: '完成' }).click();
+  };
+  await pickColor('rgba(255, 0, 0, 0.5)');
+  expect(configs()).toMatchObject([{ tint: '#ff000080' }]);
+  await pickColor('tomato');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('必须是十六进制颜色');
+
+  editHistory.undo();
+  editHistory.undo();
+  await expect.element(cardOf('骰子')).not.toBeInTheDocument();
+});
+
+test('an extension with several views asks which one the node gets', async () => {
+  await openNewInteraction(createTestExtension('cards', ['deal', 'bet'], { name: '翻牌' }));
+  await openMenu();
+  await page.getByRole('menuitem', { name: '翻牌' }).click();
+  await page.getByRole('button', { name: '视图' }).click();
+  await page.getByRole('menuitemradio', { name: '交互游戏层 · bet' }).click();
+  await expect.element(cardOf('翻牌')).toBeVisible();
+  await expect.element(page.getByText('该视图没有可配置项')).toBeVisible();
+  await expect.element(page.getByText('新挂载')).not.toBeInTheDocument();
+
+  await page.getByRole('button', { name: '移除此组件' }).click();
+  await expect.element(cardOf('翻牌')).not.toBeInTheDocument();
+});
