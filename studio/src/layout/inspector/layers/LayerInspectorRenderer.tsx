@@ -35,7 +35,7 @@ export function LayerInspectorRenderer({
     }),
     [schema, snapshot, nodeId],
   );
-  const shown = withWholeVectors(schema, config);
+  const shown = useMemo(() => withWholeVectors(schema, config), [schema, config]);
   return (
     <LayerFieldsContext value={fields}>
       <InspectorSchemaRenderer
