@@ -152,7 +152,7 @@ function CodeFields(form: LoginForm) {
           value={form.otpCode}
           onChange={form.setOtpCode}
           disabled={busy || !otpSent}
-          autoFocus={otpSent}
+          autoFocus={otpSent && !busy && !form.otpCode}
         />
       </div>
       <StudioButton className="h-9" disabled={busy || remaining > 0} onClick={() => void form.handleSendOtp()}>
