@@ -7,6 +7,7 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
+import { atOnce } from '#studio/state/inPieces.ts';
 import { analyzeConnectivity, CONNECTIVITY_UNREACHABLE_COLOR } from './analyze.ts';
 import { createColorMemo } from './useCanvasConnectivity.ts';
 
@@ -140,7 +141,8 @@ test('only what matters to the paths calls for a new analysis', () => {
     const scenes = chapter.scenes.map((node) => ({ ...node, ...parts }));
     return { ...snapshot, chapters: [{ ...chapter, scenes }] };
   };
-  const colorsOf = createColorMemo();
+  const memo = createColorMemo();
+  const colorsOf = (work: PloqSnapshot | null, version: number) => atOnce(memo(work, version));
   const colors = colorsOf(snapshot, 0);
   expect(colorsOf(editScene({ canvasPosition: { x: 1, y: 2 }, label: 'new' }), 0)).toBe(colors);
   expect(colorsOf(editScene({ totalDuration: 3 }), 0)).not.toEqual(colors);

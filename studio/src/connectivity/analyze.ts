@@ -18,6 +18,7 @@ import {
   type StoryVariables,
   TIMEOUT_HANDLE_ID,
 } from '#core';
+import { atOnce, type Steps } from '#studio/state/inPieces.ts';
 import { STUDIO_TOKEN } from '#studio/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
 import { type ChapterGraph, connectionsFrom, getChapterGraph, getWaysOut } from './chapterGraph.ts';
@@ -61,10 +62,17 @@ interface Search {
   exitableInteractions: Set<string>;
 }
 
-export function analyzeConnectivity(
+interface AnalysisOptions {
+  maxStates?: number;
+}
+
+export const analyzeConnectivity = (snapshot: PloqSnapshot, options?: AnalysisOptions): ConnectivityResult =>
+  atOnce(analyzingConnectivity(snapshot, options));
+
+export function* analyzingConnectivity(
   snapshot: PloqSnapshot,
-  { maxStates = DEFAULT_MAX_STATES }: { maxStates?: number } = {},
-): ConnectivityResult {
+  { maxStates = DEFAULT_MAX_STATES }: AnalysisOptions = {},
+): Steps<ConnectivityResult> {
   const search: Search = {
     snapshot,
     maxStates,
@@ -82,6 +90,7 @@ export function analyzeConnectivity(
   for (const state of search.states) {
     if (search.budget.incomplete || !consumeBudget(search.budget, maxStates)) break;
     playScene(search, state);
+    yield;
   }
   return summarize(search);
 }

@@ -92,10 +92,19 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   return ways;
 }
 
+/** An edit replaces the interaction that it changes, so that all others keep their exits. */
+const exitLists = new WeakMap<PloqInteraction, UnifiedLogicalExit[]>();
+
 /** Interactions of older works may still keep their exits as options. */
-function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
+export function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
+  const known = exitLists.get(interaction);
+  if (known) return known;
   const isOld = interaction.options?.length > 0;
-  return normalizeInteractionExits(isOld ? (normalizeInteractionNode(interaction) as PloqInteraction) : interaction);
+  const exits = normalizeInteractionExits(
+    isOld ? (normalizeInteractionNode(interaction) as PloqInteraction) : interaction,
+  );
+  exitLists.set(interaction, exits);
+  return exits;
 }
 
 /** Whether a player may come back to the scene before the interaction, from it or from others that follow at once. */

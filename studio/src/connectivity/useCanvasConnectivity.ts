@@ -1,13 +1,17 @@
-import { useState } from 'react';
-import type { PloqChapter, PloqSnapshot } from '#schema';
+import { useCallback, useState } from 'react';
+import type { PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { useDeferredSnapshot } from '#studio/state/document/useDeferredSnapshot.ts';
-import { analyzeConnectivity } from './analyze.ts';
-import { getChapterGraph, getWaysOut } from './chapterGraph.ts';
+import { type Steps, useInPieces } from '#studio/state/inPieces.ts';
+import { analyzingConnectivity } from './analyze.ts';
+import { exitsOf } from './chapterGraph.ts';
+
+type Colors = Map<string, string>;
 
 export interface CanvasConnectivity {
-  /** The work that the colours belong to; it may lag behind the one on screen. */
+  /** The work as it is to be drawn; it may lag behind the one on screen. */
   connectivitySource: PloqSnapshot | null;
-  connectivityColors: Map<string, string> | undefined;
+  /** They follow once the work is analysed. */
+  connectivityColors: Colors | undefined;
 }
 
 /** `assetResolverVersion` tells that assets may resolve differently now. */
@@ -17,29 +21,53 @@ export function useCanvasConnectivity(
 ): CanvasConnectivity {
   const connectivitySource = useDeferredSnapshot(connectivitySnapshot);
   const [colorsOf] = useState(createColorMemo);
-  return { connectivitySource, connectivityColors: colorsOf(connectivitySource, assetResolverVersion) };
+  const analyze = useCallback(
+    () => colorsOf(connectivitySource, assetResolverVersion),
+    [colorsOf, connectivitySource, assetResolverVersion],
+  );
+  const connectivityColors = useInPieces(analyze, knownColors(connectivitySource, assetResolverVersion));
+  return { connectivitySource, connectivityColors };
+}
+
+/** The canvas of another chapter shows the same analysis. */
+const analyses = new WeakMap<PloqSnapshot, { version: number; colors: Colors }>();
+
+function knownColors(snapshot: PloqSnapshot | null, version: number): Colors | undefined {
+  const known = snapshot && analyses.get(snapshot);
+  return known?.version === version ? known.colors : undefined;
 }
 
 /** Analyses a work only when something that matters to its paths has changed. */
 export function createColorMemo() {
-  let last: { snapshot: PloqSnapshot; version: number; face: string; colors: Map<string, string> } | undefined;
-  return (snapshot: PloqSnapshot | null, version: number): Map<string, string> | undefined => {
+  let last: { version: number; face: string; colors: Colors } | undefined;
+  return function* colorsOf(snapshot: PloqSnapshot | null, version: number): Steps<Colors | undefined> {
     if (!snapshot) return undefined;
-    if (last?.snapshot === snapshot && last.version === version) return last.colors;
-    const face = connectivityFaceKey(snapshot);
-    const colors =
-      last?.face === face && last.version === version ? last.colors : analyzeConnectivity(snapshot).edgeColors;
-    last = { snapshot, version, face, colors };
-    return colors;
+    const face = yield* connectivityFace(snapshot);
+    if (last?.face !== face || last.version !== version) {
+      const colors = knownColors(snapshot, version) ?? (yield* analyzingConnectivity(snapshot)).edgeColors;
+      last = { version, face, colors };
+    }
+    analyses.set(snapshot, last);
+    return last.colors;
   };
 }
 
 /** Differs whenever a new analysis could end differently. */
-export function connectivityFaceKey(snapshot: PloqSnapshot | null): string {
-  if (!snapshot) return '';
-  const { variables, resources, chapters } = snapshot;
-  const files = [variables, resources ?? {}].map((file) => textOf(file, JSON.stringify));
-  return [...files, ...chapters.map((chapter) => textOf(chapter, chapterFace))].join('\n');
+function* connectivityFace({ variables, resources, chapters }: PloqSnapshot): Steps<string> {
+  const face = [textOf(variables, JSON.stringify), textOf(resources ?? {}, JSON.stringify)];
+  for (const { scenes, interactions, connections } of chapters) {
+    for (const scene of scenes) {
+      face.push(textOf(scene, sceneFace));
+      yield;
+    }
+    face.push('');
+    for (const interaction of interactions) {
+      face.push(textOf(interaction, interactionFace));
+      yield;
+    }
+    face.push(textOf(connections, JSON.stringify));
+  }
+  return face.join('\n');
 }
 
 /** An edit replaces the records that it changes, so the texts of all others hold. */
@@ -51,23 +79,10 @@ function textOf<T extends object>(record: T, write: (record: T) => string): stri
   return text;
 }
 
-function chapterFace(chapter: PloqChapter): string {
-  const graph = getChapterGraph(chapter);
-  return JSON.stringify({
-    scenes: chapter.scenes.map(({ id, isEntry, endingType, totalDuration, videoAssetId, handles }) => ({
-      id,
-      isEntry,
-      endingType,
-      totalDuration,
-      videoAssetId,
-      handles,
-    })),
-    interactions: chapter.interactions.map((interaction) => ({
-      id: interaction.id,
-      exits: getWaysOut(graph, interaction).exits.map(({ exit }) => exit),
-      timeoutSeconds: interaction.timeoutSeconds,
-      localVariables: interaction.stage?.localVariables ?? [],
-    })),
-    connections: chapter.connections,
-  });
+const sceneFace = ({ id, isEntry, endingType, totalDuration, videoAssetId, handles }: PloqScene) =>
+  JSON.stringify([id, isEntry, endingType, totalDuration, videoAssetId, handles]);
+
+function interactionFace(interaction: PloqInteraction): string {
+  const { id, timeoutSeconds, stage } = interaction;
+  return JSON.stringify([id, exitsOf(interaction), timeoutSeconds, stage?.localVariables ?? []]);
 }

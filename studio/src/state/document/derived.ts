@@ -1,7 +1,8 @@
 /** The figures and tables that the workbench shows of the open work. */
-import { useDeferredValue, useMemo } from 'react';
+import { useCallback, useDeferredValue, useMemo } from 'react';
 import { type PloqSnapshot, ploqToVts, type VtsItems, type VtsPackage, type VtsVariable } from '#schema';
-import { type BlueprintDurations, calculateBlueprintDurations } from './storyDurations.ts';
+import { useInPieces } from '../inPieces.ts';
+import { type BlueprintDurations, describeDurations, findLongestPath } from './storyDurations.ts';
 import { useDeferredSnapshot } from './useDeferredSnapshot.ts';
 
 export interface VariableRow {
@@ -56,7 +57,14 @@ export function useDerivedData({
   );
   const rows = useMemo(() => deriveRowsFromVts(chapterVtsResult), [chapterVtsResult]);
   const counts = useMemo(() => countGraph(chapterSnapshot), [chapterSnapshot]);
-  const durations = useMemo(() => calculateBlueprintDurations(editingSnapshot, language), [editingSnapshot, language]);
+  const longestPath = useInPieces(
+    useCallback(() => findLongestPath(editingSnapshot), [editingSnapshot]),
+    0,
+  );
+  const durations = useMemo(
+    () => describeDurations(editingSnapshot, longestPath, language),
+    [editingSnapshot, longestPath, language],
+  );
   return {
     chapterSnapshot,
     chapterVtsResult,

@@ -8,6 +8,7 @@ import {
   getWaysOut,
   leadsBack,
 } from '#studio/connectivity/chapterGraph.ts';
+import { atOnce, type Steps } from '#studio/state/inPieces.ts';
 
 export interface BlueprintDurations {
   totalDurationSeconds: number;
@@ -17,16 +18,32 @@ export interface BlueprintDurations {
 }
 
 export function calculateBlueprintDurations(snapshot: PloqSnapshot | null, language = 'zh'): BlueprintDurations {
-  const chapters = Array.isArray(snapshot?.chapters) ? snapshot.chapters : [];
-  const total = chapters.flatMap(({ scenes }) => scenes).reduce((sum, scene) => sum + getSceneDuration(scene), 0);
+  return describeDurations(snapshot, atOnce(findLongestPath(snapshot)), language);
+}
 
+const chaptersOf = (snapshot: PloqSnapshot | null) => (Array.isArray(snapshot?.chapters) ? snapshot.chapters : []);
+
+/** In seconds. Takes its time in a large work. */
+export function* findLongestPath(snapshot: PloqSnapshot | null): Steps<number> {
+  const chapters = chaptersOf(snapshot);
   const opening = chapters[0]?.scenes ?? [];
   const entries = opening.filter(({ isEntry }) => isEntry);
   const trace = createPathTrace();
-  const paths = (entries.length > 0 ? entries : opening.slice(0, 1)).map(
-    (scene) => computeScenePath(chapters, 0, scene, 0, 0, trace).v,
-  );
-  const longest = Math.max(0, ...paths);
+  let longest = 0;
+  for (const scene of entries.length > 0 ? entries : opening.slice(0, 1)) {
+    const path = yield* measure(walkScene({ chapters, trace }, 0, scene, 0, 0));
+    longest = Math.max(longest, path.v);
+  }
+  return longest;
+}
+
+export function describeDurations(
+  snapshot: PloqSnapshot | null,
+  longest: number,
+  language: string,
+): BlueprintDurations {
+  const scenes = chaptersOf(snapshot).flatMap((chapter) => chapter.scenes);
+  const total = scenes.reduce((sum, scene) => sum + getSceneDuration(scene), 0);
   return {
     totalDurationSeconds: toHundredths(total),
     maxPathDurationSeconds: toHundredths(longest),
@@ -91,7 +108,7 @@ export function computeScenePath(
   offset: number,
   trace: PathTrace,
 ): PathResult {
-  return measure(walkScene({ chapters, trace }, chapterIndex, scene, startIndex, offset));
+  return atOnce(measure(walkScene({ chapters, trace }, chapterIndex, scene, startIndex, offset)));
 }
 
 /** An exit without a connection resumes the scene `origin` at `resumeTime`, after its first `resumeIndex` handles. */
@@ -104,19 +121,19 @@ export function computeInteractionPath(
   resumeTime: number,
   trace: PathTrace,
 ): PathResult {
-  return measure(
-    walkInteraction({ chapters, trace }, chapterIndex, interactionId, { origin, resumeIndex, resumeTime }),
-  );
+  const resumption = { origin, resumeIndex, resumeTime };
+  return atOnce(measure(walkInteraction({ chapters, trace }, chapterIndex, interactionId, resumption)));
 }
 
 /** Yields the walks on which it depends and is handed their measures, so that long stories don't exhaust the call stack. */
 interface Walk extends Generator<Walk, Measure, Measure> {}
 
-function measure(walk: Walk): PathResult {
+function* measure(walk: Walk): Steps<PathResult> {
   const waiting: Walk[] = [];
   let current = walk;
   let step = current.next();
   while (true) {
+    yield;
     if (!step.done) {
       waiting.push(current);
       current = step.value;
