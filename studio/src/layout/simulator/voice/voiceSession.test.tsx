@@ -1,0 +1,109 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { OFFICIAL_VOICE_ID, type StudioVoiceToken } from '#core';
+import { ingestPloqEntries } from '#schema';
+import { buildChapter, buildInteraction, buildWork } from '#schema/testing/work-builder.ts';
+import { clearLogs, getRecentLogs } from '#studio/diagnostics/index.ts';
+import { releaseMicrophone } from '#studio/player-extensibility/voice/index.ts';
+import { SimulatorVoiceSession } from './SimulatorVoiceSession.ts';
+
+const exit = (id: string, name: string) => ({ id, name, requiredConditions: [], variableEffects: [] });
+const button = (id: string) => ({ id: `b-${id}`, type: 'button', triggerBinding: { mode: 'output', outputId: id } });
+const config = { fallbackOptionId: 'wait', optionIntents: { run: { keywords: ['逃跑'] } } };
+const stage = {
+  entities: [button('run'), button('wait')],
+  outputs: [exit('run', '转身就跑'), exit('wait', '留在原地')],
+};
+const snapshot = ingestPloqEntries(
+  buildWork({
+    chapters: [buildChapter({ interactions: [buildInteraction('ask', { stage })] })],
+    officialExtensions: [{ id: OFFICIAL_VOICE_ID, version: '1.0.0', bindings: [{ id: 'v', nodeId: 'ask', config }] }],
+  }),
+);
+
+const tokenOf = (ownerId: string): StudioVoiceToken => ({
+  ownerId,
+  execution: { sessionId: 's', executionRevision: 0, nodeId: 'ask', nodeExecutionId: 'n' },
+});
+
+const resolveVoiceIntent = vi.fn<(optionId: string, text: string, token: StudioVoiceToken) => void>();
+const setVoiceAudioLevels = vi.fn<(levels: readonly number[]) => void>();
+const backend = vi.fn<typeof fetch>();
+const answer = (data: unknown) => backend.mockResolvedValueOnce(Response.json({ success: true, data }));
+const answers = () => resolveVoiceIntent.mock.calls.map(([optionId, text]) => [optionId, text]);
+
+function openSession() {
+  const bridge = { resolveVoiceIntent, setVoiceAudioLevels };
+  const session = new SimulatorVoiceSession(bridge, () => ({ snapshot, projectRoot: null, selectedMicrophoneId: '' }));
+  const act = (type: 'START_RECORD' | 'STOP_RECORD' | 'CANCEL_RECORD', ownerId = 'me') =>
+    session.handleVoiceAction({ type, token: tokenOf(ownerId) });
+  const say = (text: string) => session.handleVoiceAction({ type: 'SUBMIT_TEXT', token: tokenOf('me'), text });
+  return { act, say };
+}
+
+beforeEach(() => {
+  for (const mock of [resolveVoiceIntent, setVoiceAudioLevels, backend]) mock.mockReset();
+  vi.stubGlobal('fetch', backend);
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    const context = new AudioContext();
+    const output = context.createMediaStreamDestination();
+    const tone = new OscillatorNode(context);
+    tone.connect(output);
+    tone.start();
+    return output.stream;
+  });
+});
+afterEach(() => {
+  releaseMicrophone();
+  clearLogs();
+});
+
+test('a typed sentence is understood here, else by the model, else the author’s own way out is taken', async () => {
+  const { say } = openSession();
+  await say('  ');
+  await say('逃跑');
+  expect(backend).not.toHaveBeenCalled();
+  answer({ optionId: 'run', confidence: 0.9 });
+  await say('三十六计');
+  answer({ optionId: 'run', confidence: 0.1 });
+  await say('今天天气不错');
+  expect(answers()).toEqual([
+    ['run', '逃跑'],
+    ['run', '三十六计'],
+    ['wait', '留在原地'],
+  ]);
+  expect(getRecentLogs(2)[0]!.msg).toContain('模型置信度: 10% < 严格度: 30%');
+});
+
+test('only the newest sentence is answered', async () => {
+  const { say } = openSession();
+  let reply: (response: Response) => void = () => undefined;
+  backend.mockReturnValueOnce(new Promise((resolve) => (reply = resolve)));
+  const first = say('三十六计');
+  await say('逃跑');
+  reply(Response.json({ success: true, data: { optionId: 'wait', confidence: 1 } }));
+  await first;
+  expect(answers()).toEqual([['run', '逃跑']]);
+});
+
+test('a recording is answered when its owner stops it, and dropped when it is cancelled', async () => {
+  const { act } = openSession();
+  // Pages without a click make no sound, and so hear none here.
+  await userEvent.click(document.body);
+  await act('START_RECORD');
+  await expect.poll(() => setVoiceAudioLevels.mock.calls.length).toBeGreaterThan(10);
+  await act('STOP_RECORD', 'somebody else');
+  expect(backend).not.toHaveBeenCalled();
+
+  answer({ uploadUrl: 'https://store/put', fileUrl: 'https://store/a' });
+  answer({});
+  answer({ optionId: 'run', confidence: 0.8, transcription: '快跑' });
+  await act('STOP_RECORD');
+  expect(answers()).toEqual([['run', '快跑']]);
+  expect(setVoiceAudioLevels.mock.lastCall).toEqual([[0, 0, 0, 0, 0]]);
+
+  await act('START_RECORD');
+  await act('CANCEL_RECORD');
+  await act('STOP_RECORD');
+  expect(backend).toHaveBeenCalledTimes(3);
+});
