@@ -1,4 +1,6 @@
 /** What another launch of the studio, most often by the sibling canvas product, says on the command line. */
+import type { LaunchInfo, ParentUser } from '../bridge/records.ts';
+
 export interface ArgvAuthCode {
   code: string;
   codeVerifier?: string;
@@ -8,24 +10,6 @@ export interface ArgvToken {
   jwt: string;
   /** Unix seconds. */
   expiresAt: number;
-}
-
-export interface ParentUser {
-  userId: string;
-  username?: string;
-  nickname?: string;
-  avatarUrl?: string;
-  phone?: string;
-  email?: string;
-  rawProfile?: Record<string, unknown>;
-}
-
-export interface LaunchInfo {
-  parentAppId: string | null;
-  parentVersion: string | null;
-  launchedFromParentApp: boolean;
-  parentUser: ParentUser | null;
-  hasAuthCode: boolean;
 }
 
 const DAY_SECONDS = 86_400;

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import os from 'node:os';
 import { join } from 'node:path';
-import type { HardwareProfile } from './hardwareInfo.ts';
+import type { HardwareProfile } from '../bridge/records.ts';
 
 export const QUEUE_DIR_NAME = 'crash-reports';
 export const MAX_QUEUED_REPORTS = 50;

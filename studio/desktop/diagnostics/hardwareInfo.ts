@@ -1,13 +1,4 @@
-/** What the machine can draw with; measured once, on the first request. */
-export interface HardwareProfile {
-  hasDedicatedGpu: boolean;
-  gpuModel: string;
-  vramMb: number;
-  totalRamGb: number;
-  cpuCores: number;
-  tier: 'dedicated' | 'integrated';
-  softwareRendering: boolean;
-}
+import type { HardwareProfile } from '../bridge/records.ts';
 
 export interface GpuController {
   vendor: string;

@@ -16,6 +16,7 @@ import type { Session } from './pipeClient.ts';
 import { systemSecrets } from './secrets.ts';
 import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
 import { grantPermissions, keepDownloads, systemServices } from './systemServices.ts';
+import { StartError } from './startError.ts';
 import { findTestRun, type TestRun } from './testRun.ts';
 
 const NAME = 'Vantoro.AI Studio';
@@ -108,7 +109,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       const { DISPLAY, WAYLAND_DISPLAY } = process.env;
       const needsScreen = process.platform === 'linux' && browserSettings.hasScreen;
       if (needsScreen && !DISPLAY && !WAYLAND_DISPLAY)
-        throw new Error('The studio needs a screen: DISPLAY is not set.');
+        throw new StartError('The studio needs a screen: DISPLAY is not set.');
       await loopback.listen();
     },
     quit,

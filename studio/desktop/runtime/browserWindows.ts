@@ -9,6 +9,7 @@ import type { PageChannels } from './pageChannels.ts';
 import { dressPopOut, type PageSettings, prepareWindow } from './pageSetup.ts';
 import type { Session } from './pipeClient.ts';
 import { Screen } from './screen.ts';
+import { StartError } from './startError.ts';
 
 interface TargetInfo {
   targetId: string;
@@ -113,7 +114,8 @@ export class BrowserWindows extends EventEmitter implements Windows {
     await this.running?.stop();
     const running = this.start(place, options);
     const failed = running.exited.then(({ code, signal, error }) => {
-      throw error ?? new Error(`The browser ended at its start (${signal ?? code})`);
+      const reason = error?.message ?? `it ended at once (${signal ?? code}); can it reach the screen?`;
+      throw new StartError(`The browser that shows the studio did not start: ${reason}`);
     });
     const opened = this.observe(running.client.browser).then(() => attached);
     // A browser that ends takes its connection along, which says less than how it ended.

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { StartError } from './startError.ts';
 
 const WINDOWS_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'];
 const WINDOWS_PROGRAMS = [
@@ -28,7 +29,8 @@ const PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
 /** The installed browser that shows the studio's windows. */
 export function findBrowser(): string {
   const found = PLACES[process.platform]?.find((path) => existsSync(path));
-  if (!found) throw new Error('The studio needs an installed Chrome, Edge or Chromium; please install one of them.');
+  if (!found)
+    throw new StartError('The studio needs an installed Chrome, Edge or Chromium; please install one of them.');
   return found;
 }
 

@@ -3,6 +3,7 @@
 import type { Calls, Events, PostChannel } from '../bridge/channels.ts';
 
 export { createRuntime } from './browserRuntime.ts';
+export { StartError } from './startError.ts';
 
 export type Off = () => void;
 /** A listener may stop what was asked for. */

@@ -5,6 +5,7 @@ import { connect, createServer, type Server } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Launch } from './index.ts';
+import { StartError } from './startError.ts';
 
 /** A launch that holds the guard file longer than this has died. */
 const GUARD_LIFE_MS = 5000;
@@ -19,10 +20,22 @@ export async function takeInstanceLock(
   onLaunch: (launch: Launch) => void,
   launch: Launch = { argv: process.argv, workingFolder: process.cwd() },
 ): Promise<InstanceLock | null> {
-  // The user's own folder, closed to others: arguments can hold sign-in codes.
-  mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
-  const address = socketAddress(userDataFolder);
-  const guard = join(userDataFolder, 'instance.lock');
+  try {
+    // The user's own folder, closed to others: arguments can hold sign-in codes.
+    mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
+    return await lockFolder(userDataFolder, onLaunch, launch);
+  } catch (error) {
+    throw new StartError(`The studio can't open its settings folder: ${(error as Error).message}`);
+  }
+}
+
+async function lockFolder(
+  folder: string,
+  onLaunch: (launch: Launch) => void,
+  launch: Launch,
+): Promise<InstanceLock | null> {
+  const address = socketAddress(folder);
+  const guard = join(folder, 'instance.lock');
   for (;;) {
     const server = await listen(address, onLaunch);
     if (server) return { release: () => void server.close() };
@@ -31,7 +44,8 @@ export async function takeInstanceLock(
     // The first instance died. Only one successor may clear its socket away.
     try {
       writeFileSync(guard, '', { flag: 'wx' });
-    } catch {
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
       const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
       if (Date.now() - since > GUARD_LIFE_MS) rmSync(guard, { force: true });
       await sleep(20);
