@@ -61,7 +61,29 @@ export const routes: Routes = {
   'GET /api/app/update/notes': () => ({ body: { success: true, releaseNotes: '' } }),
   'POST /api/telemetry/crash': () => ({ status: 204 }),
   'POST /api/creator/agent/chat': () => ({ stream: spokenAnswer('好的，我来看看这个章节。') }),
+  'POST /api/creator/agent/match-intent': ({ json }) => chooseFirst(json),
+  'POST /api/creator/agent/match-voice-intent': ({ json }) => chooseFirst(json, { transcription: '就走这边' }),
+  'POST /api/creator/agent/audio-upload-url': ({ headers: { host } }) => {
+    const file = `http://${host}/dev/recording`;
+    return { body: { success: true, data: { uploadUrl: file, fileUrl: file, objectKey: 'recording' } } };
+  },
+  'OPTIONS /dev/recording': () => ({ status: 204, headers: FOR_EVERY_PAGE }),
+  'PUT /dev/recording': () => ({ status: 204, headers: FOR_EVERY_PAGE }),
 };
+
+/** Recordings go from the page straight into the store. */
+const FOR_EVERY_PAGE = {
+  'access-control-allow-origin': '*',
+  'access-control-allow-methods': 'PUT',
+  'access-control-allow-headers': 'content-type',
+};
+
+/** Whatever a player says means the first of the offered ways. */
+function chooseFirst(question: unknown, heard?: { transcription: string }): Answer {
+  const [first] = (question as { candidates: { id: string }[] }).candidates;
+  const verdict = { optionId: first?.id ?? null, confidence: 0.9, reason: '本地后端总选第一项', modelKey: 'dev-model' };
+  return { body: { success: true, data: { ...verdict, ...heard } } };
+}
 
 /** What the stand-in takes for right. */
 const PASSWORD = 'dev-password';
