@@ -67,6 +67,21 @@ test('after a reload nobody hears the answers to the page before it', { timeout:
   expect(await studio.run('document.title')).toBe('film');
 });
 
+test('long texts among the arguments of a call arrive in their places', { timeout: 30_000 }, async () => {
+  const saved: unknown[] = [];
+  runtime.channels.handle('project:commit-snapshot', (_, ...args) => void saved.push(args));
+  await studio.run(`(async () => {
+    const { commitSnapshot } = vantoroDesktop.project;
+    const long = '雨'.repeat(60_000);
+    await Promise.all([commitSnapshot('/a', { main: '{}', one: long, two: long + '夜' }, ['main']), commitSnapshot('/b', {}, [])]);
+  })()`);
+  const long = '雨'.repeat(60_000);
+  expect(saved).toEqual([
+    ['/a', { main: '{}', one: long, two: `${long}夜` }, ['main']],
+    ['/b', {}, []],
+  ]);
+});
+
 test('texts that are answered as the bytes of a file reach their calls unchanged', { timeout: 30_000 }, async () => {
   runtime.channels.handle('project:read-text-file', (_, path) => Buffer.from(`\uFEFF${path}`));
   const texts = await studio.run(

@@ -4,6 +4,7 @@ import type { WebSocket } from 'ws';
 import type { DesktopWindow, Preventable, Rectangle, WindowOptions } from './index.ts';
 import type { Session } from './pipeClient.ts';
 import { pageMemory } from './pageMemory.ts';
+import { type PageMessage, readMessages } from './pageMessages.ts';
 
 /** The browser's page behind a window. After a crash of the browser a window gets another one. */
 export interface Page {
@@ -12,9 +13,6 @@ export interface Page {
   session: Session;
   browser: Session;
 }
-
-/** One message of a page: "call", "post" or "window", and what belongs to it. */
-export type PageMessage = [kind: string, ...rest: unknown[]];
 
 export interface Reply {
   message(...parts: unknown[]): void;
@@ -163,10 +161,7 @@ export class BrowserWindow implements DesktopWindow {
         socket.send(bytes);
       },
     };
-    socket.on('message', (data) => {
-      // A text arrives as one buffer.
-      take(JSON.parse((data as Buffer).toString('utf8')) as PageMessage, reply);
-    });
+    readMessages(socket, (message) => take(message, reply));
     socket.on('close', () => {
       if (this.socket === socket) this.socket = undefined;
     });

@@ -1,5 +1,6 @@
-import type { BrowserWindow, PageMessage, Reply } from './browserWindow.ts';
+import type { BrowserWindow, Reply } from './browserWindow.ts';
 import type { Channels, DesktopWindow, Off } from './index.ts';
+import type { PageMessage } from './pageMessages.ts';
 
 type Handler = (from: DesktopWindow, ...args: unknown[]) => unknown;
 type Listener = (from: DesktopWindow, payload: unknown) => void;

@@ -95,6 +95,8 @@
     const { CONNECTING, OPEN } = WebSocket;
     const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
     const decode = decoder.decode.bind(decoder);
+    const encoder = new TextEncoder();
+    const encode = encoder.encode.bind(encoder);
     const socket = new WebSocket(config.socket);
     socket.binaryType = 'arraybuffer';
     const post = WebSocket.prototype.send.bind(socket);
@@ -105,13 +107,13 @@
     /** The call whose answer is the text that comes next. */
     let textFor;
 
-    const send = (...message) => {
-      const text = stringify(message);
-      if (socket.readyState === CONNECTING) early.push(text);
-      else post(text);
+    const sendFrame = (frame) => {
+      if (socket.readyState === CONNECTING) early.push(frame);
+      else post(frame);
     };
+    const send = (...message) => sendFrame(stringify(message));
     socket.addEventListener('open', () => {
-      for (const text of early.splice(0)) post(text);
+      for (const frame of early.splice(0)) post(frame);
     });
     socket.addEventListener('message', ({ data }) => {
       const [kind, subject, ...rest] = typeof data === 'string' ? parse(data) : ['answer', textFor, decode(data)];
@@ -148,7 +150,9 @@
           const id = ++calls;
           waiting.set(id, { channel, resolve, reject });
           const missing = args.flatMap((value, index) => (value === undefined ? [index] : []));
-          send('call', id, channel, args, missing);
+          const { rest, places, texts } = takeLongTexts(args);
+          send('call', id, channel, rest, missing, places);
+          for (const text of texts) sendFrame(encode(text));
         }),
       post: (channel, value) => send('post', channel, value),
       on(channel, listener) {
@@ -160,6 +164,28 @@
       pathsOf,
     };
     return { transport, tellWindow: (name, value) => send('window', name, value) };
+  }
+
+  /**
+   * Long texts among the arguments, or in a record that is one, follow the call as their bytes: written into its JSON they
+   * would hold the page up many times longer.
+   */
+  function takeLongTexts(args) {
+    const isLong = (value) => typeof value === 'string' && value.length > 50_000;
+    const places = [];
+    const texts = [];
+    const take = (value, ...place) => {
+      if (!isLong(value)) return value;
+      places.push(place);
+      texts.push(value);
+      return '';
+    };
+    const rest = args.map((value, index) => {
+      const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
+      if (!isRecord || !Object.values(value).some(isLong)) return take(value, index);
+      return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, take(member, index, key)]));
+    });
+    return { rest, places, texts };
   }
 
   /**
