@@ -8,8 +8,10 @@ const HASH_TRUNCATE = 16;
 
 /** The short checksum that the root manifest records for an entry's exact text. */
 export function sha256Hex(text: string): string {
-  return PLOQ_CHECKSUM_PREFIX + sha256DigestHex(text).slice(0, HASH_TRUNCATE);
+  return shortenDigest(sha256DigestHex(text));
 }
+
+export const shortenDigest = (digest: string): string => PLOQ_CHECKSUM_PREFIX + digest.slice(0, HASH_TRUNCATE);
 
 /** An empty entry never verifies: a file cut down to nothing must not pass for the one that was written. */
 export function verifyChecksum(content: string, expected: string): boolean {

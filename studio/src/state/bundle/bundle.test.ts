@@ -15,6 +15,7 @@ import {
   buildWork,
 } from '#schema/testing/work-builder.ts';
 import { sidecarUrls } from '../../auth/bundleFiles.ts';
+import { prepareChapterTexts } from './chapterText.ts';
 import { packPloq, packPloqEntries } from './pack.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { mimeForPloqSidecar } from './sidecars.ts';
@@ -30,7 +31,7 @@ function withChapters(labels: string[]): PloqSnapshot {
   return { ...snapshot, chapters };
 }
 
-test('a packed work opens again as it was, with valid checksums for its extensions', () => {
+test('a packed work opens again as it was, with valid checksums for its extensions', async () => {
   const official = { id: 'ext.vantoro.voice', version: '1.0.0', enabled: true, bindings: [] };
   const snapshot = { ...withChapters(['Intro Part!']), markdown: '# 提纲', officialExtensions: [official] };
   const entries = packPloqEntries(snapshot);
@@ -51,6 +52,17 @@ test('a packed work opens again as it was, with valid checksums for its extensio
   // The first opening writes the manifest's records in one order for good.
   const settled = packPloqEntries(reopened);
   expect(packPloqEntries(ingestPloqEntries(Object.fromEntries(settled)))).toEqual(settled);
+
+  // Chapters that were written ahead of the packing have the same texts and checksums.
+  const chapters = snapshot.chapters.map((chapter) => ({
+    ...chapter,
+    label: 'Intro Part!\n“雨”',
+    conditions: [undefined, []],
+    coverTextColor: undefined as unknown as string,
+  }));
+  const copy = structuredClone(chapters);
+  await prepareChapterTexts(chapters);
+  expect(packPloqEntries({ ...snapshot, chapters })).toEqual(packPloqEntries({ ...snapshot, chapters: copy }));
 
   const { officialExtensions: _, ...without } = snapshot;
   const plain = packPloqEntries({ ...without, main: reopened.main });

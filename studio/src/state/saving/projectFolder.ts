@@ -17,6 +17,7 @@ import {
   refreshCloudSignatures,
   setCloudDraftManifest,
 } from '../../auth/cloudDrafts.ts';
+import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { unzipPloqZip } from '../bundle/unpack.ts';
@@ -50,6 +51,7 @@ export async function commitEntries(projectRoot: string, entries: StoryEntries):
 
 export async function saveSnapshotToProjectFolder(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
   try {
+    await prepareChapterTexts(snapshot.chapters);
     await commitEntries(projectRoot, packPloqEntries(snapshot));
   } catch (error) {
     const message = errorText(error);

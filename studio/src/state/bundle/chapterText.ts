@@ -1,0 +1,42 @@
+import { type PloqChapter, shortenDigest } from '#schema';
+import { buildChapterPath, chapterExportCache } from '../../auth/bundleFiles.ts';
+import { inPieces, type Steps } from '../inPieces.ts';
+
+/** Writes the chapters that have changed while the author goes on; packing the work then finds their texts ready. */
+export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Promise<void> {
+  for (const chapter of chapters) {
+    if (chapterExportCache.has(chapter)) continue;
+    const json = (await inPieces(writeChapter(chapter)))!;
+    chapterExportCache.set(chapter, { path: buildChapterPath(chapter), json, checksum: await checksumAside(json) });
+  }
+}
+
+/** The same text as `JSON.stringify(chapter, null, 2)`, node by node. */
+export function* writeChapter(chapter: PloqChapter): Steps<string> {
+  const members: string[] = [];
+  for (const [name, value] of Object.entries(chapter) as [string, unknown][]) {
+    if (value === undefined) continue;
+    const text = Array.isArray(value) && value.length > 0 ? yield* writeList(value) : toIndentedJson(value, '  ');
+    members.push(`  ${JSON.stringify(name)}: ${text}`);
+  }
+  return `{\n${members.join(',\n')}\n}`;
+}
+
+function* writeList(list: readonly unknown[]): Steps<string> {
+  const items: string[] = [];
+  for (const item of list) {
+    items.push(`    ${toIndentedJson(item ?? null, '    ')}`);
+    yield;
+  }
+  return `[\n${items.join(',\n')}\n  ]`;
+}
+
+/** Texts hold no line breaks of their own in JSON. */
+const toIndentedJson = (value: unknown, indent: string): string =>
+  JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`);
+
+/** The platform works out the digest beside the page. */
+async function checksumAside(text: string): Promise<string> {
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text)));
+  return shortenDigest(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
+}
