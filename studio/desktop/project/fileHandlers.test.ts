@@ -61,6 +61,25 @@ describe('where a page may write', () => {
     expect(await readFile(at('user/documents/mine.txt'), 'utf8')).toBe('mine');
   });
 
+  test('a project that was moved away while it is open is not made anew by what is still written', async () => {
+    const { at, ask } = await studioOn({ [`user/documents/work/${META}`]: '{}' });
+    const work = at('user/documents/work');
+    await ask('watch-dir', work);
+    await fs.rename(work, at('user/documents/moved'));
+    const writes = [
+      ['write-meta', work, { title: 'x' }],
+      ['patch-local-state', work, {}],
+      ['write-text-file', `${work}/assets/a.txt`, 'x'],
+      ['commit-snapshot', work, { 'main.json': '{}' }],
+    ] as const;
+    for (const write of writes) await expect(ask(...write)).rejects.toThrow('作品文件夹不存在或无法访问');
+    expect(await readdir(at('user/documents'))).toEqual(['moved']);
+
+    await fs.rename(at('user/documents/moved'), work);
+    await ask('write-text-file', `${work}/a.txt`, 'x');
+    await ask('unwatch-dir');
+  });
+
   test('the personal folders and the drafts folder cannot be taken away', async () => {
     const { at, ask } = await studioOn({ 'user/documents/a': '' });
     const drafts = await ask('get-drafts-directory');

@@ -26,6 +26,7 @@ export class WriteGuard {
   private async check(candidate: unknown, label: string, placeOf: (path: string) => Promise<string>): Promise<string> {
     if (typeof candidate !== 'string' || candidate.trim() === '') throw new Error(`${label} 路径无效`);
     const path = resolve(candidate);
+    await this.assertOpenProjectsExist(path);
     const project = await findStudioProject(path);
     const around = (await this.collectAllowedWriteRoots()).filter((root) => isPathInsideRoot(root, path));
     if (project) around.push(project);
@@ -35,6 +36,18 @@ export class WriteGuard {
       throw new Error(`${label} 越出允许的作品目录`);
     }
     return path;
+  }
+
+  /**
+   * A project that was moved away while it is open must not come to life again as a folder with some of its files, in which
+   * the next save would put the story without its media.
+   */
+  private async assertOpenProjectsExist(path: string): Promise<void> {
+    for (const root of this.roots.watched()) {
+      if (isPathInsideRoot(root, path) && !(await pathExists(root))) {
+        throw new Error(`作品文件夹不存在或无法访问: ${root}`);
+      }
+    }
   }
 
   async assertWritableProjectPaths(candidates: unknown[], label: string): Promise<string[]> {
