@@ -72,7 +72,8 @@ describe('where a page may write', () => {
       ['write-text-file', `${work}/assets/a.txt`, 'x'],
       ['commit-snapshot', work, { 'main.json': '{}' }],
     ] as const;
-    for (const write of writes) await expect(ask(...write)).rejects.toThrow('作品文件夹不存在或无法访问');
+    for (const [verb, ...args] of writes)
+      await expect(ask(verb, ...args)).rejects.toThrow('作品文件夹不存在或无法访问');
     expect(await readdir(at('user/documents'))).toEqual(['moved']);
 
     await fs.rename(at('user/documents/moved'), work);
