@@ -4,6 +4,7 @@ import { useDialog } from './auth/dialogs.tsx';
 import { useProjectRootState } from './auth/projectRoot.tsx';
 import { useUpdateNotice } from './auth/UpdateNoticeDialog.tsx';
 import { Notices } from './components/notice.tsx';
+import { ViewBoundary } from './components/ViewBoundary.tsx';
 import { UiExecutionProvider } from './core-api/uiExecutionContext.tsx';
 import { setDialogPush } from './extensibility/registries/index.ts';
 import { useProjectOperations } from './layout/TopBar/projectOperations.ts';
@@ -73,21 +74,23 @@ export function App() {
   return (
     <>
       <Notices />
-      {desktopMode && !projectRoot ? (
-        <WelcomeScreen onReady={openProject} />
-      ) : (
-        <Suspense fallback={null}>
-          <UiExecutionProvider
-            hasWork={snapshot !== null}
-            snapshotRef={snapshotRef}
-            onCommit={studio.handleCommercialPatch}
-          >
-            <Workbench
-              {...{ studio, projectRoot, assetResolverVersion, operations, navigation, preview, focusRequest }}
-            />
-          </UiExecutionProvider>
-        </Suspense>
-      )}
+      <ViewBoundary key={projectRoot}>
+        {desktopMode && !projectRoot ? (
+          <WelcomeScreen onReady={openProject} />
+        ) : (
+          <Suspense fallback={null}>
+            <UiExecutionProvider
+              hasWork={snapshot !== null}
+              snapshotRef={snapshotRef}
+              onCommit={studio.handleCommercialPatch}
+            >
+              <Workbench
+                {...{ studio, projectRoot, assetResolverVersion, operations, navigation, preview, focusRequest }}
+              />
+            </UiExecutionProvider>
+          </Suspense>
+        )}
+      </ViewBoundary>
     </>
   );
 }

@@ -50,7 +50,7 @@ function AboutWindow({ onClose }: { onClose: () => void }) {
     <DialogWindow
       title={TITLE}
       width={560}
-      height="auto"
+      height="fit-content"
       onClose={onClose}
       footer={
         <>
@@ -86,14 +86,7 @@ function UpdateRows({ updater: { version, line } }: { updater: Updater }) {
   return (
     <SettingsGroup>
       <SettingsRow title="产品版本" control={<span className="text-muted tabular-nums">{version}</span>} />
-      <SettingsRow
-        title="更新状态"
-        control={
-          <span className="text-muted" role="status">
-            {line}
-          </span>
-        }
-      />
+      <SettingsRow title="更新状态" desc={<span role="status">{line}</span>} />
     </SettingsGroup>
   );
 }

@@ -23,7 +23,7 @@ export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: Up
       icon={<CircleCheck className="text-accent" />}
       titleExtra={version && <span className="text-muted tabular-nums">v{version}</span>}
       width={560}
-      height="auto"
+      height="fit-content"
       onClose={onCancel}
       footer={
         <StudioButton variant="primary" autoFocus onClick={onCancel}>

@@ -1,4 +1,6 @@
 import { type ComponentType, createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { notify } from '#studio/components/notice.tsx';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import type { DialogComponent, DialogProps, DialogPush } from '#studio/extensibility/registries/dialogs.ts';
 
 interface DialogInstance {
@@ -72,13 +74,19 @@ export function DialogLayer({ instance }: { instance: DialogInstance }) {
       (handler as Handler | undefined)?.(...args);
       close(id);
     };
+  const giveUp = (error: Error) => {
+    close(id);
+    notify('error', error);
+  };
   return (
-    <View
-      {...props}
-      open
-      onCancel={thenClose(props.onCancel)}
-      onConfirm={thenClose(props.onConfirm)}
-      onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
-    />
+    <ViewBoundary onFailure={giveUp}>
+      <View
+        {...props}
+        open
+        onCancel={thenClose(props.onCancel)}
+        onConfirm={thenClose(props.onConfirm)}
+        onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
+      />
+    </ViewBoundary>
   );
 }

@@ -4,6 +4,7 @@ import { type ReactNode, useEffectEvent, useLayoutEffect, useState } from 'react
 import { useLanguage } from '#studio/auth/language.tsx';
 import { IconFont } from '#studio/components/icons/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import type { ViewportTab } from '#studio/state/document/viewState.ts';
 import { IconChevronDown } from './frame.tsx';
 
@@ -94,7 +95,7 @@ export function ViewportTabs(props: ViewportTabsProps) {
         {tabs.map(({ id, view }) => (
           <div key={id} className="viewport-view" hidden={id !== activeTab}>
             {/* The canvas keeps its place, its selection and its pictures while another view is shown. */}
-            {(id === activeTab || id === 'blueprint') && view}
+            {(id === activeTab || id === 'blueprint') && <ViewBoundary>{view}</ViewBoundary>}
           </div>
         ))}
       </div>

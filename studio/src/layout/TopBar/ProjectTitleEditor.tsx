@@ -18,7 +18,7 @@ export function ProjectTitleEditor({ value, onCommit }: ProjectTitleEditorProps)
   const [isEditing, setIsEditing] = useState(false);
   const title = value.trim() || t('topbar.untitled_project', '未命名作品');
   return (
-    <div className="relative flex min-w-0 items-center">
+    <div className={clsx('relative flex items-center', isEditing ? 'min-w-64' : 'min-w-0')}>
       {/* Stays in place under the field, so that nothing beside it moves. */}
       <div className={clsx('flex min-w-0 items-center gap-1', isEditing && 'invisible')}>
         <button
@@ -57,7 +57,7 @@ function TitleField({ title, onCommit, onEnd }: TitleFieldProps) {
   return (
     <input
       autoFocus
-      className="studio-input absolute inset-y-0 left-0 z-1 h-control-sm! w-full min-w-64"
+      className="studio-input absolute inset-y-0 left-0 z-1 h-control-sm! w-full"
       aria-label={t('topbar.rename_project', '重命名作品')}
       placeholder={t('topbar.untitled_project', '未命名作品')}
       value={draft ?? title}

@@ -18,6 +18,9 @@ export interface ActivityBarProps {
   onPick: (id: string) => void;
 }
 
+/** Why a panel can't be used now is for the tooltip. */
+const withoutRemark = (label: string): string => label.replace(/ \(\D+\)$/, '');
+
 /** One button for each panel of a sidebar. */
 export function ActivityBar({ items, activeId, collapsed, side, onPick }: ActivityBarProps) {
   const { t } = useLanguage();
@@ -38,7 +41,7 @@ export function ActivityBar({ items, activeId, collapsed, side, onPick }: Activi
             onClick={() => onPick(id)}
           >
             <span className="activity-icon">{icon}</span>
-            <span className="activity-label">{label}</span>
+            <span className="activity-label">{withoutRemark(label)}</span>
           </button>
         );
       })}

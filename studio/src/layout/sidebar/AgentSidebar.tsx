@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { DetachedWindowPortal } from '#studio/components/detached-window/index.ts';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { type PanelDescriptor, panelRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
 import { agentPanelDetachTracker } from '#studio/settings/onboarding/trackers.ts';
 import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '../frame.tsx';
@@ -88,7 +89,9 @@ export function AgentSidebar({
           onRequestClose={() => open(AGENT_PANEL_ID)}
           inlineSlot={dock}
         >
-          <Agent {...context} isDetached={isDetached} {...(!isDetached && { onDetachPanel: detach })} />
+          <ViewBoundary>
+            <Agent {...context} isDetached={isDetached} {...(!isDetached && { onDetachPanel: detach })} />
+          </ViewBoundary>
         </DetachedWindowPortal>
       )}
     </>

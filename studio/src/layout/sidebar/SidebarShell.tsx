@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { ActivityBar, type ActivityBarProps } from './ActivityBar.tsx';
 import { limitWidth, useSidebarWidth, type WidthLimits } from './width.ts';
 
@@ -39,7 +40,7 @@ export function SidebarShell({
       {!collapsed && activeId && (
         <>
           <div className="sidebar-content" style={{ width }}>
-            {children}
+            <ViewBoundary key={activeId}>{children}</ViewBoundary>
           </div>
           <ResizeHandle {...{ side, width, limits }} onResize={setWidth} onResized={storeWidth} />
         </>

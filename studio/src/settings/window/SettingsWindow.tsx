@@ -1,8 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { findSections, SettingsLayout, SettingsShell } from '#studio/auth/SettingsLayout.tsx';
 import { DetachedWindowPortal } from '#studio/components/detached-window/index.ts';
+import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { settingsWindowTracker } from '../onboarding/trackers.ts';
 import { type SettingsHost, SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';
@@ -42,6 +45,7 @@ export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel:
         onRequestClose={onCancel}
       >
         <SettingsLayout {...layout} />
+        <CloseOnEscape onClose={onCancel} />
       </DetachedWindowPortal>
     );
   }
@@ -56,4 +60,20 @@ export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel:
       {...layout}
     />
   );
+}
+
+/** A window of its own closes like any other dialog. */
+function CloseOnEscape({ onClose }: { onClose: () => void }) {
+  const { window: view } = useWindowDocument();
+  const close = useEffectEvent((event: KeyboardEvent) => {
+    // A dialog or a menu over the settings goes first.
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || topDialogZIndex() > 0) return;
+    onClose();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => close(event);
+    view.addEventListener('keydown', listener);
+    return () => view.removeEventListener('keydown', listener);
+  }, [view]);
+  return null;
 }

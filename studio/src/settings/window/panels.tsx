@@ -61,12 +61,12 @@ function GeneralSettingsPanel() {
           }
         />
         <SettingsRow
-          title={t('settings.drafts_location.title', '草稿保存位置')}
+          title={t('welcome.drafts_location.label', '草稿保存位置')}
           desc={t('settings.drafts_location.desc', '作品草稿与自动保存的落盘目录')}
           control={
             <StudioButton onClick={() => void changeDraftsLocation(t)}>
               <FolderOpen />
-              {t('settings.drafts_location.change', '更改')}
+              {t('welcome.drafts_location.change', '更改')}
             </StudioButton>
           }
         />

@@ -1,0 +1,43 @@
+import { TriangleAlert } from 'lucide-react';
+import { Component, type ReactNode } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
+import { reportRendererError } from '#studio/diagnostics/index.ts';
+import { StudioButton } from './StudioButton.tsx';
+
+interface ViewBoundaryProps {
+  children: ReactNode;
+  /** Takes the place of the message that stands where the view would be. */
+  onFailure?: (error: Error) => void;
+}
+
+/** Keeps a view that can't be drawn from taking the rest of the page with it. */
+export class ViewBoundary extends Component<ViewBoundaryProps, { error: Error | null }> {
+  override state = { error: null };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error: error instanceof Error ? error : new Error(String(error)) };
+  }
+
+  override componentDidCatch(error: Error): void {
+    reportRendererError(error);
+    this.props.onFailure?.(error);
+  }
+
+  override render(): ReactNode {
+    const { error } = this.state;
+    if (!error) return this.props.children;
+    return this.props.onFailure ? null : <ViewFailure error={error} onRetry={() => this.setState({ error: null })} />;
+  }
+}
+
+function ViewFailure({ error, onRetry }: { error: Error; onRetry: () => void }) {
+  const { t } = useLanguage();
+  return (
+    <div className="viewport-placeholder" role="alert">
+      <TriangleAlert size={28} strokeWidth={1.5} />
+      <strong>{t('viewport.failed.title', '这里的内容无法显示')}</strong>
+      <p>{error.message}</p>
+      <StudioButton onClick={onRetry}>{t('common.retry', '重试')}</StudioButton>
+    </div>
+  );
+}
