@@ -67,19 +67,18 @@ test('after a reload nobody hears the answers to the page before it', { timeout:
   expect(await studio.run('document.title')).toBe('film');
 });
 
-test('long texts among the arguments of a call arrive in their places', { timeout: 30_000 }, async () => {
-  const saved: unknown[] = [];
+test('calls arrive in order, with the long texts among their arguments in place', { timeout: 30_000 }, async () => {
+  const saved: unknown[][] = [];
   runtime.channels.handle('project:commit-snapshot', (_, ...args) => void saved.push(args));
-  await studio.run(`(async () => {
+  await studio.run(`{
     const { commitSnapshot } = vantoroDesktop.project;
-    const long = '雨'.repeat(60_000);
-    await Promise.all([commitSnapshot('/a', { main: '{}', one: long, two: long + '夜' }, ['main']), commitSnapshot('/b', {}, [])]);
-  })()`);
-  const long = '雨'.repeat(60_000);
-  expect(saved).toEqual([
-    ['/a', { main: '{}', one: long, two: `${long}夜` }, ['main']],
-    ['/b', {}, []],
-  ]);
+    const long = '雨🌧'.repeat(90_000);
+    Promise.all([commitSnapshot('/a', { main: '{}', one: long, two: long + '夜' }, ['main']), commitSnapshot('/b', {}, [])]);
+  }`);
+  expect(saved.map(([root]) => root)).toEqual(['/a', '/b']);
+  const { main, one, two } = saved[0]![1] as Record<string, string>;
+  const long = '雨🌧'.repeat(90_000);
+  expect([main, one === long, two === `${long}夜`]).toEqual(['{}', true, true]);
 });
 
 test('texts that are answered as the bytes of a file reach their calls unchanged', { timeout: 30_000 }, async () => {

@@ -3,29 +3,35 @@ import type { WebSocket } from 'ws';
 /** One message of a page: "call", "post" or "window", and what belongs to it. */
 export type PageMessage = [kind: string, ...rest: unknown[]];
 
-/** Where a long text belongs that follows its call: an argument, or a member of one. */
+/** Where a long text belongs that came ahead of its call: an argument, or a member of one. */
 type TextPlace = [argument: number, member?: string];
 
-/** Hands on each message of a page once the long texts that follow it are there. */
+/** Hands on each message of a page, calls with the long texts that came ahead of them. */
 export function readMessages(socket: WebSocket, take: (message: PageMessage) => void): void {
-  let incomplete: { message: PageMessage; places: TextPlace[] } | undefined;
-  socket.on('message', (data) => {
-    // A message arrives as one buffer.
-    const text = (data as Buffer).toString('utf8');
-    if (incomplete) {
-      putText(incomplete.message[3] as unknown[], incomplete.places.shift()!, text);
-    } else {
-      const message = JSON.parse(text) as PageMessage;
-      incomplete = { message, places: message[0] === 'call' ? (message.pop() as TextPlace[]) : [] };
+  let texts: string[] = [];
+  let parts: Buffer[] = [];
+  // A message arrives as one buffer.
+  socket.on('message', (data: Buffer, isBinary) => {
+    if (isBinary) {
+      if (data.length > 0) parts.push(data);
+      else {
+        texts.push(Buffer.concat(parts).toString('utf8'));
+        parts = [];
+      }
+      return;
     }
-    if (incomplete.places.length > 0) return;
-    const { message } = incomplete;
-    incomplete = undefined;
+    const message = JSON.parse(data.toString('utf8')) as PageMessage;
+    if (message[0] === 'call' && texts.length > 0) {
+      putTexts(message[3] as unknown[], message[5] as TextPlace[], texts);
+      texts = [];
+    }
     take(message);
   });
 }
 
-function putText(args: unknown[], [argument, member]: TextPlace, text: string): void {
-  if (member === undefined) args[argument] = text;
-  else (args[argument] as Record<string, string>)[member] = text;
+function putTexts(args: unknown[], places: TextPlace[], texts: string[]): void {
+  for (const [index, [argument, member]] of places.entries()) {
+    if (member === undefined) args[argument] = texts[index];
+    else (args[argument] as Record<string, unknown>)[member] = texts[index];
+  }
 }

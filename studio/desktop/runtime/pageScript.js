@@ -111,7 +111,21 @@
       if (socket.readyState === CONNECTING) early.push(frame);
       else post(frame);
     };
-    const send = (...message) => sendFrame(stringify(message));
+    /** Goes ahead of the messages that wait: windows close when they are told to. */
+    const tellWindow = (name, value) => sendFrame(stringify(['window', name, value]));
+    /** Messages that wait for the long texts of the one before them, so that all arrive in order. */
+    const queue = [];
+    let isSending = false;
+    const sendInOrder = async (message, texts = []) => {
+      queue.push({ frame: stringify(message), texts });
+      if (isSending) return;
+      isSending = true;
+      for (let next = queue.shift(); next; next = queue.shift()) {
+        for (const text of next.texts) await sendText(text);
+        sendFrame(next.frame);
+      }
+      isSending = false;
+    };
     socket.addEventListener('open', () => {
       for (const frame of early.splice(0)) post(frame);
     });
@@ -123,7 +137,7 @@
       }
       if (kind === 'leave') {
         mayLeave = true;
-        send('window', 'leaving');
+        tellWindow('leaving');
         return;
       }
       if (kind === 'event') {
@@ -140,6 +154,27 @@
       waiting.clear();
     });
 
+    const nextTask = () =>
+      new Promise((resolve) => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => {
+          port1.close();
+          resolve();
+        };
+        port2.postMessage(null);
+      });
+    /** Part by part, so that the page can answer its user in between; an empty part ends the text. */
+    const sendText = async (text) => {
+      for (let start = 0, end; start < text.length; start = end) {
+        end = start + 250_000;
+        // The halves of a character stay together.
+        if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end++;
+        sendFrame(encode(text.slice(start, end)));
+        await nextTask();
+      }
+      sendFrame(new Uint8Array());
+    };
+
     const gone = (channel) => new Error(`'${channel}': the main process is gone`);
 
     const transport = {
@@ -151,10 +186,9 @@
           waiting.set(id, { channel, resolve, reject });
           const missing = args.flatMap((value, index) => (value === undefined ? [index] : []));
           const { rest, places, texts } = takeLongTexts(args);
-          send('call', id, channel, rest, missing, places);
-          for (const text of texts) sendFrame(encode(text));
+          sendInOrder(['call', id, channel, rest, missing, places], texts).catch(reject);
         }),
-      post: (channel, value) => send('post', channel, value),
+      post: (channel, value) => void sendInOrder(['post', channel, value]),
       on(channel, listener) {
         const own = (...payload) => listener(...payload);
         if (!listeners.has(channel)) listeners.set(channel, new Set());
@@ -163,12 +197,12 @@
       },
       pathsOf,
     };
-    return { transport, tellWindow: (name, value) => send('window', name, value) };
+    return { transport, tellWindow };
   }
 
   /**
-   * Long texts among the arguments, or in a record that is one, follow the call as their bytes: written into its JSON they
-   * would hold the page up many times longer.
+   * Long texts among the arguments, or in a record that is one, travel as their bytes ahead of the call: written into its
+   * JSON they would hold the page up many times longer.
    */
   function takeLongTexts(args) {
     const isLong = (value) => typeof value === 'string' && value.length > 50_000;

@@ -37,6 +37,23 @@ const toIndentedJson = (value: unknown, indent: string): string =>
 
 /** The platform works out the digest beside the page. */
 async function checksumAside(text: string): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text)));
-  return shortenDigest(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
+  const parts = (await inPieces(encode(text)))!;
+  const digest = await crypto.subtle.digest('SHA-256', await new Blob(parts).arrayBuffer());
+  const digits = Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0'));
+  return shortenDigest(digits.join(''));
+}
+
+const PART = 1 << 18;
+
+function* encode(text: string): Steps<Uint8Array<ArrayBuffer>[]> {
+  const encoder = new TextEncoder();
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  for (let start = 0, end; start < text.length; start = end) {
+    end = start + PART;
+    // The halves of a character stay together.
+    if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end++;
+    parts.push(encoder.encode(text.slice(start, end)));
+    yield;
+  }
+  return parts;
 }
