@@ -239,3 +239,41 @@ test('a film that cannot be played ends the wait of the player and tells the stu
   page.session().recover();
   expect([page.heard()[0], page.session().scenery.failure]).toEqual(['SCENE_CHANGE a', '']);
 });
+
+test('pages over the story hold it until they are closed; who leaves finds his place again', async () => {
+  const page = openPage();
+  await page.say(init(makeWork()));
+  await page.say({ type: 'PLAY' });
+  await page.filmAt(3);
+  const session = page.session();
+  const now = () => {
+    const { surfaces, asksToLeave, hasControls } = session.scenery;
+    const { isRunning } = page.screen();
+    return {
+      surfaces: surfaces.map(({ id }) => id),
+      state: session.runner.playbackState,
+      isRunning,
+      asksToLeave,
+      hasControls,
+    };
+  };
+  const playing = { surfaces: [], state: 'playing', isRunning: true, asksToLeave: false, hasControls: true };
+  const held = { ...playing, state: 'interrupted', isRunning: false };
+  expect(now()).toEqual(playing);
+  await page.say({ type: 'TOGGLE_STAR_CHART' });
+  expect(now()).toEqual({ ...held, surfaces: ['starmap'] });
+  session.openSurface('chapters');
+  expect(now()).toEqual({ ...held, surfaces: ['chapters'] });
+  session.escape();
+  expect(now()).toEqual({ ...playing, hasControls: false });
+  session.showControls();
+  session.escape();
+  expect(now()).toEqual({ ...held, asksToLeave: true });
+  session.escape();
+  expect(now()).toEqual(playing);
+
+  session.leave();
+  expect((await page.say({ type: 'PLAY' }))[0]).toMatch(/^BACK/);
+  expect(page.session()).not.toBe(session);
+  expect(page.screen().shown).toMatchObject([{ from: 3 }]);
+});

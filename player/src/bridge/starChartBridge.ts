@@ -6,7 +6,7 @@ import {
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
 } from '#core';
-import { normalizePloqSnapshot, setLocalPathResolver } from '#schema';
+import { setLocalPathResolver } from '#schema';
 import { projectFiles } from '../host/assetAddresses.ts';
 import type { StudioLink } from './studioLink.ts';
 
@@ -55,8 +55,8 @@ export class StarChartBridge {
     }
   }
 
-  #take({ snapshot, ...props }: StarChartProps, sessionId: string): void {
+  #take(props: StarChartProps, sessionId: string): void {
     this.#sessionId = sessionId;
-    this.#host.onProps({ ...props, snapshot: normalizePloqSnapshot(snapshot) });
+    this.#host.onProps(props);
   }
 }

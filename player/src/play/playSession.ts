@@ -199,8 +199,10 @@ export class PlaySession {
   }
 
   rewind(nodeId: string): void {
-    this.scenery.isRewinding = this.work.snapshot.variables.starMap.seekLoadingEnabled;
-    this.#goBack(() => this.runner.rewind(nodeId));
+    const { seekLoadingEnabled } = this.work.snapshot.variables.starMap;
+    this.#goBack(() => {
+      this.scenery.isRewinding = this.runner.rewind(nodeId) && seekLoadingEnabled;
+    });
   }
 
   retry(): void {

@@ -202,3 +202,23 @@ test('an edited work goes on at its place, and ways that were passed stay passed
   expect(tell()).toEqual(['scene b']);
   expect(runner.update(load([buildChapter({ scenes: [film('c', [])] })]))).toBe(false);
 });
+
+test('going back leads also to ways that were left, with the variables and the steps that led there', () => {
+  const { runner } = play(market);
+  const choose = (id: string) => runner.takeExit(id, 'extension');
+  runner.start();
+  runner.mediaTime(4);
+  choose('shop');
+  runner.seek(3);
+  runner.mediaTime(4);
+  choose('gate');
+  const way = runner.liveEdgeIds;
+  expect([runner.view?.node.id, runner.variables.get('gold')]).toEqual(['won', 3]);
+
+  runner.restart();
+  expect([runner.liveEdgeIds, runner.variables.get('gold')]).toEqual([[], 0]);
+  expect(runner.rewind('won')).toBe(true);
+  expect([runner.view?.node.id, runner.variables.get('gold')]).toEqual(['won', 3]);
+  expect(runner.liveEdgeIds).toEqual([way[0], way.at(-1)]);
+  expect(runner.rewind('lost')).toBe(false);
+});

@@ -1,6 +1,13 @@
 /** What of a chapter its star chart shows to somebody who has come so far. */
-import { type ChartEdge, type ChartNode, layoutStarChart, type StarChartLayout } from '#core';
-import type { PloqButtonConfig } from '#schema';
+import {
+  arrangeStarChart,
+  type ChartEdge,
+  type ChartNode,
+  type StarChartLayout,
+  type StarChartPoint,
+  type StarChartRect,
+} from '#core';
+import type { PloqButtonConfig, StarChartPresentation } from '#schema';
 import type { StoryDataSource, StoryDataSourceNode } from '../../story/dataSource.ts';
 
 export interface ChartStop extends ChartNode {
@@ -10,7 +17,9 @@ export interface ChartStop extends ChartNode {
 
 export type LineState = 'unknown' | 'former' | 'live';
 
-export interface Chart extends StarChartLayout<ChartStop> {
+export interface Chart {
+  /** Where everything lies, also while the author moves it. */
+  place: (byHand?: Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'>) => StarChartLayout<ChartStop>;
   stateOf: (edge: ChartEdge) => LineState;
 }
 
@@ -32,9 +41,15 @@ export function drawChart(
   const live = new Set(progress.liveEdgeIds);
   const lines = edges.filter(({ id }) => explored.has(id) || !starMap.lockedHidden);
   const entry = own.find(({ isEntry }) => isEntry);
-  const layout = layoutStarChart(stops, lines, entry?.id, { ...starMap, orientation });
   return {
-    ...layout,
+    place: arrangeStarChart(stops, lines, entry?.id, { ...starMap, orientation }),
     stateOf: ({ id }) => (live.has(id) ? 'live' : explored.has(id) ? 'former' : 'unknown'),
   };
+}
+
+/** Whether anything of a line, or of a node by its centre, lies there. */
+export function isInArea(points: readonly StarChartPoint[], { x, y, width, height }: StarChartRect): boolean {
+  const isApart = (axis: 'x' | 'y', from: number, length: number) =>
+    points.every((point) => point[axis] < from) || points.every((point) => point[axis] > from + length);
+  return !isApart('x', x, width) && !isApart('y', y, height);
 }

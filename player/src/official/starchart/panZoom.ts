@@ -1,4 +1,4 @@
-import { computed, onMounted, type ShallowRef, shallowRef } from 'vue';
+import { computed, onMounted, onUnmounted, type ShallowRef, shallowRef } from 'vue';
 import type { StarChartPoint, StarChartRect } from '#core';
 import { pointOn } from '../../shell/orientation.ts';
 
@@ -11,10 +11,19 @@ const DRAG_THRESHOLD = 5;
 /** Room for what stands above the sheet. */
 const HEAD = 64;
 
+const AREA_STEP = 600;
+
 const clampScale = (scale: number) => Math.min(MOST, Math.max(LEAST, scale));
 
+interface PanZoomEvents {
+  onZoom(scale: number): void;
+  /** Also once at the beginning. */
+  onResize(): void;
+}
+
 /** Moves and scales a large sheet within its frame: by hand, by wheel and by two fingers. */
-export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, onZoom: (scale: number) => void) {
+export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, events: PanZoomEvents) {
+  const room = shallowRef({ width: 0, height: 0 });
   const view = shallowRef({ x: 0, y: 0, scale: 1 });
   /** Commands glide there; hands are followed at once. */
   const isGliding = shallowRef(false);
@@ -25,7 +34,7 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, onZo
     isGliding.value = glides;
     const hasZoomed = next.scale !== view.value.scale;
     view.value = next;
-    if (hasZoomed) onZoom(next.scale);
+    if (hasZoomed) events.onZoom(next.scale);
   }
 
   /** The point of the sheet that lies there stays where it is. */
@@ -36,17 +45,14 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, onZo
     move({ x: at.x - (at.x - x) * part, y: at.y - (at.y - y) * part, scale: next }, glides);
   }
 
-  const size = () => ({
-    width: frame.value?.clientWidth ?? 0,
-    height: (frame.value?.clientHeight ?? 0) - HEAD,
-  });
+  const size = () => ({ width: room.value.width, height: room.value.height - HEAD });
   const middle = () => ({ x: size().width / 2, y: HEAD + size().height / 2 });
 
   /** Scales the whole sheet into the frame. */
   function fit({ x, y, width, height }: StarChartRect, most = 1, glides = true): void {
-    const room = size();
-    if (width <= 0 || room.width <= 0) return;
-    const scale = clampScale(Math.min(room.width / width, room.height / height, most));
+    const inner = size();
+    if (width <= 0 || inner.width <= 0) return;
+    const scale = clampScale(Math.min(inner.width / width, inner.height / height, most));
     const centre = middle();
     move({ x: centre.x - (x + width / 2) * scale, y: centre.y - (y + height / 2) * scale, scale }, glides);
   }
@@ -94,9 +100,30 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, onZo
     scaleAt(pointOn(frame.value!, event), factor);
   }
 
-  onMounted(() => frame.value!.addEventListener('wheel', wheel, { passive: false }));
+  const resizing = new ResizeObserver(() => {
+    const { clientWidth: width, clientHeight: height } = frame.value!;
+    room.value = { width, height };
+    events.onResize();
+  });
+  onMounted(() => {
+    frame.value!.addEventListener('wheel', wheel, { passive: false });
+    resizing.observe(frame.value!);
+  });
+  onUnmounted(() => resizing.disconnect());
+
+  /** What of the sheet is to be seen, and some of what is around it: the same area until the view has gone a good way. */
+  const area = computed((before?: StarChartRect): StarChartRect => {
+    const { x, y, scale } = view.value;
+    const snap = (length: number) => Math.floor(length / AREA_STEP) * AREA_STEP;
+    const [left, top] = [snap(-x / scale) - AREA_STEP, snap(-y / scale) - AREA_STEP];
+    const width = snap(room.value.width / scale) + 4 * AREA_STEP;
+    const height = snap(room.value.height / scale) + 4 * AREA_STEP;
+    const isSame = before?.x === left && before.y === top && before.width === width && before.height === height;
+    return isSame ? before : { x: left, y: top, width, height };
+  });
 
   return {
+    area,
     scale: computed(() => view.value.scale),
     style: computed(() => {
       const { x, y, scale } = view.value;

@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import { PloqButtonConfigSchema } from '#schema';
-import { type ChartEdge, type ChartNode, layoutStarChart } from './chartLayout.ts';
+import { arrangeStarChart, type ChartEdge, type ChartNode } from './chartLayout.ts';
 
 /** Scenes in capitals, choices in small letters; links written as "A-b b-C". */
 function draw(nodes: string, links: string, presentation: Record<string, unknown> = {}, orientation?: 'vertical') {
   const starMap = PloqButtonConfigSchema.parse({ presentation });
   const story = nodes.split('').map((id): ChartNode => ({ id, label: id, type: id < 'a' ? 'scene' : 'interaction' }));
   const edges = links.split(' ').map((id): ChartEdge => ({ id, source: id[0]!, target: id[2]! }));
-  const layout = layoutStarChart(story, edges, nodes[0], { ...starMap, orientation: orientation ?? 'horizontal' });
+  const options = { ...starMap, orientation: orientation ?? 'horizontal' } as const;
+  const layout = arrangeStarChart(story, edges, nodes[0], options)();
   const at = Object.fromEntries(layout.nodes.map((node) => [node.id, node]));
   const line = (id: string) => layout.edges.find(({ edge }) => edge.id === id)!;
   return { ...layout, at, line };

@@ -78,48 +78,53 @@ interface Sizes {
   rowStep: number;
 }
 
-export function layoutStarChart<N extends ChartNode>(
+type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'>;
+
+/**
+ * Arranges the chart by itself, which takes a while in long stories. The result then lays it out with what the author has
+ * placed by hand, as often as his hand moves.
+ */
+export function arrangeStarChart<N extends ChartNode>(
   nodes: readonly N[],
   edges: readonly ChartEdge[],
   entryId: string | undefined,
   options: ChartLayoutOptions,
-): StarChartLayout<N> {
+): (byHand?: ByHand) => StarChartLayout<N> {
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const links = edges.filter(({ source, target }) => source !== target && byId.has(source) && byId.has(target));
   const { presentation } = options;
+  const isClassic = presentation.chartStyle === 'classic';
   const sizes = measure(options);
   const model = readStory(nodes, links, entryId);
-  const spots =
-    presentation.chartStyle === 'classic'
-      ? placeInRanks(model, byId, links, sizes)
-      : placeAsScroll(model, byId, links, sizes);
-
+  const spots = (isClassic ? placeInRanks : placeAsScroll)(model, byId, links, sizes);
   const toPoint = ({ along, across }: Spot): StarChartPoint =>
     sizes.isVertical ? { x: across, y: along } : { x: along, y: across };
-  const moved = presentation.customLayoutEnabled ? presentation.nodePositions : {};
-  const placed = nodes.map((node) => {
-    const isScene = node.type === 'scene';
-    const { x, y } = moved[node.id] ?? toPoint(spots.get(node.id)!);
-    const width = isScene ? options.nodeWidth : options.dotWidth;
-    return { ...node, x, y, width, height: isScene ? options.nodeHeight : options.dotHeight };
+
+  const rows = isClassic ? undefined : new Rows(byId, spots, sizes);
+  const lines = links.map((edge) => {
+    const isReturn = !model.forwardOf(edge.source).includes(edge.target);
+    const bends = presentation.edgeAnnotations[edge.id]?.waypoints;
+    return { edge, isReturn, bends, route: bends ? undefined : rows?.route(edge, isReturn).map(toPoint) };
   });
 
-  const boxes = new Map(placed.map((node) => [node.id, node]));
-  const rows = presentation.chartStyle === 'classic' ? undefined : new Rows(byId, spots, sizes);
-  const lines = links.map((edge): PlacedChartEdge => {
-    const isReturn = !model.forwardOf(edge.source).includes(edge.target);
-    const isFree = moved[edge.source] !== undefined || moved[edge.target] !== undefined;
-    const bends = presentation.edgeAnnotations[edge.id]?.waypoints;
-    const [from, to] = [boxes.get(edge.source)!, boxes.get(edge.target)!];
-    const route = isFree || bends || !rows ? undefined : rows.route(edge, isReturn).map(toPoint);
-    const points = route ?? [
-      borderPoint(from, bends?.[0] ?? to),
-      ...(bends ?? []),
-      borderPoint(to, bends?.at(-1) ?? from),
-    ];
-    return { edge, points, labelAt: labelPlace(points, edge.label ?? '', sizes.isVertical), isReturn };
-  });
-  return { nodes: placed, edges: lines, bounds: boundsOf(placed, lines, presentation) };
+  return ({ customLayoutEnabled, nodePositions } = presentation) => {
+    const moved = customLayoutEnabled ? nodePositions : {};
+    const placed = nodes.map((node) => {
+      const isScene = node.type === 'scene';
+      const { x, y } = moved[node.id] ?? toPoint(spots.get(node.id)!);
+      const width = isScene ? options.nodeWidth : options.dotWidth;
+      return { ...node, x, y, width, height: isScene ? options.nodeHeight : options.dotHeight };
+    });
+    const boxes = new Map(placed.map((node) => [node.id, node]));
+    const drawn = lines.map(({ edge, isReturn, bends = [], route }): PlacedChartEdge => {
+      const [from, to] = [boxes.get(edge.source)!, boxes.get(edge.target)!];
+      const isMoved = moved[edge.source] !== undefined || moved[edge.target] !== undefined;
+      const direct = () => [borderPoint(from, bends[0] ?? to), ...bends, borderPoint(to, bends.at(-1) ?? from)];
+      const points = isMoved || !route ? direct() : route;
+      return { edge, points, labelAt: labelPlace(points, edge.label ?? '', sizes.isVertical), isReturn };
+    });
+    return { nodes: placed, edges: drawn, bounds: boundsOf(placed, drawn, presentation) };
+  };
 }
 
 function measure({ orientation, presentation, ...options }: ChartLayoutOptions): Sizes {
