@@ -63,18 +63,21 @@ export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string 
   }, [desktopMode, projectRoot, title]);
 }
 
-let stored: { projectRoot: string; title: string } | null = null;
+let stored: { projectRoot: string; title: string; done: Promise<void> } | null = null;
 
-async function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
+/** Done once the list has the title, also when that was begun earlier. */
+function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
   const title = workTitle.trim() || translate('topbar.untitled_project', '未命名作品');
-  if (stored?.projectRoot === projectRoot && stored.title === title) return;
-  stored = { projectRoot, title };
-  try {
-    await renameOpenedProject(projectRoot, title);
-  } catch {
-    // The story has its title all the same; the next save tries again.
-    stored = null;
-  }
+  if (stored?.projectRoot === projectRoot && stored.title === title) return stored.done;
+  const done: Promise<void> = renameOpenedProject(projectRoot, title).then(
+    () => undefined,
+    () => {
+      // The story has its title all the same; the next save tries again.
+      if (stored?.done === done) stored = null;
+    },
+  );
+  stored = { projectRoot, title, done };
+  return done;
 }
 
 /** Opens the folder that was named when the studio was started, or started once more. */
