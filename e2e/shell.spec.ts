@@ -77,6 +77,29 @@ test('links and navigations never replace the page; web addresses go to the syst
   ]);
 });
 
+test('a frame opens no windows and leads the page nowhere; its web links go to the system browser', async ({
+  page,
+  studio,
+}) => {
+  await page.evaluate(async () => {
+    (globalThis as { edits?: number }).edits = 1;
+    const frame = document.createElement('iframe');
+    frame.src = 'vantoro-player://cocos-player/index.html';
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+  });
+  const frame = page.frames().find((one) => one !== page.mainFrame())!;
+  await frame.evaluate(() => {
+    open('https://a.example/');
+    open('', 'hv-detached:agent');
+  });
+  await expect.poll(() => studio.opened).toEqual(['https://a.example/']);
+  await frame.evaluate(() => void (top!.location.href = 'about:blank'));
+  await page.evaluate(() => history.back());
+  await expect.poll(() => page.context().pages().length).toBe(1);
+  expect(await page.evaluate(() => (globalThis as { edits?: number }).edits)).toBe(1);
+});
+
 test('a panel pops out into a window of its own, which goes with its owner', async ({ page, studio }) => {
   const popOut = page.context().waitForEvent('page');
   await page.evaluate(() => {

@@ -15,6 +15,7 @@ interface TargetInfo {
   targetId: string;
   url: string;
   openerId?: string;
+  openerFrameId?: string;
   canAccessOpener: boolean;
   browserContextId?: string;
 }
@@ -182,16 +183,22 @@ export class BrowserWindows extends EventEmitter implements Windows {
   }
 
   private async attached(session: Session, target: TargetInfo): Promise<void> {
-    const { targetId, url, openerId, canAccessOpener, browserContextId = '' } = target;
+    const { targetId, url, openerId, openerFrameId, canAccessOpener, browserContextId = '' } = target;
     const outside = this.outside.get(browserContextId);
-    const owner = canAccessOpener && openerId ? this.open.get(openerId) : undefined;
+    // Frames open no windows.
+    const isOfFrame = openerId !== undefined && openerFrameId !== openerId;
+    const owner = canAccessOpener && openerId && !isOfFrame ? this.open.get(openerId) : undefined;
     if (outside) outside({ session, targetId });
     else if (url.startsWith('devtools://')) await session.send('Runtime.runIfWaitingForDebugger');
     else if (owner) await this.openPopOut(owner, { session, targetId });
-    else if (this.awaited && !canAccessOpener) {
+    else if (this.awaited && !canAccessOpener && !isOfFrame) {
       this.awaited({ session, targetId });
       this.awaited = undefined;
-    } else this.browser?.tell('Target.closeTarget', { targetId });
+    } else {
+      // A page that waits doesn't close, and its opener waits with it.
+      session.tell('Runtime.runIfWaitingForDebugger');
+      this.browser?.tell('Target.closeTarget', { targetId });
+    }
   }
 
   private async openPopOut(owner: BrowserWindow, attached: Attached): Promise<void> {

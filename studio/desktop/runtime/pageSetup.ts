@@ -83,12 +83,17 @@ function reportPage(window: BrowserWindow): void {
 function answerDialogs(window: BrowserWindow): void {
   const { session, targetId } = window.page;
   let navigating = 0;
-  session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+  let destination = '';
+  const announce = (address: string) => {
+    navigating = Date.now();
+    destination = address;
+  };
+  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
     // A new hash leaves the page where it is.
-    if (frameId === targetId && !/sameDocument/i.test(navigationType)) navigating = Date.now();
+    if (frameId === targetId && !/sameDocument/i.test(navigationType)) announce(url);
   });
-  session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
-    if (frameId === targetId && disposition === 'currentTab') navigating = Date.now();
+  session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+    if (frameId === targetId && disposition === 'currentTab') announce(url);
   });
   // It has led to another page, or was refused; a close that follows is one.
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
@@ -105,12 +110,14 @@ function answerDialogs(window: BrowserWindow): void {
     window.isAsking = true;
     // Alert, confirm and prompt stay with the user, and so does the page's own question before it leaves.
     if (type !== 'beforeunload' || window.isLeaving) return;
-    const accept = Date.now() - navigating < ANNOUNCED_MS;
+    const isNavigation = Date.now() - navigating < ANNOUNCED_MS;
+    // A blank page needs no request that could still be refused, and the page before it would be lost.
+    const accept = isNavigation && /^https?:/i.test(destination);
     void session
       .send('Page.handleJavaScriptDialog', { accept })
       .catch(() => {})
       .then(() => {
-        if (!accept) window.close();
+        if (!isNavigation) window.close();
       });
   });
 }
@@ -143,6 +150,12 @@ async function prepareDocuments(
     const child = client.session(sessionId);
     const prepared = targetInfo.type === 'iframe' ? prepareDocuments(window, child, settings, null) : Promise.resolve();
     void prepared.catch(() => {}).then(() => child.tell('Runtime.runIfWaitingForDebugger'));
+  });
+  // The page's own script answers for the page; these are the wishes of its frames.
+  session.on('Page.windowOpen', ({ url: address, windowName: name, userGesture }) => {
+    if (userGesture && address !== 'about:blank' && !loopback.isOurs(address)) {
+      window.emit('open-refused', { address, name });
+    }
   });
   await Promise.all([
     loopback.intercept(session, guardOf(window, loopback)),
