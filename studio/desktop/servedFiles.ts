@@ -38,7 +38,8 @@ export class ServedFiles {
 
 function resolvedNow(path: string): string {
   try {
-    return realpathSync(path);
+    // As the asynchronous one does, this names the file as the disk has it, letter case included.
+    return realpathSync.native(path);
   } catch {
     // It will be made later.
     return resolve(path);

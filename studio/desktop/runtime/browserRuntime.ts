@@ -122,7 +122,8 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       pageSettings.menuKeys = [...menuActions.keys()];
     },
     async gpuFeatures() {
-      const info = await windows.browser?.send('SystemInfo.getInfo');
+      // The browser may be going while it is asked.
+      const info = await windows.browser?.send('SystemInfo.getInfo').catch(() => undefined);
       return info?.gpu.featureStatus ?? {};
     },
     on: ((event: string, listener: () => void) => {

@@ -176,6 +176,8 @@ export class BrowserWindow implements DesktopWindow {
 
   /** What the page script reports of its window. */
   take(event: string, detail: unknown): void {
+    // The last words of a page may come after its end.
+    if (this.isDestroyed) return;
     if (event === 'close') this.close();
     else if (event === 'leaving') this.emit('leaving');
     else if (event === 'open') this.emit('open-refused', detail);
@@ -212,9 +214,13 @@ export class BrowserWindow implements DesktopWindow {
 
   private async growToMinimum(): Promise<void> {
     const { minWidth = 0, minHeight = 0 } = this.options;
-    const { width, height, minimised, fullScreen } = await this.state();
-    if (minimised || fullScreen) return;
-    await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+    try {
+      const { width, height, minimised, fullScreen } = await this.state();
+      if (minimised || fullScreen) return;
+      await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+    } catch {
+      // It closes just now.
+    }
   }
 
   private async setWindowState(windowState: 'normal' | 'minimized' | 'fullscreen'): Promise<void> {
