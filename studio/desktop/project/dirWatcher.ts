@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { relative } from 'node:path';
+import { relative, resolve } from 'node:path';
 import type { AsyncSubscription } from '@parcel/watcher';
 import type { DesktopWindow } from '../runtime/index.ts';
 
@@ -38,6 +38,15 @@ export class OpenProjects {
 
   get watchedRoots(): string[] {
     return [...this.#watchers.values()].map(({ root }) => root);
+  }
+
+  /** Two windows on one work would write over each other's edits without a word. */
+  async findOtherWindow(from: DesktopWindow, projectRoot: string): Promise<DesktopWindow | undefined> {
+    const folder = await realFolder(projectRoot);
+    for (const [window, { root }] of this.#watchers) {
+      if (window !== from && (await realFolder(root)) === folder) return window;
+    }
+    return undefined;
   }
 
   registerOpenedProjectRoot(from: DesktopWindow, projectRoot: string): void {
@@ -99,11 +108,14 @@ export class OpenProjects {
       if (this.isImporting()) return;
       tellLater(from, watcher, 'project:dir-changed', DIR_CHANGED_DELAY_MS);
     }
-    if (path.startsWith(EXTENSIONS_DEV_PREFIX)) {
+    // What comes into a new folder at once may go unreported: the folder itself counts too.
+    if (`${path}/`.startsWith(EXTENSIONS_DEV_PREFIX)) {
       tellLater(from, watcher, 'extensions:dev-dir-changed', EXTENSIONS_CHANGED_DELAY_MS);
     }
   }
 }
+
+const realFolder = (path: string): Promise<string> => realpath(path).catch(() => resolve(path));
 
 export const isInternalChange = (path: string): boolean =>
   path === '' || IGNORED_WATCH_PATTERNS.some((pattern) => pattern.test(path));

@@ -81,6 +81,21 @@ describe('where a page may write', () => {
     await ask('unwatch-dir');
   });
 
+  test('a work that is open in another window shows there; it can be opened anew once that window is closed', async () => {
+    const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', [`other/${META}`]: '{}' });
+    await symlink(at('work'), at('link'));
+    const first = new FakeWindow();
+    await runtime.call(first, 'project:watch-dir', at('work'));
+    for (const path of ['work', 'link']) {
+      await expect(ask('recover-snapshot', at(path))).rejects.toThrow('该作品已在另一个窗口中打开');
+    }
+    expect(first.did).toEqual(['show', 'show']);
+    await runtime.call(first, 'project:recover-snapshot', at('work'));
+    await ask('recover-snapshot', at('other'));
+    await first.destroy();
+    await ask('recover-snapshot', at('work'));
+  });
+
   test('the personal folders and the drafts folder cannot be taken away', async () => {
     const { at, ask } = await studioOn({ 'user/documents/a': '' });
     const drafts = await ask('get-drafts-directory');

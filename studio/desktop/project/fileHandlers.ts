@@ -114,7 +114,7 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   );
 }
 
-function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps }, served }: Needs): void {
+function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open }, served }: Needs): void {
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
     try {
       await commitSnapshot(await guard.assertWritableProjectPath(projectRoot, '保存快照'), entries, manifestPaths);
@@ -126,8 +126,13 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
       throw error;
     }
   });
-  channels.handle('project:recover-snapshot', async (_, projectRoot) => {
+  channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
+    const other = await open.findOtherWindow(from, root);
+    if (other) {
+      await other.show();
+      throw new Error('该作品已在另一个窗口中打开');
+    }
     served.allow(root);
     return recoverSnapshot(root);
   });
