@@ -4,7 +4,7 @@ import { memo, useCallback, useEffect, useMemo, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { CanvasCullingScope } from '#studio/canvas-nodes/culling/index.ts';
-import { buildGraph, edgeTypes } from '#studio/canvas-nodes/graph/index.ts';
+import { buildGraph, edgeTypes, getVisibleCanvasChapter } from '#studio/canvas-nodes/graph/index.ts';
 import { canvasNodeTypes } from '#studio/canvas-nodes/nodes/index.ts';
 import { useCanvasConnectivity } from '#studio/connectivity/useCanvasConnectivity.ts';
 import { setCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
@@ -177,7 +177,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
               <CanvasViewport
                 isActive={isActive}
                 expectedNodeCount={built.nodes.length}
-                findFirstScene={() => findOpeningScene(built.nodes, built.edges)}
+                findFirstScene={() => findOpeningScene(getVisibleCanvasChapter(snapshot))}
                 focusNodeId={props.focusNodeId}
                 focusNodeSeq={props.focusNodeSeq}
                 onReady={showCanvas}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { PloqChapter } from '#schema';
 import { buildGraph } from '#studio/canvas-nodes/graph/index.ts';
 import { choice, scene, story } from '#studio/canvas-nodes/graph/testStory.ts';
 import { findNodes } from './finderMatches.ts';
@@ -7,18 +8,16 @@ import { pickConnectionDropTarget } from './snapping.tsx';
 import { computeTitleZoomVars } from './titleZoom.tsx';
 
 const at = (x: number, y = 0) => ({ canvasPosition: { x, y } });
-const { nodes, edges } = buildGraph(
-  story({
-    scenes: [
-      scene('loose', [10], { label: 'Rain', ...at(-900) }),
-      scene('low', [10], { label: '港口', summary: '雨停了', ...at(0, 300) }),
-      scene('first', [10], { label: '雨夜', groupName: 'Night', ...at(0) }),
-    ],
-    interactions: [choice('choice', ['开门', '离开'], { label: '门口', choicePrompt: '怎么办？', ...at(300) })],
-    connections: ['first at-10 choice', 'choice 开门 low'],
-  }),
-  null,
-);
+const work = story({
+  scenes: [
+    scene('loose', [10], { label: 'Rain', ...at(-900) }),
+    scene('low', [10], { label: '港口', summary: '雨停了', ...at(0, 300) }),
+    scene('first', [10], { label: '雨夜', groupName: 'Night', ...at(0) }),
+  ],
+  interactions: [choice('choice', ['开门', '离开'], { label: '门口', choicePrompt: '怎么办？', ...at(300) })],
+  connections: ['first at-10 choice', 'choice 开门 low'],
+});
+const { nodes } = buildGraph(work, null);
 
 test.each([
   [' rAIN ', ['loose']],
@@ -29,9 +28,16 @@ test.each([
   ['  ', []],
 ])('"%s" is found', (query, ids) => expect(findNodes(nodes, query).map(({ id }) => id)).toEqual(ids));
 
-test('a chapter opens where its story begins, not at what lies beside it', () => {
-  expect(findOpeningScene(nodes, edges)).toBe('first');
-  expect(findOpeningScene(nodes, [])).toBe('loose');
+test('a chapter opens where its story begins, not at what lies beside it, placed or not', () => {
+  const [chapter] = work.chapters as [PloqChapter];
+  expect(findOpeningScene(chapter)).toBe('first');
+  expect(findOpeningScene({ ...chapter, connections: [] })).toBe('loose');
+  const [unplaced] = story({
+    scenes: [scene('loose'), scene('end'), scene('begin', [10], { isEntry: true })],
+    interactions: [choice('choice', ['on'])],
+    connections: ['begin at-10 choice', 'choice on end'],
+  }).chapters as [PloqChapter];
+  expect(findOpeningScene(unplaced)).toBe('begin');
 });
 
 test('a connection lands on the upper of two nodes, never on hidden, unmeasured or excluded ones', () => {

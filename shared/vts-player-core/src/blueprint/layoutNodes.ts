@@ -1,4 +1,4 @@
-/** The older layout, which stacks columns. The canvas still ranks a chapter's nodes by it. */
+/** The older layout, which stacks columns. By it the canvas still finds the scene with which a chapter begins. */
 import { type PloqInteraction, type PloqScene } from '#schema';
 import { edgeKey, longestPathFrom } from '../starchart/scrollGraph.ts';
 import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
