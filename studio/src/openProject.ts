@@ -3,9 +3,9 @@ import { useEffect, useEffectEvent } from 'react';
 import { getProjectBridge } from './auth/bundleFiles.ts';
 import { translate } from './auth/language.tsx';
 import { notify } from './components/notice.tsx';
+import { errorText } from './errorText.ts';
 import type { DocumentRef } from './state/document/openDocument.ts';
 import {
-  errorText,
   type OpenedProject,
   openProjectFolderAtPath,
   projectSaveController,

@@ -10,6 +10,7 @@ import {
   toPosixRelative,
 } from '#studio/canvas-nodes/media/index.ts';
 import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/errorText.ts';
 import { detectVideoDuration } from '#studio/layout/inspector/scene/durationProbe.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 
@@ -128,6 +129,6 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
       notify('error', `导入素材失败: ${names.join('、')}`);
     }
   } catch (error) {
-    notify('error', `导入素材失败: ${(error instanceof Error && error.message) || '未知错误'}`);
+    notify('error', `导入素材失败: ${errorText(error)}`);
   }
 }

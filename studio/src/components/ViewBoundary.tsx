@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { Component, type ReactNode } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { reportRendererError } from '#studio/diagnostics/index.ts';
+import { errorText } from '#studio/errorText.ts';
 import { StudioButton } from './StudioButton.tsx';
 
 interface ViewBoundaryProps {
@@ -36,7 +37,7 @@ function ViewFailure({ error, onRetry }: { error: Error; onRetry: () => void }) 
     <div className="viewport-placeholder" role="alert">
       <TriangleAlert size={28} strokeWidth={1.5} />
       <strong>{t('viewport.failed.title', '这里的内容无法显示')}</strong>
-      <p>{error.message}</p>
+      <p>{errorText(error)}</p>
       <StudioButton onClick={onRetry}>{t('common.retry', '重试')}</StudioButton>
     </div>
   );

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Toaster, toast } from 'sonner';
+import { errorText } from '#studio/errorText.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error' | 'loading';
 
@@ -12,9 +13,9 @@ export interface NoticeOptions {
   duration?: number;
 }
 
-/** Tells the author something in passing. A failure is given as it was caught: its message shows. */
+/** Tells the author something in passing. A failure is given as it was caught. */
 export function notify(kind: NoticeKind, message: ReactNode | Error, { id, action, duration }: NoticeOptions = {}) {
-  return toast[kind](message instanceof Error ? message.message : message, {
+  return toast[kind](message instanceof Error ? errorText(message) : message, {
     id,
     duration,
     action: action && { label: action.label, onClick: action.run },

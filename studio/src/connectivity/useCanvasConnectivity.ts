@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import type { PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { useDeferredSnapshot } from '#studio/state/document/useDeferredSnapshot.ts';
 import { type Steps, useInPieces } from '#studio/state/inPieces.ts';
 import { analyzingConnectivity } from './analyze.ts';
@@ -39,11 +39,12 @@ function knownColors(snapshot: PloqSnapshot | null, version: number): Colors | u
 
 /** Analyses a work only when something that matters to its paths has changed. */
 export function createColorMemo() {
-  let last: { version: number; face: string; colors: Colors } | undefined;
+  let last: { version: number; face: string[]; colors: Colors } | undefined;
   return function* colorsOf(snapshot: PloqSnapshot | null, version: number): Steps<Colors | undefined> {
     if (!snapshot) return undefined;
     const face = yield* connectivityFace(snapshot);
-    if (last?.face !== face || last.version !== version) {
+    const isSame = last?.face.length === face.length && face.every((text, index) => text === last?.face[index]);
+    if (!last || !isSame || last.version !== version) {
       const colors = knownColors(snapshot, version) ?? (yield* analyzingConnectivity(snapshot)).edgeColors;
       last = { version, face, colors };
     }
@@ -52,22 +53,29 @@ export function createColorMemo() {
   };
 }
 
-/** Differs whenever a new analysis could end differently. */
-function* connectivityFace({ variables, resources, chapters }: PloqSnapshot): Steps<string> {
+/** Texts that differ whenever a new analysis could end differently. */
+function* connectivityFace({ variables, resources, chapters }: PloqSnapshot): Steps<string[]> {
   const face = [textOf(variables, JSON.stringify), textOf(resources ?? {}, JSON.stringify)];
-  for (const { scenes, interactions, connections } of chapters) {
-    for (const scene of scenes) {
-      face.push(textOf(scene, sceneFace));
-      yield;
-    }
-    face.push('');
-    for (const interaction of interactions) {
-      face.push(textOf(interaction, interactionFace));
-      yield;
-    }
-    face.push(textOf(connections, JSON.stringify));
+  for (const chapter of chapters) {
+    const text = texts.get(chapter) ?? (yield* chapterFace(chapter));
+    texts.set(chapter, text);
+    face.push(text);
   }
-  return face.join('\n');
+  return face;
+}
+
+function* chapterFace({ scenes, interactions, connections }: PloqChapter): Steps<string> {
+  const nodes: string[] = [];
+  for (const scene of scenes) {
+    nodes.push(textOf(scene, sceneFace));
+    yield;
+  }
+  nodes.push('');
+  for (const interaction of interactions) {
+    nodes.push(textOf(interaction, interactionFace));
+    yield;
+  }
+  return [...nodes, textOf(connections, JSON.stringify)].join('\n');
 }
 
 /** An edit replaces the records that it changes, so the texts of all others hold. */

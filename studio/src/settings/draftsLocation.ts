@@ -1,6 +1,7 @@
 import type { TranslateFn } from '#studio/auth/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import { changeDraftsDirectory, errorText } from '#studio/state/saving/index.ts';
+import { errorText } from '#studio/errorText.ts';
+import { changeDraftsDirectory } from '#studio/state/saving/index.ts';
 
 /** Lets the author choose the folder in which new works are made. */
 export async function changeDraftsLocation(t: TranslateFn): Promise<void> {

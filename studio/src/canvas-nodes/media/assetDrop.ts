@@ -4,6 +4,7 @@ import { translate } from '#studio/auth/language.tsx';
 import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
 import { useCanvasNodeUpdate } from '#studio/Canvas/nodeUpdate.ts';
 import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/errorText.ts';
 import type { NodeFields } from '#studio/state/edits/nodes.ts';
 import { attachCloudAsset, readCloudAsset } from './cloudAsset.ts';
 import { fileNameOf, importFiles } from './importFile.ts';
@@ -65,7 +66,7 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
       update(fields);
       notify('success', `${importedText(kind)}${fileNameOf(paths[0]!)}`);
     } catch (error) {
-      notifyImportFailure(error instanceof Error ? error.message : '');
+      notifyImportFailure(errorText(error));
     }
   };
 

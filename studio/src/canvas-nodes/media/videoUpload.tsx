@@ -4,6 +4,7 @@ import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
 import { useCanvasNodeUpdate } from '#studio/Canvas/nodeUpdate.ts';
+import { errorText } from '#studio/errorText.ts';
 import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { notifyImportFailure, pathOnDisk } from './assetDrop.ts';
 import { importFiles } from './importFile.ts';
@@ -29,7 +30,7 @@ export function useNodeVideoUpload(nodeId: string) {
       if (first) updateNode(nodeId, { videoAssetId: first });
       else notifyImportFailure(failed.join('、'));
     } catch (error) {
-      notifyImportFailure(error instanceof Error ? error.message : '');
+      notifyImportFailure(errorText(error));
     }
   };
   return {

@@ -9,7 +9,7 @@ import type {
   InspectorContext,
   PropertyControlSchema,
 } from '#studio/layout/inspector/schema.ts';
-import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { errorText } from '#studio/errorText.ts';
 import { applyHostActionResult, buildHostActionArgs } from './hostContext.ts';
 import { getHostInspectorAction, isHostActionAvailable, runHostInspectorAction } from './registry.ts';
 

@@ -2,11 +2,11 @@
 import type { PloqMeta } from '#schema';
 import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/errorText.ts';
 import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
 import { saveOpenWork } from '#studio/openProject.ts';
 import type { StudioState } from '#studio/state/document/useStudioState.ts';
 import {
-  errorText,
   type OpenedProject,
   openExistingProjectFolder,
   parsePloqIntoNewProjectFolder,

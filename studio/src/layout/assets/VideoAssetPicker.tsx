@@ -11,7 +11,7 @@ import { topDialogZIndex } from '#studio/components/dialog/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
-import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { errorText } from '#studio/errorText.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { AssetCandidates, UNLINKED } from './AssetCandidates.tsx';
 import { collectAll } from './collectAll.ts';

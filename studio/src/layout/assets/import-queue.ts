@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
 import type { ImportFailure, ImportProgress } from '#studio/desktopBridge.ts';
+import { errorText } from '#studio/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
 
 const HIDE_DELAY_MS = 3500;
@@ -98,7 +99,7 @@ export class AssetImportQueue {
       if (!bridge) throw new Error('桌面环境不可用');
       return (await bridge.importPaths(paths, targetDir)).paths;
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorText(error);
       const failures = paths.map((path) => ({ path, error: message }));
       this.#change({ isImporting: false, phase: 'error', failures, failedCount: paths.length });
       throw error;

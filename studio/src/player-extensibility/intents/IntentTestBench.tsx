@@ -6,7 +6,7 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { IntentProbeResult } from '#studio/extensibility/hostInspector/builtinActions.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
-import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { errorText } from '#studio/errorText.ts';
 import { IntentTestBenchVerdict } from './IntentTestBenchVerdict.tsx';
 import type { RemoteIntentResult } from './remoteMatching.ts';
 import { resolveVerdict } from './verdict.ts';

@@ -8,7 +8,7 @@ import { useLatest } from '#studio/components/useLatest.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
 import { type ExpansionResult, mergeExpansions } from '#studio/extensibility/intent/index.ts';
 import { PropertyRow } from '#studio/layout/inspector/PropertyRow.tsx';
-import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { errorText } from '#studio/errorText.ts';
 
 export interface OptionIntentEditorProps {
   options: StandardPloqOption[];

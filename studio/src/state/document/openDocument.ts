@@ -8,7 +8,7 @@ import {
 } from '#schema';
 import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
 import { reconcileCommercialSnapshot } from '#studio/layout/commercial/rules.ts';
-import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { errorText } from '#studio/errorText.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
 import { bindSnapshotToRoot, snapshotRootOf } from './snapshotRoots.ts';

@@ -5,6 +5,7 @@ import { SettingsGroup, SettingsRow } from '#studio/auth/SettingsRows.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { errorText } from '#studio/errorText.ts';
 import { formatEntryTimestamp, readRecycleBin, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
 
 interface RecycleBinProps {
@@ -51,7 +52,7 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
 
   useEffect(() => {
     if (!projectRoot || !chapterUnitId) return;
-    readRecycleBin(projectRoot, chapterUnitId).then(setEntries, (error: Error) => setFailure(error.message));
+    readRecycleBin(projectRoot, chapterUnitId).then(setEntries, (error: Error) => setFailure(errorText(error)));
   }, [projectRoot, chapterUnitId]);
 
   async function remove(entry: RecycleBinEntry): Promise<void> {

@@ -25,7 +25,7 @@ import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
-import { errorText } from './saveStatus.ts';
+import { errorText } from '../../errorText.ts';
 
 export interface OpenedProject {
   projectRoot: string;

@@ -6,7 +6,8 @@ import type { PloqSnapshot } from '#schema';
 import { belongsToRoot } from '../document/snapshotRoots.ts';
 import { createQueues } from '../queue.ts';
 import { saveSnapshotToProjectFolder } from './projectFolder.ts';
-import { errorText, registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
+import { errorText } from '../../errorText.ts';
+import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
 
 const DEFAULT_SAVE_DELAY = 3000;
 export const SAVE_DELAY_MIN = 2000;

@@ -1,4 +1,5 @@
 /** Whether the open work is saved: one record for the page, shown on the project's title. */
+import { errorText } from '../../errorText.ts';
 import { createSignalStore, useSignalStore } from '../../extensibility/signals/signalStore.ts';
 
 export interface SaveStatus {
@@ -16,18 +17,10 @@ export const getSaveStatus = record.get;
 
 export function setSaveStatus(status: SaveStatus['status'], errorMessage?: string): void {
   reports++;
-  const message = cleanMessage(errorMessage);
+  const message = errorMessage ? errorText(errorMessage) : null;
   const current = record.get();
   if (status !== 'saved' && status === current.status && message === current.errorMessage) return;
   record.set({ status, errorMessage: message, lastSavedAt: status === 'saved' ? Date.now() : current.lastSavedAt });
-}
-
-/** A failure of the main process arrives wrapped in the name of its channel and of its class. */
-function cleanMessage(message = ''): string | null {
-  const ownText = message
-    .replace(/^Error invoking remote method '[^']*':\s*/, '')
-    .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '');
-  return ownText || null;
 }
 
 /** The handler writes whatever waits, and fails when that fails. A later one takes the place of an earlier one. */
@@ -47,9 +40,5 @@ export async function triggerSaveRetry(): Promise<void> {
     setSaveStatus('error', errorText(error));
   }
 }
-
-/** What a failure tells the author. */
-export const errorText = (error: unknown): string =>
-  cleanMessage((error instanceof Error && error.message) || String(error)) ?? '';
 
 export const useSaveStatus = () => ({ ...useSignalStore(record), retry: triggerSaveRetry });

@@ -13,7 +13,7 @@ import {
   openProjectFolderAtPath,
   parsePloqIntoNewProjectFolder,
 } from '#studio/state/saving/projectFolder.ts';
-import { errorText } from '#studio/state/saving/saveStatus.ts';
+import { errorText } from '#studio/errorText.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
 import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from './window-controls.ts';
 

@@ -9,6 +9,7 @@ import {
 } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { errorText } from '#studio/errorText.ts';
 import { uploadAudioBlobToOss } from '#studio/player-extensibility/intents/audioUpload.ts';
 import {
   matchIntentRemotely,
@@ -53,8 +54,6 @@ type AnswerPort = Pick<StoryBridgeDriver, 'resolveVoiceIntent' | 'setVoiceAudioL
 type Answer = (optionId: string, text: string) => void;
 
 const LEVELS_EVERY_MS = 50;
-
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Finds the option that a player means by a sentence, spoken or typed into the simulated device. */
 export class SimulatorVoiceSession {

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { errorText } from './errorText.ts';
+
+test('a failure is told without the names of channels, classes and system calls', () => {
+  const wrapped = (text: string) => new Error(`Error invoking remote method 'project:create': ${text}`);
+  const cases: [unknown, string][] = [
+    [wrapped('Error: 作品目录不存在'), '作品目录不存在'],
+    [wrapped("Error: ENOENT: no such file or directory, mkdir '/媒体/雨夜'"), '找不到文件或文件夹：/媒体/雨夜'],
+    [new Error('ENOSPC: no space left on device, write'), '磁盘空间不足'],
+    [
+      new Error("EXDEV: cross-device link not permitted, rename '/a' -> '/b'"),
+      "EXDEV: cross-device link not permitted, rename '/a' -> '/b'",
+    ],
+    ['网络不可用', '网络不可用'],
+  ];
+  for (const [error, text] of cases) expect(errorText(error)).toBe(text);
+});

@@ -1,0 +1,24 @@
+/** By the code with which the system refuses work on files. */
+const FILE_FAILURES: Readonly<Record<string, string>> = {
+  ENOENT: '找不到文件或文件夹',
+  EEXIST: '同名的文件或文件夹已存在',
+  EACCES: '没有访问权限',
+  EPERM: '没有访问权限',
+  EROFS: '磁盘是只读的',
+  ENOSPC: '磁盘空间不足',
+  EDQUOT: '磁盘空间不足',
+  EBUSY: '文件正被其他程序使用',
+  EIO: '磁盘读写出错',
+  ENAMETOOLONG: '文件名太长',
+};
+
+/** What a failure tells the author. One of the main process arrives wrapped in the names of its channel and its class. */
+export function errorText(error: unknown): string {
+  const message = ((error instanceof Error && error.message) || String(error))
+    .replace(/^Error invoking remote method '[^']*':\s*/, '')
+    .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '');
+  const [, code = '', path] = /^(E[A-Z]+): .*?(?:'(.*?)'|$)/.exec(message) ?? [];
+  const failure = FILE_FAILURES[code];
+  if (!failure) return message;
+  return path ? `${failure}：${path}` : failure;
+}
