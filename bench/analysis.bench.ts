@@ -56,8 +56,16 @@ const pool = {
 };
 
 const tangle = buildTangle();
-/** Edits make new chapters, for which nothing is worked out yet. */
-const edited = (): PloqSnapshot => ({ ...tangle, chapters: tangle.chapters.map((chapter) => ({ ...chapter })) });
+/** New records, for which nothing is worked out yet. */
+const edited = (): PloqSnapshot => {
+  const copies = <T extends object>(records: readonly T[]) => records.map((record) => ({ ...record }));
+  const chapters = tangle.chapters.map((chapter) => ({
+    ...chapter,
+    scenes: copies(chapter.scenes),
+    interactions: copies(chapter.interactions),
+  }));
+  return { ...tangle, chapters };
+};
 
 const againstCompile = async (work: (snapshot: PloqSnapshot) => unknown) =>
   (await fastest(9, () => work(edited()))) / (await fastest(9, () => ploqToVts(edited())));

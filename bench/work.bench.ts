@@ -36,8 +36,9 @@ export const rows: BenchRow[] = [
     name: 'transpile the same chapter, against its load',
     limit: 1,
     run: async () => {
-      const snapshot = load();
-      return (await fastest(RUNS, () => ploqToVts(snapshot))) / (await fastest(RUNS, load));
+      // What was built of a record once isn't built again.
+      const works = Array.from({ length: RUNS }, () => load());
+      return (await fastest(RUNS, () => ploqToVts(works.pop()!))) / (await fastest(RUNS, load));
     },
   },
 ];

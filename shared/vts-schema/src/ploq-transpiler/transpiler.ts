@@ -2,6 +2,7 @@ import { resolveAssetUrl } from '../asset-urls.ts';
 import type {
   VtsAssets,
   VtsEndings,
+  VtsInteractionNode,
   VtsItems,
   VtsManifest,
   VtsNode,
@@ -11,8 +12,10 @@ import type {
   VtsVariables,
 } from '../player-package.ts';
 import type { PloqChapter, PloqConnection } from '../ploq/chapter.ts';
+import type { PloqInteraction } from '../ploq/interaction.ts';
 import type { PloqSnapshot } from '../ploq/main.ts';
 import type { PloqScene } from '../ploq/scene.ts';
+import type { PloqTheme } from '../ploq/theme.ts';
 import type { PloqProp, PloqVariable } from '../ploq/variables.ts';
 import { detectPloqCapabilities, detectPloqPermissions } from './capabilities.ts';
 import { buildInteractionNode, toWireSceneFx } from './interactionNode.ts';
@@ -35,7 +38,7 @@ export interface VtsPackage {
 
 export const LENGTH_HINT_MINUTES: Readonly<Record<string, number>> = { 短片: 5, 中篇: 20, 长篇: 60 };
 
-/** Runs after every edit: reads the snapshot once and changes nothing in it. */
+/** Runs after every edit: reads the snapshot once, changes nothing in it and builds the nodes that have changed. */
 export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
   const { main, chapters, variables } = snapshot;
   const scenes = chapters.flatMap((chapter) => chapter.scenes);
@@ -45,9 +48,9 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
     : [{ level: 'error', code: 'NO_ENTRY_SCENE', message: '未找到任何 isEntry:true 场景，无法推导 startNodeId' }];
 
   const connections = connectionsBySource(chapters);
-  const nodes: [string, VtsNode][] = scenes.map((scene) => [scene.id, buildSceneNode(scene)]);
+  const nodes: [string, VtsNode][] = scenes.map((scene) => [scene.id, getSceneNode(scene)]);
   for (const interaction of chapters.flatMap((chapter) => chapter.interactions)) {
-    const node = buildInteractionNode(interaction, connections.get(interaction.id) ?? [], main.themes);
+    const node = getInteractionNode(interaction, connections.get(interaction.id) ?? [], main.themes);
     if (node) nodes.push([node.id, node]);
   }
 
@@ -120,6 +123,39 @@ function buildVariable({ initialValue, min, max, description }: PloqVariable): V
     ...(isNumber && min !== undefined && { minValue: min }),
     ...(isNumber && max !== undefined && { maxValue: max }),
   };
+}
+
+/** An edit replaces the records that it changes, so that the nodes of all others stay good. */
+const sceneNodes = new WeakMap<PloqScene, VtsSceneNode>();
+
+function getSceneNode(scene: PloqScene): VtsSceneNode {
+  const node = sceneNodes.get(scene) ?? buildSceneNode(scene);
+  sceneNodes.set(scene, node);
+  return node;
+}
+
+interface BuiltInteraction {
+  node: VtsInteractionNode | undefined;
+  connections: readonly PloqConnection[];
+  themes: readonly PloqTheme[] | undefined;
+}
+
+const interactionNodes = new WeakMap<PloqInteraction, BuiltInteraction>();
+
+function getInteractionNode(
+  interaction: PloqInteraction,
+  connections: readonly PloqConnection[],
+  themes: readonly PloqTheme[] | undefined,
+): VtsInteractionNode | undefined {
+  const known = interactionNodes.get(interaction);
+  const isGood =
+    known?.themes === themes &&
+    known?.connections.length === connections.length &&
+    connections.every((connection, index) => connection === known.connections[index]);
+  if (isGood) return known.node;
+  const node = buildInteractionNode(interaction, connections, themes);
+  interactionNodes.set(interaction, { node, connections, themes });
+  return node;
 }
 
 function buildSceneNode(scene: PloqScene): VtsSceneNode {
