@@ -149,6 +149,10 @@ test('an outside page has no bridge, and a refused address is never asked for', 
   expect(await answered).toBe(`${origin}/callback?code=C&state=S`);
   expect(asked).toContain('/scan');
   expect(asked.filter((path) => path.startsWith('/callback'))).toEqual([]);
+
+  const brief = await runtime.windows.create({ width: 460, height: 560, kind: 'outside' });
+  await brief.load(`${origin}/qr`);
+  await brief.destroy();
   server.close();
 });
 

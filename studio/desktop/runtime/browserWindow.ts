@@ -24,6 +24,7 @@ const PING_TIMEOUT_MS = 5000;
 /** Long work in a page may take some seconds; after so many silent pings nothing more is expected of it. */
 const HUNG_PINGS = 4;
 const LEAVE_TIMEOUT_MS = 500;
+const CLOSE_AGAIN_MS = 300;
 
 export class BrowserWindow implements DesktopWindow {
   private static lastId = 0;
@@ -114,9 +115,12 @@ export class BrowserWindow implements DesktopWindow {
     if (this.isDestroyed) return;
     const { browser, targetId } = this.page;
     const closed = new Promise<void>((resolve) => this.on('closed', resolve));
-    // Already going: "closed" comes by itself.
-    browser.tell('Target.closeTarget', { targetId });
+    const close = () => browser.tell('Target.closeTarget', { targetId });
+    close();
+    // The browser forgets to close a page that has only just arrived.
+    const again = setInterval(close, CLOSE_AGAIN_MS);
     await closed;
+    clearInterval(again);
   }
 
   send(channel: string, ...payload: unknown[]): void {
