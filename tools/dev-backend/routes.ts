@@ -34,15 +34,15 @@ export const routes: Routes = {
   'GET /api/auth/captcha': () => ({ body: { success: true, captchaId: 'dev-captcha', svg: CAPTCHA, expiresIn: 300 } }),
   'POST /api/auth/login': ({ json }) => {
     const { username, password } = json as Record<string, string>;
-    return username === USER.username && password === PASSWORD ? signIn() : refused('用户名或密码错误');
+    return username === USER.username && password === DEV_SIGN_IN.password ? signIn() : refused('用户名或密码错误');
   },
   'POST /api/auth/otp/send': ({ json }) => {
     const { account = '', captchaText } = json as Record<string, string>;
-    if (captchaText !== CAPTCHA_DIGITS) return refused('图形验证码错误');
+    if (captchaText !== DEV_SIGN_IN.captcha) return refused('图形验证码错误');
     return { body: { success: true, maskedTarget: account.replace(/(?<=^.{3}).{4}/, '****') } };
   },
   'POST /api/auth/otp/login': ({ json }) =>
-    (json as { code: string }).code === ONE_TIME_CODE ? signIn() : refused('验证码错误或已过期'),
+    (json as { code: string }).code === DEV_SIGN_IN.code ? signIn() : refused('验证码错误或已过期'),
   'POST /api/auth/wechat/auth-url': ({ headers: { host } }) => ({
     body: { authUrl: `http://${host}/dev/wechat`, redirectUri: `http://${host}/dev/scanned` },
   }),
@@ -86,13 +86,11 @@ function chooseFirst(question: unknown, heard?: { transcription: string }): Answ
 }
 
 /** What the stand-in takes for right. */
-const PASSWORD = 'dev-password';
-const CAPTCHA_DIGITS = '2468';
-const ONE_TIME_CODE = '123456';
+export const DEV_SIGN_IN = { password: 'dev-password', captcha: '2468', code: '123456' };
 
 const CAPTCHA = `<svg xmlns="http://www.w3.org/2000/svg" width="120" height="40" viewBox="0 0 120 40">
   <rect width="120" height="40" fill="#e8e8ee"/>
-  <text x="60" y="29" font-family="monospace" font-size="26" letter-spacing="6" text-anchor="middle">${CAPTCHA_DIGITS}</text>
+  <text x="60" y="29" font-family="monospace" font-size="26" letter-spacing="6" text-anchor="middle">${DEV_SIGN_IN.captcha}</text>
 </svg>`;
 
 const signIn = (): Answer => ({

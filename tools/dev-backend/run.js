@@ -5,6 +5,10 @@ import { runnerImport } from 'vite';
 const { module } = await runnerImport(fileURLToPath(new URL('server.ts', import.meta.url)));
 const backend = await module.startDevBackend({ port: 3010 });
 console.log(`[dev-backend] ${backend.url}`);
+const { password, captcha, code } = module.DEV_SIGN_IN;
+console.log(
+  `[dev-backend] sign in as "dev" with "${password}", or by any phone number: image ${captcha}, code ${code}`,
+);
 console.log(
   `[dev-backend] POST /dev/fault {"fault": ${module.FAULTS.map((fault) => `"${fault}"`).join(' | ')} | null}`,
 );

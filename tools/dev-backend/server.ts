@@ -1,9 +1,9 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
+import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
 
-export { DEV_TOKEN };
+export { DEV_SIGN_IN, DEV_TOKEN };
 
 /** How the backend misbehaves when it is told to. */
 export type Fault = '401' | '402' | '503' | 'html' | 'silence';

@@ -1,3 +1,4 @@
+import { errorText } from '#studio/errorText.ts';
 import type { LoginResponse, PostResult } from '../account/index.ts';
 import type { AuthState } from '../session/index.ts';
 
@@ -24,5 +25,4 @@ export function applyLoginSession({ user, token, expiresAt }: LoginResponse, set
   setUser(user);
 }
 
-export const describeNoAnswer = (error: unknown): string =>
-  `网络连接失败: ${error instanceof Error ? error.message : String(error)}`;
+export const describeNoAnswer = (error: unknown): string => `网络连接失败: ${errorText(error)}`;
