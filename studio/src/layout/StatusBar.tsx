@@ -48,7 +48,9 @@ export function StatusBar({ chapters, selectedChapterIndex = 0, onSelectChapter,
         {t('statusbar.total_duration', '总时长')} <b>{context.formattedTotalDuration || zero}</b>
       </span>
       <span className="status-item">
-        {t('statusbar.node', '节点')} <b className="mr-1">{nodeCount}</b>
+        {t('statusbar.node', '节点')} <b>{nodeCount}</b>
+      </span>
+      <span className="status-item">
         {t('statusbar.edge', '连线')} <b>{edgeCount}</b>
       </span>
       <span className="flex-1" />

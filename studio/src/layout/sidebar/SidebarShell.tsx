@@ -3,6 +3,7 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'r
 import { useLanguage } from '#studio/auth/language.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { ActivityBar, type ActivityBarProps } from './ActivityBar.tsx';
+import { useDrawer } from './drawer.ts';
 import { limitWidth, useSidebarWidth, type WidthLimits } from './width.ts';
 
 export interface SidebarShellProps extends ActivityBarProps, Partial<WidthLimits> {
@@ -32,11 +33,21 @@ export function SidebarShell({
   projectRoot,
 }: SidebarShellProps) {
   const { width, setWidth, storeWidth } = useSidebarWidth({ side, storageKey, contentWidth, projectRoot });
+  const drawer = useDrawer();
+  const isHidden = collapsed || (drawer.isNarrow && !drawer.isOpen);
+  const pick = (id: string) => {
+    drawer.setIsOpen(isHidden || id !== activeId);
+    // A narrow window hides the panel without taking it away.
+    if (!drawer.isNarrow || collapsed || id !== activeId) onPick(id);
+  };
   const limits = { minWidthPercent, maxWidthPercent };
   if (items.length === 0) return null;
   return (
-    <div className={`sidebar is-${side}`}>
-      {showActivityBar && <ActivityBar {...{ side, items, activeId, collapsed, onPick }} />}
+    <div
+      className={clsx('sidebar', `is-${side}`, drawer.isOpen && 'is-over')}
+      onPointerDownCapture={drawer.onPointerDownCapture}
+    >
+      {showActivityBar && <ActivityBar {...{ side, items, activeId }} collapsed={isHidden} onPick={pick} />}
       {!collapsed && activeId && (
         <>
           <div className="sidebar-content" style={{ width }}>

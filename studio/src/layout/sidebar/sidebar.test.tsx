@@ -75,6 +75,28 @@ test('the panels of the work: chosen, hidden, greyed out, asked for, and as wide
   expect(onActiveTabChange.mock.calls).toEqual([[null], [detail.panelId], ['builtin.panel.outline']]);
 });
 
+test('in a narrow window a panel lies over the work until the author goes on beside it', async () => {
+  await page.viewport(1000, 700);
+  addPanel('agent', { side: 'right' });
+  await render(
+    <div style={{ display: 'flex', height: 600 }}>
+      <p style={{ flex: 1 }}>画布</p>
+      <AgentSidebar
+        {...{ forcedCollapse: false, isStageMode: false, projectRoot: null, snapshot: null }}
+        onExitFocus={nothing}
+        onUpdateSnapshot={nothing}
+      />
+    </div>,
+  );
+  const panel = page.getByText('agent 面板');
+  await expect.element(panel).not.toBeVisible();
+  await button('agent').click();
+  await panel.click();
+  await expect.element(panel).toBeVisible();
+  await page.getByText('画布').click({ position: { x: 5, y: 5 } });
+  await expect.element(panel).not.toBeVisible();
+});
+
 function Assistant({ isDetached, onDetachPanel }: { isDetached?: boolean; onDetachPanel?: () => void }) {
   const [count, setCount] = useState(0);
   return (
