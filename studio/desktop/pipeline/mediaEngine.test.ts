@@ -69,6 +69,31 @@ test('a thumbnail is made once for all who ask, and again only for another conte
   });
 });
 
+test('a film that fades in shows what comes after the black, and one that stays black is black', async () => {
+  const { root, ask } = await workWithFilm();
+  const fade = (name: string, filter: string) =>
+    execFileSync('ffmpeg', [
+      '-v',
+      'error',
+      '-i',
+      join(root, 'film.mkv'),
+      '-vf',
+      filter,
+      '-c:v',
+      'ffv1',
+      join(root, name),
+    ]);
+  fade('fade.mkv', 'fade=in:0:20');
+  fade('black.mkv', 'drawbox=color=black:t=fill');
+  const brightness = async (name: string) => {
+    const { thumbnailRelativePath } = await ask<Thumbnail>('get-or-generate-thumbnail', name, { width: 80 });
+    const grey = ['-f', 'rawvideo', '-pix_fmt', 'gray', '-vf', 'scale=1:1', '-'];
+    return execFileSync('ffmpeg', ['-v', 'error', '-i', join(root, thumbnailRelativePath!), ...grey])[0]!;
+  };
+  expect(await brightness('fade.mkv')).toBeGreaterThan(60);
+  expect(await brightness('black.mkv')).toBeLessThan(20);
+});
+
 test('what has no picture is told, and nothing is left of the try', async () => {
   const { root, ask } = await workWithFilm();
   await putFiles(root, { 'notes.txt': 'no film', '.HV/cache/media-artifacts/.tmp-1.webp': 'of the last run' });

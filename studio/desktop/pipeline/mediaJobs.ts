@@ -56,27 +56,43 @@ export async function readMediaHeader(path: string, length = 8192): Promise<Uint
   }
 }
 
-/** A picture, or the first frame of a film, no wider than asked. Also tells how large and long the source is. */
+const FILM = /\.(?:mp4|m4v|mov|webm|mkv|avi)$/i;
+/** Films often fade in. Of the first ten seconds this takes the frame 25 after the black, by when there is something to see. */
+const OPENING = [...FIRST_FRAME, '-t', '10'];
+const SKIP_BLACK =
+  'signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=48:function=greater,select=lt(t\\,0.03)+gte(n\\,24)';
+
+/** A picture, or the first frame of a film that shows one, no wider than asked. Also tells how large and long the source is. */
 export async function transcodeImage(
   inputPath: string,
   outputPath: string,
   { quality = 80, maxDimension = 1920 }: ImageTranscodeOptions,
   cancelToken?: BuildCancelToken,
 ): Promise<TranscodeResult> {
-  const canWriteWebp = await findLibwebpSupport();
-  const still = ['-frames:v', '1', '-vf', scaleFilter(maxDimension)];
-  const [encoder, args]: [string, string[]] = /\.gif$/i.test(outputPath)
-    ? ['gif', ['-filter_complex', palettedGif(maxDimension), '-loop', '0']]
-    : canWriteWebp && /\.webp$/i.test(outputPath)
-      ? ['libwebp', [...still, '-c:v', 'libwebp', '-quality', String(quality)]]
-      : ['mjpeg', [...still, '-c:v', 'mjpeg', '-q:v', String(jpegScale(quality))]];
-  const { result, log } = await runJob({
-    args: ['-y', ...(encoder === 'gif' ? [] : FIRST_FRAME), '-i', inputPath, ...args],
-    outputPath,
-    encoder,
-    describeFailure: (status, output) => formatFfmpegError('图片转码', status, output),
-    cancelToken,
-  });
+  const isAnimated = /\.gif$/i.test(outputPath);
+  const [encoder, encoding]: [string, string[]] = isAnimated
+    ? ['gif', ['-loop', '0']]
+    : (await findLibwebpSupport()) && /\.webp$/i.test(outputPath)
+      ? ['libwebp', ['-frames:v', '1', '-c:v', 'libwebp', '-quality', String(quality)]]
+      : ['mjpeg', ['-frames:v', '1', '-c:v', 'mjpeg', '-q:v', String(jpegScale(quality))]];
+  const run = (reading: string[], ...filter: string[]) =>
+    runJob({
+      args: ['-y', ...reading, '-i', inputPath, ...filter, ...encoding],
+      outputPath,
+      encoder,
+      describeFailure: (status, output) => formatFfmpegError('图片转码', status, output),
+      cancelToken,
+    });
+  const scale = scaleFilter(maxDimension);
+  const isFilm = !isAnimated && FILM.test(inputPath);
+  let job = isFilm ? await run(OPENING, '-vf', `${scale},${SKIP_BLACK}`) : null;
+  // What stays black, or ends before it has faded in, shows its first frame after all.
+  if (!job?.result.success && !job?.result.cancelled) {
+    job = isAnimated
+      ? await run([], '-filter_complex', palettedGif(maxDimension))
+      : await run(FIRST_FRAME, '-vf', scale);
+  }
+  const { result, log } = job;
   if (!result.success) return result;
   return { ...result, duration: parseDurationFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
 }

@@ -6,7 +6,7 @@ import { useEffect, useState } from 'react';
 import { decodeLocalUrlPath, encodeLocalUrlPath } from '#studio/auth/bundleFiles.ts';
 import { abortError, decodeFirstFrame, decoding } from './decodeFirstFrame.ts';
 import { getLruEntry, setLruEntry, trimLru } from './lru.ts';
-import { getThumbnailUrl, registerThumbnailClearHandler } from './thumbnails.ts';
+import { getProjectStill, registerThumbnailClearHandler } from './thumbnails.ts';
 
 const settings = {
   mode: 'mount' as 'mount' | 'hover' | 'off',
@@ -61,7 +61,7 @@ export function projectRelativePath(src: string, root: string): string | undefin
 async function generateThumbnail(src: string, root: string | null, signal: AbortSignal): Promise<string> {
   const path = root && projectRelativePath(src, root);
   if (path && globalThis.vantoroDesktop?.project?.getOrGenerateThumbnail) {
-    const still = await getThumbnailUrl(root, path, decoding.width);
+    const still = await getProjectStill(root, path, decoding.width);
     if (signal.aborted) throw abortError();
     // The file itself is the answer when no thumbnail could be made.
     if (still && still !== src) return still;

@@ -59,9 +59,12 @@ export async function getThumbnailUrl(
   // A cloud draft's files are online until they have been downloaded.
   const resolved = projectRoot && !ONLINE.test(asset) ? resolveProjectAsset(projectRoot, asset) : asset;
   if (ONLINE.test(resolved)) return scaleOnline(resolved, width);
-  if (!projectRoot) return asset;
-  if (asset.startsWith(THUMBNAIL_FOLDER)) return toProjectFileUrl(projectRoot, asset);
+  return projectRoot ? getProjectStill(projectRoot, asset, width) : asset;
+}
 
+/** Made in the main process also where lists are spared thumbnails. */
+export function getProjectStill(projectRoot: string, asset: string, width: number): Promise<string> | string {
+  if (asset.startsWith(THUMBNAIL_FOLDER)) return toProjectFileUrl(projectRoot, asset);
   const key = `${projectRoot}:${asset}:${width}`;
   const pending = inFlightThumbnailPromises.get(key);
   if (pending) return pending;

@@ -42,13 +42,13 @@ const DECODING: Record<HardwareDimensions['gpuClass'], Partial<PerfKnobs>> = {
     'hoverPreview',
     'flowGlowPreview',
   ),
+  // First frames stay: the main process makes them, and without them the author sees a story of black cards.
   software: pick(
     ECO_KNOBS,
     'thumbnails',
     'thumbnailWidth',
     'thumbnailQuality',
     'thumbnailConcurrency',
-    'firstFrame',
     'firstFrameWidth',
     'firstFrameConcurrency',
     'hoverPreview',
