@@ -26,7 +26,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
   registry.register({
     id: 'builtin.panel.inspector',
     order: 3,
-    icon: <IconFont name="lifangti" size={18} aria-hidden />,
+    icon: <IconFont name="lifangti" size={18} color="currentColor" aria-hidden />,
     getLabel: (t, context) => {
       const { selectedNode, selectedNodeIds } = context as InspectorPanelContext;
       if (selectedNodeIds && selectedNodeIds.length > 1) return `批量属性 (${selectedNodeIds.length})`;
