@@ -11,24 +11,25 @@ export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Pro
   }
 }
 
-/** The same text as `JSON.stringify(chapter, null, 2)`, node by node. */
+/** The same text as `JSON.stringify(chapter, null, 2)`, node by node. Joining it but once saves copying megabytes. */
 export function* writeChapter(chapter: PloqChapter): Steps<string> {
-  const members: string[] = [];
+  const parts: string[] = [];
   for (const [name, value] of Object.entries(chapter) as [string, unknown][]) {
     if (value === undefined) continue;
-    const text = Array.isArray(value) && value.length > 0 ? yield* writeList(value) : toIndentedJson(value, '  ');
-    members.push(`  ${JSON.stringify(name)}: ${text}`);
+    parts.push(parts.length > 0 ? ',\n  ' : '{\n  ', `${JSON.stringify(name)}: `);
+    if (Array.isArray(value) && value.length > 0) yield* writeList(value, parts);
+    else parts.push(toIndentedJson(value, '  '));
   }
-  return `{\n${members.join(',\n')}\n}`;
+  parts.push('\n}');
+  return parts.join('');
 }
 
-function* writeList(list: readonly unknown[]): Steps<string> {
-  const items: string[] = [];
-  for (const item of list) {
-    items.push(`    ${toIndentedJson(item ?? null, '    ')}`);
+function* writeList(list: readonly unknown[], parts: string[]): Steps<void> {
+  for (const [index, item] of list.entries()) {
+    parts.push(index > 0 ? ',\n    ' : '[\n    ', toIndentedJson(item ?? null, '    '));
     yield;
   }
-  return `[\n${items.join(',\n')}\n  ]`;
+  parts.push('\n  ]');
 }
 
 /** Texts hold no line breaks of their own in JSON. */

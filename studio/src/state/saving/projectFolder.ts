@@ -1,5 +1,6 @@
 /** A work as a folder on the disk: made, opened, saved, imported and renamed. */
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { normalizeRootKey } from '../../auth/assetResolvers.ts';
 import { uint8ToBase64 } from '../../auth/base64.ts';
 import {
   getProjectBridge,
@@ -23,6 +24,7 @@ import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { unzipPloqZip } from '../bundle/unpack.ts';
 import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
+import { createQueues } from '../queue.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
 import { errorText } from '../../errorText.ts';
@@ -49,10 +51,15 @@ export async function commitEntries(projectRoot: string, entries: StoryEntries):
   await commitEntriesDelta(projectRoot, entries, bridge.commitSnapshot);
 }
 
+/** A small work is ready sooner than a large one that was to be saved before it. */
+const inSaveOrder = createQueues();
+
 export async function saveSnapshotToProjectFolder(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
   try {
-    await prepareChapterTexts(snapshot.chapters);
-    await commitEntries(projectRoot, packPloqEntries(snapshot));
+    await inSaveOrder(normalizeRootKey(projectRoot), async () => {
+      await prepareChapterTexts(snapshot.chapters);
+      await commitEntries(projectRoot, packPloqEntries(snapshot));
+    });
   } catch (error) {
     const message = errorText(error);
     if (message.includes('章节数为 0')) logEmptyChapters(projectRoot, snapshot, message);
