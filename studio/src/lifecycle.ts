@@ -4,6 +4,7 @@ import { syncStudioRevealContext } from './core-api/places.ts';
 import { updateCrashContext } from './diagnostics/index.ts';
 import { getTopBarCommandHandlers } from './extensibility/handlers.ts';
 import { useShortcut, useShortcutReadOnly } from './settings/shortcuts/ShortcutProvider.tsx';
+import { SETTINGS_SECTIONS } from './settings/window/sections.ts';
 import type { ProjectOperations } from './layout/TopBar/index.ts';
 import type { StudioState } from './state/document/useStudioState.ts';
 import type { ViewportTab } from './state/document/viewState.ts';
@@ -73,7 +74,9 @@ export function useStudioGlobalShortcuts(studio: GlobalShortcuts): void {
   useShortcut('workspace.closeProject', studio.handleCloseProject, { enabled: hasWork });
   useShortcut('workspace.newWindow', openNewWindow);
   useShortcut('app.settings', () => getTopBarCommandHandlers().openSettings?.());
-  useShortcut('app.shortcutHelp', () => getTopBarCommandHandlers().openSettings?.('shortcuts'));
+  useShortcut('app.shortcutHelp', () => getTopBarCommandHandlers().openSettings?.('shortcuts'), {
+    enabled: SETTINGS_SECTIONS.some(({ id }) => id === 'shortcuts'),
+  });
   useShortcut('project.exportPloq', studio.handleExportPloq, { enabled: hasWork });
   // The save status tells how it went.
   useShortcut('project.saveNow', () => void projectSaveController.flush().catch(() => undefined), { enabled: hasWork });

@@ -1,5 +1,6 @@
 import { Download, FolderOpen, Languages } from 'lucide-react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
+import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/auth/SettingsRows.tsx';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
@@ -60,26 +61,30 @@ function GeneralSettingsPanel() {
             </div>
           }
         />
-        <SettingsRow
-          title={t('welcome.drafts_location.label', '草稿保存位置')}
-          desc={t('settings.drafts_location.desc', '作品草稿与自动保存的落盘目录')}
-          control={
-            <StudioButton onClick={() => void changeDraftsLocation(t)}>
-              <FolderOpen />
-              {t('welcome.drafts_location.change', '更改')}
-            </StudioButton>
-          }
-        />
-        <SettingsRow
-          title={t('settings.update.title', '检查更新')}
-          desc={t('settings.update.desc', '手动检查 Vantoro.AI Studio 新版本')}
-          control={
-            <StudioButton onClick={() => void checkForUpdate()}>
-              <Download />
-              {t('settings.update.check', '检查更新')}
-            </StudioButton>
-          }
-        />
+        {isDesktopRuntime() && (
+          <>
+            <SettingsRow
+              title={t('welcome.drafts_location.label', '草稿保存位置')}
+              desc={t('settings.drafts_location.desc', '作品草稿与自动保存的落盘目录')}
+              control={
+                <StudioButton onClick={() => void changeDraftsLocation(t)}>
+                  <FolderOpen />
+                  {t('welcome.drafts_location.change', '更改')}
+                </StudioButton>
+              }
+            />
+            <SettingsRow
+              title={t('settings.update.title', '检查更新')}
+              desc={t('settings.update.desc', '手动检查 Vantoro.AI Studio 新版本')}
+              control={
+                <StudioButton onClick={() => void checkForUpdate()}>
+                  <Download />
+                  {t('settings.update.check', '检查更新')}
+                </StudioButton>
+              }
+            />
+          </>
+        )}
       </SettingsGroup>
       <SettingsGroup title={t('settings.group.general_hint', '说明')}>
         <SettingsRow>
@@ -108,18 +113,20 @@ function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsH
           {t('settings.recycle.no_project', '当前没有打开的作品章节，回收池按作品章节隔离存放。')}
         </p>
       )}
-      <SettingsGroup title={t('settings.group.diagnostics', '诊断与维护')}>
-        <SettingsRow
-          title={t('settings.log.title', '日志目录')}
-          desc={t('settings.log.desc', '排查问题时可打包日志反馈')}
-          control={
-            <StudioButton onClick={() => void openLogs()}>
-              <FolderOpen />
-              {t('settings.log.open', '打开')}
-            </StudioButton>
-          }
-        />
-      </SettingsGroup>
+      {isDesktopRuntime() && (
+        <SettingsGroup title={t('settings.group.diagnostics', '诊断与维护')}>
+          <SettingsRow
+            title={t('settings.log.title', '日志目录')}
+            desc={t('settings.log.desc', '排查问题时可打包日志反馈')}
+            control={
+              <StudioButton onClick={() => void openLogs()}>
+                <FolderOpen />
+                {t('settings.log.open', '打开')}
+              </StudioButton>
+            }
+          />
+        </SettingsGroup>
+      )}
     </>
   );
 }
