@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { toast } from 'sonner';
 import { render } from 'vitest-browser-react/pure';
 import { setCloudDraftManifest } from '#studio/auth/cloudDrafts.ts';
 import { DialogHost, DialogProvider, useDialog } from '#studio/auth/dialogs.tsx';
@@ -85,6 +86,8 @@ beforeEach(() => {
   trashed = [];
   project = mainProcess();
   onReady.mockReset();
+  // Notices of the test before would lie over the buttons.
+  toast.dismiss();
   const update = { onUpdateStatus: () => () => undefined, checkForUpdate: async () => undefined };
   vi.stubGlobal('vantoroDesktop', { project, ...update });
 });
