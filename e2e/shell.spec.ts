@@ -111,6 +111,11 @@ test('a panel pops out into a window of its own, which goes with its owner', asy
     .poll(() => child.evaluate(() => [document.body.textContent, document.title, outerWidth]))
     .toEqual(['settings', 'Vantoro.AI Studio', 640]);
   expect(await child.evaluate(() => [typeof vantoroDesktop, open('https://a.example/')])).toEqual(['undefined', null]);
+  const isReloadKeyFree = await child.evaluate(() => {
+    const init = { key: 'F5', bubbles: true, cancelable: true };
+    return document.body.dispatchEvent(new KeyboardEvent('keydown', init));
+  });
+  expect(isReloadKeyFree).toBe(false);
   const ended = once(studio.main, 'exit');
   await page.close({ runBeforeUnload: true });
   expect(await ended).toEqual([0, null]);

@@ -205,7 +205,8 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const page = await this.pageOf(attached);
     const { name, features } = owner.lastPopOut;
     const options = owner.options.popOuts?.options(name, features) ?? { width: 0, height: 0 };
-    const window = new BrowserWindow({ ...options, kind: 'studio' }, page, true);
+    // Its opener has written it; any other page would wipe that out.
+    const window = new BrowserWindow({ ...options, kind: 'studio', mayNavigate: () => false }, page, true);
     this.open.set(page.targetId, window);
     await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, null);
     // The browser moves a window that opens left of or above the main screen.

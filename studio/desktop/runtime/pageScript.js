@@ -240,16 +240,21 @@
       mayLeave = false;
     });
     window.close = () => tellWindow('close');
-    refuseWindows(tellWindow);
-    refuseBrowserKeys(post);
-    refuseDroppedFiles();
-    refuseBrowserMenu(window);
+    refuseWindows(tellWindow, post);
+    refuseBrowserWays(window, post);
     reportState(tellWindow);
     // It exists in every app window, and pages take it for a sign of an overlaid title bar.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 
-  function refuseWindows(tellWindow) {
+  /** For the page and for each of its pop-outs. */
+  function refuseBrowserWays(realm, post) {
+    refuseBrowserKeys(realm, post);
+    refuseDroppedFiles(realm);
+    refuseBrowserMenu(realm);
+  }
+
+  function refuseWindows(tellWindow, post) {
     const { open } = window;
     window.open = (address = '', name = '', features = '') => {
       const target = String(address);
@@ -264,7 +269,7 @@
         child.isPrepared = true;
         mapAddresses(child);
         child.open = () => null;
-        refuseBrowserMenu(child);
+        refuseBrowserWays(child, post);
         child.addEventListener('click', keepLinks);
         child.addEventListener('auxclick', keepLinks);
       }
@@ -289,7 +294,7 @@
   }
 
   /** Commands of a browser that a desktop window doesn't have, unless the page uses the key itself. */
-  function refuseBrowserKeys(post) {
+  function refuseBrowserKeys(realm, post) {
     const browserKeys = /^(C-([dghjlnoprstu]|S-[bjnort])|F[1357]|F5|S-F5|C-F5|A-Arrow(Left|Right))$/i;
     const developerKeys = /^(F12|C-S-[cij]|C-A-i)$/i;
     const chordOf = (event) =>
@@ -311,20 +316,20 @@
         post('menu:key', chord);
       }
       // Added anew for each key, so that the page's own listeners come first.
-      removeEventListener('keydown', lastWord);
-      addEventListener('keydown', lastWord);
+      realm.removeEventListener('keydown', lastWord);
+      realm.addEventListener('keydown', lastWord);
     };
-    addEventListener('keydown', firstWord, true);
+    realm.addEventListener('keydown', firstWord, true);
   }
 
   /** A file that is dropped beside the page's own drop zones would be opened in place of the page. */
-  function refuseDroppedFiles() {
+  function refuseDroppedFiles(realm) {
     const keepPage = (event) => {
-      const takesFiles = event.target instanceof HTMLInputElement && event.target.type === 'file';
+      const takesFiles = event.target.localName === 'input' && event.target.type === 'file';
       if (!takesFiles && event.dataTransfer?.types.includes('Files')) event.preventDefault();
     };
-    addEventListener('dragover', keepPage);
-    addEventListener('drop', keepPage);
+    realm.addEventListener('dragover', keepPage);
+    realm.addEventListener('drop', keepPage);
   }
 
   /** Its "Back", "Reload" and "Save as" have no meaning here; in texts its "Copy" and "Paste" do. */
