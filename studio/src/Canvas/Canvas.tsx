@@ -69,6 +69,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
 
   const { connectingHandleType, handleDeleteEdge, ...connecting } = useCanvasConnections(canvas);
   const built = useBuiltGraph(props, handleDeleteEdge);
+  const isLargeChapter = built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
   const { renderableNodes, ...gestures } = useCanvasGestureFreeze(canvas);
   const selection = useCanvasSelectionSync(canvas);
   const { handleFormatLayout } = useCanvasGraphSync(canvas, built, selection.reportSelection);
@@ -140,7 +141,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
               className={isReady ? undefined : 'canvas-viewport-initializing'}
               nodeTypes={canvasNodeTypes}
               edgeTypes={edgeTypes}
-              onlyRenderVisibleElements={built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT}
+              onlyRenderVisibleElements={isLargeChapter}
               connectionLineComponent={SnappingConnectionLine}
               connectionRadius={40}
               minZoom={MIN_ZOOM}
@@ -184,7 +185,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 onFocusNodeConsumed={props.onFocusNodeConsumed}
               />
               <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
-              <ZoomTitleVars />
+              <ZoomTitleVars isLargeChapter={isLargeChapter} />
             </ReactFlow>
           </CanvasNodeUpdateContext>
         </CanvasCullingScope>

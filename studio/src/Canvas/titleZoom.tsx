@@ -5,7 +5,7 @@ const LAYOUT_VARS_SETTLE_MS = 120;
 
 /** Below it the texts on the cards are set larger, and what can't be read anyway is left out. */
 const FAR_ZOOM = 0.7;
-/** Below it a card is its picture alone. */
+/** Below it the cards of a large chapter are their pictures alone. */
 const MAP_ZOOM = 0.3;
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
@@ -21,7 +21,7 @@ export function computeTitleZoomVars(zoom: number): { scale: number; gapPx: numb
 }
 
 /** Hands the size of the titles to the styles of all cards at once. */
-export function ZoomTitleVars() {
+export function ZoomTitleVars({ isLargeChapter }: { isLargeChapter: boolean }) {
   const zoom = useViewportStore(({ transform }) => quantizeZoom(transform[2]));
   const { optionsStore } = useReactFlowStoreApi();
   const marker = useRef<HTMLSpanElement>(null);
@@ -38,7 +38,7 @@ export function ZoomTitleVars() {
       canvas.style.setProperty('--sn-title-gap', `${gapPx}px`);
       canvas.style.setProperty('--sn-title-width', `${widthPercent}%`);
       canvas.toggleAttribute('data-far', zoom < FAR_ZOOM);
-      canvas.toggleAttribute('data-map', zoom < MAP_ZOOM);
+      canvas.toggleAttribute('data-map', isLargeChapter && zoom < MAP_ZOOM);
     };
     if (!isLaidOut.current) {
       layOut();
@@ -46,7 +46,7 @@ export function ZoomTitleVars() {
     }
     const timer = setTimeout(layOut, LAYOUT_VARS_SETTLE_MS);
     return () => clearTimeout(timer);
-  }, [zoom, optionsStore]);
+  }, [zoom, isLargeChapter, optionsStore]);
 
   return <span ref={marker} hidden />;
 }

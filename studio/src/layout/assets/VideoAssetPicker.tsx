@@ -58,6 +58,7 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
   const openRoot = useProjectRoot();
   const projectRoot = isDesktopRuntime() ? openRoot : null;
   const link = useLink(props, projectRoot);
+  const nameStart = link.label.lastIndexOf('/') + 1;
   const [isOpen, setIsOpen] = useState(false);
   const [query, setQuery] = useState('');
   const { drag, ...dropHandlers } = useAssetDrop({ ...props, kind }, projectRoot);
@@ -94,7 +95,11 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
               onError={(event) => (event.currentTarget.style.visibility = 'hidden')}
             />
           )}
-          <span className={clsx('min-w-0 flex-1 truncate', !value && 'text-faint italic')}>{link.label}</span>
+          <span className={clsx('flex min-w-0 flex-1', !value && 'text-faint italic')}>
+            {/* Of a long path the file's name is what tells. */}
+            <span className="shrink-999 truncate">{link.label.slice(0, nameStart)}</span>
+            <span className="truncate">{link.label.slice(nameStart)}</span>
+          </span>
           <ChevronDown size={12} className="flex-none text-muted" />
         </Popover.Trigger>
         <Popover.Portal container={document.body}>
