@@ -76,7 +76,7 @@ export function DropdownMenu({
         <Menu.Positioner {...place} collisionPadding={8} style={{ zIndex }}>
           <Menu.Popup
             className={clsx('dropdown-menu', contentClassName)}
-            style={{ minWidth }}
+            style={{ minWidth: `max(${minWidth}px, var(--anchor-width, 0px))` }}
             aria-label={ariaLabel}
             data-testid={testId}
           >

@@ -1,7 +1,7 @@
 import { getPropCategoryLabel } from '#schema';
 import { IconPicker } from '#studio/components/icons/index.ts';
+import { RowSelect } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/layout/inspector/PropertyRow.tsx';
-import { RowSelect } from '#studio/layout/inspector/shared/RowSelect.tsx';
 import { type HostInspectorProps, registerHostInspectorComponent } from './registry.ts';
 
 interface PickerDropdownProps {

@@ -1,5 +1,6 @@
 import { Maximize, Minimize, RotateCw } from 'lucide-react';
 import { useState } from 'react';
+import { RowSelect } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { DEVICE_PRESETS, type ScaleMode } from '../device-shell/index.ts';
@@ -43,19 +44,13 @@ export function SimulatorToolbar({
   return (
     <div className="simulator-toolbar">
       <div className="simulator-tools">
-        <select
-          className="studio-input is-device"
-          aria-label="尺寸"
-          title="尺寸"
+        <RowSelect
+          className="is-device"
+          ariaLabel="尺寸"
           value={selectedPresetId}
-          onChange={({ target }) => onPresetChange(target.value)}
-        >
-          {DEVICE_PRESETS.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
-        </select>
+          options={DEVICE_PRESETS.map(({ id, name }) => ({ value: id, label: name }))}
+          onChange={onPresetChange}
+        />
         <SizeField
           title="宽度 (px)"
           value={width}
@@ -75,20 +70,17 @@ export function SimulatorToolbar({
         </StudioButton>
       </div>
       <div className="simulator-tools">
-        <select
-          className="studio-input is-scale"
-          aria-label="缩放"
-          title="缩放"
-          value={String(scaleMode)}
-          onChange={({ target }) => onScaleModeChange(target.value === 'fit' ? 'fit' : Number(target.value))}
-        >
-          <option value="fit">自适应 ({Math.round(currentScalePercentage)}%)</option>
-          {SCALES.map((scale) => (
-            <option key={scale} value={scale}>
-              {scale * 100}%
-            </option>
-          ))}
-        </select>
+        <RowSelect<'fit' | number>
+          className="is-scale"
+          ariaLabel="缩放"
+          menuMinWidth={112}
+          value={scaleMode}
+          options={[
+            { value: 'fit', label: `自适应 (${Math.round(currentScalePercentage)}%)` },
+            ...SCALES.map((scale) => ({ value: scale, label: `${scale * 100}%` })),
+          ]}
+          onChange={onScaleModeChange}
+        />
         <StudioButton
           variant="ghost"
           size="compact"

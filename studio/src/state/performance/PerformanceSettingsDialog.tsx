@@ -5,6 +5,7 @@ import { DialogWindow } from '../../components/dialog/index.ts';
 import { StudioButton } from '../../components/StudioButton.tsx';
 import { type HardwareDimensions, type PerfKnobs, type PerfMode, usePerfState } from './knobs.ts';
 import { resetPerfProfile, setPerfKnob, setPerfMode } from './profile.ts';
+import { RowSelect } from '#studio/components/inputs/index.ts';
 
 type Label = readonly [key: string, chinese: string];
 
@@ -249,15 +250,9 @@ function KnobSelect({
   onChange: (value: string) => void;
 }) {
   return (
-    <label className="flex flex-col gap-1">
+    <div className="flex flex-col gap-1">
       <span className="text-xs text-muted">{label}</span>
-      <select className="studio-input" value={value} onChange={(event) => onChange(event.target.value)}>
-        {options.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.label}
-          </option>
-        ))}
-      </select>
-    </label>
+      <RowSelect ariaLabel={label} className="h-control!" value={value} options={options} onChange={onChange} />
+    </div>
   );
 }

@@ -118,7 +118,8 @@ test('the settings show the machine and what is in force, and change it', async 
   for (const text of ['GeForce RTX 4070 · 12288MB', '12 逻辑核心', '充沛', '32 GB', '充足']) {
     await expect.element(page.getByText(text, { exact: true })).toBeVisible();
   }
-  await page.getByLabelText('自动保存节奏').selectOptions('省力（8 秒）');
+  await page.getByRole('button', { name: '自动保存节奏' }).click();
+  await page.getByRole('menuitemradio', { name: '省力（8 秒）' }).click();
   expect(getPerfState().knobs.saveDelayMs).toBe(8000);
   await expect
     .element(page.getByRole('button', { name: '自定义', exact: true }))

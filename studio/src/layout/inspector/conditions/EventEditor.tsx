@@ -2,11 +2,10 @@ import { Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { revealStudioLocation } from '#studio/core-api/places.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
-import { RowSelect } from '../shared/index.ts';
 import type { EventEdits } from './optionEvents.ts';
 import { type BranchTargets, type EventTarget, findTarget } from './targets.ts';
 

@@ -2,12 +2,11 @@ import { X } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import type { ConfigField, ConfigTableColumn } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
 import { asText, ToggleSwitch } from '../declarative/controls/index.ts';
 import { PropertyRow } from '../PropertyRow.tsx';
-import { RowSelect } from '../shared/RowSelect.tsx';
 
 type Row = Record<string, unknown>;
 

@@ -1,5 +1,6 @@
 import type { PloqExtensionView, PloqResources, PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import {
   createMountTarget,
@@ -14,7 +15,6 @@ import {
   viewsForSlot,
 } from '#studio/player-extensibility/mounts/index.ts';
 import { PropertyRow } from '../PropertyRow.tsx';
-import { RowSelect } from '../shared/RowSelect.tsx';
 import { UnityComponent } from '../UnityComponent.tsx';
 import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
 import { readViewSchema } from './interactionLayers.ts';

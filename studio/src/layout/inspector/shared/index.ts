@@ -1,4 +1,3 @@
-export * from './RowSelect.tsx';
 export * from './AddComponentMenu.tsx';
 export * from './CinematicFxEditor.tsx';
 export * from './zoneMusic.ts';

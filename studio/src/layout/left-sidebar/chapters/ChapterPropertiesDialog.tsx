@@ -3,10 +3,10 @@ import { type KeyboardEvent, useState } from 'react';
 import type { PloqAssetFolder, PloqChapter } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { RowSelect } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
-import { RowSelect } from '#studio/layout/inspector/shared/index.ts';
 
 interface ChapterPropertiesDialogProps {
   chapter: PloqChapter;

@@ -1,9 +1,8 @@
 import type { PloqAssetFolder, PloqChangeToast } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { PropertyRow, UnityComponent } from '#studio/layout/inspector/index.ts';
-import { RowSelect } from '#studio/layout/inspector/shared/index.ts';
 import { CheckRow } from './CheckRow.tsx';
 import { changeToastOf, shownSeconds, toDurationMs } from './inventory.ts';
 

@@ -1,9 +1,8 @@
 import { useId } from 'react';
 import type { PloqProp } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
 import { PropertyRow, UnityComponent } from '#studio/layout/inspector/index.ts';
-import { RowSelect } from '#studio/layout/inspector/shared/index.ts';
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { CheckRow } from './CheckRow.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';

@@ -1,8 +1,7 @@
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl, RowSelect } from '#studio/components/inputs/index.ts';
 import { resolveOptions, resolvePropertyHelp } from '../../context.ts';
 import { PropertyRow } from '../../PropertyRow.tsx';
 import type { SelectOptionItem } from '../../schema.ts';
-import { RowSelect } from '../../shared/RowSelect.tsx';
 import { asText, type FieldControlProps } from './fieldControl.ts';
 import { ToggleSwitch } from './ToggleSwitch.tsx';
 

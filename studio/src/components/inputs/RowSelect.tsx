@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { ChevronDown } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '../dropdown/index.ts';
 
 export interface RowSelectProps<Value> {
   value: Value;
@@ -17,7 +17,7 @@ export interface RowSelectProps<Value> {
   menuMinWidth?: number;
 }
 
-/** The compact single choice of inspector rows. */
+/** The one choice among several values. */
 export function RowSelect<Value>({
   value,
   options,
