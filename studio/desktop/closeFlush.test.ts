@@ -52,6 +52,21 @@ test('a page that hangs is given 1.5 seconds, a page that is gone none', async (
   expect(crashed).toMatchObject({ isDestroyed: true, sent: [] });
 });
 
+test('a page that is still saving keeps its window for up to a minute', async () => {
+  const window = openWindow('none');
+  window.close();
+  const saveFor = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      await vi.advanceTimersByTimeAsync(1000);
+      runtime.post(window, 'project:flush-ack', { id: 1, ok: 'saving' });
+    }
+  };
+  await saveFor(59);
+  expect(window.isDestroyed).toBe(false);
+  await saveFor(1);
+  expect(window.isDestroyed).toBe(true);
+});
+
 test('a window whose page keeps it open is asked again at its next close', async () => {
   const window = openWindow(true, true);
   let staysOpen = true;

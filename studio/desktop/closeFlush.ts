@@ -2,6 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
 export const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 1500;
+/** A page that says again and again that it is still saving gets no more than this. */
+const LONGEST_FLUSH_MS = 60_000;
 /** Writes that the main process has already begun may take this much longer before it ends. */
 const LAST_WRITES_TIMEOUT_MS = 5000;
 
@@ -101,17 +103,24 @@ export class CloseFlush {
     if (window.isDestroyed || !window.hasPage) return Promise.resolve('saved');
     const id = ++this.lastRequest;
     return new Promise((resolve) => {
+      const end = Date.now() + LONGEST_FLUSH_MS;
       const settle = (outcome: FlushOutcome) => {
         clearTimeout(timer);
         stopListening();
         stopWatching();
         resolve(outcome);
       };
-      const timer = setTimeout(() => settle('given-up'), FLUSH_BEFORE_CLOSE_TIMEOUT_MS);
+      const giveUpLater = () =>
+        setTimeout(() => settle('given-up'), Math.min(FLUSH_BEFORE_CLOSE_TIMEOUT_MS, end - Date.now()));
+      let timer = giveUpLater();
       const stopWatching = window.on('closed', () => settle('saved'));
       const stopListening = this.runtime.channels.listen('project:flush-ack', (from, payload) => {
         const answer = payload as { id?: unknown; ok?: unknown } | null;
-        if (from === window && answer?.id === id) settle(answer.ok === false ? 'failed' : 'saved');
+        if (from !== window || answer?.id !== id) return;
+        if (answer.ok !== 'saving') return settle(answer.ok === false ? 'failed' : 'saved');
+        // Large works and slow disks take their time.
+        clearTimeout(timer);
+        timer = giveUpLater();
       });
       window.send('project:flush-before-close', { id, timeoutMs: FLUSH_BEFORE_CLOSE_TIMEOUT_MS });
     });

@@ -13,10 +13,16 @@ import {
 } from './state/saving/index.ts';
 
 const TITLE_DELAY_MS = 400;
+/** The main process gives up a page that it hasn't heard of for 1.5 seconds. */
+const STILL_SAVING_MS = 500;
 
 /** Writes the work as it stands now, ahead of what is shown. */
 export async function saveOpenWork(projectRoot: string | null, { current }: DocumentRef): Promise<void> {
-  if (projectRoot && current) projectSaveController.schedule(projectRoot, current);
+  if (projectRoot && current) {
+    projectSaveController.schedule(projectRoot, current);
+    // First, for an earlier work whose folder has gone would end the rest.
+    await projectSaveController.flush(projectRoot);
+  }
   await projectSaveController.flush();
   if (projectRoot && current) await storeFolderTitle(projectRoot, current.main.meta.title);
 }
@@ -28,12 +34,15 @@ export function useCloseHandshake(desktopMode: boolean, projectRoot: string | nu
     if (!desktopMode) return undefined;
     const bridge = getProjectBridge();
     const stopFlushing = bridge.onFlushBeforeClose(async ({ id }) => {
+      const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         await save();
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
         notify('error', errorText(error));
         bridge.ackFlushBeforeClose(id, false);
+      } finally {
+        clearInterval(stillSaving);
       }
     });
     const stopWaiting = bridge.onFlushTimeout(() => notify('error', '保存未完成，窗口已保留。请稍后再关。'));

@@ -73,7 +73,8 @@ const project = {
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
-  ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean) => void>, ['id', 'ok']),
+  /** "saving", said again and again, keeps the window while a long save goes on. */
+  ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving') => void>, ['id', 'ok']),
   onFlushTimeout: event('project:flush-timeout'),
 
   // Build output and web export
