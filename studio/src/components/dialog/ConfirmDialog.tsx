@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
 import { StudioButton } from '../StudioButton.tsx';
 import { DialogWindow } from './DialogWindow.tsx';
 
@@ -23,8 +24,8 @@ export function ConfirmDialog({
   title = '确认操作',
   message,
   detail,
-  confirmLabel = '确认',
-  cancelLabel = '取消',
+  confirmLabel,
+  cancelLabel,
   alwaysAllowLabel,
   danger = false,
   note,
@@ -32,6 +33,7 @@ export function ConfirmDialog({
   onCancel,
   onAlwaysAllow,
 }: ConfirmDialogProps) {
+  const { t } = useLanguage();
   if (!open) return null;
   return (
     <DialogWindow
@@ -44,11 +46,11 @@ export function ConfirmDialog({
       footer={
         <>
           <StudioButton autoFocus={danger} onClick={onCancel}>
-            {cancelLabel}
+            {cancelLabel ?? t('common.cancel', '取消')}
           </StudioButton>
           {alwaysAllowLabel && onAlwaysAllow && <StudioButton onClick={onAlwaysAllow}>{alwaysAllowLabel}</StudioButton>}
           <StudioButton variant={danger ? 'danger' : 'primary'} autoFocus={!danger} onClick={onConfirm}>
-            {confirmLabel}
+            {confirmLabel ?? t('common.confirm', '确认')}
           </StudioButton>
         </>
       }

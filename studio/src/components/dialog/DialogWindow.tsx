@@ -2,6 +2,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import clsx from 'clsx';
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useLanguage } from '#studio/auth/language.tsx';
 import { isComposing } from '../keyboard.ts';
 import { StudioButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
@@ -52,6 +53,7 @@ export function DialogWindow({
   storageKey,
   className,
 }: DialogWindowProps) {
+  const closeLabel = useLanguage().t('common.close', '关闭');
   const { window: view, document } = useWindowDocument();
   const { zIndex, raise } = useDialogLayer();
   const isTop = useIsTopDialogLayer(zIndex);
@@ -119,8 +121,8 @@ export function DialogWindow({
               <StudioButton
                 variant="ghost"
                 className="hv-close is-icon"
-                title="关闭"
-                aria-label="关闭"
+                title={closeLabel}
+                aria-label={closeLabel}
                 disabled={!maskClosable && !escClosable}
                 onClick={onClose}
               >
