@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Frame, Page } from '@playwright/test';
 import { expect, type StudioApp, test } from './studio-app.ts';
 
 /** Processes whose command line names the studio's own folder. */
@@ -11,6 +12,14 @@ function browserProcesses({ userData }: StudioApp): string[] {
     } catch {
       return false;
     }
+  });
+}
+
+/** Whether the browser would still reload the page for this key. */
+function obeysReloadKey(shown: Page | Frame): Promise<boolean> {
+  return shown.evaluate(() => {
+    const init = { key: 'F5', bubbles: true, cancelable: true };
+    return document.body.dispatchEvent(new KeyboardEvent('keydown', init));
   });
 }
 
@@ -94,6 +103,7 @@ test('a frame opens no windows and leads the page nowhere; its web links go to t
     open('', 'hv-detached:agent');
   });
   await expect.poll(() => studio.opened).toEqual(['https://a.example/']);
+  expect(await obeysReloadKey(frame)).toBe(false);
   await frame.evaluate(() => void (top!.location.href = 'about:blank'));
   await page.evaluate(() => history.back());
   await expect.poll(() => page.context().pages().length).toBe(1);
@@ -111,11 +121,7 @@ test('a panel pops out into a window of its own, which goes with its owner', asy
     .poll(() => child.evaluate(() => [document.body.textContent, document.title, outerWidth]))
     .toEqual(['settings', 'Vantoro.AI Studio', 640]);
   expect(await child.evaluate(() => [typeof vantoroDesktop, open('https://a.example/')])).toEqual(['undefined', null]);
-  const isReloadKeyFree = await child.evaluate(() => {
-    const init = { key: 'F5', bubbles: true, cancelable: true };
-    return document.body.dispatchEvent(new KeyboardEvent('keydown', init));
-  });
-  expect(isReloadKeyFree).toBe(false);
+  expect(await obeysReloadKey(child)).toBe(false);
   const ended = once(studio.main, 'exit');
   await page.close({ runBeforeUnload: true });
   expect(await ended).toEqual([0, null]);

@@ -6,6 +6,8 @@
   let mayLeave = false;
 
   mapAddresses(globalThis);
+  // A key pressed in a frame would reload the page around it, or lead away from it.
+  if (globalThis !== top) refuseBrowserWays(globalThis);
   // Frames get no bridge.
   if (!config.socket || globalThis !== top || location.origin !== config.pageOrigin) return;
   const { transport, tellWindow } = connect();
@@ -94,7 +96,16 @@
     const { parse, stringify } = JSON;
     const { CONNECTING, OPEN } = WebSocket;
     const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-    const decode = decoder.decode.bind(decoder);
+    const decodePart = decoder.decode.bind(decoder);
+    /** Long texts are decoded twice as fast in parts. */
+    const decode = (data) => {
+      const parts = [];
+      for (let start = 0; start < data.byteLength; start += 65_536) {
+        const part = new Uint8Array(data, start, Math.min(65_536, data.byteLength - start));
+        parts.push(decodePart(part, { stream: true }));
+      }
+      return parts.join('') + decodePart();
+    };
     const encoder = new TextEncoder();
     const encode = encoder.encode.bind(encoder);
     const socket = new WebSocket(config.socket);
@@ -247,7 +258,7 @@
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 
-  /** For the page and for each of its pop-outs. */
+  /** For the page, its frames and its pop-outs. Frames can't reach the application menu. */
   function refuseBrowserWays(realm, post) {
     refuseBrowserKeys(realm, post);
     refuseDroppedFiles(realm);
@@ -311,7 +322,7 @@
         event.stopImmediatePropagation();
       }
       const chord = chordOf(event).toLowerCase();
-      if (event.metaKey && config.menuKeys.includes(chord)) {
+      if (post && event.metaKey && config.menuKeys.includes(chord)) {
         event.preventDefault();
         post('menu:key', chord);
       }

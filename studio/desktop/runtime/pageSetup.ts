@@ -76,6 +76,8 @@ function reportPage(window: BrowserWindow): void {
     if (name !== 'load') return;
     // Counts as the user's first click, without which a close is never asked about.
     session.run('0').catch(() => {});
+    // A mouse can have a "back" button, and before this page there was only an empty one.
+    session.tell('Page.resetNavigationHistory');
     window.emit('load-finished');
   });
 }
