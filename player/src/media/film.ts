@@ -49,9 +49,9 @@ export class Film {
 
   async #load(address: string, at: number): Promise<void> {
     const { element } = this;
+    if (!address) throw new Error('找不到视频文件');
     if (this.address !== address || element.error) {
       this.address = address;
-      if (!address) throw new Error('找不到视频文件');
       element.src = address;
     }
     for (const delay of [...RETRY_DELAYS_MS, undefined]) {

@@ -7,7 +7,7 @@ import type { Screen, ScreenEvents } from './screen.ts';
 
 /** On the screen, its double for loops, and the ways that one step can lead to. */
 const MAX_FILMS = 6;
-/** A picture that takes longer than this leaves the old one no longer standing there. */
+/** The old picture stands until the next one is there; after this time the player is told that it takes a while. */
 const PATIENCE_MS = 800;
 /** As far as a film may have run past the moment that is asked for and still play on from where it is. */
 const PLAYS_ON_SEC = 0.12;
@@ -77,14 +77,15 @@ export class FilmScreen implements Screen {
     if (isFresh) this.#film?.pause();
     const ready = playsOn ? Promise.resolve() : film.prepare(picture.address, picture.from);
     const impatience = setTimeout(() => {
-      if (turn !== this.#turn) return;
-      this.#put(undefined);
-      this.#events.onWaiting(true);
+      if (turn === this.#turn) this.#events.onWaiting(true);
     }, PATIENCE_MS);
     try {
       await ready;
     } catch (error) {
-      if (turn === this.#turn) this.#events.onFailure((error as Error).message);
+      if (turn === this.#turn) {
+        this.#events.onWaiting(false);
+        this.#events.onFailure((error as Error).message);
+      }
       return false;
     } finally {
       clearTimeout(impatience);

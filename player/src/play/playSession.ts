@@ -148,7 +148,7 @@ export class PlaySession {
 
   /** The answer of the loading screen's buttons. */
   answerBoot(actionId: string): void {
-    if (actionId === BOOT_ACTIONS.advance && this.scenery.boot.needsUserGesture) this.begin();
+    if (actionId === BOOT_ACTIONS.advance && this.scenery.boot.needsUserGesture) this.play();
     else if (actionId !== BOOT_ACTIONS.advance) void this.load();
   }
 

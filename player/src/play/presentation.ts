@@ -133,12 +133,12 @@ export class Presentation {
     this.#runner.mediaEnded();
   }
 
-  /** Without its film a choice can still be made; a scene cannot go on. */
+  /** Without its film a choice is made over the scene before it; a scene cannot go on. */
   #loseFilm(message: string): void {
     const { view } = this.#runner;
     if (view?.kind === 'interaction') {
       this.#host.onWarning(`互动「${view.node.interaction.label}」的背景视频无法播放：${message}`);
-      this.#enter(view);
+      if (this.#runner.loseBackground()) void this.show(this.#runner.view!);
     } else if (view?.kind === 'scene') {
       this.#runner.fail(`场景「${view.node.scene.label}」的视频无法播放：${message}`);
       this.applyRunning();

@@ -17,6 +17,11 @@ export function chooseBackground(
   if (interaction.videoAssetId) {
     return { kind: 'video', videoAssetId: interaction.videoAssetId, volume: interaction.videoVolume };
   }
+  return sceneBackground(graph, origin);
+}
+
+/** The scene that led to the interaction, at the moment at which it was left. */
+export function sceneBackground(graph: StoryGraph, origin: Origin | undefined): InteractionBackground {
   const node = origin && graph.find(origin.sceneId);
   if (!origin || node?.kind !== 'scene') return { kind: 'none' };
   const { scene } = node;

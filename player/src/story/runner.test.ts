@@ -163,6 +163,14 @@ test('a choice may wait for the end of its own film', () => {
   expect([runner.playbackState, tell()]).toEqual(['pending_transition', ['choice ask']]);
   runner.mediaEnded();
   expect(tell()).toEqual(['out', 'scene a']);
+
+  // Without that film there is no end to wait for, neither before the choice nor after it.
+  runner.start('ask');
+  expect([runner.loseBackground(), runner.takeExit('go', 'stage')]).toEqual([true, true]);
+  runner.start('ask');
+  runner.takeExit('go', 'stage');
+  expect(runner.loseBackground()).toBe(false);
+  expect(tell()).toEqual(['choice ask', 'out', 'scene a', 'choice ask', 'out', 'scene a']);
 });
 
 test('a saved place goes on where it was, also in a work that has been edited since', () => {

@@ -6,7 +6,7 @@ import {
   TIMEOUT_HANDLE_ID,
 } from '#core';
 import type { PloqConnection, PloqSnapshot, VariableValue } from '#schema';
-import { chooseBackground } from './background.ts';
+import { chooseBackground, sceneBackground } from './background.ts';
 import { firstChoice, listChoices, listOptions, type StageView } from './choices.ts';
 import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
 import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
@@ -149,8 +149,8 @@ export class StoryRunner {
     if (view?.kind !== 'interaction' || this.#pendingExit !== undefined) return false;
     const exit = this.#allowedExit(view.node, exitId, by);
     if (exit === undefined) return false;
-    const { transitionTiming, videoAssetId } = view.node.interaction;
-    if (transitionTiming === 'after_video_ends' && videoAssetId) this.#pendingExit = exit;
+    const { transitionTiming } = view.node.interaction;
+    if (transitionTiming === 'after_video_ends' && view.background.kind === 'video') this.#pendingExit = exit;
     else this.#leaveBy(view.node, exit);
     return true;
   }
@@ -216,9 +216,24 @@ export class StoryRunner {
     if (length !== undefined && seconds >= length) this.#finishScene(view.node);
   }
 
+  /** The film behind an interaction cannot be played. False: nothing is left to decide, and the story has moved on. */
+  loseBackground(): boolean {
+    const { view } = this;
+    if (view?.kind !== 'interaction') return false;
+    if (this.#pendingExit !== undefined) {
+      this.#leaveBy(view.node, this.#pendingExit);
+      return false;
+    }
+    const isOwn = view.background.kind === 'video';
+    const background = isOwn ? sceneBackground(this.graph, this.#entry.origin) : ({ kind: 'none' } as const);
+    this.view = { ...view, background };
+    return true;
+  }
+
   /** The video is over, or begins anew where it plays on repeat. */
   mediaEnded(): void {
     const { view } = this;
+    if (!this.isRunning) return;
     if (view?.kind === 'scene') this.#finishScene(view.node);
     if (view?.kind === 'interaction' && this.#pendingExit !== undefined) this.#leaveBy(view.node, this.#pendingExit);
   }
