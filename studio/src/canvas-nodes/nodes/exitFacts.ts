@@ -50,5 +50,7 @@ export function describeEffect(
 ): string {
   const name = nameOf(variableName);
   if (isProp(variableName)) return `${isTrue(value) ? words.gain : words.lose}${name}`;
-  return `${name}${EFFECT_SIGNS[operator] ?? operator}${value ?? ''}`;
+  // A negative number brings its own sign.
+  const sign = operator === '+' && Number(value) < 0 ? '' : (EFFECT_SIGNS[operator] ?? operator);
+  return `${name}${sign}${value ?? ''}`;
 }

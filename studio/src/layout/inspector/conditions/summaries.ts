@@ -32,6 +32,7 @@ export function describeEffect(effect: PloqVariableEffect, targets: BranchTarget
       ? t('inspector.interaction.summary_prop_gain', '获得{name}', { name })
       : t('inspector.interaction.summary_prop_lose', '失去{name}', { name });
   }
+  if (operator === '+' && Number(value) < 0) return `${name} - ${asText(-Number(value))}`;
   return `${name} ${OPERATIONS[operator] ?? operator} ${describeValue(value, target, t)}`;
 }
 
