@@ -78,12 +78,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
 
   const menu = useCanvasContextMenu(canvas);
   const { consumeRightDrag } = useCanvasRightDragPan();
-  const flowHandlers = useCanvasFlowHandlers({
-    canvas,
-    menu,
-    consumeRightDrag,
-    onDragStop: gestures.handleNodeDragStop,
-  });
+  const flowHandlers = useCanvasFlowHandlers({ canvas, menu, gestures, consumeRightDrag });
   const isEmpty = useEmptyChapterCanvas(snapshot, flow);
   useCanvasKeyboardShortcuts({ canvas, props, nodeCount: built.nodes.length, onOpenFind: toggleFinder });
   const { dragZone, dropZoneRef, dragHandlers } = useCanvasAssetDrop(canvas);
@@ -168,7 +163,6 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
               onInit={canvas.flow.set}
               onMoveStart={gestures.handleMoveStart}
               onMoveEnd={gestures.handleMoveEnd}
-              onNodeDragStart={gestures.handleNodeDragStart}
               onSelectionStart={selection.handleSelectionStart}
               onSelectionEnd={selection.handleSelectionEnd}
               {...connecting}

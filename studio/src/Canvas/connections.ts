@@ -8,6 +8,7 @@ import {
 } from '#studio/canvas-nodes/graph/index.ts';
 import type { ConnectSource } from '#studio/extensibility/handlers.ts';
 import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { cancelOnEscape } from './gestureEscape.ts';
 import { noteCanvasGestureEnd, noteCanvasGestureStart } from './gestureFlag.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { pickConnectionDropTarget } from './snapping.tsx';
@@ -31,6 +32,7 @@ export function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow'
   const connectingHandleType = createSignalStore<'source' | 'target' | null>(null);
   let connectSource: ConnectSource | null = null;
   let isConnected = false;
+  let isCancelled = false;
   let drag: AbortController | undefined;
 
   function commitConnection(connection: PloqConnection): void {
@@ -66,13 +68,16 @@ export function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow'
       window.addEventListener(end, stopDrag, { capture: true, signal });
     }
     isConnected = false;
+    isCancelled = false;
+    cancelOnEscape(() => (isCancelled = true), signal);
     connectSource = handleType !== 'target' && nodeId ? { nodeId, handleId: handleId ?? '' } : null;
     connectingHandleType.set(handleType === 'target' ? 'target' : 'source');
     if (connectSource) trackHoverTarget((point) => dropTargetAt(point, nodeId!), signal);
   };
 
-  const onConnect: OnConnect = ({ source, target, sourceHandle }) =>
-    commitConnection({ source, target, sourceHandle: sourceHandle ?? '' });
+  const onConnect: OnConnect = ({ source, target, sourceHandle }) => {
+    if (!isCancelled) commitConnection({ source, target, sourceHandle: sourceHandle ?? '' });
+  };
 
   const onConnectEnd: OnConnectEnd = (event) => {
     stopDrag();
@@ -80,7 +85,7 @@ export function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow'
     const source = connectSource;
     connectSource = null;
     const point = 'clientX' in event ? event : event.changedTouches[0];
-    if (!source || isConnected || !point) return;
+    if (!source || isConnected || isCancelled || !point) return;
     const target = dropTargetAt(point, source.nodeId);
     if (target && props().onUpdateConnections) {
       commitConnection({ source: source.nodeId, sourceHandle: source.handleId, target });

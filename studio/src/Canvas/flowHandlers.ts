@@ -1,16 +1,19 @@
 import type { MouseEvent } from 'react';
 import { startTransition, useState } from 'react';
 import type { StoryCanvasNode } from '#studio/canvas-nodes/graph/index.ts';
+import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import type { createMenuHandlers } from './contextMenu.tsx';
+import { cancelOnEscape } from './gestureEscape.ts';
 import type { createGestureFreeze } from './gestureFreeze.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
+import { type PositionsById, positionsOf } from './mergeGraph.ts';
 import { openStageEditor } from './openStageEditor.ts';
 import { toSelectedNode } from './selectionSync.ts';
 
 interface FlowHandlersInput {
   canvas: LiveCanvas;
   menu: ReturnType<typeof createMenuHandlers>;
-  onDragStop: ReturnType<typeof createGestureFreeze>['handlers']['handleNodeDragStop'];
+  gestures: Pick<ReturnType<typeof createGestureFreeze>['handlers'], 'handleNodeDragStart' | 'handleNodeDragStop'>;
   consumeRightDrag: (event: { target: EventTarget | null }) => boolean;
 }
 
@@ -20,7 +23,12 @@ export function useCanvasFlowHandlers(input: FlowHandlersInput) {
   return handlers;
 }
 
-export function createFlowHandlers({ canvas: { props }, menu, onDragStop, consumeRightDrag }: FlowHandlersInput) {
+export function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHandlersInput) {
+  const { nodes, props } = canvas;
+  /** Where the dragged nodes were before, once the author has thought better of it. */
+  let wayBack: PositionsById | null = null;
+  let drag: AbortController | undefined;
+
   /** After a right-drag that moved the view there is nothing to open. */
   const unlessDragged =
     <Rest extends unknown[]>(open: (event: MouseEvent, ...rest: Rest) => void) =>
@@ -40,8 +48,24 @@ export function createFlowHandlers({ canvas: { props }, menu, onDragStop, consum
 
     onNodeDoubleClick: (_: MouseEvent, node: StoryCanvasNode) => handleCanvasNodeDoubleClick(node),
 
+    onNodeDragStart: (_: unknown, node: StoryCanvasNode, dragged: readonly StoryCanvasNode[]) => {
+      gestures.handleNodeDragStart();
+      const places = positionsOf([node, ...dragged]);
+      wayBack = null;
+      drag = new AbortController();
+      cancelOnEscape(() => (wayBack = places), drag.signal);
+    },
+
     onNodeDragStop: (_: unknown, node: StoryCanvasNode, dragged: readonly StoryCanvasNode[]) => {
-      onDragStop();
+      gestures.handleNodeDragStop();
+      drag?.abort();
+      if (wayBack) {
+        const places = wayBack;
+        nodes.set((list) =>
+          mapChanged(list, (each) => withFields(each, { position: places.get(each.id) ?? each.position })),
+        );
+        return;
+      }
       const moved = dragged.length > 0 ? dragged : [node];
       props().onUpdateNodePositions?.(moved.map(({ id, position }) => ({ id, ...position })));
     },
