@@ -3,6 +3,7 @@ import {
   type BootState,
   DEFAULT_INTERACTION_LAYOUT,
   type InteractionLayout,
+  OFFICIAL_SURFACE_CHAPTERS,
   OFFICIAL_SURFACE_STARMAP,
   resolveActiveTheme,
   resolveEscapeDialogSurfaceId,
@@ -268,7 +269,16 @@ export class PlaySession {
   answerSystemAction(action: StageSystemActionType, targetChapterIndex = 0): void {
     if (action === 'retry') this.retry();
     else if (action === 'restart') this.restartChapter(targetChapterIndex);
-    else if (action === 'starmap') this.openStarMap();
+    else if (action === 'starmap') this.#openWayOn();
+  }
+
+  /** A chapter that was just unlocked waits in the list of chapters. */
+  #openWayOn(): void {
+    const { view } = this.runner;
+    const isUnlocked = view?.kind === 'ending' && view.nextChapterIndex !== undefined;
+    const chapters = isUnlocked ? findSurface(this.work.plan, OFFICIAL_SURFACE_CHAPTERS) : undefined;
+    if (chapters) this.#open(chapters, chapters.id);
+    else this.openStarMap();
   }
 
   // ---- Pages over the story, which waits behind them

@@ -32,7 +32,7 @@ export interface Progress {
   exploredEdgeIds: string[];
   completedSceneIds: string[];
   unlockedChapters: number[];
-  /** The variables with which each chapter was first entered, by its position. */
+  /** The variables with which each chapter begins, by its position: as it was first entered, or as the one before it was won. */
   chapterEntries: Record<string, Record<string, VariableValue>>;
   /** How each node was entered last, to go back also to those that are not on the present way. */
   lastEntries: Record<string, Checkpoint>;

@@ -109,13 +109,16 @@ test('the countdown stands still while the story does, and ends in its own way',
 test('a victory unlocks the next chapter; on tour the story goes on by itself', () => {
   const chapter = (name: string, index: number) =>
     buildChapter({ index, unitId: name, scenes: [film(name, [], { isEntry: true, endingType: 'victory' })] });
-  const twoChapters = load([chapter('one', 0), chapter('two', 1)]);
+  const twoChapters = load([chapter('one', 0), chapter('two', 1)], [gold]);
   const { runner, tell } = play(twoChapters);
   runner.start();
+  runner.setVariable('gold', 2);
   runner.mediaEnded();
-  expect(tell()).toEqual(['scene one', 'completion']);
+  expect(tell()).toEqual(['scene one', 'gold=2', 'completion']);
   expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: 1 });
   expect(runner.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
+  runner.restartChapter(1);
+  expect([tell(), runner.variables.get('gold')]).toEqual([['scene two'], 2]);
 
   const tour = play(twoChapters, { autoTour: true });
   tour.runner.start();

@@ -449,7 +449,9 @@ export class StoryRunner {
     this.#complete(node.id);
     if (next) {
       const unlockedChapters = withValue(this.progress.unlockedChapters, next.chapterIndex);
-      this.progress = { ...this.progress, unlockedChapters };
+      // The player takes along what he has won.
+      const chapterEntries = { ...this.progress.chapterEntries, [next.chapterIndex]: toRecord(this.variables) };
+      this.progress = { ...this.progress, unlockedChapters, chapterEntries };
       if (this.autoTour) return this.#enter(next, {});
     }
     this.view = { kind: 'ending', node, outcome, nextChapterIndex: next?.chapterIndex };
