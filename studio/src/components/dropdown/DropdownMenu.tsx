@@ -68,7 +68,15 @@ export function DropdownMenu({
     >
       {trigger && (
         <span data-dropdown-trigger className="contents">
-          <Menu.Trigger render={trigger} id={trigger.props.id} disabled={trigger.props.disabled} />
+          <Menu.Trigger
+            render={trigger}
+            id={trigger.props.id}
+            disabled={trigger.props.disabled}
+            onKeyDown={(event) => {
+              // Arrows with Ctrl or Alt are shortcuts of the studio.
+              if (event.ctrlKey || event.metaKey || event.altKey) event.preventBaseUIHandler();
+            }}
+          />
         </span>
       )}
       <Menu.Portal container={popupHost(document)}>
