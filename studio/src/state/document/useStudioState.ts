@@ -41,6 +41,10 @@ export function useStudioState() {
     ...recycleBinOf(projectRoot),
   });
   useLayoutEffect(() => chapterEditor.refreshSelectedNode(), [chapterEditor, snapshot]);
+  useLayoutEffect(
+    () => chapterEditor.refreshSelectedChapter(projectKey),
+    [chapterEditor, projectKey, snapshot, selectedChapterIndex],
+  );
   const handleRestoreRecycleBinEntry = useCallback(
     (entry: RecycleBinEntry): boolean => {
       const isRestored = chapterEditor.handleRestoreDeletedNodes(entry);

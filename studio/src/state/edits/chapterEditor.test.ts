@@ -158,6 +158,20 @@ test('the chapter selection stays on its chapter, also for the edits of the same
     ['新剧集草稿', 0],
   ]);
   expect(selected.chapterIndex).toBe(0);
+
+  const render = (projectKey = 'work') => {
+    editor.follow(input());
+    editor.refreshSelectedChapter(projectKey);
+  };
+  render();
+  editor.handleReorderChapters(0, 1);
+  render();
+  history.undo();
+  render();
+  expect(selected.chapterIndex).toBe(0);
+  history.redo();
+  render('another work');
+  expect(selected.chapterIndex).toBe(0);
 });
 
 test('duplicating leaves the clipboard as it was', () => {

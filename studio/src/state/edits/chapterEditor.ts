@@ -77,6 +77,7 @@ const PASTE_OFFSET = { x: 48, y: 48 };
 export class ChapterEditor {
   #input: ChapterEditorInput;
   #clipboard: NodeClipboardPayload | null = null;
+  #shownChapter: { projectKey?: string | null; index?: number; unitId?: string | undefined } = {};
   readonly #history: EditHistoryManager;
   readonly #measureVideo: typeof detectVideoDuration;
 
@@ -296,6 +297,17 @@ export class ChapterEditor {
       description: '调整章节顺序',
     });
     if (isDone) this.#selectChapter(resolveChapterIndexAfterReorder(this.#chapterIndex, draggedIndex, hoveredIndex));
+  };
+
+  /** Undo, redo and the agent move chapters too: the author stays in the one that he is in. */
+  refreshSelectedChapter = (projectKey: string | null): void => {
+    const chapters = this.#work?.chapters ?? [];
+    const { index, unitId } = this.#shownChapter;
+    if (index === this.#chapterIndex && this.#shownChapter.projectKey === projectKey) {
+      const movedTo = chapters.findIndex((chapter) => chapter.unitId === unitId);
+      if (movedTo >= 0 && movedTo !== index) this.#selectChapter(movedTo);
+    }
+    this.#shownChapter = { projectKey, index: this.#chapterIndex, unitId: chapters[this.#chapterIndex]?.unitId };
   };
 
   // Unlock rules
