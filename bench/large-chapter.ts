@@ -18,13 +18,13 @@ export function largeChapter(scenes = 500, buttons = 6) {
 
 /**
  * Two scenes to each interaction: the first leads to it, its two buttons lead on to later scenes, and the second follows the
- * first of the next row. The author has placed all of it in a grid.
+ * first of the next row. The author has placed all of it in a grid. The prefix tells the nodes of several chapters apart.
  */
-export function placedChapter(interactions = 1000, columns = 60) {
+export function placedChapter(interactions = 1000, columns = 60, prefix = '') {
   const place = (index: number) => ({
     canvasPosition: { x: (index % columns) * 320, y: Math.floor(index / columns) * 240 },
   });
-  const sceneId = (index: number) => `scene-${index % (2 * interactions)}`;
+  const sceneId = (index: number) => `${prefix}scene-${index % (2 * interactions)}`;
   const rows = Array.from({ length: interactions }, (_, index) => index);
   return buildChapter({
     scenes: rows.flatMap((row) => [
@@ -32,12 +32,15 @@ export function placedChapter(interactions = 1000, columns = 60) {
       buildScene(sceneId(2 * row + 1), place(3 * row + 1)),
     ]),
     interactions: rows.map((row) =>
-      buildInteraction(`choice-${row}`, { stage: buildStage(`row-${row}`, 2), ...place(3 * row + 2) }),
+      buildInteraction(`${prefix}choice-${row}`, {
+        stage: buildStage(`${prefix}row-${row}`, 2),
+        ...place(3 * row + 2),
+      }),
     ),
     connections: rows.flatMap((row) => [
-      buildConnection(sceneId(2 * row), `${sceneId(2 * row)}-end`, `choice-${row}`),
-      buildConnection(`choice-${row}`, `option-row-${row}-0`, sceneId(2 * row + 1)),
-      buildConnection(`choice-${row}`, `option-row-${row}-1`, sceneId(2 * row + 3)),
+      buildConnection(sceneId(2 * row), `${sceneId(2 * row)}-end`, `${prefix}choice-${row}`),
+      buildConnection(`${prefix}choice-${row}`, `option-${prefix}row-${row}-0`, sceneId(2 * row + 1)),
+      buildConnection(`${prefix}choice-${row}`, `option-${prefix}row-${row}-1`, sceneId(2 * row + 3)),
       buildConnection(sceneId(2 * row + 1), `${sceneId(2 * row + 1)}-end`, sceneId(2 * row + 2)),
     ]),
   });
