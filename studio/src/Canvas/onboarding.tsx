@@ -5,7 +5,7 @@ import type { PloqChapter, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { useUserStorage } from '#studio/auth/session/index.ts';
 import { getVisibleCanvasChapter } from '#studio/canvas-nodes/graph/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import {
   CANVAS_CHECKLIST_HINT_ID,
   loadOnboardingState,
@@ -60,16 +60,9 @@ export function CanvasOnboarding({ snapshot, onAddScene, onDismiss, onComplete }
     <section className="canvas-onboarding">
       <header className="flex items-center justify-between gap-2">
         <h2 className="text-base font-semibold">{t('onboarding.title', '先跑通一条链路')}</h2>
-        <StudioButton
-          variant="ghost"
-          size="compact"
-          className="is-icon"
-          title={dismiss}
-          aria-label={dismiss}
-          onClick={onDismiss}
-        >
+        <IconButton label={dismiss} onClick={onDismiss}>
           <X />
-        </StudioButton>
+        </IconButton>
       </header>
       <ol className="mt-2 flex flex-col gap-2">
         <Step isDone={hasScene} icon={<Film size={14} />} text={t('onboarding.step_scene', '新建一个场景节点')}>

@@ -26,7 +26,7 @@ export function studioButtonClassName(
   );
 }
 
-/** The standard button. With an icon alone, give it the class "is-icon" and a title. */
+/** The standard button. */
 export function StudioButton({
   variant,
   size,
@@ -42,6 +42,25 @@ export function StudioButton({
       type={type}
       className={studioButtonClassName(variant, size, loading, className)}
       disabled={disabled || loading}
+    />
+  );
+}
+
+export interface IconButtonProps extends Omit<StudioButtonProps, 'title' | 'aria-label'> {
+  /** Its name, which shows while the pointer rests on it. */
+  label: string;
+}
+
+/** An icon alone, quiet until the pointer is on it. */
+export function IconButton({ label, className, ...rest }: IconButtonProps) {
+  return (
+    <StudioButton
+      variant="ghost"
+      size="compact"
+      {...rest}
+      className={clsx('is-icon', className)}
+      title={label}
+      aria-label={label}
     />
   );
 }

@@ -3,7 +3,7 @@ import { Eye, Layers, Pencil, Sparkles } from 'lucide-react';
 import { type ReactNode, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { IconFont } from '#studio/components/icons/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import type { ViewportTab } from '#studio/state/document/viewState.ts';
 import { IconChevronDown } from './frame.tsx';
@@ -79,17 +79,9 @@ export function ViewportTabs(props: ViewportTabsProps) {
               <span>{label}</span>
             </button>
           ))}
-        <StudioButton
-          variant="ghost"
-          size="compact"
-          className="is-icon ml-auto"
-          title={focusTitle}
-          aria-label={focusTitle}
-          aria-pressed={focusMode}
-          onClick={onToggleFocus}
-        >
+        <IconButton className="ml-auto" label={focusTitle} aria-pressed={focusMode} onClick={onToggleFocus}>
           <IconFont name={focusMode ? 'guanbiquanping' : 'quanping'} size={13} color="currentColor" />
-        </StudioButton>
+        </IconButton>
       </div>
       <div className="viewport-body">
         {tabs.map(({ id, view }) => (
@@ -177,16 +169,9 @@ function ConsoleArea({ onToggle, children }: { onToggle: () => void; children: R
       <div className="console-head">
         <span className="font-medium">{t('viewport.console.tab_console', '控制台')}</span>
         <span className="console-badge">OUTPUT</span>
-        <StudioButton
-          variant="ghost"
-          size="compact"
-          className="is-icon ml-auto"
-          title={hide}
-          aria-label={hide}
-          onClick={onToggle}
-        >
+        <IconButton className="ml-auto" label={hide} onClick={onToggle}>
           <IconChevronDown size={14} />
-        </StudioButton>
+        </IconButton>
       </div>
       {children ?? <p className="console-empty">{t('viewport.console.no_output', '（暂无输出）')}</p>}
     </div>

@@ -2,7 +2,7 @@ import clsx from 'clsx';
 import { Check, ChevronDown, ChevronUp, CircleAlert, LoaderCircle, TriangleAlert, X } from 'lucide-react';
 import { useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import type { ImportFailure } from '#studio/desktopBridge.ts';
 import { type AssetImportState, fileNameOf } from './import-queue.ts';
 
@@ -74,16 +74,9 @@ export function AssetImportProgressHUD(props: AssetImportProgressHUDProps) {
             {t('left_sidebar.import.cancel', '取消')}
           </StudioButton>
         ) : (
-          <StudioButton
-            variant="ghost"
-            size="compact"
-            className="is-icon"
-            title={t('left_sidebar.import.close', '关闭提示')}
-            aria-label={t('left_sidebar.import.close', '关闭提示')}
-            onClick={onDismiss}
-          >
+          <IconButton label={t('left_sidebar.import.close', '关闭提示')} onClick={onDismiss}>
             <X size={14} />
-          </StudioButton>
+          </IconButton>
         )}
       </div>
       {(isCopying || isSuccess) && <Bar percent={isSuccess ? 100 : percent} />}

@@ -9,7 +9,7 @@ import { getCloudDraftManifest } from '#studio/auth/cloudDrafts.ts';
 import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
 import { topDialogZIndex } from '#studio/components/dialog/index.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { errorText } from '#studio/errorText.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -119,16 +119,9 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
                   onChange={(event) => setQuery(event.target.value)}
                 />
                 {query && (
-                  <StudioButton
-                    variant="ghost"
-                    size="compact"
-                    className="is-icon absolute! top-2.5 right-2.5"
-                    title="清除"
-                    aria-label="清除"
-                    onClick={() => setQuery('')}
-                  >
+                  <IconButton className="absolute! top-2.5 right-2.5" label="清除" onClick={() => setQuery('')}>
                     <X />
-                  </StudioButton>
+                  </IconButton>
                 )}
               </div>
               <AssetCandidates {...props} kind={kind} projectRoot={projectRoot} query={query} onPick={pick} />

@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { ChevronDown, X } from 'lucide-react';
 import { type DragEventHandler, type ReactNode, useState } from 'react';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 import { InspectorHelpPopover } from './InspectorHelpPopover.tsx';
 
 export interface UnityComponentProps {
@@ -62,19 +62,16 @@ export function UnityComponent({
         </button>
         {help && <InspectorHelpPopover text={help} label={helpLabel(title, '组件')} />}
         {onRemove && (
-          <StudioButton
-            variant="ghost"
-            size="compact"
-            className="uc-remove-btn is-icon"
-            title={removeTitle}
-            aria-label={removeTitle}
+          <IconButton
+            className="uc-remove-btn"
+            label={removeTitle}
             onClick={(event) => {
               event.stopPropagation();
               onRemove();
             }}
           >
             <X />
-          </StudioButton>
+          </IconButton>
         )}
         {headerActions && (
           <div className="uc-header-actions" onClick={(event) => event.stopPropagation()}>

@@ -1,7 +1,7 @@
 import { Clapperboard, Search, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 import type { RecentProject } from '#studio/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { WelcomeProjectCard } from './cards.tsx';
@@ -78,16 +78,9 @@ function SearchBox({ query, onQueryChange }: Pick<RecentWorksProps, 'query' | 'o
         onChange={({ target }) => onQueryChange(target.value)}
       />
       {query && (
-        <StudioButton
-          variant="ghost"
-          size="compact"
-          className="is-icon absolute! top-0.5 right-0.5"
-          title={clearLabel}
-          aria-label={clearLabel}
-          onClick={clear}
-        >
+        <IconButton className="absolute! top-0.5 right-0.5" label={clearLabel} onClick={clear}>
           <X />
-        </StudioButton>
+        </IconButton>
       )}
     </div>
   );

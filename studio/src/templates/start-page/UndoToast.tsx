@@ -1,7 +1,7 @@
 import { Undo2, X } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import type { TrashedProject } from '#studio/desktopBridge.ts';
 
 export interface WelcomeUndoToastProps {
@@ -36,16 +36,9 @@ export function WelcomeUndoToast({ item, onUndo, onDismiss, durationMs = 8000 }:
           <StudioButton size="compact" onClick={() => onUndo(item)}>
             {t('welcome.trash.undo_btn', '撤销恢复')}
           </StudioButton>
-          <StudioButton
-            variant="ghost"
-            size="compact"
-            className="is-icon"
-            title={close}
-            aria-label={close}
-            onClick={onDismiss}
-          >
+          <IconButton label={close} onClick={onDismiss}>
             <X />
-          </StudioButton>
+          </IconButton>
           <span
             className="absolute inset-x-0 bottom-0 h-0.5 start-page-countdown bg-accent"
             style={{ animationDuration: `${durationMs}ms` }}

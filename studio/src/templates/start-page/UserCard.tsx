@@ -5,7 +5,7 @@ import { formatCreditsAmount } from '#studio/auth/amounts.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 
 /** Who is signed in. Its three forms are of one height, so nothing below moves when the answer comes. */
 export function WelcomeUserCard() {
@@ -78,9 +78,9 @@ function Account({ user: { nickname, username, avatarUrl, credits } }: { user: A
           minWidth={140}
           ariaLabel={more}
           trigger={
-            <StudioButton variant="ghost" size="compact" className="is-icon" title={more} aria-label={more}>
+            <IconButton label={more}>
               <Ellipsis />
-            </StudioButton>
+            </IconButton>
           }
           items={[{ id: 'sign-out', label: t('welcome.login_card.sign_out', '退出登录'), danger: true }]}
           onPick={() => void logout()}

@@ -3,7 +3,7 @@ import { CircleAlert, X } from 'lucide-react';
 import { type ChangeEvent, type CSSProperties, useMemo, useRef, useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
 import { useSettingsHintContext } from '#studio/settings/onboarding/trackers.ts';
 import { WelcomeOnboardingAnchor } from '#studio/settings/onboarding/WelcomeOnboardingAnchor.tsx';
@@ -161,16 +161,9 @@ function ErrorBanner({ text, onClose }: { text: string; onClose: () => void }) {
     <div role="alert" className="flex items-center gap-3 rounded-md bg-err-soft py-2 pr-2 pl-4">
       <CircleAlert size={16} className="flex-none text-err" aria-hidden />
       <p className="min-w-0 flex-1 wrap-anywhere">{text}</p>
-      <StudioButton
-        variant="ghost"
-        size="compact"
-        className="is-icon"
-        title={close}
-        aria-label={close}
-        onClick={onClose}
-      >
+      <IconButton label={close} onClick={onClose}>
         <X />
-      </StudioButton>
+      </IconButton>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import type { UnifiedLogicalExit } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { type BranchTargets, type OptionEvents, OptionEventsPanel } from '../conditions/index.ts';
 import { PropertyRow } from '../PropertyRow.tsx';
 import { UnityComponent } from '../UnityComponent.tsx';
@@ -137,16 +137,8 @@ interface MoveButtonProps {
 
 function MoveButton({ icon: Icon, label, onClick }: MoveButtonProps) {
   return (
-    <StudioButton
-      variant="ghost"
-      size="compact"
-      className="is-icon"
-      title={label}
-      aria-label={label}
-      disabled={!onClick}
-      onClick={onClick}
-    >
+    <IconButton label={label} disabled={!onClick} onClick={onClick}>
       <Icon />
-    </StudioButton>
+    </IconButton>
   );
 }

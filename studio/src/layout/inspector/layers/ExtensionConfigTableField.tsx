@@ -3,7 +3,7 @@ import { type CSSProperties, useEffect, useRef } from 'react';
 import type { ConfigField, ConfigTableColumn } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
 import { asText, ToggleSwitch } from '../declarative/controls/index.ts';
 import { PropertyRow } from '../PropertyRow.tsx';
@@ -80,16 +80,9 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
                   onChange={(cell) => setCell(index, column.key, cell)}
                 />
               ))}
-              <StudioButton
-                variant="ghost"
-                size="compact"
-                className="is-icon"
-                title={removeLabel}
-                aria-label={removeLabel}
-                onClick={() => change((current) => current.toSpliced(index, 1))}
-              >
+              <IconButton label={removeLabel} onClick={() => change((current) => current.toSpliced(index, 1))}>
                 <X />
-              </StudioButton>
+              </IconButton>
             </div>
           ))}
         </div>

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { PloqAssetFolder, PloqChapter } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
 import { UnityComponent } from '#studio/layout/inspector/index.ts';
 import { ChapterList } from './ChapterList.tsx';
@@ -79,16 +79,9 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
         }
         headerActions={
           onAddChapter && (
-            <StudioButton
-              variant="ghost"
-              size="compact"
-              className="is-icon"
-              title={addLabel}
-              aria-label={addLabel}
-              onClick={onAddChapter}
-            >
+            <IconButton label={addLabel} onClick={onAddChapter}>
               <Plus />
-            </StudioButton>
+            </IconButton>
           )
         }
         summary={

@@ -2,7 +2,7 @@ import clsx from 'clsx';
 import { Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 
 interface InventoryTabsProps {
   tabs: readonly { key: string; label: string; isHeld: boolean }[];
@@ -68,16 +68,9 @@ export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove,
           </div>
         ))}
       </div>
-      <StudioButton
-        variant="ghost"
-        size="compact"
-        className="is-icon"
-        title={addLabel}
-        aria-label={addLabel}
-        onClick={onAdd}
-      >
+      <IconButton label={addLabel} onClick={onAdd}>
         <Plus />
-      </StudioButton>
+      </IconButton>
     </div>
   );
 }
