@@ -1,7 +1,7 @@
 import type { XYPosition } from '@xyflow/react';
 import { resolveAssetUrl } from '#schema';
 import { getProjectBridge, isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
-import { NODE_H, NODE_W } from '#studio/canvas-nodes/graph/index.ts';
+import { getVisibleCanvasChapter, NODE_H, NODE_W } from '#studio/canvas-nodes/graph/index.ts';
 import {
   attachCloudAsset,
   classifyCloudMedia,
@@ -10,6 +10,7 @@ import {
   toPosixRelative,
 } from '#studio/canvas-nodes/media/index.ts';
 import { notify } from '#studio/components/notice.tsx';
+import { chapterNodeRects, placeFreeRect } from '#studio/core-api/graph/placement.ts';
 import { errorText } from '#studio/errorText.ts';
 import { detectVideoDuration } from '#studio/layout/inspector/scene/durationProbe.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
@@ -114,13 +115,14 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   if (paths.length === 0) return;
   try {
     const imported = await bridge.importPaths(paths, projectRoot);
+    const start = findRoomForRow(canvas, imported.paths.length, position);
     for (const [index, path] of imported.paths.entries()) {
       const relative = toPosixRelative(path, projectRoot);
       const videoAssetName = relative.split('/').at(-1)!;
       const media = VIDEO.test(relative)
         ? { videoAssetId: relative, ...lasting(await measureVideo(canvas, relative)) }
         : { coverAssetId: relative };
-      const place = { x: position.x + index * FILE_STEP.x, y: position.y + index * FILE_STEP.y };
+      const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
       onAddNode?.('scene', null, place, { ...media, videoAssetName });
     }
     if (imported.paths.length > 0) notify('success', `已导入 ${imported.paths.length} 个素材并生成场景节点`);
@@ -131,4 +133,12 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   } catch (error) {
     notify('error', `导入素材失败: ${errorText(error)}`);
   }
+}
+
+/** Placed one by one, files dropped on other cards would be scattered among them. */
+function findRoomForRow({ props }: LiveCanvas, count: number, position: XYPosition): XYPosition {
+  const chapter = getVisibleCanvasChapter(props().snapshot);
+  const steps = Math.max(0, count - 1);
+  const size = { width: NODE_W + steps * FILE_STEP.x, height: NODE_H + steps * FILE_STEP.y };
+  return chapter ? placeFreeRect(position, size, chapterNodeRects(chapter)) : position;
 }

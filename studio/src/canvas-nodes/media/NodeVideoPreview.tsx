@@ -6,6 +6,7 @@ import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { openAssetPreview } from './assetPreview.ts';
 import { useNodeVideoThumbnail } from './firstFrames.ts';
 import { useHoverPlayback } from './hoverPlayback.ts';
+import { NodeMediaEmptyHint } from './NodeMediaEmptyHint.tsx';
 import { PreviewControls } from './PreviewControls.tsx';
 
 /** A card that only passes through the view never asks for a still. */
@@ -37,10 +38,15 @@ export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideo
           {/* A still scene shows its cover, in the player as well. */}
           {!hasFailed && video.posterUrl && <Poster src={video.posterUrl} />}
           <div className="sn-summary" ref={keepWheelWhileScrolling}>
-            {fallback ??
-              (hasFailed
-                ? t('canvas.card.video_failed', '（视频资源加载失败）')
-                : t('canvas.card.video_none', '（暂无视频关联）'))}
+            {fallback ?? (
+              <NodeMediaEmptyHint
+                title={
+                  hasFailed
+                    ? t('canvas.card.video_failed', '（视频资源加载失败）')
+                    : t('canvas.card.video_none', '（暂无视频关联）')
+                }
+              />
+            )}
           </div>
         </>
       )}
@@ -59,7 +65,7 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   const playback = useHoverPlayback(videoSrc, nodeHoverPlay);
   const { isHovered, isArmed, isPlaying } = playback;
   const isWanted = useIsSettled() && !posterUrl && (firstFrame === 'mount' || (firstFrame === 'hover' && isHovered));
-  const still = useNodeVideoThumbnail(videoSrc, useProjectRoot(), isWanted);
+  const still = useNodeVideoThumbnail(videoSrc, useProjectRoot(), isWanted, onError);
   const poster = posterUrl || still;
   const enlarge = () => {
     playback.pause();

@@ -12,6 +12,9 @@ const FIRST_FRAME_AT = 0.001;
 const SEEK_TOLERANCE = 0.01;
 const JPEG_QUALITY = 0.7;
 
+/** The page can't play the video at all: it is gone, broken or of an unknown kind. */
+export class UnplayableVideoError extends Error {}
+
 export const abortError = (): DOMException => new DOMException('Thumbnail task cancelled', 'AbortError');
 
 let activeCount = 0;
@@ -58,7 +61,11 @@ async function readFirstFrame(src: string, signal: AbortSignal): Promise<string>
       const timer = setTimeout(() => reject(new Error('Thumbnail decode timed out')), DECODE_TIMEOUT_MS);
       finished.signal.addEventListener('abort', () => clearTimeout(timer));
       signal.addEventListener('abort', () => reject(abortError()), options);
-      video.addEventListener('error', () => reject(new Error(`Failed to decode thumbnail: ${src}`)), options);
+      video.addEventListener(
+        'error',
+        () => reject(new UnplayableVideoError(`Failed to decode thumbnail: ${src}`)),
+        options,
+      );
       video.addEventListener('loadedmetadata', () => (video.currentTime = FIRST_FRAME_AT), options);
       video.addEventListener(
         'seeked',

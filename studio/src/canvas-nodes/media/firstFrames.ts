@@ -2,9 +2,9 @@
  * The first frame of each video on the canvas. Those of project files are made in the main process and kept on disk; the page
  * decodes the others itself. Cards that show the same video share one still.
  */
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { decodeLocalUrlPath, encodeLocalUrlPath } from '#studio/auth/bundleFiles.ts';
-import { abortError, decodeFirstFrame, decoding } from './decodeFirstFrame.ts';
+import { abortError, decodeFirstFrame, decoding, UnplayableVideoError } from './decodeFirstFrame.ts';
 import { getLruEntry, setLruEntry, trimLru } from './lru.ts';
 import { getProjectStill, registerThumbnailClearHandler } from './thumbnails.ts';
 
@@ -109,16 +109,24 @@ function startTask(src: string, root: string | null): Task {
 }
 
 /** Undefined until there is one. */
-export function useNodeVideoThumbnail(src: string, root: string | null, enabled: boolean): string | undefined {
+export function useNodeVideoThumbnail(
+  src: string,
+  root: string | null,
+  enabled: boolean,
+  onUnplayable?: () => void,
+): string | undefined {
   const [found, setFound] = useState({ src: '', still: '' });
+  // Otherwise a card without a still shows a calm ground instead.
+  const onFailure = useEffectEvent((error: unknown) => {
+    if (error instanceof UnplayableVideoError) onUnplayable?.();
+  });
   useEffect(() => {
     if (!enabled || !src) return undefined;
     let isWanted = true;
     const { promise, cancel } = requestNodeVideoThumbnail(src, root);
     promise.then(
       (still) => isWanted && setFound({ src, still }),
-      // A card without a still shows a calm ground instead.
-      () => undefined,
+      (error: unknown) => isWanted && onFailure(error),
     );
     return () => {
       isWanted = false;

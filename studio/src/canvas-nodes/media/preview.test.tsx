@@ -55,6 +55,9 @@ test('a video that fails gives way to the text until there is another', async ()
   await expect.element(screen.getByText('（视频资源加载失败）')).toBeInTheDocument();
   await screen.rerender(card({ videoSrc: TEST_VIDEO }));
   await expect.element(screen.getByText('（视频资源加载失败）')).not.toBeInTheDocument();
+  await userEvent.unhover(picture());
+  await screen.rerender(card({ videoSrc: 'data:video/webm,gone', posterUrl: undefined }));
+  await expect.element(screen.getByText('（视频资源加载失败）')).toBeInTheDocument();
 });
 
 test.each([

@@ -74,7 +74,7 @@ function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqH
           previewAssetId={data.videoAssetId}
           posterUrl={data.coverUrl}
           fallback={
-            data.summary ? (
+            data.videoUrl ? undefined : data.summary ? (
               <p>{data.summary}</p>
             ) : (
               <NodeMediaEmptyHint
