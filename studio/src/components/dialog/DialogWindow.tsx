@@ -4,7 +4,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLanguage } from '#studio/auth/language.tsx';
 import { isComposing } from '../keyboard.ts';
-import { StudioButton } from '../StudioButton.tsx';
+import { IconButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { isTopDialogLayer, useDialogLayer, useIsTopDialogLayer } from './layers.ts';
 import { useDialogPosition } from './position.ts';
@@ -118,16 +118,15 @@ export function DialogWindow({
                 {title}
               </Dialog.Title>
               {titleExtra}
-              <StudioButton
-                variant="ghost"
-                className="hv-close is-icon"
-                title={closeLabel}
-                aria-label={closeLabel}
+              <IconButton
+                size="default"
+                className="hv-close"
+                label={closeLabel}
                 disabled={!maskClosable && !escClosable}
                 onClick={onClose}
               >
                 <X />
-              </StudioButton>
+              </IconButton>
             </div>
             <div className="hv-body">{children}</div>
             {footer && <div className="hv-footer">{footer}</div>}

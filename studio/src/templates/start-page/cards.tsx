@@ -8,7 +8,7 @@ import {
 } from '#studio/auth/cloudDrafts.ts';
 import { useLanguage } from '#studio/auth/language.tsx';
 import type { Lang } from '#studio/i18n/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
 import type { RecentProject } from '#studio/desktopBridge.ts';
 
 interface PosterProps {
@@ -177,15 +177,14 @@ export function WelcomeProjectCard({ entry, disabled, onOpen, onRemove }: Welcom
       }
       openAction={{ disabled, path: entry.path, onOpen: () => onOpen(entry) }}
       overlayAction={
-        <StudioButton
-          size="compact"
-          title={removeLabel}
-          aria-label={removeLabel}
-          className="is-icon absolute! top-2 right-2 opacity-0 shadow-popup transition-opacity group-focus-within:opacity-100 group-hover:opacity-100"
+        <IconButton
+          variant="secondary"
+          label={removeLabel}
+          className="absolute! top-2 right-2 opacity-0 shadow-popup transition-opacity group-focus-within:opacity-100 group-hover:opacity-100"
           onClick={(event) => onRemove(event, entry)}
         >
           <Trash2 />
-        </StudioButton>
+        </IconButton>
       }
     />
   );
