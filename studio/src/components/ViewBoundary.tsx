@@ -34,11 +34,11 @@ export class ViewBoundary extends Component<ViewBoundaryProps, { error: Error | 
 function ViewFailure({ error, onRetry }: { error: Error; onRetry: () => void }) {
   const { t } = useLanguage();
   return (
-    <div className="viewport-placeholder" role="alert">
+    <div className="viewport-placeholder h-full" role="alert">
       <TriangleAlert size={28} strokeWidth={1.5} />
       <strong>{t('viewport.failed.title', '这里的内容无法显示')}</strong>
       <p>{errorText(error)}</p>
-      <StudioButton onClick={onRetry}>{t('common.retry', '重试')}</StudioButton>
+      <StudioButton className="mt-3" onClick={onRetry}>{t('common.retry', '重试')}</StudioButton>
     </div>
   );
 }
