@@ -4,28 +4,31 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { expect, test } from './studio-app.ts';
 
-const rename = async (page: Page, title: string) => {
+const typeTitle = async (page: Page, title: string) => {
   await page.getByTitle('点击可重命名作品').click();
   await page.keyboard.type(title);
-  await page.keyboard.press('Enter');
 };
 
-test('what was typed last is there again, however soon the work or its window is closed', async ({ page, studio }) => {
+test('what was typed last is there again, however soon the work is closed or the studio ends', async ({
+  page,
+  studio,
+}) => {
   const project = join(studio.folder, 'documents/Vantoro Projects/未命名作品');
   const titles = () => [
     (JSON.parse(readFileSync(join(project, 'main.json'), 'utf8')) as { meta: { title: string } }).meta.title,
     (JSON.parse(readFileSync(join(project, '.HV/project.json'), 'utf8')) as { title: string }).title,
   ];
   await page.getByRole('button', { name: '开始创作' }).click();
-  await rename(page, '雨夜');
+  await typeTitle(page, '雨夜');
+  await page.keyboard.press('Enter');
   await page.keyboard.press('Control+w');
   await expect(page.getByRole('article')).toHaveAccessibleName('雨夜');
   expect(titles()).toEqual(['雨夜', '雨夜']);
 
   await page.getByRole('button', { name: '雨夜' }).first().click();
-  await rename(page, '雨夜再临');
+  await typeTitle(page, '雨夜再临');
   const ended = once(studio.main, 'exit');
-  await page.close({ runBeforeUnload: true });
+  studio.main.kill('SIGTERM');
   expect(await ended).toEqual([0, null]);
   expect(titles()).toEqual(['雨夜再临', '雨夜再临']);
 });

@@ -27,6 +27,11 @@ export async function saveOpenWork(projectRoot: string | null, { current }: Docu
   if (projectRoot && current) await storeFolderTitle(projectRoot, current.main.meta.title);
 }
 
+/** Fields hand in what was typed when they are left. */
+function leaveField(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 /** A window closes once its page says that everything is written. */
 export function useCloseHandshake(desktopMode: boolean, projectRoot: string | null, snapshotRef: DocumentRef): void {
   const save = useEffectEvent(() => saveOpenWork(projectRoot, snapshotRef));
@@ -36,6 +41,7 @@ export function useCloseHandshake(desktopMode: boolean, projectRoot: string | nu
     const stopFlushing = bridge.onFlushBeforeClose(async ({ id }) => {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
+        leaveField();
         await save();
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
@@ -100,6 +106,7 @@ export function useNamedProject(
     if (folder === projectRoot) return;
     const meta = await getProjectBridge().readMeta(folder);
     if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
+    leaveField();
     await saveOpenWork(projectRoot, snapshotRef);
     onOpened(await openProjectFolderAtPath(folder, meta.title ?? ''));
   });
