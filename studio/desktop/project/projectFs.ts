@@ -80,7 +80,7 @@ export const sanitizeItemName = (name: string): string =>
 export const sanitizeFolderName = (name: string): string => sanitizeItemName(name) || '未命名作品';
 
 /** Names of things that come into a folder: "a-2.png". */
-export const hyphenNumber = (n: number): string => `-${n}`;
+const hyphenNumber = (n: number): string => `-${n}`;
 /** Names of copies made within the work: "a (2).png". */
 export const copyNumber = (n: number): string => ` (${n})`;
 
