@@ -81,9 +81,11 @@ test('a held button records; a short press and letting go beside it do not', asy
   };
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-  await screen.getByRole('button').click();
-  await expect.poll(() => getRecentLogs(1)[0]?.msg).toContain('按压时间过短');
+  point('pointerdown');
+  point('pointerup');
+  await expect.poll(() => getRecentLogs(1)[0]?.msg ?? '').toContain('按压时间过短');
 
+  await prewarmMicrophone();
   point('pointerdown');
   await expect.element(screen.getByRole('button')).toHaveTextContent('recording');
   await pause(400);
