@@ -1,5 +1,4 @@
 import { Handle, Position } from '@xyflow/react';
-import clsx from 'clsx';
 import { AlarmClock, Layers, Lock, Plus, Puzzle } from 'lucide-react';
 import { type CSSProperties, memo, useMemo } from 'react';
 import { normalizeInteractionExits, type UnifiedLogicalExit } from '#schema';
@@ -10,18 +9,10 @@ import { getCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
 import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
 import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
 import { type InteractionNodeData, interactionNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
-import {
-  NodeDownloadBar,
-  NodeMediaEmptyHint,
-  NodeVideoPreview,
-  NodeVideoUploadButton,
-  useAssetDropOnNode,
-  useNodeDownload,
-} from '../media/index.ts';
-import { GroupNameTag, ZoneMusicBadge } from './badges.tsx';
+import { NodeMediaEmptyHint, NodeVideoPreview, NodeVideoUploadButton } from '../media/index.ts';
 import { collectVariableNames, describeCondition, describeEffect } from './exitFacts.ts';
-import { HandleHoverCorridor, useHandleHoverGrace } from './handleHover.tsx';
 import { useHandleRemeasure } from './remeasure.ts';
+import { StoryCard } from './StoryCard.tsx';
 
 type InteractionNodeProps = StoryNodeProps<InteractionNodeData>;
 
@@ -109,24 +100,8 @@ function InteractionShell({ data, rows }: { data: InteractionNodeData; rows: rea
 
 function InteractionCard({ id, data, rows }: InteractionNodeProps & { rows: readonly ExitRow[] }) {
   const { t } = useLanguage();
-  const { rootRef, ...hover } = useHandleHoverGrace();
-  const { dragState, handlers: dropHandlers } = useAssetDropOnNode(id, 'interaction');
-  const download = useNodeDownload(id);
-  const groupName = data.groupName?.trim() ?? '';
   return (
-    <div
-      ref={rootRef}
-      className={clsx('story-node kind-interaction', {
-        'is-downloading': download?.active,
-        'is-grouped': groupName,
-        [`drop-${dragState}`]: dragState !== 'idle',
-      })}
-      data-group-name={groupName || undefined}
-      data-asset-drop-node="interaction"
-      {...hover}
-      {...dropHandlers}
-    >
-      <HandleHoverCorridor sides={ALL_SIDES} />
+    <StoryCard id={id} data={data} handleSides={ALL_SIDES}>
       <TitleRow id={id} data={data} />
       <TargetHandle />
       {data.videoUrl ? (
@@ -160,10 +135,7 @@ function InteractionCard({ id, data, rows }: InteractionNodeProps & { rows: read
         {t('canvas.context_menu.add_branch', '添加分支')}
       </button>
       {hasTimeoutHandle(data) && <TimeoutHandle isShown />}
-      <GroupNameTag name={groupName} />
-      <ZoneMusicBadge zoneMusic={data.zoneMusic} />
-      <NodeDownloadBar state={download} />
-    </div>
+    </StoryCard>
   );
 }
 

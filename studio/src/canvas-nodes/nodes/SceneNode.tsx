@@ -1,4 +1,3 @@
-import clsx from 'clsx';
 import { Clock } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { PloqHandle } from '#schema';
@@ -6,17 +5,9 @@ import { useLanguage } from '#studio/auth/language.tsx';
 import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
 import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
 import { findEndExit, round2, type SceneNodeData, sceneNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
-import {
-  NodeDownloadBar,
-  NodeMediaEmptyHint,
-  NodeVideoPreview,
-  NodeVideoUploadButton,
-  useAssetDropOnNode,
-  useNodeDownload,
-} from '../media/index.ts';
-import { GroupNameTag, ZoneMusicBadge } from './badges.tsx';
-import { HandleHoverCorridor, useHandleHoverGrace } from './handleHover.tsx';
+import { NodeMediaEmptyHint, NodeVideoPreview, NodeVideoUploadButton } from '../media/index.ts';
 import { useHandleRemeasure } from './remeasure.ts';
+import { StoryCard } from './StoryCard.tsx';
 
 type SceneNodeProps = StoryNodeProps<SceneNodeData>;
 
@@ -42,27 +33,9 @@ function SceneShell({ exits }: { exits: readonly PloqHandle[] }) {
 
 function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqHandle[] }) {
   const { t } = useLanguage();
-  const { rootRef, ...hover } = useHandleHoverGrace();
-  const { dragState, handlers: dropHandlers } = useAssetDropOnNode(id, 'scene');
-  const download = useNodeDownload(id);
-  const groupName = data.groupName?.trim() ?? '';
   const mark = storyMark(data);
   return (
-    <div
-      ref={rootRef}
-      className={clsx('story-node kind-scene', {
-        'is-downloading': download?.active,
-        'is-start': mark === 'start',
-        'is-ending': mark === 'ending',
-        'is-grouped': groupName,
-        [`drop-${dragState}`]: dragState !== 'idle',
-      })}
-      data-group-name={groupName || undefined}
-      data-asset-drop-node="scene"
-      {...hover}
-      {...dropHandlers}
-    >
-      <HandleHoverCorridor />
+    <StoryCard id={id} data={data} className={mark ? `is-${mark}` : undefined}>
       <div className="sn-title-row">
         <span className="sn-title">{data.label}</span>
         {!data.videoUrl && <NodeVideoUploadButton nodeId={id} />}
@@ -87,11 +60,8 @@ function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqH
         />
       </NodeFlexLayer>
       <Timeline data={data} exits={exits} />
-      <NodeDownloadBar state={download} />
       <ExitsRail exits={exits} timesOf={data} />
-      <GroupNameTag name={groupName} />
-      <ZoneMusicBadge zoneMusic={data.zoneMusic} />
-    </div>
+    </StoryCard>
   );
 }
 

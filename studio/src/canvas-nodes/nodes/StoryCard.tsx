@@ -1,0 +1,43 @@
+import clsx from 'clsx';
+import type { ComponentProps, ReactNode } from 'react';
+import type { StoryCanvasNode } from '../graph/index.ts';
+import { NodeDownloadBar, useAssetDropOnNode, useNodeDownload } from '../media/index.ts';
+import { GroupNameTag, ZoneMusicBadge } from './badges.tsx';
+import { HandleHoverCorridor, useHandleHoverGrace } from './handleHover.tsx';
+
+interface StoryCardProps {
+  id: string;
+  data: StoryCanvasNode['data'];
+  className?: string | undefined;
+  /** On which sides the card has handles. */
+  handleSides?: ComponentProps<typeof HandleHoverCorridor>['sides'];
+  children: ReactNode;
+}
+
+/** What all cards of the story are: they take media, show their handles to the pointer and name their group and music. */
+export function StoryCard({ id, data, className, handleSides, children }: StoryCardProps) {
+  const { rootRef, ...hover } = useHandleHoverGrace();
+  const { dragState, handlers: dropHandlers } = useAssetDropOnNode(id, data.kind);
+  const download = useNodeDownload(id);
+  const groupName = data.groupName?.trim() ?? '';
+  return (
+    <div
+      ref={rootRef}
+      className={clsx('story-node', `kind-${data.kind}`, className, {
+        'is-downloading': download?.active,
+        'is-grouped': groupName,
+        [`drop-${dragState}`]: dragState !== 'idle',
+      })}
+      data-group-name={groupName || undefined}
+      data-asset-drop-node={data.kind}
+      {...hover}
+      {...dropHandlers}
+    >
+      <HandleHoverCorridor sides={handleSides} />
+      {children}
+      <GroupNameTag name={groupName} />
+      <ZoneMusicBadge zoneMusic={data.zoneMusic} />
+      <NodeDownloadBar state={download} />
+    </div>
+  );
+}
