@@ -71,6 +71,10 @@ test('a new author makes a work of three films and plays it to both endings, als
   const device = createDevice(page);
   await page.getByRole('button', { name: '试玩' }).click();
   await device.press('开始');
+  // The studio's shortcuts work on while the device has the focus.
+  await page.keyboard.press('Control+k');
+  await expect(page.getByPlaceholder('搜索命令…')).toBeVisible();
+  await page.keyboard.press('Escape');
   await expect(device.button('分支 2')).toBeVisible();
   await expect(device.button('分支 1')).toBeHidden();
   await device.press('分支 3');

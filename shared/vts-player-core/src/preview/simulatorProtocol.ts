@@ -4,6 +4,7 @@ import type { PloqSnapshot, VariableValue } from '#schema';
 export const STUDIO_BRIDGE_SOURCE = 'VANTORO_STUDIO';
 export const PLAYER_BRIDGE_SOURCE = 'VANTORO_PLAYER';
 export const PLAYER_CONSOLE_SOURCE = 'VANTORO_PLAYER_CONSOLE';
+export const PLAYER_CHORD_SOURCE = 'VANTORO_PLAYER_CHORD';
 export const STUDIO_BRIDGE_VERSION = 1;
 
 /** Requests that an older player may not know: it has to announce them. */
@@ -99,4 +100,10 @@ export interface PlayerConsoleMessage {
   source: typeof PLAYER_CONSOLE_SOURCE;
   level: 'log' | 'info' | 'warn' | 'error' | 'debug';
   args: unknown[];
+}
+
+/** Keys that were pressed together while the player had the focus, as a keyboard event tells them. */
+export interface PlayerChordMessage {
+  source: typeof PLAYER_CHORD_SOURCE;
+  chord: { key: string; code: string; ctrlKey: boolean; metaKey: boolean; shiftKey: boolean; altKey: boolean };
 }

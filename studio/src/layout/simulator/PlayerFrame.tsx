@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { registerSimulatorPlayerControl } from '#studio/core-api/simulatorControls.ts';
+import { usePlayerChords } from './playerChords.ts';
 import { resolveModulePlayerUrl } from './playerPages.ts';
 import { StorySession, type StorySessionInput } from './StorySession.ts';
 
@@ -15,6 +16,7 @@ export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
   const frame = useRef<HTMLIFrameElement>(null);
   const session = useRef<StorySession>(null);
   const [isReady, setIsReady] = useState(false);
+  usePlayerChords(frame);
 
   const open = useEffectEvent(() => {
     const input = { snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId };

@@ -1,0 +1,16 @@
+import { PLAYER_CHORD_SOURCE, type PlayerChordMessage } from '#core';
+import type { StudioLink } from './studioLink.ts';
+
+/** "Save", "undo" and the like are meant for the studio, also while its author plays. */
+export function relayChords(studio: StudioLink, page: Window): void {
+  page.addEventListener('keydown', (event) => {
+    const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
+    const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]');
+    if (isText || event.defaultPrevented || !(ctrlKey || metaKey)) return;
+    const message: PlayerChordMessage = {
+      source: PLAYER_CHORD_SOURCE,
+      chord: { key, code, ctrlKey, metaKey, shiftKey, altKey },
+    };
+    studio.post({ ...message });
+  });
+}
