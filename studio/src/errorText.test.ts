@@ -11,6 +11,7 @@ test('a failure is told without the names of channels, classes and system calls'
       new Error("EXDEV: cross-device link not permitted, rename '/a' -> '/b'"),
       "EXDEV: cross-device link not permitted, rename '/a' -> '/b'",
     ],
+    [wrapped('Error: ETIMEDOUT：连接超时，后端无响应'), '连接超时，后端无响应'],
     ['网络不可用', '网络不可用'],
   ];
   for (const [error, text] of cases) expect(errorText(error)).toBe(text);

@@ -16,7 +16,9 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
 export function errorText(error: unknown): string {
   const message = ((error instanceof Error && error.message) || String(error))
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
-    .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '');
+    .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '')
+    // Of an outage the explanation is enough.
+    .replace(/^[A-Z][A-Z_]+：/, '');
   const [, code = '', path] = /^(E[A-Z]+): .*?(?:'(.*?)'|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
   if (!failure) return message;

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { UpdateStatus } from '#studio/desktopBridge.ts';
+import { errorText } from '#studio/errorText.ts';
 import { SettingsGroup, SettingsRow } from './SettingsRows.tsx';
 
 const TITLE = '关于 Vantoro.AI Studio';
@@ -27,7 +28,7 @@ export function formatUpdateMessage(status: UpdateStatus | null): string {
       ? ` (${Math.min(100, Math.max(0, Math.round(percent)))}%)`
       : '';
   const label = UPDATE_PHASE_LABEL[phase] ?? '未知状态';
-  return `${label}${version ? ` v${version}` : ''}${progress}${message ? `：${message}` : ''}`;
+  return `${label}${version ? ` v${version}` : ''}${progress}${message ? `：${errorText(message)}` : ''}`;
 }
 
 /** The running version and whether there is a newer one. Embedded it is a card without a frame. */
@@ -144,7 +145,7 @@ function useUpdater() {
     setIsChecking(true);
     try {
       const found = await bridge.checkForUpdate();
-      if (found.phase === 'error') setFailure(found.message || '检查更新失败');
+      if (found.phase === 'error') setFailure(errorText(found.message || '检查更新失败'));
       if (found.phase !== 'available') return;
       const started = await bridge.startAppUpdate();
       if (!started.started) setFailure(started.error || '启动下载失败，请稍后再试');
