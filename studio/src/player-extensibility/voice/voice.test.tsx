@@ -81,6 +81,8 @@ test('a held button records; a short press and letting go beside it do not', asy
   };
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
+  // Sound plays only after a real gesture.
+  await screen.getByRole('button').click();
   point('pointerdown');
   point('pointerup');
   await expect.poll(() => getRecentLogs(1)[0]?.msg ?? '').toContain('按压时间过短');
