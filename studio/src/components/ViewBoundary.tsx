@@ -38,7 +38,9 @@ function ViewFailure({ error, onRetry }: { error: Error; onRetry: () => void }) 
       <TriangleAlert size={28} strokeWidth={1.5} />
       <strong>{t('viewport.failed.title', '这里的内容无法显示')}</strong>
       <p>{errorText(error)}</p>
-      <StudioButton className="mt-3" onClick={onRetry}>{t('common.retry', '重试')}</StudioButton>
+      <StudioButton className="mt-3" onClick={onRetry}>
+        {t('common.retry', '重试')}
+      </StudioButton>
     </div>
   );
 }
