@@ -96,8 +96,10 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
             />
           )}
           <span className={clsx('flex min-w-0 flex-1', !value && 'text-faint italic')}>
-            {/* Of a long path the file's name is what tells. */}
-            <span className="shrink-999 truncate">{link.label.slice(0, nameStart)}</span>
+            {/* Of a long path the end is what tells. */}
+            <span className="shrink-999 truncate [direction:rtl]">
+              <bdi>{link.label.slice(0, nameStart)}</bdi>
+            </span>
             <span className="truncate">{link.label.slice(nameStart)}</span>
           </span>
           <ChevronDown size={12} className="flex-none text-muted" />
