@@ -246,12 +246,13 @@ export class PlaySession {
     this.runner.seek(seconds);
   }
 
-  drag(seconds: number): void {
+  /** The hand on the progress bar; undefined once it has let go. */
+  drag(seconds: number | undefined): void {
     this.#presentation.drag(seconds);
   }
 
   drop(seconds: number): void {
-    this.#presentation.drag(undefined);
+    this.drag(undefined);
     this.seek(seconds);
   }
 
@@ -373,7 +374,7 @@ export class PlaySession {
     this.#restore(() => {
       const isThere = this.runner.update(work.snapshot);
       if (this.scenery.phase === 'loading') void this.load();
-      else if (!isThere) this.runner.start();
+      else if (!isThere) this.runner.restart();
       else if (this.scenery.failure) this.recover();
       else this.#presentation.refresh(this.runner.view!);
     });

@@ -216,7 +216,7 @@ export class Presentation {
 
   /** Film, sound and stage run or stand still with the story. */
   applyRunning(): void {
-    const isRunning = this.#runner.isRunning && this.#isVisible;
+    const isRunning = this.#runner.isRunning && this.#isVisible && !this.#isDragging;
     const { stage } = this.#scenery;
     this.screen.setRunning(isRunning);
     this.sounds.setRunning(isRunning);
@@ -234,6 +234,7 @@ export class Presentation {
   /** While the player's hand is on the progress bar, the picture follows it and the story waits. */
   drag(seconds: number | undefined): void {
     this.#isDragging = seconds !== undefined;
+    this.applyRunning();
     if (seconds === undefined) return;
     this.#scenery.time = seconds;
     this.screen.seek(seconds);
