@@ -104,23 +104,33 @@ export class BrowserWindows extends EventEmitter implements Windows {
   }
 
   private async openPage(options: WindowOptions, place: Rectangle): Promise<Page> {
-    const attached = new Promise<Attached>((resolve) => (this.awaited = resolve));
     const opener = this.all.findLast((window) => window.hasPage && window.options.kind !== 'outside');
     if (opener) {
+      const attached = this.nextPage();
       // The new page is set up while the opener is still busy with opening it.
       const opening = openFrom(opener, place, options.show ?? true);
       return this.pageOf(await Promise.race([attached, opening.then(() => attached)]));
     }
     // No window is left to open from; most systems' browsers end by themselves then.
     await this.running?.stop();
+    return this.startWithPage(options, place);
+  }
+
+  private nextPage(): Promise<Attached> {
+    return new Promise((resolve) => (this.awaited = resolve));
+  }
+
+  private async startWithPage(options: WindowOptions, place: Rectangle, isRetry = false): Promise<Page> {
+    const attached = this.nextPage();
     const running = this.start(place, options);
-    const failed = running.exited.then(({ code, signal, error }) => {
-      const reason = error?.message ?? `it ended at once (${signal ?? code}); can it reach the screen?`;
-      throw new StartError(`The browser that shows the studio did not start: ${reason}`);
-    });
     const opened = this.observe(running.client.browser).then(() => attached);
-    // A browser that ends takes its connection along, which says less than how it ended.
-    return this.pageOf(await Promise.race([opened.catch(() => failed), failed]));
+    const first = await Promise.race([opened.catch(() => running.exited), running.exited]);
+    if ('session' in first) return this.pageOf(first);
+    const { code, signal, error } = first;
+    // A busy machine can make a browser crash while it starts; the second time there is more to it.
+    if (signal && !isRetry) return this.startWithPage(options, place, true);
+    const reason = error?.message ?? `it ended at once (${signal ?? code}); can it reach the screen?`;
+    throw new StartError(`The browser that shows the studio did not start: ${reason}`);
   }
 
   private async pageOf({ session, targetId }: Attached): Promise<Page> {
