@@ -15,9 +15,10 @@ import { errorText } from '#studio/errorText.ts';
 import { detectVideoDuration } from '#studio/layout/inspector/scene/durationProbe.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 
-const VIDEO = /\.(?:mp4|mov|webm|m4v|avi|mkv)$/i;
-const IMAGE = /\.(?:png|jpe?g|webp|gif|svg)$/i;
-const DROPPED_FILE = /\.(?:mp4|mov|webm|m4v|avi|mkv|png|jpe?g|webp|gif)$/i;
+const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
+/** Vector drawings are no pictures of a scene. */
+const isSceneMedium = (path: string) =>
+  isVideo(path) || (classifyCloudMedia(path) === 'image' && !path.toLowerCase().endsWith('.svg'));
 
 /** From one of several dropped files to the next. */
 const FILE_STEP = { x: NODE_W + 50, y: 20 };
@@ -41,12 +42,12 @@ export function readDroppedAssets(data: DataTransfer): DroppedAssets | null {
   const files = [...data.files];
   if (!assetId && !cloudAsset && files.length === 0) return null;
   const isMarked = (kind: string) => data.types.includes(`text/vts-asset-kind-${kind}`);
-  const isVideo = isMarked('videos') || VIDEO.test(assetId);
+  const kind = isMarked('videos') ? 'video' : classifyCloudMedia(assetId);
   return {
     assetId,
     name: data.getData('text/vts-asset-name'),
     duration: Number.parseFloat(data.getData('text/vts-asset-duration')) || 0,
-    kind: isVideo ? 'video' : isMarked('images') || IMAGE.test(assetId) ? 'image' : null,
+    kind: kind === 'video' ? kind : isMarked('images') || kind === 'image' ? 'image' : null,
     cloudAsset,
     files,
   };
@@ -111,7 +112,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   const { projectRoot, onAddNode } = canvas.props();
   if (!projectRoot || !isDesktopRuntime()) return;
   const bridge = getProjectBridge();
-  const paths = files.map((file) => bridge.getPathForFile(file)).filter((path) => DROPPED_FILE.test(path));
+  const paths = files.map((file) => bridge.getPathForFile(file)).filter(isSceneMedium);
   if (paths.length === 0) return;
   try {
     const imported = await bridge.importPaths(paths, projectRoot);
@@ -119,7 +120,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
     for (const [index, path] of imported.paths.entries()) {
       const relative = toPosixRelative(path, projectRoot);
       const videoAssetName = relative.split('/').at(-1)!;
-      const media = VIDEO.test(relative)
+      const media = isVideo(relative)
         ? { videoAssetId: relative, ...lasting(await measureVideo(canvas, relative)) }
         : { coverAssetId: relative };
       const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
