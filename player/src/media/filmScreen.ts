@@ -66,6 +66,11 @@ export class FilmScreen implements Screen {
     return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
   }
 
+  /** The picture that was asked for last is on the screen. Until then, what becomes of the film before it is of no interest. */
+  get #isSettled(): boolean {
+    return this.#settledTurn === this.#turn;
+  }
+
   async show(picture: Picture): Promise<boolean> {
     const turn = ++this.#turn;
     this.#picture = picture;
@@ -151,7 +156,8 @@ export class FilmScreen implements Screen {
   /** The connection broke, or a part of the film cannot be read: once more from the same moment. */
   #recover(film: Film): void {
     const picture = this.#picture;
-    if (picture.kind === 'film') void this.show(picture.isLoop ? picture : { ...picture, from: film.time });
+    if (this.#isSettled && picture.kind === 'film')
+      void this.show(picture.isLoop ? picture : { ...picture, from: film.time });
   }
 
   async #showImage(picture: Exclude<Picture, FilmPicture>, turn: number): Promise<boolean> {
@@ -184,8 +190,7 @@ export class FilmScreen implements Screen {
   /** Until the next film is there, the one before it stands at its last frame. */
   #play(): void {
     const [film, picture] = [this.#film, this.#picture];
-    const isSettled = this.#settledTurn === this.#turn;
-    if (!this.#isRunning || !isSettled || picture.kind !== 'film' || picture.isStill) return film?.pause();
+    if (!this.#isRunning || !this.#isSettled || picture.kind !== 'film' || picture.isStill) return film?.pause();
     // Playing on from the very end would begin anew.
     if (film?.element.ended && !picture.isLoop) return void setTimeout(() => film === this.#film && this.#endFilm());
     film?.play(picture.volume).catch((error: DOMException) => {
@@ -196,6 +201,7 @@ export class FilmScreen implements Screen {
 
   #endFilm(): void {
     const picture = this.#picture;
+    if (!this.#isSettled) return;
     this.#events.onFilmEnd();
     if (picture === this.#picture && picture.kind === 'film' && picture.isLoop) this.#startOver(picture);
   }
@@ -241,7 +247,7 @@ export class FilmScreen implements Screen {
 
   frame(): void {
     const picture = this.#picture;
-    if (this.#settledTurn !== this.#turn || picture.kind !== 'film' || !picture.isLoop || !picture.to) return;
+    if (!this.#isSettled || picture.kind !== 'film' || !picture.isLoop || !picture.to) return;
     if (this.time >= picture.to - CHANGE_SEC) this.#endFilm();
   }
 
