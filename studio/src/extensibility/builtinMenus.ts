@@ -1,5 +1,5 @@
 // The studio's own menu items. A menu shows those whose clauses hold for what it was opened on.
-import { Clapperboard, GitBranch, Play } from 'lucide-react';
+import { Clapperboard, FolderPlus, GitBranch, MessageSquarePlus, Music, Play, Trash2 } from 'lucide-react';
 import { createElement, type ReactNode } from 'react';
 import type { TranslateFn } from '#studio/auth/language.tsx';
 import { AGENT_PANEL_ID } from '#studio/layout/frame.tsx';
@@ -67,7 +67,7 @@ const CANVAS_ITEMS: Item[] = [
       ['canvas.context_menu.add_to_chat_bulk', '添加选中的 {count} 个节点到 AI 对话'],
       ['canvas.context_menu.add_to_chat', '添加到 AI 对话'],
     ),
-    { when: onNode },
+    { when: onNode, icon: glyph(MessageSquarePlus) },
   ),
   item(
     'builtin.menu.canvasContext.addBranch',
@@ -88,7 +88,7 @@ const CANVAS_ITEMS: Item[] = [
       ['canvas.context_menu.zone_music_bulk', '为选中的 {count} 个节点设置区域音乐'],
       ['canvas.context_menu.zone_music', '设置区域背景音乐'],
     ),
-    { when: onNode },
+    { when: onNode, icon: glyph(Music) },
   ),
   item(
     'builtin.menu.canvasContext.batchGroupName',
@@ -99,7 +99,7 @@ const CANVAS_ITEMS: Item[] = [
       ['canvas.context_menu.group_name_bulk', '为选中的 {count} 个节点设置分组'],
       ['canvas.context_menu.group_name', '设置节点分组'],
     ),
-    { when: onNode },
+    { when: onNode, icon: glyph(FolderPlus) },
   ),
   item(
     'builtin.menu.canvasContext.playFromNode',
@@ -138,7 +138,7 @@ const CANVAS_ITEMS: Item[] = [
       ['canvas.context_menu.delete_bulk', '删除选中的 {count} 个节点'],
       ['canvas.context_menu.delete_single', '删除此节点'],
     ),
-    { when: onNode, danger: true },
+    { when: onNode, icon: glyph(Trash2), danger: true },
   ),
 ];
 
