@@ -32,7 +32,10 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
             type="button"
             title="删除此连线"
             className="nodrag nopan pointer-events-auto absolute z-1000 flex size-5 cursor-pointer items-center justify-center rounded-full bg-err text-2xs text-on-err"
-            style={{ transform: `translate(-50%, -50%) translate(${labelX}px, ${labelY}px)` }}
+            // From afar it stays large enough to hit, as the titles stay readable.
+            style={{
+              transform: `translate(-50%, -50%) translate(${labelX}px, ${labelY}px) scale(var(--sn-title-scale, 1))`,
+            }}
             onClick={(event) => {
               event.stopPropagation();
               onDelete();
