@@ -57,10 +57,17 @@ export async function readMediaHeader(path: string, length = 8192): Promise<Uint
 }
 
 const FILM = /\.(?:mp4|m4v|mov|webm|mkv|avi)$/i;
+/** Of 255, where 16 is black. */
+const DARKEST_PICTURE = 48;
+/** Says in the log how bright the brightest spot of the picture is. Looking at a copy leaves transparent films as they are. */
+const andLook = (scale: string): string =>
+  `[0:v]${scale},split[picture][copy];[copy]scale=64:-2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YMAX,nullsink`;
+const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 255) <= DARKEST_PICTURE;
+
 /** Films often fade in. Of the first ten seconds this takes the frame 25 after the black, by when there is something to see. */
 const OPENING = [...FIRST_FRAME, '-t', '10'];
-const SKIP_BLACK =
-  'signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=48:function=greater,select=lt(t\\,0.03)+gte(n\\,24)';
+const afterBlack = (scale: string): string =>
+  `${scale},format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,select=gte(n\\,24)`;
 
 /** A picture, or the first frame of a film that shows one, no wider than asked. Also tells how large and long the source is. */
 export async function transcodeImage(
@@ -84,15 +91,19 @@ export async function transcodeImage(
       cancelToken,
     });
   const scale = scaleFilter(maxDimension);
-  const isFilm = !isAnimated && FILM.test(inputPath);
-  let job = isFilm ? await run(OPENING, '-vf', `${scale},${SKIP_BLACK}`) : null;
-  // What stays black, or ends before it has faded in, shows its first frame after all.
-  if (!job?.result.success && !job?.result.cancelled) {
-    job = isAnimated
-      ? await run([], '-filter_complex', palettedGif(maxDimension))
-      : await run(FIRST_FRAME, '-vf', scale);
-  }
-  const { result, log } = job;
+  const takePicture = () => run(FIRST_FRAME, '-vf', scale);
+  const takeFromFilm = async () => {
+    const first = await run(FIRST_FRAME, '-filter_complex', andLook(scale), '-map', '[picture]');
+    if (!first.result.success || !isBlack(first.log)) return first;
+    const later = await run(OPENING, '-vf', afterBlack(scale));
+    // What stays black, or ends before it has faded in, shows its first frame after all.
+    return later.result.success || later.result.cancelled ? later : takePicture();
+  };
+  const { result, log } = await (isAnimated
+    ? run([], '-filter_complex', palettedGif(maxDimension))
+    : FILM.test(inputPath)
+      ? takeFromFilm()
+      : takePicture());
   if (!result.success) return result;
   return { ...result, duration: parseDurationFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
 }
