@@ -10,7 +10,7 @@ import {
   toPosixRelative,
 } from '#studio/canvas-nodes/media/index.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { chapterNodeRects, placeFreeRect } from '#studio/core-api/graph/placement.ts';
+import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/core-api/graph/placement.ts';
 import { errorText } from '#studio/errorText.ts';
 import { detectVideoDuration } from '#studio/layout/inspector/scene/durationProbe.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
@@ -136,10 +136,17 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   }
 }
 
-/** Placed one by one, files dropped on other cards would be scattered among them. */
-function findRoomForRow({ props }: LiveCanvas, count: number, position: XYPosition): XYPosition {
+/** Placed one by one, files dropped on other cards would be scattered among them: the whole row moves up or down. */
+function findRoomForRow({ props }: LiveCanvas, count: number, { x, y }: XYPosition): XYPosition {
   const chapter = getVisibleCanvasChapter(props().snapshot);
+  const taken = chapter ? chapterNodeRects(chapter) : [];
   const steps = Math.max(0, count - 1);
-  const size = { width: NODE_W + steps * FILE_STEP.x, height: NODE_H + steps * FILE_STEP.y };
-  return chapter ? placeFreeRect(position, size, chapterNodeRects(chapter)) : position;
+  const row = { x, width: NODE_W + steps * FILE_STEP.x, height: NODE_H + steps * FILE_STEP.y };
+  const isFree = (top: number) => !taken.some((rect) => rectsOverlap({ ...row, y: top }, rect));
+  const tops = taken.flatMap((rect) => [
+    rect.y + rect.height + PLACEMENT_MARGIN,
+    rect.y - row.height - PLACEMENT_MARGIN,
+  ]);
+  const nearest = [y, ...tops].toSorted((a, b) => Math.abs(a - y) - Math.abs(b - y));
+  return { x, y: nearest.find(isFree) ?? y };
 }
