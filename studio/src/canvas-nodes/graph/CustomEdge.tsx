@@ -7,7 +7,7 @@ export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEd
   const { id, style, markerEnd, selected = false, data } = edge;
   const [path, labelX, labelY] = getBezierPath(edge);
   const onDelete = selected ? data?.onDelete : undefined;
-  const dashes = dashEnds(edge);
+  const dashes = data?.isOneOfMany ? dashEnds(edge) : undefined;
   return (
     <>
       <path d={path} fill="none" stroke="transparent" strokeWidth={10} pointerEvents="stroke" cursor="pointer" />

@@ -64,7 +64,14 @@ export interface DerivedCanvasEdge {
   label: string;
 }
 
-export type StoryCanvasEdge = Edge<{ onDelete?: () => void; rawSourceHandle: string }, 'default'>;
+interface StoryEdgeData extends Record<string, unknown> {
+  onDelete?: () => void;
+  rawSourceHandle: string;
+  /** Among many others a line is drawn with less care. */
+  isOneOfMany?: boolean;
+}
+
+export type StoryCanvasEdge = Edge<StoryEdgeData, 'default'>;
 
 export type DeleteConnection = (source: string, target: string, sourceHandle: string) => void;
 
@@ -193,6 +200,8 @@ function interactionData(
   });
 }
 
+const MANY_EDGES = 300;
+
 const SOLID = { stroke: STUDIO_TOKEN.muted, strokeWidth: 1.2 };
 const DOTTED = { ...SOLID, strokeDasharray: '2 6' };
 const DASHED = { ...SOLID, strokeDasharray: '5 4' };
@@ -221,6 +230,7 @@ function toCanvasEdges(
       style: rewinds.has(edgeKey(source, target)) ? DOTTED : isUnreachable ? DASHED : SOLID,
       data: {
         rawSourceHandle: sourceHandle,
+        ...(edges.length > MANY_EDGES && { isOneOfMany: true }),
         ...(onDeleteConnection && { onDelete: () => onDeleteConnection(source, target, sourceHandle) }),
       },
     };
