@@ -178,3 +178,20 @@ test("the author's transport rules the trial, which ends with its film", async (
   await trial.transport('pause');
   expect((await trial.heard('PREVIEW_STATE', { revision: 4 })).videoTime).toBeLessThan(2);
 });
+
+test('a label that is too long for its button can still be read whole', async ({ page }) => {
+  const trial = await new Trial(page).open();
+  const visual = { text: '不管怎样，先跑上灯室看看那盏灯' };
+  const stage = { entities: [{ id: 'long', layoutMode: 'layout', styleInherit: true, visual }] };
+  const parsed = UniversalStageDataSchema.parse(stage);
+  await trial.say({ type: 'UPDATE_STAGE_PREVIEW', payload: payload({ stage: parsed }) });
+  const label = trial.entity('long').locator('.stage-entity-text');
+  const hasRoom = () =>
+    label.evaluate((text) => {
+      const lines = document.createRange();
+      lines.selectNodeContents(text);
+      const height = lines.getClientRects().length * parseFloat(getComputedStyle(text).lineHeight);
+      return height <= text.clientHeight + 1;
+    });
+  await expect.poll(hasRoom).toBe(true);
+});
