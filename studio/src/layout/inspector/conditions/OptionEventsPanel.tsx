@@ -19,7 +19,7 @@ export interface OptionEventsPanelProps {
   events: OptionEvents;
   /** Further controls of the toolbar. */
   additionalActions?: ReactNode;
-  onOpenStageEditor?: () => void;
+  onOpenStageEditor?: (() => void) | undefined;
 }
 
 type Section = 'conditions' | 'effects';

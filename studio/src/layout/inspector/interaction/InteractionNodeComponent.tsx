@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
+import { useStageEditor } from '#studio/Canvas/openStageEditor.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -38,6 +38,7 @@ export interface InteractionNodeComponentProps {
 /** Everything about one decision of the player: the branches, the question, and what is seen and heard meanwhile. */
 export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }: InteractionNodeComponentProps) {
   const { t } = useLanguage();
+  const openStage = useStageEditor();
   const { id, label, stage } = data;
   const { snapshot, resources, baseTheme } = surroundings;
   const [choosingExtensionId, setChoosingExtensionId] = useState<string>();
@@ -60,13 +61,10 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
         connectedExitIds={useMemo(() => findConnectedExits(snapshot, id, stage), [snapshot, id, stage])}
         targets={useBranchTargets(data, snapshot)}
         mutations={mutations}
-        onOpenStageEditor={(focusOutputId) =>
-          openStageEditor({
-            targetType: 'interaction',
-            targetId: id,
-            targetLabel: label || '交互节点',
-            focusOutputId,
-          })
+        onOpenStageEditor={
+          openStage &&
+          ((focusOutputId) =>
+            openStage({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点', focusOutputId }))
         }
       />
       {panels(createBuiltInInteractionComponents(t))}

@@ -17,7 +17,7 @@ export interface StageOutputBranchRowProps {
   connected: boolean;
   commercialControl?: ReactNode;
   onRename: (name: string) => void;
-  onOpenStageEditor: () => void;
+  onOpenStageEditor: (() => void) | undefined;
   /** Absent where the branch can't move that way. */
   onMoveUp?: (() => void) | undefined;
   onMoveDown?: (() => void) | undefined;

@@ -1,11 +1,12 @@
 import { useLayoutEffect } from 'react';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqScene } from '#schema';
 import { editHistory } from '#studio/agent/history/index.ts';
 import { DialogHost, DialogProvider, useDialog } from '#studio/auth/dialogs.tsx';
 import { ProjectRootProvider } from '#studio/auth/projectRoot.tsx';
+import { hasStageEditor } from '#studio/Canvas/openStageEditor.ts';
 import { TEST_VIDEO } from '#studio/canvas-nodes/media/testVideo.ts';
 import { setCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
 import { dialogRegistry, nodeComponentRegistry, setDialogPush } from '#studio/extensibility/registries/index.ts';
@@ -104,6 +105,8 @@ test('a scene lasts as long as its video, or as the author says when that has no
 test('an ending is chosen and drawn by the scene itself, and lasts until the story goes on from there', async () => {
   const stage = { entities: [], outputs: [] } as unknown as NonNullable<PloqScene['endingStage']>['failure'];
   const [id] = await openScenes({ endingStage: { failure: stage } });
+  hasStageEditor.set(true);
+  onTestFinished(() => hasStageEditor.set(false));
   const opened = vi.fn<(event: Event) => void>();
   window.addEventListener('open-stage-editor', opened);
   await button('编辑本场景排版 (图层: 0)').click();

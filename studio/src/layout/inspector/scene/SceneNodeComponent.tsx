@@ -2,9 +2,9 @@ import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/auth/language.tsx';
-import { openStageEditor } from '#studio/Canvas/openStageEditor.ts';
+import { useStageEditor } from '#studio/Canvas/openStageEditor.ts';
 import { isScene } from '#studio/canvas-nodes/graph/connections.ts';
-import { focusWorkScreen } from '#studio/layout/workScreens.ts';
+import { focusWorkScreen, hasWorkScreens } from '#studio/layout/workScreens.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
@@ -117,6 +117,7 @@ function useNoVictoryOnTheWay(leadsOn: boolean, endingType: PloqScene['endingTyp
 }
 
 function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
+  const openStage = useStageEditor();
   const { id, label, endingStage } = data;
   const endingType = data.endingType === 'victory' ? 'victory' : 'failure';
   const restoreInherit = () => {
@@ -128,16 +129,18 @@ function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data
       endingType={endingType}
       endingStage={endingStage}
       onUpdateEndingType={(type) => onUpdateNode({ endingType: type })}
-      onOpenStageEditor={() =>
-        openStageEditor({
-          targetType: 'ending',
-          targetId: id,
-          targetLabel: label || (endingType === 'victory' ? '通关好结局' : '失败坏结局'),
-          endingVariant: endingType,
-        })
+      onOpenStageEditor={
+        openStage &&
+        (() =>
+          openStage({
+            targetType: 'ending',
+            targetId: id,
+            targetLabel: label || (endingType === 'victory' ? '通关好结局' : '失败坏结局'),
+            endingVariant: endingType,
+          }))
       }
       onRestoreInherit={restoreInherit}
-      onOpenDefaults={() => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad')}
+      onOpenDefaults={hasWorkScreens() ? () => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad') : undefined}
     />
   );
 }
