@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { expect } from '../e2e/studio-app.ts';
 import { openChapter } from './canvas.bench.ts';
 import type { BenchRow } from './row.ts';
+import { scriptTime } from './scriptTime.ts';
 
 const ROUNDS = 4;
 
@@ -29,18 +30,10 @@ async function selectionTime(page: Page, nodeId: string): Promise<number> {
   // The pointer stands on the node beforehand, so that only the click counts.
   await page.locator(`.react-flow__node[data-id="${nodeId}"]`).hover({ position: { x: 60, y: 14 } });
   await page.waitForTimeout(500);
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable');
-  const scriptTime = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000;
-  };
-  const before = await scriptTime();
-  await page.mouse.down();
-  await page.mouse.up();
-  await page.waitForTimeout(500);
-  const time = (await scriptTime()) - before;
+  const time = await scriptTime(page, async () => {
+    await page.mouse.down();
+    await page.mouse.up();
+  });
   await expect(page.getByTitle('编辑节点名称')).toHaveValue(nodeId);
-  await devtools.detach();
   return time;
 }
