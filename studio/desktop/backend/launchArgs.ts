@@ -29,6 +29,12 @@ export function parseArgvToken(argv = process.argv): ArgvToken | null {
   return Number.isNaN(expiresAt) ? null : { jwt, expiresAt };
 }
 
+/** Takes the code and the token out of the list itself. */
+export function dropSignInArgs(argv: string[]): void {
+  const isKept = (argument: string) => !/^--(auth-code|code|auth-token)=/.test(argument);
+  argv.splice(0, argv.length, ...argv.filter(isKept));
+}
+
 export function parseParentUser(argv = process.argv): ParentUser | null {
   return userFromPayload(valueOf(argv, '--parent-user-payload=')?.trim()) ?? userFromFields(argv);
 }

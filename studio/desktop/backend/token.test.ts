@@ -56,6 +56,8 @@ test('launch data signs in until the user signs out himself', async () => {
 
   await tokens.clearCurrentToken();
   expect(await tokens.ensureValidToken()).toBe('');
+  // A restart passes the same arguments on.
+  expect(options.argv).toEqual([]);
   expect(await tokens.checkUserSession()).toMatchObject({ authenticated: false, reason: '用户未登录' });
   await backend.close();
 });

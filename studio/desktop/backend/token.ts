@@ -1,7 +1,7 @@
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DesktopToken } from '../bridge/records.ts';
-import { type ArgvAuthCode, type ArgvToken, parseArgvAuthCode, parseArgvToken } from './launchArgs.ts';
+import { type ArgvAuthCode, type ArgvToken, dropSignInArgs, parseArgvAuthCode, parseArgvToken } from './launchArgs.ts';
 import {
   BACKEND_START_HINT,
   clearOutage,
@@ -47,7 +47,7 @@ export class DesktopTokens {
   readonly #folder: string;
   readonly #secrets: CredentialSafe;
   readonly #base: string;
-  #argv: string[];
+  readonly #argv: string[];
   #current: DesktopToken | null = null;
   #bootstrap: Promise<DesktopToken | null> | null = null;
 
@@ -117,9 +117,9 @@ export class DesktopTokens {
     await rm(this.tokenCachePath(), { force: true }).catch(() => undefined);
   }
 
-  /** After the user has signed in or out himself, the launch's sign-in data must not undo it. */
+  /** After the user has signed in or out himself, neither this run nor a restart with the same arguments may undo it. */
   #forgetLaunchData(): void {
-    this.#argv = [];
+    dropSignInArgs(this.#argv);
   }
 
   async exchangeOidcAuthCode(code: ArgvAuthCode): Promise<DesktopToken | null> {
