@@ -122,8 +122,9 @@ test('media of the work go where the node has use for them', async () => {
     ['c', { videoAssetId: 'videos/a' }],
     ['c', { bgm: { audioAssetId: 'audios/a' } }],
   ]);
-  await expect.element(page.elementLocator(card('s'))).toHaveClass('drop-invalid');
-  await expect.element(page.elementLocator(card('s'))).not.toHaveClass('drop-invalid');
+  const isRefusing = () => card('s').classList.contains('drop-invalid');
+  await expect.poll(isRefusing, { interval: 20 }).toBe(true);
+  await expect.poll(isRefusing).toBe(false);
 });
 
 test('of files from the disk only the first one is bound, and only if it could be copied', async () => {
