@@ -44,20 +44,12 @@ const SCENE_FIELDS = [
   'inheritEndingTheme',
 ] as const satisfies readonly (keyof SceneNodeData)[];
 
-export function sceneNodePropsEqual(
-  previous: StoryNodeProps<SceneNodeData>,
-  next: StoryNodeProps<SceneNodeData>,
-): boolean {
-  if (!commonBaseNodePropsEqual(previous, next)) return false;
-  const [a, b] = [previous.data, next.data];
-  if (a === b) return true;
-  if (!a || !b) return false;
-  return (
+export const sceneNodePropsEqual = whenDrawnAlike<SceneNodeData>(
+  (a, b) =>
     haveSame(SCENE_FIELDS, a, b) &&
     isSameZone(a.zoneMusic, b.zoneMusic) &&
-    areListsEqual(a.handles, b.handles, (x, y) => haveSame(['id', 'timestamp', 'label'], x, y))
-  );
-}
+    areListsEqual(a.handles, b.handles, (x, y) => haveSame(['id', 'timestamp', 'label'], x, y)),
+);
 
 const INTERACTION_FIELDS = [
   'label',
@@ -76,23 +68,24 @@ const INTERACTION_FIELDS = [
   'groupName',
 ] as const satisfies readonly (keyof InteractionNodeData)[];
 
-export function interactionNodePropsEqual(
-  previous: StoryNodeProps<InteractionNodeData>,
-  next: StoryNodeProps<InteractionNodeData>,
-): boolean {
-  if (!commonBaseNodePropsEqual(previous, next)) return false;
-  const [a, b] = [previous.data, next.data];
-  if (a === b) return true;
-  if (!a || !b) return false;
-  return (
+export const interactionNodePropsEqual = whenDrawnAlike<InteractionNodeData>(
+  (a, b) =>
     haveSame(INTERACTION_FIELDS, a, b) &&
     areStageOutputsEqual(a.stage, b.stage) &&
     areLocalVariableLabelsEqual(a.stage, b.stage) &&
     areVariableLabelsEqual(a.variables, b.variables) &&
     areCommercialSummariesEqual(a.commercialSummaries, b.commercialSummaries) &&
     isSameZone(a.zoneMusic, b.zoneMusic) &&
-    (a.bgm === b.bgm || haveSame(['audioAssetId', 'volume', 'loop'], a.bgm, b.bgm))
-  );
+    (a.bgm === b.bgm || haveSame(['audioAssetId', 'volume', 'loop'], a.bgm, b.bgm)),
+);
+
+/** Cards with different data objects may still look the same. */
+function whenDrawnAlike<Data extends SceneNodeData | InteractionNodeData>(areAlike: (a: Data, b: Data) => boolean) {
+  return (previous: StoryNodeProps<Data>, next: StoryNodeProps<Data>): boolean => {
+    if (!commonBaseNodePropsEqual(previous, next)) return false;
+    const [a, b] = [previous.data, next.data];
+    return a === b || Boolean(a && b && areAlike(a, b));
+  };
 }
 
 type Consequence = PloqCondition | PloqVariableEffect;
