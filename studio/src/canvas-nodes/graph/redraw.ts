@@ -23,7 +23,7 @@ export function storyNodePropsEqual(previous: StoryNodeProps, next: StoryNodePro
       );
 }
 
-export function commonBaseNodePropsEqual(a: StoryNodeProps, b: StoryNodeProps): boolean {
+export function commonBaseNodePropsEqual(a: StoryNodeProps<unknown>, b: StoryNodeProps<unknown>): boolean {
   return a.id === b.id && a.dragging === b.dragging && a.zIndex === b.zIndex;
 }
 
@@ -80,7 +80,7 @@ export const interactionNodePropsEqual = whenDrawnAlike<InteractionNodeData>(
 );
 
 /** Cards with different data objects may still look the same. */
-function whenDrawnAlike<Data extends SceneNodeData | InteractionNodeData>(areAlike: (a: Data, b: Data) => boolean) {
+function whenDrawnAlike<Data extends object>(areAlike: (a: Data, b: Data) => boolean) {
   return (previous: StoryNodeProps<Data>, next: StoryNodeProps<Data>): boolean => {
     if (!commonBaseNodePropsEqual(previous, next)) return false;
     const [a, b] = [previous.data, next.data];
