@@ -30,7 +30,7 @@ export class StudioApp {
   async start(options: StartOptions = {}): Promise<this> {
     this.choose();
     this.main = this.launch(options);
-    this.browser = await chromium.connectOverCDP(await this.debuggingAddress());
+    await this.connect();
     this.page = await this.waitForPage();
     return this;
   }
@@ -56,11 +56,22 @@ export class StudioApp {
     return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
   }
 
+  private async connect(): Promise<void> {
+    this.browser = await chromium.connectOverCDP(await this.debuggingAddress());
+  }
+
+  /** Studio windows; after a crash the studio shows them in a new browser. */
+  private async studioPages(): Promise<Page[]> {
+    if (!this.browser.isConnected()) await this.connect().catch(() => {});
+    const pages = this.browser.contexts()[0]?.pages() ?? [];
+    return pages.filter((page) => page.url().startsWith('http://studio.localhost'));
+  }
+
   /** The newest studio window that is not among the known ones. */
   async waitForPage(known: Page[] = []): Promise<Page> {
-    const isNew = (page: Page) => page.url().startsWith('http://studio.localhost') && !known.includes(page);
-    await expect.poll(() => this.browser.contexts()[0]?.pages().some(isNew), { timeout: START_TIMEOUT_MS }).toBe(true);
-    const page = this.browser.contexts()[0]!.pages().find(isNew)!;
+    const findNew = async () => (await this.studioPages()).find((page) => !known.includes(page));
+    await expect.poll(async () => Boolean(await findNew()), { timeout: START_TIMEOUT_MS }).toBe(true);
+    const page = (await findNew())!;
     // Playwright would answer the question before a close, which is the main process's business.
     page.on('dialog', () => {});
     await page.waitForLoadState();
