@@ -76,7 +76,7 @@ test('an exported work plays from a plain file server to both of its endings', a
     await onStage('开门').click();
     await expect(onStage('恭喜通关')).toBeVisible();
 
-    // What has ended begins anew; whoever waits too long does not get in.
+    // A finished story restarts; letting the countdown run out takes the timeout exit.
     await page.reload();
     await onStage('开始').click();
     await expect(onStage('挑战失败')).toBeVisible();

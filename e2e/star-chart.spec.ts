@@ -14,7 +14,7 @@ interface StudioWindow {
 const still = (id: string, more: Message = {}) =>
   buildScene(id, { label: id, totalDuration: 1, handles: [{ id: 'end', timestamp: 1, label: 'end' }], ...more });
 
-/** Who takes the coin has one more; the way then leads on to a scene that lasts. */
+/** Taking the coin adds one to the variable and leads to a long scene. */
 const work = () =>
   new ExportedFolder(
     {

@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, expect, type Page, test as base } from '@playwright/test';
 
 export { expect };
-export type * from '#studio/desktopBridge.ts';
+export type * from '#studio/platform/desktopBridge.ts';
 
 const MAIN = fileURLToPath(new URL('../dist/desktop/main.js', import.meta.url));
 const START_TIMEOUT_MS = 30_000;

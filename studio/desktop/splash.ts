@@ -49,7 +49,7 @@ export async function createSplashScreen(runtime: DesktopRuntime, icon?: string)
     if (address === 'splash://minimize') void window.minimise();
     if (address === 'splash://close') app.quit();
   });
-  // Whoever closes the splash doesn't want the studio.
+  // Closing the splash cancels the start-up.
   window.on('closed', () => {
     clearTimeout(safety);
     if (!isDismissed && !isTimedOut) app.quit();

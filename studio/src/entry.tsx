@@ -1,23 +1,25 @@
+import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
-import { DialogHost, DialogProvider } from './auth/dialogs.tsx';
+import { DialogHost, DialogProvider } from './components/dialog/dialogs.tsx';
 import { installDesktopFetchProxy } from './auth/fetchProxy.ts';
-import { I18nProvider } from './auth/language.tsx';
-import { ProjectRootProvider } from './auth/projectRoot.tsx';
-import { AuthProvider, installSessionReplacedWatcher } from './auth/session/index.ts';
+import { I18nProvider } from './i18n/language.tsx';
+import { ProjectRootProvider } from './state/files/projectRoot.tsx';
+import { AuthProvider, installSessionReplacedWatcher, useUserStorage } from './auth/session/index.ts';
 import { LoginModal } from './auth/sign-in/index.ts';
 import { closeAllDetachedWindows } from './components/detached-window/index.ts';
-import { installCrashReporting, installGpuDegradedNotice } from './diagnostics/index.ts';
+import { installCrashReporting } from './diagnostics/index.ts';
+import { installGpuDegradedNotice } from './shell/gpuNotice.ts';
 import {
   registerBuiltinCommands,
   registerBuiltinMenuCommands,
   registerBuiltinOutlineCommands,
   registerBuiltinResourcePoolCommands,
-} from './extensibility/builtinCommands/index.ts';
-import { registerBuiltinMenus } from './extensibility/builtinMenus.ts';
-import { commandRegistry, dialogRegistry, menuRegistry } from './extensibility/registries/index.ts';
-import { registerBuiltinDialogs } from './settings/builtin-dialogs.ts';
-import { ShortcutProvider } from './settings/shortcuts/ShortcutProvider.tsx';
+} from './shell/builtin-commands/index.ts';
+import { registerBuiltinMenus } from './shell/builtinMenus.ts';
+import { commandRegistry, dialogRegistry, menuRegistry } from './registries/index.ts';
+import { registerBuiltinDialogs } from './shell/builtinDialogs.ts';
+import { ShortcutProvider } from './state/shortcuts/ShortcutProvider.tsx';
 import { initPerfProfile } from './state/performance/index.ts';
 
 /** Starts the page. Later steps rely on earlier ones: what is registered is there before any view looks for it. */
@@ -40,7 +42,7 @@ export function startStudio(): void {
   if (!root) throw new Error('#root not found');
   createRoot(root).render(
     <AuthProvider>
-      <I18nProvider>
+      <AccountLanguage>
         <DialogProvider>
           <ShortcutProvider>
             <ProjectRootProvider>
@@ -50,7 +52,12 @@ export function startStudio(): void {
             </ProjectRootProvider>
           </ShortcutProvider>
         </DialogProvider>
-      </I18nProvider>
+      </AccountLanguage>
     </AuthProvider>,
   );
+}
+
+/** Each account, and nobody signed in, has a language of its own. */
+function AccountLanguage({ children }: { children: ReactNode }) {
+  return <I18nProvider storageKey={useUserStorage().scopedKey('vts-creator-lang')}>{children}</I18nProvider>;
 }

@@ -201,7 +201,7 @@ test('saves go on after a reload, until they are cleared', async () => {
   const third = openPage(first.stored);
   await third.say({ type: 'CLEAR_SAVES', bundleId: 'draft-test' });
   third.heard();
-  // Whoever cannot wait for the loading screen hears the same in the same order.
+  // A PLAY sent before loading has finished yields the same events in the same order.
   const work = third.say(init(makeWork(), { clearSaves: true }));
   void third.say({ type: 'PLAY' });
   expect((await work).slice(0, 2)).toEqual(['STORY_READY draft-test', 'SCENE_CHANGE a']);

@@ -23,7 +23,7 @@ export function findSurface({ official }: ExtensionPlan, surfaceId: string): Sur
   return undefined;
 }
 
-/** Without a star chart, the chapters tell the player how far he has come. */
+/** Without a star chart, the chapter list shows the viewer's progress. */
 export const findStarMap = (plan: ExtensionPlan): Surface | undefined =>
   findSurface(plan, OFFICIAL_SURFACE_STARMAP) ?? findSurface(plan, OFFICIAL_SURFACE_CHAPTERS);
 

@@ -40,7 +40,7 @@ export class Film {
     this.#heldAt = at;
     const ready = this.#load(address, at);
     this.#ready = ready;
-    // Whoever shows the film hears of its failure; one that was only loaded ahead is tried again when it is to be shown.
+    // The caller that shows the film gets the rejection; a failed preload is retried when the film is shown.
     ready.catch(() => {
       if (this.#ready === ready) this.#heldAt = undefined;
     });

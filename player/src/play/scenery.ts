@@ -22,7 +22,7 @@ export interface Scenery {
   countdown: number | undefined;
   /** The pages over the story, for which it stands still; the last is on top. */
   surfaces: readonly Surface[];
-  /** Whether the player is asked if he wants to leave. */
+  /** Whether the leave confirmation is shown. */
   asksToLeave: boolean;
   /** Buttons and progress bar; hidden, the next tap brings them back. */
   hasControls: boolean;

@@ -50,7 +50,7 @@ export interface StoryDataSource {
   progress: StoryDataSourceProgress;
 }
 
-/** What a player has seen and where he is; the chart of a work that nobody plays has its own idea of it. */
+/** What the viewer has seen and the current position; a chart shown without playback supplies its own. */
 export interface StoryWay extends Pick<
   StoryDataSourceProgress,
   'source' | 'visitedNodeIds' | 'exploredEdgeIds' | 'liveEdgeIds' | 'activeNodeIds' | 'currentNodeId'

@@ -10,7 +10,7 @@ export type StoryView =
 
 export type Outcome = 'completion' | 'failure';
 
-/** Who asks for an exit. Only the player itself may take the one of the countdown. */
+/** The source of an exit request. Only the player itself may take the countdown exit. */
 export type ExitAuthor = 'stage' | 'extension' | 'option' | 'voice' | 'countdown';
 
 export type StoryEvent =

@@ -14,7 +14,7 @@ export interface Checkpoint {
   edgeId?: string;
 }
 
-/** Where a player is and how he got there: enough to go on at the same place. */
+/** The viewer's position and the path to it: enough to resume at the same place. */
 export interface SavedPlace {
   chapterIndex: number;
   sceneId: string;

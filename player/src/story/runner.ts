@@ -449,7 +449,7 @@ export class StoryRunner {
     this.#complete(node.id);
     if (next) {
       const unlockedChapters = withValue(this.progress.unlockedChapters, next.chapterIndex);
-      // The player takes along what he has won.
+      // Variable values carry over into the next chapter.
       const chapterEntries = { ...this.progress.chapterEntries, [next.chapterIndex]: toRecord(this.variables) };
       this.progress = { ...this.progress, unlockedChapters, chapterEntries };
       if (this.autoTour) return this.#enter(next, {});

@@ -129,7 +129,6 @@ export const ConditionOperatorSchema = z.enum([
   'hasClue',
   'isEndingUnlocked',
 ]);
-export type ConditionOperator = z.infer<typeof ConditionOperatorSchema>;
 
 export const VtsConditionSchema = z.object({
   type: z.enum(['variable', 'inventory', 'system']),
@@ -148,7 +147,6 @@ export const VtsCinematicClipSchema = z.object({
   /** Milliseconds; absent means the player's own duration for the preset. */
   durationMs: z.int().min(80).max(2000).optional(),
 });
-export type VtsCinematicClip = z.infer<typeof VtsCinematicClipSchema>;
 
 export const VtsCinematicFxSchema = z.object({
   enter: VtsCinematicClipSchema.optional(),
@@ -173,7 +171,6 @@ export const VtsHandleSchema = z.object({
   /** Percent of the scene's own volume. */
   loopVolume: percent.optional(),
 });
-export type VtsHandle = z.infer<typeof VtsHandleSchema>;
 
 export const VtsSceneNodeSchema = z.object({
   id: z.string(),

@@ -37,7 +37,7 @@ export class TaskEventBus {
     if (hasToken && this.#socket) return;
     this.#cancelReconnect();
     if (!hasToken) {
-      // Not a polite close: frames on their way belong to whoever was signed in.
+      // Terminate rather than close: frames in flight belong to the previous user.
       this.#socket?.terminate();
       return;
     }

@@ -117,7 +117,7 @@ export class DesktopTokens {
     await rm(this.tokenCachePath(), { force: true }).catch(() => undefined);
   }
 
-  /** After the user has signed in or out himself, neither this run nor a restart with the same arguments may undo it. */
+  /** Launch arguments must not undo a manual sign-in or sign-out, in this run or after a restart. */
   #forgetLaunchData(): void {
     dropSignInArgs(this.#argv);
   }

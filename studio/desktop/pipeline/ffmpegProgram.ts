@@ -15,7 +15,7 @@ interface Outcome {
   succeeded: boolean;
   output: string;
 }
-/** A question that takes runs of a program to answer; whoever asks decides how to wait for them. */
+/** A probe that yields the program runs it needs; the caller runs them synchronously or asynchronously. */
 export type Enquiry<T> = Generator<Run, T, Outcome>;
 
 class Finding<T> {
@@ -110,7 +110,6 @@ const webp = new Finding(function* (): Enquiry<boolean> {
   const { output } = yield { program: getFfmpegPath(), args: LISTING, timeoutMs: 3000 };
   return output.includes('libwebp');
 });
-export const hasLibwebpSupport = (): boolean => webp.now();
 export const findLibwebpSupport = (): Promise<boolean> => webp.soon();
 
 /** The first that works is taken. `hwaccel` is what the test decodes with. */

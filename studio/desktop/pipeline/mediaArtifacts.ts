@@ -4,7 +4,7 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { readJsonRecord } from '../project/projectFs.ts';
-import { createQueues } from '../project/queue.ts';
+import { createQueues } from '../bridge/queue.ts';
 import { errorCode, moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
@@ -66,7 +66,7 @@ async function openCache(projectRoot: string, folder: string): Promise<SourceDig
   return new SourceDigests(projectRoot, folder);
 }
 
-/** The one task of an artifact serves all who ask for it, and who cancels it cancels only for himself. */
+/** All requests for an artifact share one task; cancelling affects only the caller's own request. */
 async function shareTask(
   path: string,
   cancelToken: BuildCancelToken | undefined,

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, join, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
-import { createQueue } from '../project/queue.ts';
+import { createQueue } from '../bridge/queue.ts';
 import { getOrCreateMediaArtifact, isCancellation, publishMediaArtifact } from './mediaArtifacts.ts';
 import {
   extractVideoFrame,

@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DesktopRuntime } from '../runtime/index.ts';
-import { createQueue } from './queue.ts';
+import { createQueue } from '../bridge/queue.ts';
 
 const RETENTION_MS = 7 * 86_400_000;
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { createSubfolder, pathExists, readJsonRecord, writeJson } from './projectFs.ts';
-import { createQueues } from './queue.ts';
+import { createQueues } from '../bridge/queue.ts';
 
 export const SYSTEM_DIR = '.HV';
 /** Its presence makes a folder a project of the studio. */

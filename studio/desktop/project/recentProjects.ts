@@ -4,7 +4,7 @@ import type { SystemServices } from '../runtime/index.ts';
 import type { FileOperations } from './fileOperations.ts';
 import { pathExists, readJsonRecord, writeJson } from './projectFs.ts';
 import type { ProjectMetaFiles } from './projectMeta.ts';
-import { createQueue } from './queue.ts';
+import { createQueue } from '../bridge/queue.ts';
 
 const RECENT_PROJECTS_FILE = 'recent-projects.json';
 const TRASH_PROJECTS_FILE = 'trash-projects.json';

@@ -5,7 +5,7 @@
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
-import { createQueues } from './queue.ts';
+import { createQueues } from '../bridge/queue.ts';
 import {
   chapterReferences,
   copyStoryFile,

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import type { PickFileOptions } from '../bridge/records.ts';
 import type { Application, ChooserOptions, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import { readJsonRecord, writeJson } from './projectFs.ts';
-import { createQueue } from './queue.ts';
+import { createQueue } from '../bridge/queue.ts';
 
 const APP_SETTINGS_FILE = 'app-settings.json';
 

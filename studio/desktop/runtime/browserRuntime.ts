@@ -162,7 +162,7 @@ function settingsFolder(): string {
   return process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config');
 }
 
-/** A test leaves the folders of whoever runs it alone. */
+/** Test runs never touch the real user folders. */
 function userFolder(name: 'desktop' | 'documents' | 'downloads', testRun: TestRun | null): string {
   if (testRun) return join(testRun.folder, name);
   const usual = join(homedir(), name[0]!.toUpperCase() + name.slice(1));

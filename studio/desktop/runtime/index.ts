@@ -1,4 +1,4 @@
-// The desktop runtime as the rest of the main process knows it. Whoever needs a window, a dialog or a folder of the
+// The desktop runtime as the rest of the main process knows it. Code that needs a window, a dialog or a folder of the
 // application asks this interface; which page engine stands behind it is decided in this folder alone.
 import type { Calls, Events, PostChannel } from '../bridge/channels.ts';
 

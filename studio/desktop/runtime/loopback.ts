@@ -53,7 +53,7 @@ export class Loopback {
     return [...this.handlers.keys()].filter((name) => name !== PAGE_SCHEME);
   }
 
-  /** An address that connects one window's page. Whoever knows it is that page: the page's own scripts can't read it. */
+  /** The address that connects one window's page. It acts as a credential: the page's own scripts can't read it. */
   ticket(connected: (socket: WebSocket) => void): string {
     const path = `/${randomBytes(32).toString('hex')}`;
     this.tickets.set(path, connected);

@@ -8,7 +8,7 @@ type Listener = (from: DesktopWindow, payload: unknown) => void;
 /** On which the page script reports the keys of the application menu. */
 export const MENU_CHANNEL = 'menu:key';
 
-/** Who answers which message of the pages. */
+/** Routes the pages' messages to their handlers. */
 export class PageChannels implements Channels {
   private readonly handlers = new Map<string, Handler>();
   private readonly listeners = new Map<string, Set<Listener>>();

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import type { UpdateStatus } from '#studio/desktopBridge.ts';
+import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { AboutDialog, formatUpdateMessage } from './AboutDialog.tsx';
 
 test.each<[UpdateStatus | null, string]>([

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import type { UpdateStatus } from '#studio/desktopBridge.ts';
-import { errorText } from '#studio/errorText.ts';
-import { SettingsGroup, SettingsRow } from './SettingsRows.tsx';
+import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 
 const TITLE = '关于 Vantoro.AI Studio';
 const SUBTITLE = '互动影游创作与调试工作台';

@@ -2,10 +2,12 @@ import { CircleCheck, Sparkles } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
 
 // Needed at one start in many.
-const MarkdownViewer = lazy(async () => ({ default: (await import('./markdown/index.ts')).MarkdownViewer }));
+const MarkdownViewer = lazy(async () => ({
+  default: (await import('#studio/components/markdown/index.ts')).MarkdownViewer,
+}));
 
 export interface UpdateNoticeDialogProps {
   open: boolean;

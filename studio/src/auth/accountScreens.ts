@@ -1,4 +1,4 @@
-import { dialogRegistry, useRegistry } from '#studio/extensibility/registries/index.ts';
+import { dialogRegistry, useRegistry } from '#studio/registries/index.ts';
 
 export const ACCOUNT_DIALOG = 'builtin.dialog.accountCenter';
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ApiRequestPayload, ApiStreamEvent, ApiStreamHead } from '../desktopBridge.ts';
+import type { ApiRequestPayload, ApiStreamEvent, ApiStreamHead } from '#studio/platform/desktopBridge.ts';
 import { installDesktopFetchProxy, isVtsApiPath, shouldStreamApiRequest } from './fetchProxy.ts';
 
 const ownFetch = globalThis.fetch;

@@ -1,5 +1,5 @@
-import type { ApiFormPart, ApiRequestPayload, ApiStreamEvent, VantoroDesktop } from '../desktopBridge.ts';
-import { blobToBase64, decodeBase64ToBytes } from './base64.ts';
+import type { ApiFormPart, ApiRequestPayload, ApiStreamEvent, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
+import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 
 /** Page code writes a backend address as this prefix and a path that begins "/api/". */
 export const API_BASE = '';
@@ -14,7 +14,7 @@ const nativeFetch: Fetch = globalThis.fetch
 /** In the desktop application every backend call goes through the main process, which holds the token. */
 export function installDesktopFetchProxy(): void {
   const bridge = globalThis.vantoroDesktop;
-  if (!bridge?.apiRequest) return;
+  if (!bridge) return;
   globalThis.fetch = async (input, init) => {
     if (!isVtsApiPath(input)) return nativeFetch(input, init);
     const payload = await buildApiRequestPayload(input, init);

@@ -1,5 +1,5 @@
 import { FolderOpen, LoaderCircle, TriangleAlert } from 'lucide-react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 /** Stands in the canvas while there is no chapter to draw. */
 export function CanvasEmptyState({ loading, loadError }: { loading: boolean; loadError?: string | null }) {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { DialogHost, DialogProvider, useDialog } from '#studio/auth/dialogs.tsx';
+import { DialogHost, DialogProvider, useDialog } from './dialog/dialogs.tsx';
 import { Notices } from './notice.tsx';
 import { ViewBoundary } from './ViewBoundary.tsx';
 

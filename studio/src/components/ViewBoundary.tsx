@@ -1,8 +1,8 @@
 import { TriangleAlert } from 'lucide-react';
 import { Component, type ReactNode } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { reportRendererError } from '#studio/diagnostics/index.ts';
-import { errorText } from '#studio/errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { StudioButton } from './StudioButton.tsx';
 
 interface ViewBoundaryProps {

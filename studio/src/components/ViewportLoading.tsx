@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 const LABELS = {
   simulator: ['viewport.loading.simulator', '正在加载模拟器…'],

@@ -7,9 +7,9 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import { atOnce } from '#studio/state/inPieces.ts';
+import { atOnce } from '#studio/platform/inPieces.ts';
 import { analyzeConnectivity, CONNECTIVITY_UNREACHABLE_COLOR } from './analyze.ts';
-import { createColorMemo } from './useCanvasConnectivity.ts';
+import { createColorMemo } from './colorMemo.ts';
 
 type Raw = Record<string, unknown>;
 

@@ -18,8 +18,8 @@ import {
   type StoryVariables,
   TIMEOUT_HANDLE_ID,
 } from '#core';
-import { atOnce, type Steps } from '#studio/state/inPieces.ts';
-import { STUDIO_TOKEN } from '#studio/studioToken.ts';
+import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
+import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
 import { type ChapterGraph, connectionsFrom, getChapterGraph, getWaysOut } from './chapterGraph.ts';
 

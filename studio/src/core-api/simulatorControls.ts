@@ -1,5 +1,5 @@
 /** How tools reach the simulator that is on the screen, and what they can learn of the play-through. */
-import type { StoryBridgeDriver } from '#studio/layout/simulator/protocol.ts';
+import type { StoryBridgeDriver } from './simulatorProtocol.ts';
 
 export interface SimulatorPlayerControl {
   bridge: StoryBridgeDriver;
@@ -13,7 +13,7 @@ export interface SimulatorViewportControl {
   getDeviceInfo: () => { width: number; height: number };
 }
 
-/** One control at a time; whoever was replaced takes nothing away when it goes. */
+/** Holds one control at a time; unregistering a replaced control leaves its successor in place. */
 function createSlot<Control>() {
   let current: Control | null = null;
   return {

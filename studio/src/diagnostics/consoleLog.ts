@@ -1,5 +1,5 @@
 /** The lines of the studio's console. Crash reports take the latest ones along. */
-import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 export interface ConsoleLine {
   id: string;

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { Fields, PageCrashReport } from '#studio/desktopBridge.ts';
+import type { Fields, PageCrashReport } from '#studio/platform/desktopBridge.ts';
 import { clearLogs, getRecentLogs, pushLog, setMaxLogs } from './consoleLog.ts';
 import { installCrashReporting, updateCrashContext } from './crashReporting.ts';
 

@@ -1,5 +1,5 @@
 /** Tells the main process of the page's errors, and what the page was doing in case it dies without a word. */
-import type { Fields, PageCrashReport } from '#studio/desktopBridge.ts';
+import type { Fields, PageCrashReport } from '#studio/platform/desktopBridge.ts';
 import { getRecentLogs } from './consoleLog.ts';
 
 const CONTEXT_PUSH_INTERVAL_MS = 3000;
@@ -20,7 +20,7 @@ export function updateCrashContext(changes: Fields): void {
 /** Does nothing in a plain browser. Gives a function that takes the listeners away again. */
 export function installCrashReporting(): () => void {
   const bridge = globalThis.vantoroDesktop;
-  if (!bridge?.reportCrash) return () => undefined;
+  if (!bridge) return () => undefined;
 
   const listening = new AbortController();
   const { signal } = listening;

@@ -1,3 +1,2 @@
 export { pushLog, clearLogs, getRecentLogs, setMaxLogs, useConsoleLog, type ConsoleLine } from './consoleLog.ts';
 export { installCrashReporting, reportRendererError, updateCrashContext } from './crashReporting.ts';
-export { installGpuDegradedNotice } from './gpuNotice.ts';

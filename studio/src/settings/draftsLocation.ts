@@ -1,6 +1,6 @@
-import type { TranslateFn } from '#studio/auth/language.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import { errorText } from '#studio/errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { changeDraftsDirectory } from '#studio/state/saving/index.ts';
 
 /** Lets the author choose the folder in which new works are made. */

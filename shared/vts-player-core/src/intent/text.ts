@@ -27,11 +27,6 @@ export function normalizeUtterance(text: string): string {
   return text.toLowerCase().replace(IGNORED, '');
 }
 
-export function extractNegations(text: string): string[] {
-  const normalized = normalizeUtterance(text);
-  return NEGATION_WORDS.filter((word) => normalized.includes(word));
-}
-
 const isNegated = (normalized: string) => NEGATION_WORDS.some((word) => normalized.includes(word));
 
 /** One says yes and the other no. */

@@ -81,8 +81,8 @@ interface Sizes {
 type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'>;
 
 /**
- * Arranges the chart by itself, which takes a while in long stories. The result then lays it out with what the author has
- * placed by hand, as often as his hand moves.
+ * Computes the automatic layout, which is slow in long stories. The result applies the author's manual positions to it
+ * and is cheap enough to run on every pointer move.
  */
 export function arrangeStarChart<N extends ChartNode>(
   nodes: readonly N[],

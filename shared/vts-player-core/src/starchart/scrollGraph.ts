@@ -123,7 +123,7 @@ function stronglyConnectedComponents(
   return component;
 }
 
-/** Who leads into each node, in node order. */
+/** The predecessors of each node, in node order. */
 function collectFeeders(
   nodes: readonly string[],
   links: ReadonlyMap<string, readonly string[]>,

@@ -42,7 +42,6 @@ export const CinematicFxSchema = z.object({
 export type CinematicFx = z.infer<typeof CinematicFxSchema>;
 
 export const SceneCinematicFxSchema = CinematicFxSchema.pick({ enter: true, exit: true });
-export type SceneCinematicFx = z.infer<typeof SceneCinematicFxSchema>;
 
 /** No effects, shared by everyone who has none. */
 export const EMPTY_CINEMATIC_FX: CinematicFx = Object.freeze({});

@@ -18,7 +18,6 @@ function hasNoOuterSpace(text: string): boolean {
 }
 
 export const PloqAccessMethodSchema = z.enum(['coins', 'ad', 'subscription']);
-export type PloqAccessMethod = z.infer<typeof PloqAccessMethodSchema>;
 
 /** How long an unlock lasts. */
 export const PloqEntitlementScopeSchema = z.enum(['permanent', 'session', 'action']);
@@ -78,7 +77,6 @@ export const PloqCommercialDefaultsSchema = z.strictObject({
     error: 'Work defaults cannot inherit',
   }),
 });
-export type PloqCommercialDefaults = z.infer<typeof PloqCommercialDefaultsSchema>;
 
 export const PloqCommercialPointSchema = z.strictObject({
   /** Never changes once the point exists. */

@@ -107,7 +107,6 @@ export const HudStyleSchema = z.preprocess(
     minTop: z.int().min(0).max(HUD_MIN_TOP_MAX),
   }),
 );
-export type HudStyle = z.infer<typeof HudStyleSchema>;
 
 /** Both lists hold control item ids in the order of the screen; bindings decide whether an overlay shows at all. */
 export const ControlLayoutSchema = z.object({

@@ -38,7 +38,6 @@ export const ThemeEndingStagesSchema = z.object({
   victory: UniversalStageDataSchema.optional(),
   failure: UniversalStageDataSchema.optional(),
 });
-export type ThemeEndingStages = z.infer<typeof ThemeEndingStagesSchema>;
 
 export type EndingCopyVariant = keyof EndingTheme;
 

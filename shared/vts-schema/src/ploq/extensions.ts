@@ -114,7 +114,6 @@ export const PloqExtensionSourceSchema = z.object({
   files: freeMap(z.object({ encoding: z.enum(['utf8', 'base64']), content: z.string() })),
   digest: sha256Digest,
 });
-export type PloqExtensionSource = z.infer<typeof PloqExtensionSourceSchema>;
 
 /** What a runtime extension's record takes over from its manifest. */
 const declarations = {
@@ -243,7 +242,6 @@ export const RuntimeExtensionManifestSchema = z.object({
   version: z.string().optional(),
   runtime: RuntimeExtensionManifestRuntimeSchema,
 });
-export type RuntimeExtensionManifest = z.infer<typeof RuntimeExtensionManifestSchema>;
 
 /** Where extensions appear, as the marketplace sorts them. */
 export const EXTENSION_SLOT_TAGS = [

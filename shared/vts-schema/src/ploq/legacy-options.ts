@@ -24,7 +24,6 @@ export const AdvancedImageEntitySchema = z.object({
   ...piecePlace(0.2, 0.2),
   optionClickSound: z.string().default(''),
 });
-export type AdvancedImageEntity = z.infer<typeof AdvancedImageEntitySchema>;
 
 type OptionStyleField = (typeof OPTION_STYLE_FIELDS)[number];
 const optionStyleShape = Object.fromEntries(

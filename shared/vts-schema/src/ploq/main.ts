@@ -37,7 +37,6 @@ export const PloqBibleEntrySchema = z.object({
   name: z.string(),
   description: z.string(),
 });
-export type PloqBibleEntry = z.infer<typeof PloqBibleEntrySchema>;
 
 export const PloqMetaSchema = z.object({
   schemaVersion: z.string(),

@@ -22,7 +22,7 @@ export function clampedNumber(min: number, max = Number.POSITIVE_INFINITY, { int
     const clamped = Math.min(Math.max(number, min), max);
     return int ? Math.round(clamped) : clamped;
   };
-  // The range is told to whoever reads the schema (tool parameters), but is no check: nothing is outside it by then.
+  // The range is metadata for schema readers (tool parameters), not a check: the value is already within it.
   const range = {
     ...(int && { type: 'integer' }),
     ...(Number.isFinite(min) && { minimum: min }),

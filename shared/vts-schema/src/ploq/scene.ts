@@ -10,7 +10,6 @@ export const PloqCanvasPositionSchema = z.object({ x: z.number(), y: z.number() 
 export type PloqCanvasPosition = z.infer<typeof PloqCanvasPositionSchema>;
 
 export const CoverScaleModeSchema = z.enum(['cover', 'contain']);
-export type CoverScaleMode = z.infer<typeof CoverScaleModeSchema>;
 
 /** An exit anchor on the scene's timeline; the scene's connections hang on its handles. */
 export const PloqHandleSchema = z.object({

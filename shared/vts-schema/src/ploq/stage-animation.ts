@@ -5,10 +5,8 @@ import { clampedNumber } from './reading.ts';
 const seconds = () => clampedNumber(0, 7200);
 
 export const StageReboundModeSchema = z.enum(['none', 'on_miss', 'always']);
-export type StageReboundMode = z.infer<typeof StageReboundModeSchema>;
 
 export const StageReboundSpeedSchema = z.enum(['slow', 'normal', 'fast', 'instant']);
-export type StageReboundSpeed = z.infer<typeof StageReboundSpeedSchema>;
 
 /** Where a sliding entity is to arrive, placed like an entity: centre offsets and sizes as fractions of the layout box. */
 export const StageTargetZoneSchema = z.object({
@@ -20,7 +18,6 @@ export const StageTargetZoneSchema = z.object({
   snapOnOverlap: z.boolean().default(true),
   overlapThreshold: clampedNumber(0.1, 1).default(0.5),
 });
-export type StageTargetZone = z.infer<typeof StageTargetZoneSchema>;
 
 /** Resistance outside the corridor between start and target. */
 export const StageDampingConfigSchema = z.object({
@@ -29,7 +26,6 @@ export const StageDampingConfigSchema = z.object({
   corridorHalfWidth: clampedNumber(0.001, 0.5).default(0.008),
   maxStretch: clampedNumber(0.01, 5).default(3),
 });
-export type StageDampingConfig = z.infer<typeof StageDampingConfigSchema>;
 
 /** The point an entity turns about, in entity widths and heights from its own centre. */
 export const StageRadialPivotSchema = z.object({
@@ -41,7 +37,6 @@ export const StageRadialPivotSchema = z.object({
   targetAngleDeg: clampedNumber(-360, 360).default(90),
   allowReverse: z.boolean().default(true),
 });
-export type StageRadialPivot = z.infer<typeof StageRadialPivotSchema>;
 
 export const StageDraggableConfigSchema = z.object({
   enabled: z.boolean().default(false),
@@ -73,18 +68,15 @@ export type StageSegmentedConfig = z.infer<typeof StageSegmentedConfigSchema>;
 
 /** Which quantity of a motion stream maps onto animation time. */
 export const StageMotionMappingSchema = z.enum(['progress', 'angle', 'x_axis', 'y_axis']);
-export type StageMotionMapping = z.infer<typeof StageMotionMappingSchema>;
 
 /** What an animation does once the motion stream lets go of it. */
 export const StageTakeoverEndBehaviorSchema = z.enum(['freeze_current', 'resume_playback', 'play_to_end']);
-export type StageTakeoverEndBehavior = z.infer<typeof StageTakeoverEndBehaviorSchema>;
 
 /** The stretch of an animation that a stream scrubs; an end of -1 leaves it open. */
 export const StageScrubTimeRangeSchema = z.object({
   startSec: seconds().default(0),
   endSec: clampedNumber(-1, 7200).default(-1),
 });
-export type StageScrubTimeRange = z.infer<typeof StageScrubTimeRangeSchema>;
 
 export const StageAnimatedPropsSchema = z.object({
   format: z.enum(['lottie', 'pag']).default('lottie'),
@@ -136,7 +128,6 @@ export const PolygonBakeMetaSchema = z.object({
   scopeEndSec: seconds().default(0),
   sampleFps: clampedNumber(1, 60, { int: true }).default(15),
 });
-export type PolygonBakeMeta = z.infer<typeof PolygonBakeMetaSchema>;
 
 export const FlowEffectTypeSchema = z.enum([
   'laser_circuit',
@@ -155,7 +146,6 @@ export const FlowEffectTypeSchema = z.enum([
   'vertex_rays',
   'tile_wave',
 ]);
-export type FlowEffectType = z.infer<typeof FlowEffectTypeSchema>;
 
 export const FlowGlowConfigSchema = z.object({
   enabled: z.boolean().default(true),
@@ -179,4 +169,3 @@ export const StagePolygonConfigSchema = z.object({
   keyframes: z.array(PolygonKeyframeSchema).optional(),
   bakeMeta: PolygonBakeMetaSchema.optional(),
 });
-export type StagePolygonConfig = z.infer<typeof StagePolygonConfigSchema>;

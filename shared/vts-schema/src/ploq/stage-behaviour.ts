@@ -76,7 +76,6 @@ export const StageVariableMutationSchema = z.object({
   operator: StageVariableMutationOperatorSchema.default('add'),
   value: VariableValueSchema.default(1),
 });
-export type StageVariableMutation = z.infer<typeof StageVariableMutationSchema>;
 
 export const StageSignalEmitterSchema = z.object({
   id: z.string().optional(),
@@ -106,7 +105,6 @@ export const StageMultiConditionSchema = z.object({
 export type StageMultiCondition = z.infer<typeof StageMultiConditionSchema>;
 
 export const StageTriggerModeSchema = z.enum(['none', 'output', 'system']);
-export type StageTriggerMode = z.infer<typeof StageTriggerModeSchema>;
 
 export const StageSystemActionTypeSchema = z.enum(['retry', 'starmap', 'restart']);
 export type StageSystemActionType = z.infer<typeof StageSystemActionTypeSchema>;
@@ -117,7 +115,6 @@ export const StageTriggerBindingSchema = z.object({
   outputId: z.string().optional(),
   systemAction: StageSystemActionTypeSchema.optional(),
 });
-export type StageTriggerBinding = z.infer<typeof StageTriggerBindingSchema>;
 
 export const STAGE_ACTION_TYPES = [
   'play_animation',

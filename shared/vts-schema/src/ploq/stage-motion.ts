@@ -10,7 +10,6 @@ export const StageExitAnimationPresetSchema = z.enum([
   'slide_up',
   'pop_out',
 ]);
-export type StageExitAnimationPreset = z.infer<typeof StageExitAnimationPresetSchema>;
 
 /** Moves the entity to these looks and back to its own. */
 export const StageVisualTransitionSchema = z.object({
@@ -84,11 +83,9 @@ export type StageMotionSpring = z.infer<typeof StageMotionSpringSchema>;
 
 /** What remains when a motion ends: its last sample, a run back to the base, or nothing. */
 export const StageMotionFillSchema = z.enum(['hold', 'reverse', 'none']);
-export type StageMotionFill = z.infer<typeof StageMotionFillSchema>;
 
 /** What a new motion does to the one still running: carry on from it, start over, or give way. */
 export const StageMotionInterruptSchema = z.enum(['blend', 'restart', 'ignore']);
-export type StageMotionInterrupt = z.infer<typeof StageMotionInterruptSchema>;
 
 export const StageMotionLeafSpecSchema = z.object({
   id: z.string().optional(),

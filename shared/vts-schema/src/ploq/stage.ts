@@ -93,7 +93,6 @@ export const StageCanvasConfigSchema = z.object({
   /** Degrees of the canvas's rotation, kept in step with its transform. */
   orientation: z.enum(['0', '90', '180', '270']).default('0'),
 });
-export type StageCanvasConfig = z.infer<typeof StageCanvasConfigSchema>;
 
 export const StageSystemTextKeySchema = z.enum([
   'ending.headline',

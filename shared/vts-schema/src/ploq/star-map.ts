@@ -11,14 +11,12 @@ export const StarChartNodePositionSchema = z.object({
   y: z.number(),
   pinned: z.boolean().optional(),
 });
-export type StarChartNodePosition = z.infer<typeof StarChartNodePositionSchema>;
 
 export const StarChartEdgeAnnotationSchema = z.object({
   customLabel: z.string().optional(),
   conditionBadge: z.string().optional(),
   waypoints: z.array(z.object({ x: z.number(), y: z.number() })).optional(),
 });
-export type StarChartEdgeAnnotation = z.infer<typeof StarChartEdgeAnnotationSchema>;
 
 /** A framed area of the chart. */
 export const StarChartRegionSchema = z.object({

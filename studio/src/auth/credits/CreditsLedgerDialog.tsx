@@ -3,7 +3,7 @@ import { ChevronLeft, ChevronRight, RefreshCw, Search } from 'lucide-react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { formatBalance } from '../amounts.ts';
-import { useLanguage } from '../language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useAuth } from '../session/index.ts';
 import { type CreditEntryKind, creditEntryKind, type CreditRecord, formatCreditDelta } from './creditRecords.ts';
 import { useCreditRecords } from './useCreditRecords.ts';

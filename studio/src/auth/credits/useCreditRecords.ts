@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useLanguage } from '../language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { type CreditPage, fetchCreditRecords, PAGE_SIZE } from './creditRecords.ts';
 
 const countPages = (total: number) => Math.max(1, Math.ceil(total / PAGE_SIZE));

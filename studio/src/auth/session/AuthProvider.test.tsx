@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import type { DesktopToken } from '#studio/desktopBridge.ts';
+import type { DesktopToken } from '#studio/platform/desktopBridge.ts';
 import {
   AuthProvider,
   type AuthState,
@@ -45,7 +45,7 @@ beforeEach(() => {
     pushToken = listener;
     return () => undefined;
   };
-  vi.stubGlobal('vantoroDesktop', { clearToken, onAuthTokenUpdated });
+  vi.stubGlobal('vantoroDesktop', { clearToken, onAuthTokenUpdated, onOpenLogin: () => () => undefined });
   vi.stubGlobal('fetch', async () => {
     if (answer === null) throw new TypeError('offline');
     return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer);

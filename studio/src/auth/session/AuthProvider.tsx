@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { Account } from './account.ts';
 import { AuthContext, type AuthState } from './context.ts';
 import { SESSION_REPLACED_EVENT } from './sessionReplaced.ts';
@@ -74,11 +74,11 @@ function listenToMainProcess(account: Account): () => void {
   const bridge = globalThis.vantoroDesktop;
   const unsubscribe = [
     // Another window may have signed in or out.
-    bridge?.onAuthTokenUpdated?.((token) => {
+    bridge?.onAuthTokenUpdated((token) => {
       if (token) void account.refreshUser();
       else if (account.view.get().user) account.signOutHere();
     }),
-    bridge?.onOpenLogin?.(() => account.openLoginModal('连接 WorkBuddy 需要登录 Studio 创作者账号')),
+    bridge?.onOpenLogin(() => account.openLoginModal('连接 WorkBuddy 需要登录 Studio 创作者账号')),
   ];
   return () => unsubscribe.forEach((stop) => stop?.());
 }

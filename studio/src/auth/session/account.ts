@@ -1,4 +1,4 @@
-import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthState, AuthUser } from './context.ts';
 import { SESSION_REPLACED_REASON } from './sessionReplaced.ts';
@@ -23,7 +23,7 @@ let currentAuthUser: AuthUser | null = null;
 /** The signed-in user for code outside components. */
 export const getCurrentAuthUser = (): AuthUser | null => currentAuthUser;
 
-/** Who is signed in, and the two dialogs about it. Only a sign-out takes the user away, never a failed look. */
+/** The signed-in user and the two account dialogs. Only a sign-out clears the user, never a failed session check. */
 export class Account {
   readonly view = createSignalStore(AT_START);
   /** A top-up that waits for the sign-in. */
@@ -134,5 +134,5 @@ async function lookUpUser(): Promise<AuthUser | null> {
 const isSameRecord = (a: AuthUser, b: AuthUser | null): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 function forgetDesktopToken(): void {
-  globalThis.vantoroDesktop?.clearToken?.().catch(() => undefined);
+  globalThis.vantoroDesktop?.clearToken().catch(() => undefined);
 }

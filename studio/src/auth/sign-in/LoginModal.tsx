@@ -4,7 +4,7 @@ import { appLogoUrl } from '#studio/components/appLogo.ts';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { accountKindLabel, OtpInput } from '../account/index.ts';
-import { useLanguage } from '../language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useAuth } from '../session/index.ts';
 import { CaptchaField } from './CaptchaField.tsx';
 import { CODE_LENGTH, type LoginForm, useLoginForm } from './useLoginForm.ts';

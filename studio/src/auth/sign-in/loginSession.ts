@@ -1,4 +1,4 @@
-import { errorText } from '#studio/errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import type { LoginResponse, PostResult } from '../account/index.ts';
 import type { AuthState } from '../session/index.ts';
 
@@ -20,7 +20,7 @@ export function applyLoginSession({ user, token, expiresAt }: LoginResponse, set
       isAdmin: user.isAdmin,
     };
     // Held also when it can't be saved: the user is signed in until the studio ends.
-    globalThis.vantoroDesktop?.setToken?.(session).catch(() => undefined);
+    globalThis.vantoroDesktop?.setToken(session).catch(() => undefined);
   }
   setUser(user);
 }

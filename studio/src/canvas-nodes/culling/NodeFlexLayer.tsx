@@ -7,7 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '../selection.ts';
+import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/state/view/selection.ts';
 import { cancelFlexJob, requestCull, requestMount } from './flexQueue.ts';
 import { useInCanvasScope, useSoftCulling } from './softCulling.tsx';
 

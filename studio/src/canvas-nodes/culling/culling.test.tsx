@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { resetCanvasSelection, setCanvasSelection } from '../selection.ts';
+import { setCanvasSelection } from '#studio/state/view/selection.ts';
 import { requestCull, requestMount } from './flexQueue.ts';
 import { CanvasCullingScope, NodeFlexLayer, useSoftCulling } from './index.ts';
 
-afterEach(resetCanvasSelection);
+afterEach(() => setCanvasSelection({ node: null, ids: [] }));
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
@@ -66,6 +66,6 @@ test('the content of a selected node stays when it leaves the view', async () =>
   await screen.rerender(canvas(layer, 1000));
   await new Promise((resolve) => setTimeout(resolve, 150));
   expect(isMounted()).toBe(true);
-  resetCanvasSelection();
+  setCanvasSelection({ node: null, ids: [] });
   await expect.poll(isMounted).toBe(false);
 });

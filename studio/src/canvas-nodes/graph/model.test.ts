@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { createConnectivityEdgeId } from '#core';
 import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
-import { removeVisibleCanvasConnection, replaceVisibleCanvasConnection } from './connections.ts';
+import { removeVisibleCanvasConnection, replaceVisibleCanvasConnection } from '#studio/state/edits/connections.ts';
 import { buildGraph, type DeleteConnection } from './model.ts';
-import { choice, connect, lines, scene, story } from './testStory.ts';
+import { choice, connect, lines, scene, story } from '#studio/state/edits/testStory.ts';
 
 test('each connection is drawn from the exit that it means, and deleted as it is stored', () => {
   const connections = [

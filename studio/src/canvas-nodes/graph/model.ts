@@ -19,11 +19,11 @@ import {
   TIMEOUT_HANDLE_ID,
 } from '#core';
 import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
-import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/layout/commercial/summaries.ts';
+import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/state/commercial/summaries.ts';
 import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { withFields } from '#studio/state/edits/records.ts';
-import { STUDIO_TOKEN } from '#studio/studioToken.ts';
-import { resolveRenderHandle, type StoryNode } from './connections.ts';
+import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
+import { resolveRenderHandle, type StoryNode } from '#studio/state/edits/connections.ts';
 
 export const NODE_W = CANVAS_NODE_SIZE.width;
 export const NODE_H = CANVAS_NODE_SIZE.height;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PloqSnapshot } from '#schema';
 import { buildGraph } from './model.ts';
 import { storyNodePropsEqual } from './redraw.ts';
-import { choice, scene, story } from './testStory.ts';
+import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 
 const work = story({
   scenes: [scene('scene', [4, 10])],

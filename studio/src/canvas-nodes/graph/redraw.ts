@@ -3,7 +3,7 @@
  * stops at the first difference. Selection and position are the canvas's own affair.
  */
 import type { PloqCondition, PloqVariableEffect, PloqZoneMusic, UniversalStageData } from '#schema';
-import type { CommercialSummaries } from '#studio/layout/commercial/summaries.ts';
+import type { CommercialSummaries } from '#studio/state/commercial/summaries.ts';
 import type { InteractionNodeData, SceneNodeData } from './model.ts';
 
 export interface StoryNodeProps<Data = SceneNodeData | InteractionNodeData> {

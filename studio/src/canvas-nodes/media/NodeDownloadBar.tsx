@@ -1,5 +1,5 @@
 import { Download } from 'lucide-react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { NodeDownload } from './nodeDownloads.ts';
 
 /** Along the bottom of a card whose medium is on its way. */

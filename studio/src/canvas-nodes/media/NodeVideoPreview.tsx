@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { IconFont } from '#studio/components/icons/index.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
-import { openAssetPreview } from './assetPreview.ts';
-import { useNodeVideoThumbnail } from './firstFrames.ts';
+import { openAssetPreview } from '#studio/state/view/assetPreview.ts';
+import { useNodeVideoThumbnail } from '#studio/state/media/firstFrames.ts';
 import { useHoverPlayback } from './hoverPlayback.ts';
 import { NodeMediaEmptyHint } from './NodeMediaEmptyHint.tsx';
 import { PreviewControls } from './PreviewControls.tsx';

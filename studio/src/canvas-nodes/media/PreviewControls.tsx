@@ -1,7 +1,7 @@
 import { Maximize2, Pause, Play } from 'lucide-react';
 import type { CSSProperties, PointerEvent } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { formatClock } from './formatMedia.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { formatClock } from '#studio/state/media/formatMedia.ts';
 import type { HoverPlayback } from './hoverPlayback.ts';
 
 interface PreviewControlsProps {

@@ -1,10 +1,10 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react';
-import { getProjectBridge, isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
-import { translate } from '#studio/auth/language.tsx';
-import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
-import { useCanvasNodeUpdate } from '#studio/Canvas/nodeUpdate.ts';
+import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { useCanvasNodeUpdate } from '../canvas/nodeUpdate.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { errorText } from '#studio/errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import type { NodeFields } from '#studio/state/edits/nodes.ts';
 import { attachCloudAsset, readCloudAsset } from './cloudAsset.ts';
 import { fileNameOf, importFiles } from './importFile.ts';

@@ -1,6 +1,6 @@
 import { isPlainObject } from '#schema';
-import { type CloudDownloadItem, enqueueDownloads, waitForTask } from '#studio/auth/downloads/index.ts';
-import { translate } from '#studio/auth/language.tsx';
+import { type CloudDownloadItem, enqueueDownloads, waitForTask } from '#studio/state/downloads/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
 import { bindNodeDownload, unbindNodeDownload } from './nodeDownloads.ts';

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { isCanvasGestureMoving } from '#studio/Canvas/gestureFlag.ts';
-import { releaseVideo } from './decodeFirstFrame.ts';
+import { isCanvasGestureMoving } from '../canvas/gestureFlag.ts';
+import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 
 /** How long the pointer has to rest on a preview before its video is fetched. */
 export const HOVER_ARM_DELAY_MS = 200;

@@ -1,4 +1,4 @@
-import { getProjectBridge } from '#studio/auth/bundleFiles.ts';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { toPosixRelative } from './mediaKinds.ts';
 
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1)!;

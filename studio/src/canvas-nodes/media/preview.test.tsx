@@ -2,10 +2,14 @@ import type { ComponentProps } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { noteCanvasGestureEnd, noteCanvasGestureStart } from '#studio/Canvas/gestureFlag.ts';
-import { type AssetPreviewRequest, OPEN_ASSET_PREVIEW_EVENT, resolveAssetPreviewTarget } from './assetPreview.ts';
+import { noteCanvasGestureEnd, noteCanvasGestureStart } from '../canvas/gestureFlag.ts';
+import {
+  type AssetPreviewRequest,
+  OPEN_ASSET_PREVIEW_EVENT,
+  resolveAssetPreviewTarget,
+} from '#studio/state/view/assetPreview.ts';
 import { NodeVideoPreview } from './NodeVideoPreview.tsx';
-import { TEST_VIDEO } from './testVideo.ts';
+import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const video = () => document.querySelector('video');

@@ -1,10 +1,10 @@
 import { Upload } from 'lucide-react';
 import { type ChangeEvent, type SyntheticEvent, useRef } from 'react';
-import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
-import { useCanvasNodeUpdate } from '#studio/Canvas/nodeUpdate.ts';
-import { errorText } from '#studio/errorText.ts';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { useCanvasNodeUpdate } from '../canvas/nodeUpdate.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { notifyImportFailure, pathOnDisk } from './assetDrop.ts';
 import { importFiles } from './importFile.ts';

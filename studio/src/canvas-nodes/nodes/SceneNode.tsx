@@ -1,10 +1,11 @@
 import { Clock } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { PloqHandle } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
 import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
-import { findEndExit, round2, type SceneNodeData, sceneNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
+import { findEndExit, round2 } from '#studio/state/edits/endExits.ts';
+import { type SceneNodeData, sceneNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
 import { NodeMediaEmptyHint, NodeVideoPreview, NodeVideoUploadButton } from '../media/index.ts';
 import { useHandleRemeasure } from './remeasure.ts';
 import { StoryCard } from './StoryCard.tsx';

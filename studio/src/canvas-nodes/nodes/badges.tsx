@@ -1,7 +1,7 @@
 import { Music } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import type { PloqZoneMusic } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 /** Under the card's left corner: the group into which the path overview folds the node. */
 export function GroupNameTag({ name }: { name: string }) {

@@ -2,12 +2,12 @@ import { ReactFlow } from '@xyflow/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { ProjectRootContext } from '#studio/auth/projectRoot.tsx';
-import { type CanvasNodeUpdate, CanvasNodeUpdateContext } from '#studio/Canvas/nodeUpdate.ts';
-import { setCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
+import { ProjectRootContext } from '#studio/state/files/projectRoot.tsx';
+import { type CanvasNodeUpdate, CanvasNodeUpdateContext } from '../canvas/nodeUpdate.ts';
+import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { CanvasCullingScope } from '../culling/index.ts';
 import { buildGraph } from '../graph/index.ts';
-import { choice, scene, story } from '../graph/testStory.ts';
+import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { canvasNodeTypes } from './StoryNode.tsx';
 
 type Nodes = ReturnType<typeof buildGraph>['nodes'];
@@ -19,7 +19,7 @@ async function showCards(work: ReturnType<typeof story>, { x = 60 } = {}) {
   const onUpdateNode = vi.fn<CanvasNodeUpdate>();
   const { nodes } = buildGraph(work, null);
   const canvas = (shown: Nodes) => (
-    <ProjectRootContext value={{ projectRoot: '/rain', setProjectRoot: () => undefined }}>
+    <ProjectRootContext value="/rain">
       <CanvasNodeUpdateContext value={onUpdateNode}>
         <CanvasCullingScope>
           <div style={{ width: 400, height: 500 }}>

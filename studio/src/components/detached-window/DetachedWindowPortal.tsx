@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { type WindowDocument, WindowDocumentContext } from '../windowDocument.ts';
 import { markScroll, moveContainerPreservingScroll, type ScrollMemory, settleStyles } from './scroll.ts';
 import { acquireDetachedWindow, type DetachedWindowHandle, releaseDetachedWindow } from './windows.ts';

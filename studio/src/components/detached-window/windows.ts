@@ -1,4 +1,4 @@
-/** The page's pop-out windows, one for each window id. Whoever shows something in one holds it; the last to let go closes it. */
+/** The page's pop-out windows, one per window id. Each is reference-counted and closes with its last release. */
 import { mirrorDocument } from './mirror-document.ts';
 
 export const DETACHED_FRAME_PREFIX = 'hv-detached:';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '../StudioButton.tsx';
 import { DialogWindow } from './DialogWindow.tsx';
 

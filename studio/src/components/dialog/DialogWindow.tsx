@@ -2,7 +2,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import clsx from 'clsx';
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { isComposing } from '../keyboard.ts';
 import { IconButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';

@@ -1,5 +1,5 @@
 import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
-import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 
 export const DIALOG_LAYER_BASE = 100000;
 
@@ -15,12 +15,6 @@ const openLayers = createSignalStore<readonly number[]>([]);
 export function nextDialogZIndex(): number {
   handedOut += 1;
   return DIALOG_LAYER_BASE + LAYER_STEP * handedOut;
-}
-
-export function acquireDialogLayer(): number {
-  const level = nextDialogZIndex();
-  addLayer(level);
-  return level;
 }
 
 function addLayer(level: number): void {

@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { Search } from 'lucide-react';
 import { useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DropdownMenu } from '../dropdown/index.ts';
 import { StudioButton } from '../StudioButton.tsx';
 import { ICON_NAMES, IconFont } from './IconFont.tsx';

@@ -2,7 +2,7 @@ import { Popover } from '@base-ui/react/popover';
 import clsx from 'clsx';
 import { type CSSProperties, memo, useState } from 'react';
 import { RgbaColorPicker } from 'react-colorful';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { resolvePopupZIndex } from '../dropdown/popupLayer.ts';
 import { StudioButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';

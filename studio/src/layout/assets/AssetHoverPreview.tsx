@@ -1,6 +1,6 @@
 import { Film } from 'lucide-react';
 import { createPortal } from 'react-dom';
-import { resolveProjectAsset } from '#studio/auth/assetResolvers.ts';
+import { resolveProjectAsset } from '#studio/state/files/assetResolvers.ts';
 import { topDialogZIndex } from '#studio/components/dialog/index.ts';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import {

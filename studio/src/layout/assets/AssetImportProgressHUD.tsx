@@ -1,9 +1,9 @@
 import clsx from 'clsx';
 import { Check, ChevronDown, ChevronUp, CircleAlert, LoaderCircle, TriangleAlert, X } from 'lucide-react';
 import { useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import type { ImportFailure } from '#studio/desktopBridge.ts';
+import type { ImportFailure } from '#studio/platform/desktopBridge.ts';
 import { type AssetImportState, fileNameOf } from './import-queue.ts';
 
 interface AssetImportProgressHUDProps {

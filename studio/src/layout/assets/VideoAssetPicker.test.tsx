@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import type { PloqAssetFolder } from '#schema';
-import { ProjectRootContext } from '#studio/auth/projectRoot.tsx';
+import { ProjectRootContext } from '#studio/state/files/projectRoot.tsx';
 import { VideoAssetPicker, type VideoAssetPickerProps } from './VideoAssetPicker.tsx';
 
 const folder = (name: string, assets: [string, string][], children: PloqAssetFolder[] = []): PloqAssetFolder => ({
@@ -24,7 +24,7 @@ function Picker({ start, projectRoot = null, ...props }: Partial<VideoAssetPicke
     setValue(next);
   };
   return (
-    <ProjectRootContext value={{ projectRoot, setProjectRoot: () => undefined }}>
+    <ProjectRootContext value={projectRoot}>
       <VideoAssetPicker root={root} value={value} onChange={change} {...props} />
     </ProjectRootContext>
   );
@@ -69,6 +69,7 @@ test('with one it links files of the wanted kind, also dropped ones under the na
     apiRequest: () => undefined,
     project: {
       readDirTree: async () => tree,
+      onDirChanged: () => () => undefined,
       getPathForFile: ({ name }: File) => `/home/${name}`,
       importPaths: async () => ({ paths: ['/film/雨 2.png'], failures: [], cancelled: false }),
     },

@@ -66,7 +66,7 @@ export function subtreeAt(folder: FsFolder, relativePath: string): FsFolder | un
   return undefined;
 }
 
-// Whoever is bound to one folder stores paths below it.
+// A view scoped to one folder stores paths relative to that folder.
 
 const scopePrefix = (scopeDir: string): string => `${normalizeSlashes(scopeDir)}/`;
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ImportProgress, ImportResult, VantoroDesktop } from '#studio/desktopBridge.ts';
+import type { ImportProgress, ImportResult, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { AssetImportQueue } from './import-queue.ts';
 
 /** Imports wait until the test ends them. */

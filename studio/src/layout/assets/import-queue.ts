@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
-import type { ImportFailure, ImportProgress } from '#studio/desktopBridge.ts';
-import { errorText } from '#studio/errorText.ts';
-import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import type { ImportFailure, ImportProgress } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 const HIDE_DELAY_MS = 3500;
 

@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react';
-import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/auth/cloudDrafts.ts';
-import { createSignalStore, type SignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
+import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import { type FsFolder, mergeCloudPendingNodes } from './fsTree.ts';
 import { classifyWebmTree } from './webmKinds.ts';
 
@@ -25,7 +25,7 @@ class ProjectTree {
   subscribe = (listener: () => void): (() => void) => {
     const unsubscribe = this.state.subscribe(listener);
     if (this.#viewers++ === 0) {
-      this.#stopWatching = globalThis.vantoroDesktop?.project?.onDirChanged?.(() => void this.refresh());
+      this.#stopWatching = globalThis.vantoroDesktop?.project.onDirChanged(() => void this.refresh());
       void this.refresh();
     }
     return () => {
@@ -39,7 +39,7 @@ class ProjectTree {
     const { tree: held } = this.state.get();
     let tree = held;
     try {
-      const found = await globalThis.vantoroDesktop?.project?.readDirTree(this.#projectRoot);
+      const found = await globalThis.vantoroDesktop?.project.readDirTree(this.#projectRoot);
       if (found?.isDir) tree = await classifyWebmTree(this.#projectRoot, found);
     } catch {
       // The folder may be gone; the next change tries again.

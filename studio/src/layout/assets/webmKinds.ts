@@ -1,5 +1,5 @@
 /** A WebM file may hold a video or only a sound: its streams tell. */
-import { resolveProjectAsset } from '#studio/auth/assetResolvers.ts';
+import { resolveProjectAsset } from '#studio/state/files/assetResolvers.ts';
 import { getFileExtension } from '#studio/state/files/assetKinds.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import type { FsFile, FsFolder, FsTreeNode } from './fsTree.ts';

@@ -1,13 +1,13 @@
 import { RotateCcw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { ActionButtonsControl } from '#studio/extensibility/hostInspector/ActionButtonsControl.tsx';
+import { ActionButtonsControl } from './host-controls/ActionButtonsControl.tsx';
 import { CascadingPropertyPipe } from './inheritance.ts';
 import { PropertyControlDispatcher } from './PropertyControlDispatcher.tsx';
-import { PropertyRow } from './PropertyRow.tsx';
-import type { ComponentSchema, InspectorContext } from './schema.ts';
-import { UnityComponent } from './UnityComponent.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import type { ComponentSchema, InspectorContext } from '#studio/components/inspector/schema.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 
 /** A card whose values follow a parent configuration until the author takes a copy of them. */
 export function InheritableSection({ schema, context }: { schema: ComponentSchema; context: InspectorContext }) {

@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { ActionButtonsControl } from '#studio/extensibility/hostInspector/ActionButtonsControl.tsx';
-import { createInspectorContext, type InspectorContextInput } from './context.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { ActionButtonsControl } from './host-controls/ActionButtonsControl.tsx';
+import { createInspectorContext, type InspectorContextInput } from '#studio/components/inspector/context.ts';
 import { InheritableSection } from './InheritableSection.tsx';
 import { PropertyControlDispatcher } from './PropertyControlDispatcher.tsx';
-import { RecentWrites } from './recentWrites.ts';
-import type { ComponentSchema, InspectorContext } from './schema.ts';
-import { UnityComponent, type UnityComponentProps } from './UnityComponent.tsx';
+import { RecentWrites } from '#studio/components/inspector/recentWrites.ts';
+import type { ComponentSchema, InspectorContext } from '#studio/components/inspector/schema.ts';
+import { UnityComponent, type UnityComponentProps } from '#studio/components/inspector/UnityComponent.tsx';
 
 export interface InspectorSchemaRendererProps extends Omit<InspectorContextInput, 't' | 'recentWrites'> {
   components: readonly ComponentSchema[];

@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
-import { ActionButtonsControl } from '#studio/extensibility/hostInspector/ActionButtonsControl.tsx';
-import { HostControlRenderer } from '#studio/extensibility/hostInspector/HostControlRenderer.tsx';
-import { isDisabled } from './context.ts';
+import { ActionButtonsControl } from './host-controls/ActionButtonsControl.tsx';
+import { HostControlRenderer } from './host-controls/HostControlRenderer.tsx';
+import { isDisabled } from '#studio/components/inspector/context.ts';
 import {
   AssetPickerFieldControl,
   ColorFieldControl,
@@ -15,7 +15,11 @@ import {
   TimeoutModeControl,
   ToggleFieldControl,
 } from './declarative/controls/index.ts';
-import type { InspectorContext, PropertyControlSchema, PropertyControlType } from './schema.ts';
+import type {
+  InspectorContext,
+  PropertyControlSchema,
+  PropertyControlType,
+} from '#studio/components/inspector/schema.ts';
 
 const FIELD_CONTROLS: Partial<Record<PropertyControlType, ComponentType<FieldControlProps>>> = {
   text: TextFieldControl,

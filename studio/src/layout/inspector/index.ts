@@ -1,10 +1,4 @@
-export type * from './schema.ts';
-export * from './paths.ts';
-export * from './context.ts';
 export * from './inheritance.ts';
-export * from './InspectorHelpPopover.tsx';
-export * from './UnityComponent.tsx';
-export * from './PropertyRow.tsx';
 export * from './PropertyControlDispatcher.tsx';
 export * from './InheritableSection.tsx';
 export * from './InspectorSchemaRenderer.tsx';

@@ -1,5 +1,5 @@
-import { deepClone, getValueByPath } from './paths.ts';
-import type { InspectorContext, PropertyInheritanceConfig } from './schema.ts';
+import { deepClone, getValueByPath } from '#studio/components/inspector/paths.ts';
+import type { InspectorContext, PropertyInheritanceConfig } from '#studio/components/inspector/schema.ts';
 
 type InspectorRecord = Record<string, unknown>;
 

@@ -5,9 +5,10 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createStageBranch } from '#schema';
 import { RowSelect } from '#studio/components/inputs/index.ts';
-import { registerBuiltinHostInspectors } from '#studio/extensibility/hostInspector/index.ts';
-import { type ComponentSchema, InspectorSchemaRenderer } from './index.ts';
-import { AddComponentMenu, MenuRow } from './shared/index.ts';
+import { registerBuiltinHostInspectors } from './host-controls/index.ts';
+import type { ComponentSchema } from '#studio/components/inspector/index.ts';
+import { InspectorSchemaRenderer } from './index.ts';
+import { AddComponentMenu, MenuRow } from './node-cards/index.ts';
 
 // Draws every kind of property in its states, to be looked at: the pictures lie in .cache/kit.
 

@@ -5,10 +5,10 @@ import { render } from 'vitest-browser-react/pure';
 import {
   changedFields,
   type ComponentSchema,
-  InspectorSchemaRenderer,
   type PropertyControlSchema,
   setValueByPath,
-} from './index.ts';
+} from '#studio/components/inspector/index.ts';
+import { InspectorSchemaRenderer } from './index.ts';
 
 type Fields = Record<string, unknown>;
 

@@ -1,6 +1,6 @@
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
-import { changedFields } from './paths.ts';
+import { changedFields } from '#studio/components/inspector/paths.ts';
 
 /** How the inspector of a node writes. Lists that others edit too are worked out from the node as it is by then. */
 export type UpdateNode = (change: NodeDataUpdate, meta?: DocumentEditMeta) => void;

@@ -1,9 +1,9 @@
 import { ChevronDown, RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { moduleInspectorTracker, triggerSimulatorReload } from '#studio/extensibility/signals/index.ts';
+import { moduleInspectorTracker, triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import type { AudioInputDevice } from '#studio/player-extensibility/voice/index.ts';
 
 export interface SimulatorDebugConfigMenuProps {

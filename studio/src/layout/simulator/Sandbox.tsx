@@ -5,14 +5,14 @@ import {
   dispatchSimulatorCapturePrepare,
   registerSimulatorViewportControl,
 } from '#studio/core-api/simulatorControls.ts';
-import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
-import { useSimulatorReloadSignal } from '#studio/extensibility/signals/index.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { useSimulatorReloadSignal } from '#studio/registries/signals/index.ts';
 import {
   isVoiceInteractiveSnapshot,
   releaseMicrophone,
   useMicrophoneDevices,
 } from '#studio/player-extensibility/voice/index.ts';
-import { type DeviceType, type ScaleMode, type Size, UniversalDeviceSimulator } from '../device-shell/index.ts';
+import { type DeviceType, type ScaleMode, type Size, UniversalDeviceSimulator } from './device-shell/index.ts';
 import { SimulatorPlayerFrame } from './PlayerFrame.tsx';
 import { removeFormerSaves, requestSandboxSaveClear, saveScopeOf } from './sandboxSaves.ts';
 import { choosePreset, resolveScreen, useSimulatorLocalState } from './settings.ts';

@@ -1,11 +1,11 @@
 import { createInitialVars, getUnifiedInteractionOptions, isOptionEnabled } from '#core';
 import type { PloqSnapshot, VariableValue } from '#schema';
-import { getCloudDraftManifest, listPendingCloudAssets } from '#studio/auth/cloudDrafts.ts';
+import { getCloudDraftManifest, listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
 import { pushSimulatorEvent } from '#studio/core-api/simulatorControls.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import { clearRuntimeState, consumeSandboxStartScene, setRuntimeState } from '#studio/extensibility/signals/index.ts';
+import { clearRuntimeState, consumeSandboxStartScene, setRuntimeState } from '#studio/registries/signals/index.ts';
 import { remapAssetReferences } from '#studio/state/export/assetReferences.ts';
-import { StoryBridgeDriver } from './protocol.ts';
+import { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
 import { consumeSandboxSaveClear, saveScopeOf } from './sandboxSaves.ts';
 import {
   describeChangeReason,

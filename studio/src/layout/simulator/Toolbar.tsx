@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { DEVICE_PRESETS, type ScaleMode } from '../device-shell/index.ts';
+import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 import { SimulatorDebugConfigMenu, type SimulatorDebugConfigMenuProps } from './DebugMenu.tsx';
 import { readDeviceSide } from './settings.ts';
 

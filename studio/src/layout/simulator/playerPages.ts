@@ -1,5 +1,5 @@
 /** Where the pages of the player lie that the studio shows in frames. */
-import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 
 export const MODULE_PAGE_PATH = {
   simulator: 'pages/simulator/index',

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { PloqScreenOrientation } from '#schema';
-import { DEVICE_PRESETS, type ScaleMode } from '../device-shell/index.ts';
+import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 
 export interface SimulatorSettings {
   /** Of a device preset. */

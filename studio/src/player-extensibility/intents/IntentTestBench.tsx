@@ -4,11 +4,10 @@ import type { StandardPloqOption } from '#schema';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import type { IntentProbeResult } from '#studio/extensibility/hostInspector/builtinActions.ts';
-import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
-import { errorText } from '#studio/errorText.ts';
+import type { IntentProbeResult, RemoteIntentResult } from './remoteMatching.ts';
+import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { IntentTestBenchVerdict } from './IntentTestBenchVerdict.tsx';
-import type { RemoteIntentResult } from './remoteMatching.ts';
 import { resolveVerdict } from './verdict.ts';
 import { VoiceTrial, type VoiceTrialStep } from './VoiceTrial.tsx';
 

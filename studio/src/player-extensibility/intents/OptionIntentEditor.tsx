@@ -5,10 +5,10 @@ import type { StandardPloqOption } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
-import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
-import { type ExpansionResult, mergeExpansions } from '#studio/extensibility/intent/index.ts';
-import { PropertyRow } from '#studio/layout/inspector/PropertyRow.tsx';
-import { errorText } from '#studio/errorText.ts';
+import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
+import { type ExpansionResult, mergeExpansions } from './expansion.ts';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 
 export interface OptionIntentEditorProps {
   options: StandardPloqOption[];

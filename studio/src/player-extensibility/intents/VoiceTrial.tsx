@@ -1,6 +1,6 @@
 import { LoaderCircle, Mic } from 'lucide-react';
 import { useState } from 'react';
-import { useProjectRoot } from '#studio/auth/projectRoot.tsx';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getStoredMicrophoneId, saveVoiceDebugRecord, useVoiceHoldToTalk } from '../voice/index.ts';
 import { uploadAudioBlobToOss } from './audioUpload.ts';

@@ -1,6 +1,6 @@
-import type { IntentCandidate, OptionIntents } from '#core';
+import type { IntentCandidate, IntentMatch, OptionIntents } from '#core';
 import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
-import { askIntentBackend, type IntentFailure } from '#studio/extensibility/intent/index.ts';
+import { askIntentBackend, type IntentFailure } from './backend.ts';
 
 interface RemoteMatchInput {
   candidates: readonly IntentCandidate[];
@@ -107,4 +107,13 @@ export async function matchVoiceIntentRemotely({
   if (answer.failure) return { optionId: null, confidence: 0, transcription: '', ...answer };
   const transcription = textOf(answer.data.transcription)?.trim() ?? '';
   return { ...readVerdict(answer.data, situation.candidates), transcription };
+}
+
+export interface IntentProbeResult {
+  local: IntentMatch;
+  /** Absent when the local answer was clear enough. */
+  remote?: RemoteIntentResult;
+  threshold: number;
+  localHit: boolean;
+  ambiguous: boolean;
 }

@@ -22,7 +22,7 @@ export interface IntentVerdict {
   kind: VerdictKind;
   title: string;
   reason: string;
-  /** Who decided. */
+  /** The matcher that produced the verdict. */
   via: string;
   /** Certainty in whole percent. */
   percent: number;

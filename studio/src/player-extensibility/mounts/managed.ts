@@ -13,7 +13,7 @@ import {
   type PloqSnapshot,
   validateRuntimeConfig,
 } from '#schema';
-import { StudioApiError } from '#studio/auth/studioApi.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { interactionNodeIds, normalizedInteractionNode, resolveBindingView } from './nodeMounts.ts';
 import { slotClaimKey } from './slots.ts';
 

@@ -9,7 +9,7 @@ import {
   type PloqRuntimeExtension,
   type PloqSnapshot,
 } from '#schema';
-import { listInteractionLayers } from '#studio/layout/inspector/layers/interactionLayers.ts';
+import { listInteractionLayers } from './interactionLayers.ts';
 import { normalizeConfigFields } from './configFields.ts';
 import { createMountTarget, planControlItemMove, planControlItemSwap } from './planning.ts';
 import { replaceWithOfficialLayer, replaceWithView } from './replacing.ts';

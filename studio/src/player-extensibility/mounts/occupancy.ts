@@ -1,4 +1,4 @@
-/** Who holds the places that take one view at a time. */
+/** Which extension occupies each slot that takes one view at a time. */
 import { getOfficialExtension } from '#core';
 import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqSnapshot } from '#schema';
 import { resolveBindingView } from './nodeMounts.ts';

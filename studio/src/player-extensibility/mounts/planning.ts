@@ -1,5 +1,5 @@
 /** What a mount will look like before it is stored. */
-import { StudioApiError } from '#studio/auth/studioApi.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqRuntimeExtension } from '#schema';
 import { defaultConfigFromSchema } from './configFields.ts';
 import { resolveBindingView } from './nodeMounts.ts';

@@ -1,6 +1,6 @@
 /** New mounts take the place of old ones, in one edit. Each function answers which are gone. */
 import type { PloqExtensionSlot } from '#schema';
-import { StudioApiError } from '#studio/auth/studioApi.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { findSlotOccupiers, type SlotReference } from './occupancy.ts';
 import { type MountTarget, planExtensionViewMount } from './planning.ts';
 import {

@@ -7,8 +7,8 @@ import {
   pruneOrphanExtensionResultVariables,
   syncExtensionResultVariables,
 } from '#schema';
-import { StudioApiError } from '#studio/auth/studioApi.ts';
-import type { CommitMeta, StudioExecutionContext } from '#studio/core-api/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import {
   assertBindingTarget,
   findBindingView,
@@ -159,7 +159,7 @@ export function mountInteractionLayer(extensionId: string, nodeId: string, conte
     const id = earlier?.id ?? `official:${extensionId}:${view.id}:${nodeId}`;
     const binding = { id, viewId: view.id, nodeId, config: earlier?.config ?? {}, enabled: true };
     assertBindingTarget(view, binding, interactionNodeIds(draft));
-    // Who adds it to a node wants it in the work again.
+    // Mounting a disabled extension on a node enables it again.
     extension.enabled = true;
     const others = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
     return [...others.filter((other) => other.id !== id), sanitize(draft, managed, binding)];

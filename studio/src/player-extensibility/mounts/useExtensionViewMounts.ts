@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import type { PloqExtensionSlot } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { StudioApiError } from '#studio/auth/studioApi.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { useUiExecutionContext } from '#studio/core-api/uiExecutionContext.tsx';
+import { useUiExecutionContext } from '#studio/state/operations/uiExecutionContext.tsx';
 import { findManaged, type ManagedExtension } from './managed.ts';
 import type { SlotReference } from './occupancy.ts';
 import type { MountTarget } from './planning.ts';

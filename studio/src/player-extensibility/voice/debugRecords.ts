@@ -1,8 +1,8 @@
 // Every spoken answer that a model judged is kept in the project, with what the model was asked and what it said.
 import type { IntentCandidate, OptionIntentHints } from '#core';
 import type { PloqSnapshot } from '#schema';
-import { blobToBase64 } from '#studio/auth/base64.ts';
-import { createQueues } from '#studio/state/queue.ts';
+import { blobToBase64 } from '#studio/platform/base64.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 
 const AUDIO_FOLDER = 'temp_audio';
 const ANALYSIS_FOLDER = `${AUDIO_FOLDER}/analysis`;

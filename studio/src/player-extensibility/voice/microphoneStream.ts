@@ -1,5 +1,5 @@
 // The page's one open microphone. It is opened ahead of time, so that the first word isn't lost.
-import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { getStoredMicrophoneId } from './microphones.ts';
 
 /** Null also for the system's default microphone. */

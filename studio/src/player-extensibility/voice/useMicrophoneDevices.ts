@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
 import {
   type AudioInputDevice,
   enumerateAudioInputDevices,

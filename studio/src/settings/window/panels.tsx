@@ -1,8 +1,8 @@
 import { Download, FolderOpen, Languages } from 'lucide-react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
-import { isDesktopRuntime } from '#studio/auth/bundleFiles.ts';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { SettingsGroup, SettingsRow } from '#studio/auth/SettingsRows.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';

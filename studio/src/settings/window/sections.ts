@@ -1,7 +1,7 @@
 import { Database, Gauge, Info, Settings2 } from 'lucide-react';
-import type { SettingsSection } from '#studio/auth/SettingsLayout.tsx';
-import type { TranslateFn } from '#studio/auth/language.tsx';
-import { createSignalStore, useSignalStore } from '#studio/extensibility/signals/signalStore.ts';
+import type { SettingsSection } from '#studio/components/settings-frame/SettingsLayout.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 interface SectionDefinition extends Pick<SettingsSection, 'id' | 'icon' | 'keywords'> {
   labelKey: string;

@@ -14,11 +14,10 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import { sidecarUrls } from '../../auth/bundleFiles.ts';
+import { mimeForPloqSidecar, sidecarUrls } from './sidecars.ts';
 import { prepareChapterTexts } from './chapterText.ts';
 import { packPloq, packPloqEntries } from './pack.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
-import { mimeForPloqSidecar } from './sidecars.ts';
 import { loadPloqBundle, unzipPloqZip } from './unpack.ts';
 
 const toFile = (entries: Zippable) => new Blob([zipSync(entries) as Uint8Array<ArrayBuffer>]);

@@ -1,6 +1,6 @@
 import { type PloqChapter, shortenDigest } from '#schema';
-import { buildChapterPath, chapterExportCache } from '../../auth/bundleFiles.ts';
-import { inPieces, type Steps } from '../inPieces.ts';
+import { buildChapterPath, chapterExportCache } from './storyFiles.ts';
+import { inPieces, type Steps } from '#studio/platform/inPieces.ts';
 
 /** Writes the chapters that have changed while the author goes on; packing the work then finds their texts ready. */
 export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Promise<void> {

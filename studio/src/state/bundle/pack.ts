@@ -3,6 +3,9 @@ import { strToU8, Zip, ZipDeflate } from 'fflate';
 import {
   createEmptyPloqResources,
   detectPloqPermissions,
+  MINIMAL_MARKDOWN_PATH,
+  MINIMAL_RESOURCES_PATH,
+  MINIMAL_VARIABLES_PATH,
   PLOQ_OFFICIAL_EXTENSIONS_PATH,
   PLOQ_RUNTIME_EXTENSIONS_PATH,
   type PloqChapter,
@@ -10,19 +13,11 @@ import {
   PloqOfficialExtensionsSchema,
   PloqRuntimeExtensionsSchema,
   type PloqSnapshot,
+  sha256Hex,
 } from '#schema';
-import {
-  buildChapterPath,
-  chapterExportCache,
-  type ExportEntry,
-  jsonExportCache,
-  MARKDOWN_PATH,
-  RESOURCES_PATH,
-  studioSha256Hex,
-  VARIABLES_PATH,
-} from '../../auth/bundleFiles.ts';
+import { buildChapterPath, chapterExportCache, type ExportEntry, jsonExportCache } from './storyFiles.ts';
 import { assertLoadingScreenExportable } from '../export/loadingScreen.ts';
-import { nextTask } from './nextTask.ts';
+import { nextTask } from '#studio/platform/nextTask.ts';
 
 export type ChapterExportEntry = ExportEntry & { path: string };
 
@@ -36,7 +31,7 @@ export interface StoryExportEntries {
 }
 
 const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
-const exportEntry = (json: string): ExportEntry => ({ json, checksum: studioSha256Hex(json) });
+const exportEntry = (json: string): ExportEntry => ({ json, checksum: sha256Hex(json) });
 
 /** The texts of all story files by path, the same for the same snapshot to the byte. */
 export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
@@ -57,12 +52,12 @@ export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
   const chapters = exportChapters(snapshot.chapters);
   const texts = new Map([
     ['main.json', toJson(buildMain(snapshot, entries, chapters))],
-    [VARIABLES_PATH, entries.variables.json],
-    [MARKDOWN_PATH, entries.markdown.json],
+    [MINIMAL_VARIABLES_PATH, entries.variables.json],
+    [MINIMAL_MARKDOWN_PATH, entries.markdown.json],
     [PLOQ_RUNTIME_EXTENSIONS_PATH, entries.runtimeExtensions.json],
   ]);
   if (entries.officialExtensions) texts.set(PLOQ_OFFICIAL_EXTENSIONS_PATH, entries.officialExtensions.json);
-  texts.set(RESOURCES_PATH, entries.resources.json);
+  texts.set(MINIMAL_RESOURCES_PATH, entries.resources.json);
   for (const { path, json } of chapters) texts.set(path, json);
   return texts;
 }
@@ -105,9 +100,9 @@ export function buildMain(
   const permissions = detectPloqPermissions({ main, chapters, ...rest });
   const reference = <P extends string>(path: P, { checksum }: ExportEntry) => ({ path, checksum });
   const references = {
-    variables: reference(VARIABLES_PATH, entries.variables),
-    markdown: reference(MARKDOWN_PATH, entries.markdown),
-    resources: reference(RESOURCES_PATH, entries.resources),
+    variables: reference(MINIMAL_VARIABLES_PATH, entries.variables),
+    markdown: reference(MINIMAL_MARKDOWN_PATH, entries.markdown),
+    resources: reference(MINIMAL_RESOURCES_PATH, entries.resources),
     runtimeExtensions: reference(PLOQ_RUNTIME_EXTENSIONS_PATH, entries.runtimeExtensions),
   };
   const officialExtensions =

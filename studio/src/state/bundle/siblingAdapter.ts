@@ -2,8 +2,8 @@
  * Bundles of the sibling canvas product lack what only the studio knows. The studio's own bundles are of the same kind, so
  * they pass here too and have to come out as they were.
  */
-import { isPlainObject } from '#schema';
-import { DEFAULT_SCENE_DURATION_SECONDS, normalizeBibleCategory, VARIABLES_PATH } from '../../auth/bundleFiles.ts';
+import { isPlainObject, MINIMAL_VARIABLES_PATH } from '#schema';
+import { DEFAULT_SCENE_DURATION_SECONDS, normalizeBibleCategory } from './siblingFormat.ts';
 
 type RawRecord = Record<string, unknown>;
 
@@ -38,8 +38,8 @@ function adaptMain(main: RawRecord, texts: Map<string, string>): void {
     meta.authoringMode = meta.contentType === 'interactive' ? 'interactive' : 'linear';
   }
   if (!isPlainObject(main.variables) || !isText(main.variables.path)) {
-    if (!texts.has(VARIABLES_PATH)) texts.set(VARIABLES_PATH, toJson({ importantInfo: [], props: [] }));
-    main.variables = { path: VARIABLES_PATH, checksum: 'ploq-adapter-filled' };
+    if (!texts.has(MINIMAL_VARIABLES_PATH)) texts.set(MINIMAL_VARIABLES_PATH, toJson({ importantInfo: [], props: [] }));
+    main.variables = { path: MINIMAL_VARIABLES_PATH, checksum: 'ploq-adapter-filled' };
   }
   for (const entry of recordsOf(meta.bible)) entry.category = normalizeBibleCategory(entry.category);
   for (const connection of recordsOf(main.globalConnections)) giveHandleText(connection);

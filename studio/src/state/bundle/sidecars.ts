@@ -1,10 +1,4 @@
-import {
-  canCreateObjectUrl,
-  notifySidecarsChanged,
-  revokeAll,
-  sidecarKey,
-  sidecarUrls,
-} from '../../auth/bundleFiles.ts';
+/** A bundle's media in a plain browser, where there is no folder to read them from. */
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
   mp4: 'video/mp4',
@@ -39,4 +33,35 @@ export function replaceBrowserPloqSidecars(binaries: ReadonlyMap<string, Uint8Ar
     sidecarUrls.set(key, URL.createObjectURL(blob));
   }
   notifySidecarsChanged();
+}
+
+const SIDECAR_CHANGED_EVENT = 'vantoro-browser-ploq-sidecars-changed';
+/** Addresses that live as long as the page, by path in the bundle. */
+export const sidecarUrls = new Map<string, string>();
+
+const sidecarKey = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
+
+const canCreateObjectUrl = (): boolean => typeof URL.createObjectURL === 'function';
+
+export function resolveBrowserPloqSidecar(path: string): string {
+  return sidecarUrls.get(sidecarKey(path.trim())) ?? '';
+}
+
+function revokeAll(): void {
+  for (const url of sidecarUrls.values()) URL.revokeObjectURL(url);
+  sidecarUrls.clear();
+}
+
+export function clearBrowserPloqSidecars(): void {
+  revokeAll();
+  notifySidecarsChanged();
+}
+
+export function notifySidecarsChanged(): void {
+  globalThis.window?.dispatchEvent(new Event(SIDECAR_CHANGED_EVENT));
+}
+
+export function subscribeBrowserPloqSidecars(listener: () => void): () => void {
+  globalThis.window?.addEventListener(SIDECAR_CHANGED_EVENT, listener);
+  return () => globalThis.window?.removeEventListener(SIDECAR_CHANGED_EVENT, listener);
 }

@@ -5,17 +5,13 @@ import {
   PloqLoadError,
   type PloqSnapshot,
 } from '#schema';
-import {
-  healInteractionLayerBindings,
-  isKestrinPloqBundle,
-  notifyPloqLoadWarning,
-  schemaErrorToDetails,
-  shouldSkipImportedSidecar,
-  zipEntryName,
-} from '../../auth/bundleFiles.ts';
+import { healVoiceLayerSnapshot } from '#core';
+import { isKestrinPloqBundle } from './siblingFormat.ts';
+import { notifyPloqLoadWarning } from './loadWarnings.ts';
+import { shouldSkipImportedSidecar, zipEntryName } from './entryPaths.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { replaceBrowserPloqSidecars } from './sidecars.ts';
-import { nextTask } from './nextTask.ts';
+import { nextTask } from '#studio/platform/nextTask.ts';
 import { listZipEntries, type ZipEntry } from './zipEntries.ts';
 
 export interface UnpackedBundle {
@@ -65,7 +61,7 @@ export async function loadPloqBundle(file: Blob): Promise<PloqSnapshot> {
   const { texts, binaries } = await unzipPloqZip(new Uint8Array(await file.arrayBuffer()));
   const snapshot = readStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);
   replaceBrowserPloqSidecars(binaries);
-  return healInteractionLayerBindings(snapshot);
+  return healVoiceLayerSnapshot(snapshot);
 }
 
 function readStory(texts: ReadonlyMap<string, string>): PloqSnapshot {
@@ -73,6 +69,6 @@ function readStory(texts: ReadonlyMap<string, string>): PloqSnapshot {
     return ingestPloqEntries(Object.fromEntries(texts), { onWarning: notifyPloqLoadWarning });
   } catch (error) {
     if (!(error instanceof PloqLoadError)) throw error;
-    throw Object.assign(new Error(error.message, { cause: error }), { ploqDetails: schemaErrorToDetails(error) });
+    throw Object.assign(new Error(error.message, { cause: error }), { ploqDetails: error.toDetails() });
   }
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { EditHistoryManager } from '#studio/agent/history/index.ts';
+import { EditHistoryManager } from '../history/index.ts';
 import { listProjects, persistPloq } from './browserStore.ts';
 import { BrowserWorks } from './browserWorks.ts';
 import { OpenDocument } from './openDocument.ts';
@@ -28,7 +28,7 @@ beforeEach(() => {
 function edit(changes: { markdown?: string; bundleId?: string }): void {
   const { main, ...rest } = work.current!;
   const { markdown = rest.markdown, bundleId = main.meta.bundleId } = changes;
-  work.updateSnapshot({ ...rest, markdown, main: { ...main, meta: { ...main.meta, bundleId } } });
+  work.work.edit(() => ({ ...rest, markdown, main: { ...main, meta: { ...main.meta, bundleId } } }));
 }
 
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);

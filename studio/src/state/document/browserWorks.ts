@@ -1,6 +1,6 @@
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
-import { errorText } from '#studio/errorText.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import * as browserStore from './browserStore.ts';
 import type { OpenDocument } from './openDocument.ts';
 

@@ -1,5 +1,5 @@
 import type { PloqSnapshot } from '#schema';
-import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
+import { editHistory, type EditHistoryManager } from '../history/index.ts';
 
 export interface DocumentEditMeta {
   /** Names the undo step. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createEmptyPloqResources, createMinimalPloqSnapshot, type PloqAssetEntry, type PloqSnapshot } from '#schema';
-import { withChangesOf, withMeta, withResources } from './metaEdits.ts';
+import { withMeta, withResources } from './metaEdits.ts';
 import { bundleFileName, precheckExport } from './publishing.ts';
 
 const asset = (id: string): PloqAssetEntry => ({ id, name: id, url: `https://media.example/${id}` });
@@ -42,14 +42,6 @@ test('removing assets clears the references to them, and none to files of the pr
   expect(next.chapters[1]).toBe(work.chapters[1]);
   expect(next.main.meta).toMatchObject({ gameCoverAssetId: 'assets/images/cover.png', gameVideoAssetId: '' });
   expect(withResources(work, { ...old, audios: empty.audios }).main).toBe(work.main);
-});
-
-test('a view’s record brings its own changes and keeps those that others made meanwhile', () => {
-  const shown: Record<string, string> = { title: '雨', cover: 'a', note: 'old' };
-  const current = { ...shown, cover: 'b' };
-  const next: Record<string, string> = { title: '雨夜', cover: 'a' };
-  expect(withChangesOf(next, shown, current)).toEqual({ title: '雨夜', cover: 'b' });
-  expect(withChangesOf(next, shown, shown)).toBe(next);
 });
 
 test('a bundle is named after its work', () => {

@@ -1,6 +1,8 @@
 /** Edits of what belongs to the whole work. Each gives a new snapshot, which shares all that it leaves alone. */
-import type { PloqAssetFolder, PloqMain, PloqMeta, PloqResources, PloqSnapshot } from '#schema';
+import type { PloqAssetFolder, PloqMain, PloqMeta, PloqResources, PloqSnapshot, PloqVariablesFile } from '#schema';
 import { mapChanged } from '../edits/records.ts';
+
+export type VariablesUpdate = (latest: PloqVariablesFile) => PloqVariablesFile;
 
 /** The loading screen turns with the work. */
 export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
@@ -49,19 +51,4 @@ function removedAssets(old: PloqAssetFolder | undefined, next: PloqAssetFolder |
 
 function assetIds(folder: PloqAssetFolder | undefined): string[] {
   return folder ? [...folder.assets.map(({ id }) => id), ...folder.children.flatMap(assetIds)] : [];
-}
-
-/**
- * A view hands back a whole record in which it changed a few members. Members that somebody else has changed since the view
- * was drawn stay as they are now.
- */
-export function withChangesOf<T extends object>(next: T, shown: T | undefined, current: T | undefined): T {
-  if (!shown || !current || shown === current) return next;
-  const merged: Partial<T> = { ...current };
-  for (const name of Object.keys({ ...shown, ...next }) as (keyof T)[]) {
-    if (next[name] === shown[name]) continue;
-    if (name in next) merged[name] = next[name];
-    else delete merged[name];
-  }
-  return merged as T;
 }

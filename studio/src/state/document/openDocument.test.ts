@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { EditHistoryManager } from '#studio/agent/history/index.ts';
+import { EditHistoryManager } from '../history/index.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
 import { AGENT_STAGE_COALESCE_MS, OpenDocument } from './openDocument.ts';
-import { belongsToRoot, bindSnapshotToRoot } from './snapshotRoots.ts';
+import { belongsToRoot } from './snapshotRoots.ts';
 
 let history = new EditHistoryManager();
 let work = new OpenDocument(history);
@@ -16,14 +16,12 @@ beforeEach(() => {
 
 function openFrom(root: string, title = root): PloqSnapshot {
   const snapshot = createMinimalPloqSnapshot({ title, bundleId: 'work' });
-  bindSnapshotToRoot(snapshot, root);
-  work.updateSnapshot(snapshot);
+  work.open(snapshot, root);
   return snapshot;
 }
 
 function write(line: string, meta?: DocumentEditMeta): void {
-  const { current } = work;
-  if (current) work.updateSnapshot({ ...current, markdown: current.markdown + line }, meta);
+  work.work.edit((latest) => ({ ...latest, markdown: latest.markdown + line }), meta);
 }
 
 const shown = () => work.getView().snapshot?.markdown;
@@ -100,11 +98,11 @@ test('a work is compiled after the last edit of a burst, and never after it was 
   vi.advanceTimersByTime(1);
   expect(work.getView().vtsResult?.manifest.title).toBe('/works/rain');
 
-  work.updateSnapshot({ ...work.current!, chapters: [null as never] });
+  work.work.edit((latest) => ({ ...latest, chapters: [null as never] }));
   vi.advanceTimersByTime(300);
   expect(work.getView()).toMatchObject({ vtsResult: null, transpileError: expect.stringMatching(/./) as string });
   write('b');
-  work.updateSnapshot(null);
+  work.close();
   vi.runAllTimers();
   expect(work.getView()).toMatchObject({ snapshot: null, vtsResult: null });
 });
@@ -113,13 +111,14 @@ test('edits stay tied to their folder, and another folder’s work replaces them
   openFrom('/works/rain');
   write('rain');
   const rain = work.current!;
+  const rainWork = work.work;
   openFrom('C:\\Works\\Harbour\\');
   expect(work.getView().snapshot).toBe(work.current);
   expect(history.getState().canUndo).toBe(false);
   write('harbour');
   history.undo();
   const { current: harbour } = work;
-  work.updateSnapshot(rain, { description: 'AI 操作回滚', skipHistory: true });
+  expect([rainWork.edit(() => rain), rainWork.current]).toEqual([false, null]);
   expect(work.current).toBe(harbour);
   expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, '/works/rain'))).toEqual([true, false]);
   expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, 'c:/Works/Harbour'))).toEqual([false, true]);
@@ -136,7 +135,7 @@ test('undo steps join by key; unrecorded writes leave the steps and a pending su
   write('c', typing);
   history.suppressNextPush();
   write('d', { skipHistory: true });
-  work.updateSnapshot(work.current);
+  work.work.edit((latest) => latest);
   write('e');
   expect(history.getState()).toMatchObject({ undoLabel: '修改正文' });
   history.undo();
@@ -148,7 +147,7 @@ test('undo steps join by key; unrecorded writes leave the steps and a pending su
 test('a changed work id can be undone and redone', () => {
   openFrom('/works/rain');
   const { main, ...rest } = work.current!;
-  work.updateSnapshot({ ...rest, main: { ...main, meta: { ...main.meta, bundleId: 'storm' } } });
+  work.work.edit(() => ({ ...rest, main: { ...main, meta: { ...main.meta, bundleId: 'storm' } } }));
   const ids = [() => history.undo(), () => history.redo(), () => history.undo()].map((step) => {
     step();
     return work.current?.main.meta.bundleId;

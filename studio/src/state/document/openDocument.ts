@@ -6,12 +6,12 @@ import {
   ploqToVts,
   type VtsPackage,
 } from '#schema';
-import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
-import { reconcileCommercialSnapshot } from '#studio/layout/commercial/rules.ts';
-import { errorText } from '#studio/errorText.ts';
+import { editHistory, type EditHistoryManager } from '../history/index.ts';
+import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
-import { bindSnapshotToRoot, snapshotRootOf } from './snapshotRoots.ts';
+import { bindSnapshotToRoot } from './snapshotRoots.ts';
 
 export const RENDER_COALESCE_MS = 100;
 export const AGENT_STAGE_COALESCE_MS = 400;
@@ -19,18 +19,31 @@ export const COMPILE_DEBOUNCE_MS = 300;
 
 /** What the views show. It follows the document at most once in each window. */
 export interface DocumentView {
+  work: OpenWork;
   snapshot: PloqSnapshot | null;
   /** The work as players read it; null after a failed compile. */
   vtsResult: VtsPackage | null;
   transpileError: string;
 }
 
-/** Reads the document as it stands now, ahead of what is shown. Whoever edits must start from here. */
+/** Reads the document as it stands now, ahead of what is shown. */
 export interface DocumentRef {
   readonly current: PloqSnapshot | null;
 }
 
-export type UpdateSnapshot = (snapshot: PloqSnapshot | null, meta?: DocumentEditMeta) => void;
+/** Gives the work as it should be from now on; the same snapshot, or null, when there is nothing to do. */
+export type WorkChange = (latest: PloqSnapshot) => PloqSnapshot | null;
+
+/**
+ * One work, from its opening until it is closed or replaced. After that `current` is null and edits do nothing, so a task that
+ * ends late never writes into the next work.
+ */
+export interface OpenWork extends DocumentRef {
+  /** Null on the start page and in a plain browser. */
+  readonly projectRoot: string | null;
+  /** The one way to change the work. False when it stayed as it was. */
+  edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
+}
 
 /**
  * The open work of this window. Edits change `current` at once, so that each builds on the one before; the view follows. Nothing
@@ -38,12 +51,13 @@ export type UpdateSnapshot = (snapshot: PloqSnapshot | null, meta?: DocumentEdit
  */
 export class OpenDocument implements DocumentRef {
   #current: PloqSnapshot | null = null;
-  #view: DocumentView = { snapshot: null, vtsResult: null, transpileError: '' };
+  #work = this.#createWork(null);
+  #view: DocumentView = { work: this.#work, snapshot: null, vtsResult: null, transpileError: '' };
   #compileTimer: ReturnType<typeof setTimeout> | undefined;
   readonly #history: EditHistoryManager;
   readonly #listeners = new Set<() => void>();
   readonly #renders = createRenderCoalescer<PloqSnapshot | null>(
-    (snapshot) => this.#show({ snapshot }),
+    (snapshot) => this.#show({ work: this.#work, snapshot }),
     RENDER_COALESCE_MS,
   );
 
@@ -55,6 +69,10 @@ export class OpenDocument implements DocumentRef {
     return this.#current;
   }
 
+  get work(): OpenWork {
+    return this.#work;
+  }
+
   getView = (): DocumentView => this.#view;
 
   subscribe = (listener: () => void): (() => void) => {
@@ -62,25 +80,19 @@ export class OpenDocument implements DocumentRef {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** The one way to change the work, and to open or close one that lies in a folder. */
-  updateSnapshot: UpdateSnapshot = (next, meta) => {
-    const before = this.#current;
-    const after = next && reconcileCommercialSnapshot(next);
-    const root = snapshotRootOf(next) ?? snapshotRootOf(before);
-    if (after && root !== undefined) bindSnapshotToRoot(after, root);
-
-    if (snapshotRootOf(after) === snapshotRootOf(before)) {
-      const getCurrent = () => this.#current;
-      commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
-      return;
-    }
-    // Who opens or closes a work names no edit. This one comes late, from a task on a work that is no longer open.
-    if (meta) return;
-    // Another work: undo never leads back into the last one, and views must not show it beside the new folder.
+  /** Opens the work that lies in a folder. Undo never leads back into the last one, and views show the new one at once. */
+  open(snapshot: PloqSnapshot | null, projectRoot: string | null): void {
+    const opened = snapshot && reconcileCommercialSnapshot(snapshot);
+    if (opened && projectRoot) bindSnapshotToRoot(opened, projectRoot);
     this.#history.clear();
-    this.#commit(after);
+    this.#work = this.#createWork(projectRoot);
+    this.#commit(opened);
     this.#renders.flush();
-  };
+  }
+
+  close(): void {
+    this.open(null, null);
+  }
 
   /** Opens a work that comes from the page's own storage or from a bundle. */
   load(snapshot: PloqSnapshot | null): void {
@@ -88,8 +100,9 @@ export class OpenDocument implements DocumentRef {
     this.#renders.cancel();
     clearTimeout(this.#compileTimer);
     this.#history.clear();
+    this.#work = this.#createWork(null);
     this.#current = loaded;
-    this.#show({ snapshot: loaded, ...(loaded ? compile(loaded) : { vtsResult: null }) });
+    this.#show({ work: this.#work, snapshot: loaded, ...(loaded ? compile(loaded) : { vtsResult: null }) });
   }
 
   forgetCompileResult(): void {
@@ -102,9 +115,24 @@ export class OpenDocument implements DocumentRef {
     this.#renders.setWindow(isActive ? AGENT_STAGE_COALESCE_MS : RENDER_COALESCE_MS);
   }
 
-  dispose(): void {
-    this.#renders.cancel();
-    clearTimeout(this.#compileTimer);
+  #createWork(projectRoot: string | null): OpenWork {
+    const getCurrent = () => (this.#work === work ? this.#current : null);
+    const work: OpenWork = {
+      projectRoot,
+      get current() {
+        return getCurrent();
+      },
+      edit: (change, meta) => {
+        const before = getCurrent();
+        const changed = before && change(before);
+        if (!changed || changed === before) return false;
+        const after = reconcileCommercialSnapshot(changed);
+        if (projectRoot) bindSnapshotToRoot(after, projectRoot);
+        commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
+        return true;
+      },
+    };
+    return work;
   }
 
   #commit = (snapshot: PloqSnapshot | null): void => {
@@ -121,7 +149,7 @@ export class OpenDocument implements DocumentRef {
   }
 }
 
-function compile(snapshot: PloqSnapshot): Omit<DocumentView, 'snapshot'> {
+function compile(snapshot: PloqSnapshot): Pick<DocumentView, 'vtsResult' | 'transpileError'> {
   try {
     return { vtsResult: ploqToVts(snapshot), transpileError: '' };
   } catch (error) {

@@ -1,4 +1,3 @@
-import { useCallback } from 'react';
 import {
   auditCapabilitiesForPlatforms,
   describeCapability,
@@ -6,7 +5,7 @@ import {
   type PloqMeta,
   type PloqSnapshot,
 } from '#schema';
-import { downloadBlob } from '#studio/auth/bundleFiles.ts';
+import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 
 const RELEASE_PLATFORMS = ['h5'];
 const PLATFORM_LABELS = new Map([['h5', '网页版']]);
@@ -63,12 +62,7 @@ export function bundleFileName({ title, bundleId }: Partial<PloqMeta>, date = ne
   return `${name || 'untitled'}_${day}-${time}.ploq`;
 }
 
-export function usePublishing(snapshot: PloqSnapshot | null) {
-  const downloadPloq = useCallback(async () => {
-    if (!snapshot) return;
-    const { packPloq } = await import('../bundle/pack.ts');
-    downloadBlob(await packPloq(snapshot), bundleFileName(snapshot.main.meta));
-  }, [snapshot]);
-  const inspectCapabilities = useCallback(() => snapshot && precheckExport(snapshot), [snapshot]);
-  return { downloadPloq, inspectCapabilities };
+export async function downloadPloq(snapshot: PloqSnapshot): Promise<void> {
+  const { packPloq } = await import('../bundle/pack.ts');
+  downloadBlob(await packPloq(snapshot), bundleFileName(snapshot.main.meta));
 }

@@ -1,5 +1,5 @@
 import type { PloqSnapshot } from '#schema';
-import { normalizeRootKey } from '../../auth/assetResolvers.ts';
+import { normalizeRootKey } from '../files/assetResolvers.ts';
 
 /**
  * Which project folder a snapshot belongs to. The page learns of a new folder and of its story at different moments, and a
@@ -7,7 +7,7 @@ import { normalizeRootKey } from '../../auth/assetResolvers.ts';
  */
 const roots = new WeakMap<PloqSnapshot, string>();
 
-/** Whoever reads a work from a folder, or makes one for it, says so here. Edits then pass the folder on. */
+/** Called when a work is read from a folder or made for one. Edits then pass the folder on. */
 export function bindSnapshotToRoot(snapshot: PloqSnapshot, projectRoot: string): void {
   roots.set(snapshot, projectRoot);
 }

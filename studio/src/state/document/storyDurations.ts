@@ -8,7 +8,7 @@ import {
   getWaysOut,
   leadsBack,
 } from '#studio/connectivity/chapterGraph.ts';
-import { atOnce, type Steps } from '#studio/state/inPieces.ts';
+import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 
 export interface BlueprintDurations {
   totalDurationSeconds: number;
@@ -97,32 +97,6 @@ export interface PathResult {
   v: number;
   /** False when a loop or the budget cut the way short. */
   ok: boolean;
-}
-
-/** From `offset` seconds into the scene on, when the handles before `startIndex` are passed. */
-export function computeScenePath(
-  chapters: readonly PloqChapter[],
-  chapterIndex: number,
-  scene: PloqScene,
-  startIndex: number,
-  offset: number,
-  trace: PathTrace,
-): PathResult {
-  return atOnce(measure(walkScene({ chapters, trace }, chapterIndex, scene, startIndex, offset)));
-}
-
-/** An exit without a connection resumes the scene `origin` at `resumeTime`, after its first `resumeIndex` handles. */
-export function computeInteractionPath(
-  chapters: readonly PloqChapter[],
-  chapterIndex: number,
-  interactionId: string,
-  origin: PloqScene,
-  resumeIndex: number,
-  resumeTime: number,
-  trace: PathTrace,
-): PathResult {
-  const resumption = { origin, resumeIndex, resumeTime };
-  return atOnce(measure(walkInteraction({ chapters, trace }, chapterIndex, interactionId, resumption)));
 }
 
 /** Yields the walks on which it depends and is handed their measures, so that long stories don't exhaust the call stack. */

@@ -4,11 +4,11 @@ import {
   registerProjectResolver,
   setActiveProjectRoot,
   unregisterProjectResolver,
-} from '#studio/auth/assetResolvers.ts';
-import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '#studio/auth/bundleFiles.ts';
-import { createCloudDraftResolver, isCloudDraft } from '#studio/auth/cloudDrafts.ts';
-import { abortAndClearProjectThumbnails } from '#studio/canvas-nodes/media/thumbnails.ts';
-import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+} from '../files/assetResolvers.ts';
+import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '../bundle/sidecars.ts';
+import { createCloudDraftResolver, isCloudDraft } from '../downloads/cloudDrafts.ts';
+import { abortAndClearProjectThumbnails } from '../media/thumbnails.ts';
+import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
 /** Stands for the open bundle where there are no project folders. */
 export const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';

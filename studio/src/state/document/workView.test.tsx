@@ -1,74 +1,67 @@
 import { afterEach, expect, test } from 'vitest';
 import { renderHook } from 'vitest-browser-react/pure';
-import { resolveAssetUrl } from '#schema';
-import { editHistory } from '#studio/agent/history/index.ts';
-import { setActiveProjectRoot } from '#studio/auth/assetResolvers.ts';
-import { notifySidecarsChanged, sidecarUrls } from '#studio/auth/bundleFiles.ts';
-import { setCloudDraftManifest } from '#studio/auth/cloudDrafts.ts';
-import { getEffectiveCanvasSelectedIds, type SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { createMinimalPloqSnapshot, resolveAssetUrl } from '#schema';
+import { editHistory } from '../history/index.ts';
+import { setActiveProjectRoot } from '../files/assetResolvers.ts';
+import { notifySidecarsChanged, sidecarUrls } from '../bundle/sidecars.ts';
+import { setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
+import { getEffectiveCanvasSelectedIds, type SelectedNode } from '../view/selection.ts';
 import { useProjectAssetResolvers } from './useProjectAssetResolvers.ts';
-import { useProjectLifecycle } from './useProjectLifecycle.ts';
-import { useViewportState, useWorkbenchViewState } from './viewState.ts';
+import { openDocument, useOpenWork } from './openWork.ts';
+import {
+  getView,
+  selectNode,
+  setSelectedNodeIds,
+  setView,
+  toggleConsole,
+  toggleFocusMode,
+  useView,
+} from '../view/viewState.ts';
 
 const RAIN = '/works/rain';
 const node = (id: string): SelectedNode => ({ id, kind: 'scene', position: { x: 0, y: 0 }, data: {} });
 
 afterEach(() => {
-  editHistory.clear();
+  openDocument.close();
   setActiveProjectRoot(null);
 });
 
 test('another work is first drawn with nothing left of the last one', async () => {
   const drawn: unknown[] = [];
-  const { result, rerender, act } = await renderHook(
-    (projectKey: string | null = RAIN) => {
-      const viewport = useViewportState(projectKey);
-      const workbench = useWorkbenchViewState(projectKey);
-      const selection = useProjectLifecycle(projectKey, viewport.focusMode, () => viewport.setFocusMode(false));
-      drawn.push([projectKey, viewport.viewportTab, workbench.mediaEditAsset, selection.selectedChapterIndex]);
-      return { ...viewport, ...workbench, ...selection };
-    },
-    { initialProps: RAIN as string | null },
-  );
+  openDocument.open(createMinimalPloqSnapshot(), RAIN);
+  const { act } = await renderHook(() => {
+    const { viewportTab, mediaEditAsset, selectedChapterIndex } = useView((view) => view);
+    drawn.push([useOpenWork().projectRoot, viewportTab, mediaEditAsset, selectedChapterIndex]);
+  });
   await act(() => {
-    result.current.setCanvasView('3d');
-    result.current.setViewportTab('play');
-    result.current.setMediaEditAsset('assets/a.png');
-    result.current.setSelectedChapterIndex((index) => index + 2);
-    result.current.handleSelectNode(node('sc-1'));
+    setView({ viewportTab: 'play', mediaEditAsset: 'assets/a.png', selectedChapterIndex: 2 });
+    selectNode(node('sc-1'));
     editHistory.push({ label: '雨', undo: () => undefined, redo: () => undefined });
   });
   expect(drawn.at(-1)).toEqual([RAIN, 'play', 'assets/a.png', 2]);
 
   drawn.length = 0;
-  await rerender('/works/harbour');
-  expect(new Set(drawn.map((entry) => JSON.stringify(entry)))).toEqual(
-    new Set([JSON.stringify(['/works/harbour', 'blueprint', null, 0])]),
-  );
-  expect(result.current).toMatchObject({ canvasView: '3d', selectedNode: null, selectedNodeIds: [] });
+  openDocument.open(createMinimalPloqSnapshot(), '/works/harbour');
+  await expect.poll(() => drawn).toEqual([['/works/harbour', 'blueprint', null, 0]]);
+  expect(getView()).toMatchObject({ selectedNode: null, selectedNodeIds: [] });
   expect([getEffectiveCanvasSelectedIds(), editHistory.getState().canUndo]).toEqual([[], false]);
 });
 
-test('focus mode hides the console and gives it back, unless a selected node ends it', async () => {
-  const { result, act } = await renderHook(() => {
-    const viewport = useViewportState(RAIN);
-    const exitFocus = () => viewport.setFocusMode(false);
-    return { ...viewport, ...useProjectLifecycle(RAIN, viewport.focusMode, exitFocus) };
-  });
-  const state = () => [result.current.focusMode, result.current.consoleVisible];
-  await act(() => result.current.setConsoleVisible(true));
-  await act(() => result.current.handleToggleFocus());
+test('focus mode hides the console and gives it back, unless a selected node ends it', () => {
+  const state = () => [getView().focusMode, getView().consoleVisible];
+  toggleConsole();
+  toggleFocusMode();
   expect(state()).toEqual([true, false]);
-  await act(() => result.current.handleToggleFocus());
+  toggleFocusMode();
   expect(state()).toEqual([false, true]);
 
-  await act(() => result.current.handleToggleFocus());
-  await act(() => result.current.handleSelectNode(node('sc-1')));
-  const { selectedNodeIds } = result.current;
-  await act(() => result.current.setSelectedNodeIds(['sc-1']));
-  await act(() => result.current.handleSelectNode(null));
+  toggleFocusMode();
+  selectNode(node('sc-1'));
+  const { selectedNodeIds } = getView();
+  setSelectedNodeIds(['sc-1']);
+  selectNode(null);
   expect([state(), selectedNodeIds]).toEqual([[false, false], ['sc-1']]);
-  expect(result.current.selectedNodeIds).toBe(selectedNodeIds);
+  expect(getView().selectedNodeIds).toBe(selectedNodeIds);
 });
 
 test('references lead to the open project, to a draft’s remote media or to the open bundle', async () => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import type { VantoroDesktop } from '#studio/desktopBridge.ts';
+import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { RecycleBinDialog } from './RecycleBinDialog.tsx';
 import type { RecycleBinEntry } from './recycleBin.ts';
 

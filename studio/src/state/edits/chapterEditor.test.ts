@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { EditHistoryManager } from '#studio/agent/history/index.ts';
-import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { EditHistoryManager } from '../history/index.ts';
+import type { SelectedNode } from '../view/selection.ts';
 import { OpenDocument } from '../document/openDocument.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
 
@@ -14,13 +14,16 @@ let document = new OpenDocument(history);
 let selected: { node: SelectedNode | null; chapterIndex: number } = { node: null, chapterIndex: 0 };
 let editor = createEditor();
 
-/** What a render hands to the editor. */
 function input(): ChapterEditorInput {
   return {
-    snapshotRef: document,
-    updateSnapshot: document.updateSnapshot,
-    selectedChapterIndex: selected.chapterIndex,
-    selectedNode: selected.node,
+    work: document.work,
+    clipboard: { nodes: null },
+    get selectedChapterIndex() {
+      return selected.chapterIndex;
+    },
+    get selectedNode() {
+      return selected.node;
+    },
     setSelectedNode: (node) => void (selected = { ...selected, node }),
     handleSelectNode: (node) => void (selected = { ...selected, node }),
     setSelectedChapterIndex: (chapterIndex) => void (selected = { ...selected, chapterIndex }),
@@ -38,9 +41,9 @@ beforeEach(() => {
   history = new EditHistoryManager();
   document = new OpenDocument(history);
   selected = { node: null, chapterIndex: 0 };
+  document.open(createMinimalPloqSnapshot(), null);
   editor = createEditor();
   [onNodesDeleted, onNodesRestoredViaUndo, measure].forEach((mock) => mock.mockReset());
-  document.updateSnapshot(createMinimalPloqSnapshot());
 });
 
 const work = (): PloqSnapshot => document.current!;
@@ -54,7 +57,7 @@ const undoSteps = () => {
 
 test('edits build on each other and on those of other writers, drawn or not', () => {
   const first = editor.handleAddNode('scene')!;
-  document.updateSnapshot({ ...work(), markdown: 'written elsewhere' });
+  document.work.edit(() => ({ ...work(), markdown: 'written elsewhere' }));
   const second = editor.handleAddNode('scene', { nodeId: first })!;
   editor.handleUpdateNodeData(first, { label: '雨夜' });
   expect(sceneIds()).toEqual(['scene-entry', first, second]);
@@ -133,7 +136,7 @@ test('a scene takes the length of its video, but not that of one it had before',
   const url = 'https://media.example/clip.webm';
   const { resources } = work();
   const assets = ['long', 'short'].map((id) => ({ id, name: id, url: `${url}#${id}` }));
-  document.updateSnapshot({ ...work(), resources: { ...resources!, videos: { ...resources!.videos, assets } } });
+  document.work.edit(() => ({ ...work(), resources: { ...resources!, videos: { ...resources!.videos, assets } } }));
   let answerLate: (seconds: number) => void = () => undefined;
   measure.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve))).mockResolvedValueOnce(12.34);
   editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'long' });
@@ -149,7 +152,6 @@ test('the chapter selection stays on its chapter, also for the edits of the same
   editor.handleAddChapter();
   editor.handleUpdateChapterData(2, { title: '港口' });
   selected = { ...selected, chapterIndex: 2 };
-  editor.follow(input());
   editor.handleDeleteChapter(0);
   editor.handleReorderChapters(1, 0);
   editor.handleAddNode('scene');
@@ -159,10 +161,7 @@ test('the chapter selection stays on its chapter, also for the edits of the same
   ]);
   expect(selected.chapterIndex).toBe(0);
 
-  const render = (projectKey = 'work') => {
-    editor.follow(input());
-    editor.refreshSelectedChapter(projectKey);
-  };
+  const render = () => editor.refreshSelectedChapter();
   render();
   editor.handleReorderChapters(0, 1);
   render();
@@ -170,7 +169,8 @@ test('the chapter selection stays on its chapter, also for the edits of the same
   render();
   expect(selected.chapterIndex).toBe(0);
   history.redo();
-  render('another work');
+  // Another work has an editor of its own.
+  createEditor().refreshSelectedChapter();
   expect(selected.chapterIndex).toBe(0);
 });
 
@@ -200,7 +200,7 @@ test('a patch that fails writes nothing', () => {
 });
 
 test('with no work open nothing happens', () => {
-  document.updateSnapshot(null);
+  document.close();
   editor.handleUpdateNodeData('scene-entry', { label: 'x' });
   editor.handleDeleteNodes(['scene-entry']);
   expect([editor.handleAddNode('scene'), editor.handlePasteNodes(), document.current]).toEqual([undefined, [], null]);

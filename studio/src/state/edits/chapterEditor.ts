@@ -1,12 +1,12 @@
 import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { PloqInteractionSchema, PloqSceneSchema, resolveSceneVideoUrl } from '#schema';
-import { editHistory, type EditHistoryManager } from '#studio/agent/history/index.ts';
-import { translate } from '#studio/auth/language.tsx';
-import { findStoryNode, isScene, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
-import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
-import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/layout/inspector/scene/durationProbe.ts';
+import { editHistory, type EditHistoryManager } from '../history/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { findStoryNode, isScene, type StoryNode } from './connections.ts';
+import type { SelectedNode } from '../view/selection.ts';
+import { detectVideoDuration, roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
-import type { DocumentRef, UpdateSnapshot } from '../document/openDocument.ts';
+import type { OpenWork } from '../document/openDocument.ts';
 import {
   addChapterToSnapshot,
   deleteChapterFromSnapshot,
@@ -35,10 +35,11 @@ import {
 } from './nodes.ts';
 import { copyRecord, shareUnchanged, withFields } from './records.ts';
 
-/** What the editor needs of the window. Its selection follows each render; its edits start from the document itself. */
+/** What the editor needs of the window. The selection is read anew for each edit. */
 export interface ChapterEditorInput {
-  snapshotRef: DocumentRef;
-  updateSnapshot: UpdateSnapshot;
+  work: OpenWork;
+  /** Outlives the work, so that nodes can be pasted into another. */
+  clipboard: { nodes: NodeClipboardPayload | null };
   selectedChapterIndex: number;
   selectedNode: SelectedNode | null;
   setSelectedNode: (node: SelectedNode | null) => void;
@@ -49,7 +50,7 @@ export interface ChapterEditorInput {
   onNodesRestoredViaUndo?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
 }
 
-/** What is shown lags behind the work: what depends on the nodes as they are is worked out when it is written. */
+/** A change that depends on the node's present fields is a function, since the drawn node trails the work. */
 export type NodeDataUpdate = NodeFields | ((node: StoryNode) => NodeFields | null);
 
 export interface NodePositionUpdate {
@@ -75,9 +76,8 @@ const PASTE_OFFSET = { x: 48, y: 48 };
 
 /** Edits the story graph for the canvas, the inspectors and the chapter list, and keeps the selection in step. */
 export class ChapterEditor {
-  #input: ChapterEditorInput;
-  #clipboard: NodeClipboardPayload | null = null;
-  #shownChapter: { projectKey?: string | null; index?: number; unitId?: string | undefined } = {};
+  readonly #input: ChapterEditorInput;
+  #shownChapter: { index?: number; unitId?: string | undefined } = {};
   readonly #history: EditHistoryManager;
   readonly #measureVideo: typeof detectVideoDuration;
 
@@ -85,11 +85,6 @@ export class ChapterEditor {
     this.#input = input;
     this.#history = history;
     this.#measureVideo = measureVideo;
-  }
-
-  /** Takes over what the window shows now. */
-  follow(input: ChapterEditorInput): void {
-    this.#input = input;
   }
 
   // Nodes
@@ -114,7 +109,11 @@ export class ChapterEditor {
   refreshSelectedNode = (): void => {
     const { selectedNode } = this.#input;
     const node = selectedNode && findNode(this.#work, selectedNode.id);
-    if (node) this.#updateSelection([node.id], (data) => withStoredFields(data, node));
+    if (!node) return;
+    const variables = this.#work?.variables;
+    this.#updateSelection([node.id], (data) =>
+      withFields(withStoredFields(data, node), 'variables' in data ? { variables } : {}),
+    );
   };
 
   /** A scene lasts as long as its video. */
@@ -143,7 +142,6 @@ export class ChapterEditor {
     const node = newScene
       ? buildCreatedSceneSelection(nextSnapshot, newScene, nodeUuid, nodePos)
       : newInteraction && buildCreatedInteractionSelection(nextSnapshot, newInteraction, nodeUuid, nodePos);
-    this.#input = { ...this.#input, selectedNode: node };
     this.#input.handleSelectNode(node);
     return nodeUuid;
   };
@@ -202,10 +200,11 @@ export class ChapterEditor {
   // Copies
 
   handleCopyNodes = (nodeIds: readonly string[], positions: Positions): void => {
-    this.#clipboard = this.#copy(nodeIds, positions) ?? this.#clipboard;
+    const { clipboard } = this.#input;
+    clipboard.nodes = this.#copy(nodeIds, positions) ?? clipboard.nodes;
   };
 
-  handlePasteNodes = (): string[] => this.#paste(this.#clipboard);
+  handlePasteNodes = (): string[] => this.#paste(this.#input.clipboard.nodes);
 
   handleDuplicateNodes = (nodeIds: readonly string[], positions: Positions): string[] =>
     this.#paste(this.#copy(nodeIds, positions));
@@ -244,7 +243,7 @@ export class ChapterEditor {
       },
       redo: () => void this.#removeNodes(record, operationId),
     });
-    this.#select(null);
+    this.#input.setSelectedNode(null);
   };
 
   #removeNodes(record: DeletedNodesRecord, operationId: string): boolean {
@@ -283,9 +282,10 @@ export class ChapterEditor {
   };
 
   handleDeleteChapter = (index: number): void => {
+    const next = resolveChapterIndexAfterDelete(this.#chapterIndex, index);
     if (!this.#edit((work) => deleteChapterFromSnapshot(work, index), { description: '删除章节' })) return;
-    this.#selectChapter(resolveChapterIndexAfterDelete(this.#chapterIndex, index));
-    this.#select(null);
+    this.#input.setSelectedChapterIndex(next);
+    this.#input.setSelectedNode(null);
   };
 
   handleUpdateChapterData = (index: number, fields: Parameters<typeof updateChapterDataInSnapshot>[2]): void => {
@@ -293,21 +293,22 @@ export class ChapterEditor {
   };
 
   handleReorderChapters = (draggedIndex: number, hoveredIndex: number): void => {
+    const next = resolveChapterIndexAfterReorder(this.#chapterIndex, draggedIndex, hoveredIndex);
     const isDone = this.#edit((work) => reorderChaptersInSnapshot(work, draggedIndex, hoveredIndex), {
       description: '调整章节顺序',
     });
-    if (isDone) this.#selectChapter(resolveChapterIndexAfterReorder(this.#chapterIndex, draggedIndex, hoveredIndex));
+    if (isDone) this.#input.setSelectedChapterIndex(next);
   };
 
-  /** Undo, redo and the agent move chapters too: the author stays in the one that he is in. */
-  refreshSelectedChapter = (projectKey: string | null): void => {
+  /** Undo, redo and the agent move chapters too: the author stays in the same one. */
+  refreshSelectedChapter = (): void => {
     const chapters = this.#work?.chapters ?? [];
     const { index, unitId } = this.#shownChapter;
-    if (index === this.#chapterIndex && this.#shownChapter.projectKey === projectKey) {
+    if (index === this.#chapterIndex) {
       const movedTo = chapters.findIndex((chapter) => chapter.unitId === unitId);
-      if (movedTo >= 0 && movedTo !== index) this.#selectChapter(movedTo);
+      if (movedTo >= 0 && movedTo !== index) this.#input.setSelectedChapterIndex(movedTo);
     }
-    this.#shownChapter = { projectKey, index: this.#chapterIndex, unitId: chapters[this.#chapterIndex]?.unitId };
+    this.#shownChapter = { index: this.#chapterIndex, unitId: chapters[this.#chapterIndex]?.unitId };
   };
 
   // Unlock rules
@@ -325,7 +326,7 @@ export class ChapterEditor {
   };
 
   get #work(): PloqSnapshot | null {
-    return this.#input.snapshotRef.current;
+    return this.#input.work.current;
   }
 
   get #chapterIndex(): number {
@@ -340,25 +341,14 @@ export class ChapterEditor {
   }
 
   #write(snapshot: PloqSnapshot, meta: DocumentEditMeta): void {
-    this.#input.updateSnapshot(snapshot, meta);
-  }
-
-  /** The selection counts from here on, also for what is called before the next render. */
-  #select(selectedNode: SelectedNode | null): void {
-    this.#input = { ...this.#input, selectedNode };
-    this.#input.setSelectedNode(selectedNode);
-  }
-
-  #selectChapter(selectedChapterIndex: number): void {
-    this.#input = { ...this.#input, selectedChapterIndex };
-    this.#input.setSelectedChapterIndex(selectedChapterIndex);
+    this.#input.work.edit(() => snapshot, meta);
   }
 
   #updateSelection(nodeIds: readonly string[], change: (data: SelectedNode['data']) => SelectedNode['data']): void {
     const { selectedNode } = this.#input;
     if (!selectedNode || !nodeIds.includes(selectedNode.id)) return;
     const data = change(selectedNode.data);
-    if (data !== selectedNode.data) this.#select({ ...selectedNode, data });
+    if (data !== selectedNode.data) this.#input.setSelectedNode({ ...selectedNode, data });
   }
 }
 

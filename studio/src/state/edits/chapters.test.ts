@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PloqSnapshot } from '#schema';
-import { scene, story } from '#studio/canvas-nodes/graph/testStory.ts';
+import { scene, story } from './testStory.ts';
 import {
   addChapterToSnapshot,
   deleteChapterFromSnapshot,

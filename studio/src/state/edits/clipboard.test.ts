@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { choice, lines, scene, story } from '#studio/canvas-nodes/graph/testStory.ts';
-import { newCommercialPoint } from '#studio/layout/commercial/rules.ts';
+import { choice, lines, scene, story } from './testStory.ts';
+import { newCommercialPoint } from '../commercial/rules.ts';
 import { extractClipboard, pasteClonedPayloadIntoSnapshot } from './clipboard.ts';
 
 test('copies are connected like the nodes that they come from, and touch nothing of these', () => {

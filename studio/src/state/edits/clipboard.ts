@@ -11,7 +11,7 @@ import type {
   UniversalStageData,
 } from '#schema';
 import { findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
-import { newCommercialPoint } from '#studio/layout/commercial/rules.ts';
+import { newCommercialPoint } from '../commercial/rules.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
 
 export interface NodeClipboardPayload {

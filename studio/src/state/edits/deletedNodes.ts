@@ -8,7 +8,7 @@ import type {
   PloqScene,
   PloqSnapshot,
 } from '#schema';
-import { findStoryNode, resolveExitHandle } from '#studio/canvas-nodes/graph/connections.ts';
+import { findStoryNode, resolveExitHandle } from './connections.ts';
 import { filterChanged, mapChanged, withFields } from './records.ts';
 import { enforceSingleEntry, ensureFallbackEntry } from './sceneRoles.ts';
 

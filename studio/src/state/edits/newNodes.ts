@@ -13,10 +13,10 @@ import {
   resolveActiveTheme,
   resolveSceneVideoUrl,
 } from '#schema';
-import { findStoryNode, replaceVisibleCanvasConnection } from '#studio/canvas-nodes/graph/connections.ts';
-import { createEndExit, resolveSourceHandle, round2 } from '#studio/canvas-nodes/graph/endExits.ts';
-import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
-import { interactionNodeSize, placeCreatedNode, sceneNodeSize } from '#studio/core-api/graph/placement.ts';
+import { findStoryNode, replaceVisibleCanvasConnection } from './connections.ts';
+import { createEndExit, resolveSourceHandle, round2 } from './endExits.ts';
+import type { SelectedNode } from '../view/selection.ts';
+import { interactionNodeSize, placeCreatedNode, sceneNodeSize } from './placement.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
 import type { NodeFields } from './nodes.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';

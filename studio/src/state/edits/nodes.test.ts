@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PloqSnapshot } from '#schema';
-import { choice, connect, lines, scene, story } from '#studio/canvas-nodes/graph/testStory.ts';
-import { newCommercialPoint, reconcileCommercialSnapshot } from '#studio/layout/commercial/rules.ts';
+import { choice, connect, lines, scene, story } from './testStory.ts';
+import { newCommercialPoint, reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   buildDeletedNodesSnapshot,

@@ -10,8 +10,8 @@ import {
   type PloqSnapshot,
   type PloqZoneMusic,
 } from '#schema';
-import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
-import { attachEndExits, handlesPatchFor, withoutLoops } from '#studio/canvas-nodes/graph/endExits.ts';
+import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from './connections.ts';
+import { attachEndExits, handlesPatchFor, withoutLoops } from './endExits.ts';
 import { filterChanged, mapChanged, withFields, withoutField } from './records.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { VantoroDesktop } from '#studio/desktopBridge.ts';
+import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 import {
   appendRecycleBinEntry,

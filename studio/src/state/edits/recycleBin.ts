@@ -1,5 +1,5 @@
 /** Deleted story nodes, kept in a file of the project so that they can come back after their undo is gone. */
-import { createQueues } from '../queue.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 import { randomDigits } from './ids.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 
@@ -28,10 +28,6 @@ export function readAllRecycleBinEntries(projectRoot: string): Promise<RecycleBi
 
 export async function readRecycleBin(projectRoot: string, chapterUnitId: string): Promise<RecycleBinEntry[]> {
   return ofChapter(await readAllRecycleBinEntries(projectRoot), chapterUnitId);
-}
-
-export function writeRecycleBin(projectRoot: string, entries: readonly RecycleBinEntry[]): Promise<void> {
-  return inOrder(projectRoot, () => writeEntries(projectRoot, entries));
 }
 
 export async function appendRecycleBinEntry(

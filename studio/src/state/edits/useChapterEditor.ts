@@ -1,11 +1,76 @@
-import { useLayoutEffect, useState } from 'react';
+/** The editor of the open work's story graph, tied to the window's selection and to the project's recycle bin. */
+import { openDocument, type OpenWork, useOpenWork } from '../document/openWork.ts';
+import { getView, selectNode, setView, subscribeView } from '../view/viewState.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
+import { appendRecycleBinEntry, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
 
-export type ChapterHandlers = Omit<ChapterEditor, 'follow'>;
+const editors = new WeakMap<OpenWork, ChapterEditor>();
+const clipboard: ChapterEditorInput['clipboard'] = { nodes: null };
 
-/** The window's editor of the story graph. Its handlers stay the same for as long as the window is open. */
-export function useChapterEditor(input: ChapterEditorInput): ChapterHandlers {
-  const [editor] = useState(() => new ChapterEditor(input));
-  useLayoutEffect(() => editor.follow(input));
+export const useChapterEditor = (): ChapterEditor => chapterEditorOf(useOpenWork());
+
+export function chapterEditorOf(work: OpenWork): ChapterEditor {
+  const editor = editors.get(work) ?? createEditor(work);
+  editors.set(work, editor);
   return editor;
+}
+
+function createEditor(work: OpenWork): ChapterEditor {
+  return new ChapterEditor({
+    work,
+    clipboard,
+    get selectedChapterIndex() {
+      return getView().selectedChapterIndex;
+    },
+    get selectedNode() {
+      return getView().selectedNode;
+    },
+    setSelectedNode: (selectedNode) => setView({ selectedNode }),
+    setSelectedChapterIndex: (selectedChapterIndex) => setView({ selectedChapterIndex }),
+    handleSelectNode: selectNode,
+    ...recycleBinOf(work.projectRoot),
+  });
+}
+
+/** Keeps the selection true to edits from elsewhere: undo, redo and tools. Returns what ends that. */
+export function keepSelectionInStep(): () => void {
+  const editor = () => chapterEditorOf(openDocument.work);
+  let { snapshot } = openDocument.getView();
+  let { selectedChapterIndex } = getView();
+  editor().refreshSelectedChapter();
+  const stops = [
+    openDocument.subscribe(() => {
+      if (snapshot === openDocument.getView().snapshot) return;
+      ({ snapshot } = openDocument.getView());
+      editor().refreshSelectedNode();
+      editor().refreshSelectedChapter();
+    }),
+    subscribeView(() => {
+      if (selectedChapterIndex === getView().selectedChapterIndex) return;
+      ({ selectedChapterIndex } = getView());
+      editor().refreshSelectedChapter();
+    }),
+  ];
+  return () => stops.forEach((stop) => stop());
+}
+
+export function restoreRecycleBinEntry(work: OpenWork, entry: RecycleBinEntry): boolean {
+  const editor = chapterEditorOf(work);
+  const isRestored = editor.handleRestoreDeletedNodes(entry);
+  if (isRestored) editor.invalidateUndoForOperation(entry.id);
+  return isRestored;
+}
+
+/** Deleted nodes go to the recycle bin of the project folder, and leave it when their deletion is undone. */
+function recycleBinOf(
+  projectRoot: string | null,
+): Pick<ChapterEditorInput, 'onNodesDeleted' | 'onNodesRestoredViaUndo'> {
+  if (!projectRoot) return {};
+  const inBackground = (task: Promise<unknown>) =>
+    void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
+  return {
+    onNodesDeleted: (record, operationId) => inBackground(appendRecycleBinEntry(projectRoot, record, operationId)),
+    onNodesRestoredViaUndo: (record, operationId) =>
+      inBackground(removeRecycleBinEntry(projectRoot, operationId, record.chapterUnitId)),
+  };
 }

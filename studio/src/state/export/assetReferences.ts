@@ -12,7 +12,7 @@ import {
   type UniversalStageData,
   type VariableValue,
 } from '#schema';
-import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
 import { mapChanged, withFields } from '../edits/records.ts';
 import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
 

@@ -7,8 +7,8 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import { decodeBase64ToBytes } from '../../auth/base64.ts';
-import { setCloudDraftManifest } from '../../auth/cloudDrafts.ts';
+import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import { setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { unzipPloqZip } from '../bundle/unpack.ts';
 import { type BuildDistOptions, exportBuildDistToFolder } from './buildDist.ts';
 import { exportPloqToBuildFolder } from './exportBundle.ts';

@@ -1,8 +1,8 @@
 /** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
-import { blobToBase64, getProjectBridge, type ProjectBridge } from '../../auth/bundleFiles.ts';
-import { listPendingCloudAssets } from '../../auth/cloudDrafts.ts';
-import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import { blobToBase64 } from '#studio/platform/base64.ts';
+import { type BuildAssetsResult, getProjectBridge, type ProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { listPendingCloudAssets } from '../downloads/cloudDrafts.ts';
 import { packPloq } from '../bundle/pack.ts';
 import { joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
 import { collectLocalAssetReferences, describeBuildAssetFailures } from './assetReferences.ts';
@@ -88,7 +88,8 @@ export async function exportBuildDistToFolder(
   await build.writeWork(work, assets.entries, options.splash);
 
   const { title } = snapshot.main.meta;
-  const webPlayerInstalled = !skipWebPackaging && (await build.installPlayer(title, work, options.splash));
+  const webPlayerInstalled = !skipWebPackaging;
+  if (webPlayerInstalled) await build.installPlayer(title, work, options.splash);
   const archive = skipWebPackaging ? undefined : await build.packArchive(title, options.outputDirectory);
   assertGoingOn(signal);
   const archiveNote = archive ? `，总包已生成: ${archive.fileName}` : '';
@@ -146,7 +147,7 @@ class BuildFolder {
       current: 0,
       total: paths.length,
     });
-    const unsubscribe = this.bridge.onExportBuildDistProgress?.(({ current, total, currentFile, detail }) =>
+    const unsubscribe = this.bridge.onExportBuildDistProgress(({ current, total, currentFile, detail }) =>
       this.report({
         stage: 'exporting_assets',
         percent: paths.length > 0 ? percentWithin([10, 70], current / (total || 1)) : 70,
@@ -166,7 +167,7 @@ class BuildFolder {
       if (result.failures.length > 0) throw new Error(describeBuildAssetFailures(work, result.failures));
       return result;
     } finally {
-      unsubscribe?.();
+      unsubscribe();
     }
   }
 
@@ -233,24 +234,21 @@ class BuildFolder {
     );
   }
 
-  async installPlayer(title: string, work: BuildWork, splash: BootSplash | undefined): Promise<boolean> {
+  async installPlayer(title: string, work: BuildWork, splash: BootSplash | undefined): Promise<void> {
     this.report({
       stage: 'writing_disk',
       percent: 96,
       title: '正在装配完整 Web 播放器与部署文件...',
       detail: '与 Studio 试玩同源的完整播放器、一键启动脚本与部署指引',
     });
-    const { installWebPlayerShell } = this.bridge;
-    if (!installWebPlayerShell) return false;
     const { keepDirs, entryDirs } = work;
     const failure = '装配 Web 播放器失败，导出未完成。';
-    await this.#runStep(failure, () => installWebPlayerShell(this.folder, title, { keepDirs, entryDirs }));
+    await this.#runStep(failure, () => this.bridge.installWebPlayerShell(this.folder, title, { keepDirs, entryDirs }));
     if (splash?.mode === 'none') await this.#removeSplashFromPage();
-    return true;
   }
 
   async #removeSplashFromPage(): Promise<void> {
-    const page = await this.bridge.readTextFileIfExists?.(this.#path('index.html'));
+    const page = await this.bridge.readTextFileIfExists(this.#path('index.html'));
     if (!page) return;
     const changed = hideBootSplash(page);
     if (changed !== page) await this.bridge.writeTextFile(this.#path('index.html'), changed);

@@ -1,7 +1,7 @@
 /** The work as a build carries it, and the records that stand beside it. */
 import { buildExtensionPlan, resolveHostProfile } from '#core';
 import { type PloqSnapshot, stripEditorOnlyFields, stripStageEditorBackups } from '#schema';
-import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
 import { remapAssetReferencesToResourceIds } from './assetReferences.ts';
 import { type BuildTarget, type DependencyReader, extensionReleaseFor } from './extensionRelease.ts';
 import { retainReachableGraph } from './pruneGraph.ts';

@@ -1,5 +1,6 @@
 import type { PloqSnapshot } from '#schema';
-import { blobToBase64, getProjectBridge } from '../../auth/bundleFiles.ts';
+import { blobToBase64 } from '#studio/platform/base64.ts';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { packPloq } from '../bundle/pack.ts';
 import { bundleFileName } from '../document/publishing.ts';
 import { normalizeNativePath } from '../files/projectPaths.ts';

@@ -8,7 +8,7 @@ import {
   stageVariableScope,
   type VariableValue,
 } from '#schema';
-import type { BuildAssetsResult } from '../../desktopBridge.ts';
+import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
 import { matchesKindExtension } from '../files/assetKinds.ts';
 import { type StageMediaBinding, stageMediaBindings } from './mediaBindings.ts';
 

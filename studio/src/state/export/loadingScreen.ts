@@ -130,7 +130,7 @@ export function resolveLoadingScreenCoverUrl({ main, resources, variables }: Plo
   return resolveStudioStageEntityMedia(cover, resources, new Map(values)).source || workCover;
 }
 
-/** The state that an action of the screen leads to. Starting over and finishing are up to whoever plays the preview. */
+/** The state after an action of the screen. Restarting and finishing are left to the caller. */
 export function advanceLoadingPreview(
   state: LoadingPreviewState,
   pluginId: string,

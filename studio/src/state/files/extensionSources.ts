@@ -9,10 +9,10 @@ import {
   isRuntimeDependencyDir,
   isRuntimeSourceTextFile,
   projectAssetContentKey,
-} from '../../auth/assetFiles.ts';
-import type { ProjectBridge } from '../../auth/bundleFiles.ts';
-import { StudioApiError } from '../../auth/studioApi.ts';
-import type { StudioExecutionContext, StudioFsBridge } from '../../core-api/executionContext.ts';
+} from './assetFiles.ts';
+import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { StudioApiError } from '../operations/studioApi.ts';
+import type { StudioExecutionContext, StudioFsBridge } from '../operations/executionContext.ts';
 import { registerProjectAsset } from './registerAsset.ts';
 import { normalizeRuntimePath } from './runtimeManifest.ts';
 

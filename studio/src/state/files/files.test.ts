@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
-import { classifyProjectAssetKind, isIgnoredExtensionEntry, stemOf } from '../../auth/assetFiles.ts';
-import { resolveRequiresConfirm, StudioApiError } from '../../auth/studioApi.ts';
-import type { StudioFsBridge } from '../../core-api/executionContext.ts';
+import { classifyProjectAssetKind, isIgnoredExtensionEntry, stemOf } from './assetFiles.ts';
+import { resolveRequiresConfirm, StudioApiError } from '../operations/studioApi.ts';
+import type { StudioFsBridge } from '../operations/executionContext.ts';
 import {
   collectRuntimeArtifactSources,
   findDevExtensionDirectory,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { StudioFsBridge } from '../../core-api/executionContext.ts';
+import type { StudioFsBridge } from '../operations/executionContext.ts';
 import { createKeyedImageAsset, keyOutBackground, type KeyMode } from './keyedImage.ts';
 
 test.for<[KeyMode, number, number[], number[]]>([

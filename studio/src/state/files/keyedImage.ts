@@ -2,9 +2,9 @@
  * Turns an image on a plain black or white background into a transparent one: sparks and flares, ink and seals. The same
  * content with the same settings always gives the same file, which is made once.
  */
-import { digestHex, suffixOf } from '../../auth/assetFiles.ts';
-import { StudioApiError } from '../../auth/studioApi.ts';
-import type { StudioFsBridge } from '../../core-api/executionContext.ts';
+import { digestHex, suffixOf } from './assetFiles.ts';
+import { StudioApiError } from '../operations/studioApi.ts';
+import type { StudioFsBridge } from '../operations/executionContext.ts';
 import { assertReadableProjectPath } from './projectPaths.ts';
 
 export type KeyMode = 'black' | 'white';

@@ -2,7 +2,7 @@
  * Which paths inside the open project are acceptable. Some of them come from the AI agent, from outside clients or from
  * extensions, so every file access by such a path begins here.
  */
-import { StudioApiError } from '../../auth/studioApi.ts';
+import { StudioApiError } from '../operations/studioApi.ts';
 
 /** The only project folders that the agent's code tools may write into. */
 export const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];

@@ -1,14 +1,7 @@
 import { createEmptyPloqResources, findAssetInAnyTree, GAME_ASSET_PREFIX } from '#schema';
-import {
-  classifyProjectAssetKind,
-  digestHex,
-  kindRoot,
-  type PoolKind,
-  stemOf,
-  suffixOf,
-} from '../../auth/assetFiles.ts';
-import { StudioApiError } from '../../auth/studioApi.ts';
-import type { StudioExecutionContext } from '../../core-api/executionContext.ts';
+import { classifyProjectAssetKind, digestHex, kindRoot, type PoolKind, stemOf, suffixOf } from './assetFiles.ts';
+import { StudioApiError } from '../operations/studioApi.ts';
+import type { StudioExecutionContext } from '../operations/executionContext.ts';
 
 export interface RegisteredAsset {
   assetId: string;

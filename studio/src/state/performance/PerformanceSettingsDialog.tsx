@@ -1,8 +1,8 @@
 import { Cpu, Gauge, HardDrive, type LucideIcon, Monitor, RotateCcw } from 'lucide-react';
-import { type TranslateFn, useLanguage } from '../../auth/language.tsx';
-import { SettingsGroup } from '../../auth/SettingsRows.tsx';
-import { DialogWindow } from '../../components/dialog/index.ts';
-import { StudioButton } from '../../components/StudioButton.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type HardwareDimensions, type PerfKnobs, type PerfMode, usePerfState } from './knobs.ts';
 import { resetPerfProfile, setPerfKnob, setPerfMode } from './profile.ts';
 import { RowSelect } from '#studio/components/inputs/index.ts';

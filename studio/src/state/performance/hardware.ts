@@ -1,5 +1,5 @@
 /** What the studio runs on, sorted into classes. */
-import type { HardwareProfile } from '../../desktopBridge.ts';
+import type { HardwareProfile } from '#studio/platform/desktopBridge.ts';
 import type { HardwareDimensions } from './knobs.ts';
 
 const SOFTWARE_RENDERERS = ['software', 'swiftshader', 'llvmpipe', 'basic render', 'gdi generic'];
@@ -69,7 +69,7 @@ export function fetchHardwareProfile(): Promise<HardwareProfile> {
 }
 
 async function readHardwareProfile(): Promise<HardwareProfile> {
-  const reported = await globalThis.vantoroDesktop?.getHardwareProfile?.().catch(() => null);
+  const reported = await globalThis.vantoroDesktop?.getHardwareProfile().catch(() => null);
   if (reported) return reported;
   const gpu = probeBrowserGpu();
   return {

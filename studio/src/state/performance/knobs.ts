@@ -1,5 +1,5 @@
-/** How much the studio asks of the machine at the moment. The performance profile sets it; whoever works hard reads it. */
-import { createSignalStore, useSignalStore } from '../../extensibility/signals/signalStore.ts';
+/** The current performance limits. The performance profile sets them; expensive features read them. */
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 export interface PerfKnobs {
   thumbnails: 'off' | 'light' | 'full';
@@ -102,6 +102,5 @@ const store = createSignalStore<PerfState>({
 });
 
 export const getPerfState = store.get;
-export const subscribePerfState = store.subscribe;
 export const setPerfState = (patch: Partial<PerfState>): void => store.set((state) => ({ ...state, ...patch }));
 export const usePerfState = (): PerfState => useSignalStore(store);

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { getThumbnailUrl } from '../../canvas-nodes/media/thumbnails.ts';
+import { getThumbnailUrl } from '../media/thumbnails.ts';
 import { projectSaveController } from '../saving/saveController.ts';
 import { classifyCpu, classifyGpu, classifyRam, probeBrowserGpu } from './hardware.ts';
 import {

@@ -3,9 +3,9 @@
  * often is saved and converted, the memory how much is kept. Saving itself goes on at every level.
  */
 import { isPlainObject } from '#schema';
-import { setCloudDownloadConcurrency } from '../../auth/downloads/index.ts';
-import { setFirstFramePerfConfig } from '../../canvas-nodes/media/firstFrames.ts';
-import { setThumbnailPerfConfig } from '../../canvas-nodes/media/thumbnails.ts';
+import { setCloudDownloadConcurrency } from '../downloads/index.ts';
+import { setFirstFramePerfConfig } from '../media/firstFrames.ts';
+import { setThumbnailPerfConfig } from '../media/thumbnails.ts';
 import { clampSaveDelay, projectSaveController } from '../saving/saveController.ts';
 import { detectHardwareDimensions } from './hardware.ts';
 import {
@@ -126,8 +126,7 @@ export function pushToConsumers(knobs: PerfKnobs): void {
   projectSaveController.setDelayMs(knobs.saveDelayMs);
   setCloudDownloadConcurrency(knobs.cloudDownloadConcurrency);
   const { thumbnailConcurrency, transcodeThreads } = knobs;
-  // An older main process goes on at its own pace.
-  globalThis.vantoroDesktop?.performance?.apply({ thumbnailConcurrency, transcodeThreads }).catch(() => undefined);
+  globalThis.vantoroDesktop?.performance.apply({ thumbnailConcurrency, transcodeThreads }).catch(() => undefined);
 }
 
 // Start-up
@@ -137,7 +136,7 @@ export async function initPerfProfile(): Promise<void> {
   customKnobs = stored.mode === 'custom' ? stored.knobs : null;
   const dims = await detectHardwareDimensions().catch(() => null);
   putInForce(stored.mode, dims);
-  globalThis.vantoroDesktop?.onGpuCompositingDegraded?.(() => {
+  globalThis.vantoroDesktop?.onGpuCompositingDegraded(() => {
     const { dims: known, mode } = getPerfState();
     if (known && mode === 'auto') putInForce('auto', forceSoftwareGpu(known));
   });

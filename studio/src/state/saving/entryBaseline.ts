@@ -2,8 +2,8 @@
  * What the story files of each project held when they were last read or written, so that a save sends only those that
  * changed. Everything that writes them passes here, one after another: each write leaves files that fit each other.
  */
-import { normalizeRootKey } from '../../auth/assetResolvers.ts';
-import { createQueues } from '../queue.ts';
+import { normalizeRootKey } from '../files/assetResolvers.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 
 /** Text by path, in the order of the story. */
 export type StoryEntries = ReadonlyMap<string, string>;

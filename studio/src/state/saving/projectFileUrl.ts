@@ -1,5 +1,5 @@
 import { logicalAssetPath } from '#schema';
-import { encodeLocalUrlPath } from '../../auth/bundleFiles.ts';
+import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
 
 const DRIVE = /^[A-Za-z]:\//;
 

@@ -1,8 +1,8 @@
 import { strToU8, zipSync } from 'fflate';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot, resolveAssetUrl, setLocalPathResolver } from '#schema';
-import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../../auth/assetResolvers.ts';
-import { isCloudDraft, setCloudDraftManifest } from '../../auth/cloudDrafts.ts';
+import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../files/assetResolvers.ts';
+import { isCloudDraft, setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import {
   createNewProjectFolder,

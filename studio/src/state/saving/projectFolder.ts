@@ -1,14 +1,10 @@
 /** A work as a folder on the disk: made, opened, saved, imported and renamed. */
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { normalizeRootKey } from '../../auth/assetResolvers.ts';
-import { uint8ToBase64 } from '../../auth/base64.ts';
-import {
-  getProjectBridge,
-  isKestrinPloqBundle,
-  type ProjectBridge,
-  shouldSkipImportedSidecar,
-  wouldReplaceStoryFile,
-} from '../../auth/bundleFiles.ts';
+import { normalizeRootKey } from '../files/assetResolvers.ts';
+import { uint8ToBase64 } from '#studio/platform/base64.ts';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { isKestrinPloqBundle } from '../bundle/siblingFormat.ts';
+import { shouldSkipImportedSidecar, wouldReplaceStoryFile } from '../bundle/entryPaths.ts';
 import {
   CLOUD_DRAFT_MARKER,
   type CloudDraftManifest,
@@ -17,17 +13,17 @@ import {
   parseCloudDraftMarker,
   refreshCloudSignatures,
   setCloudDraftManifest,
-} from '../../auth/cloudDrafts.ts';
+} from '../downloads/cloudDrafts.ts';
 import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { unzipPloqZip } from '../bundle/unpack.ts';
 import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
-import { createQueues } from '../queue.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 
 export interface OpenedProject {
   projectRoot: string;
@@ -36,19 +32,11 @@ export interface OpenedProject {
 
 const UNTITLED = '未命名作品';
 
-/** The bridge with an operation that an older main process may lack. */
-function bridgeWith(purpose: string, ...operations: (keyof ProjectBridge)[]): ProjectBridge {
-  const bridge = getProjectBridge();
-  if (operations.some((name) => !bridge[name])) throw new Error(`当前桌面端不支持${purpose}，请重启 Studio`);
-  return bridge;
-}
-
 // Saving
 
 /** Sends the changed story files; the main process installs them all or none. */
 export async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
-  const bridge = bridgeWith('崩溃安全保存', 'commitSnapshot');
-  await commitEntriesDelta(projectRoot, entries, bridge.commitSnapshot);
+  await commitEntriesDelta(projectRoot, entries, getProjectBridge().commitSnapshot);
 }
 
 /** A small work is ready sooner than a large one that was to be saved before it. */
@@ -74,7 +62,7 @@ function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot,
   const detail = `${message} | bundleId=${bundleId} title=${title} ${counts}`;
   const entry = { level: 'error', op: 'save-guard-empty-chapters', projectRoot, detail };
   getProjectBridge()
-    .logDiskOp?.(entry)
+    .logDiskOp(entry)
     .catch(() => undefined);
 }
 
@@ -90,14 +78,11 @@ export async function renameOpenedProject(projectRoot: string, title: string): P
 
 // The drafts folder
 
-export const resolveDraftsDirectory = async (): Promise<string> =>
-  bridgeWith('默认草稿目录', 'getDraftsDirectory').getDraftsDirectory();
-
-export const getDraftsDirectoryDisplay = resolveDraftsDirectory;
+export const resolveDraftsDirectory = async (): Promise<string> => getProjectBridge().getDraftsDirectory();
 
 /** Null when the author has chosen no folder. */
 export async function changeDraftsDirectory(): Promise<string | null> {
-  const bridge = bridgeWith('更改草稿保存位置', 'pickDraftsDirectory', 'setDraftsDirectory');
+  const bridge = getProjectBridge();
   const folder = await bridge.pickDraftsDirectory();
   return folder ? bridge.setDraftsDirectory(folder) : null;
 }
@@ -164,7 +149,7 @@ export async function openExistingProjectFolder(): Promise<OpenedProject | null>
 
 export async function openProjectFolderAtPath(projectRoot: string, title: string): Promise<OpenedProject> {
   const bridge = getProjectBridge();
-  await bridge.recoverSnapshot?.(projectRoot);
+  await bridge.recoverSnapshot(projectRoot);
   const snapshot = await readSnapshotFromDisk(bridge, projectRoot);
   const draft = await readCloudDraftManifest(projectRoot);
   if (draft) {

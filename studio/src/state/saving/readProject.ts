@@ -1,5 +1,7 @@
 import { ingestPloqEntries, isPloqSnapshotRelPath, type PloqSnapshot } from '#schema';
-import { healInteractionLayerBindings, notifyPloqLoadWarning, type ProjectBridge } from '../../auth/bundleFiles.ts';
+import { healVoiceLayerSnapshot } from '#core';
+import { notifyPloqLoadWarning } from '../bundle/loadWarnings.ts';
+import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { prepareNextCommit, readBetweenCommits, rememberEntryBaseline, type StoryEntries } from './entryBaseline.ts';
 
@@ -31,7 +33,7 @@ export function ingestStory(entries: StoryEntries): { snapshot: PloqSnapshot; da
       notifyPloqLoadWarning(warning);
     },
   });
-  return { snapshot: healInteractionLayerBindings(snapshot), damaged };
+  return { snapshot: healVoiceLayerSnapshot(snapshot), damaged };
 }
 
 async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promise<Map<string, string>> {

@@ -4,9 +4,9 @@
  */
 import type { PloqSnapshot } from '#schema';
 import { belongsToRoot } from '../document/snapshotRoots.ts';
-import { createQueues } from '../queue.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 import { saveSnapshotToProjectFolder } from './projectFolder.ts';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
 
 const DEFAULT_SAVE_DELAY = 3000;

@@ -1,6 +1,6 @@
 /** Whether the open work is saved: one record for the page, shown on the project's title. */
-import { errorText } from '../../errorText.ts';
-import { createSignalStore, useSignalStore } from '../../extensibility/signals/signalStore.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 export interface SaveStatus {
   status: 'idle' | 'pending' | 'saving' | 'saved' | 'error';
@@ -34,7 +34,7 @@ export async function triggerSaveRetry(): Promise<void> {
   const before = reports;
   try {
     await retryHandler();
-    // Whoever reported meanwhile knows better: an edit made during the retry still waits.
+    // A status reported during the retry wins: an edit made meanwhile is still unsaved.
     if (reports === before) setSaveStatus('saved');
   } catch (error) {
     setSaveStatus('error', errorText(error));

@@ -1,6 +1,6 @@
 import { LayoutTemplate } from 'lucide-react';
 import type { ComponentType } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import { EmptyState } from '../start-page/EmptyState.tsx';
 

@@ -1,7 +1,7 @@
 import { Tabs } from '@base-ui/react/tabs';
 import { Check, Copy, Download, ExternalLink, Film, Layers, type LucideIcon, Palette } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import {
   BUILT_IN_VERSION,
@@ -15,7 +15,7 @@ import {
   PLATFORM_OPTIONS,
   type PlatformKey,
 } from './corvellina.ts';
-import { isMac } from './window-controls.ts';
+import { isMac } from '#studio/components/windowControls.ts';
 
 const COPIED_MS = 2000;
 

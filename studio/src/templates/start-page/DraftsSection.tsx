@@ -1,8 +1,8 @@
 import { Clapperboard, Search, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import type { RecentProject } from '#studio/desktopBridge.ts';
+import type { RecentProject } from '#studio/platform/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { WelcomeProjectCard } from './cards.tsx';
 import { EmptyState, LoadingLine } from './EmptyState.tsx';

@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import { FilePlus2, FileUp, FolderCog, FolderOpen, LoaderCircle, type LucideIcon } from 'lucide-react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { BusyAction } from './use-workspace.ts';
 
 export interface WelcomeHeroCtaProps {

@@ -11,9 +11,9 @@ import {
   Trash2,
 } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
-import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
-import type { UpdateStatus } from '#studio/desktopBridge.ts';
+import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { WelcomeUserCard } from './UserCard.tsx';
 
 export type WelcomeTab = 'drafts' | 'templates' | 'review' | 'trash' | 'corvellina';

@@ -1,8 +1,8 @@
 import clsx from 'clsx';
 import { Clock, RotateCcw, Trash2 } from 'lucide-react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import type { TrashedProject } from '#studio/desktopBridge.ts';
+import type { TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { formatCardTime, WelcomeContentCard } from './cards.tsx';
 import { EmptyState, LoadingLine } from './EmptyState.tsx';

@@ -1,8 +1,8 @@
 import { Undo2, X } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import type { TrashedProject } from '#studio/desktopBridge.ts';
+import type { TrashedProject } from '#studio/platform/desktopBridge.ts';
 
 export interface WelcomeUndoToastProps {
   item: TrashedProject | null;

@@ -2,12 +2,12 @@ import { ChevronRight, Ellipsis, User } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useHasAccountScreens } from '#studio/auth/accountScreens.ts';
 import { formatCreditsAmount } from '#studio/auth/amounts.ts';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 
-/** Who is signed in. Its three forms are of one height, so nothing below moves when the answer comes. */
+/** The signed-in user. Its three states have the same height, so nothing below moves when the session check ends. */
 export function WelcomeUserCard() {
   const { user, loading } = useAuth();
   return (

@@ -1,11 +1,11 @@
 import clsx from 'clsx';
 import { CircleAlert, X } from 'lucide-react';
 import { type ChangeEvent, type CSSProperties, useMemo, useRef, useState } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
-import { useSettingsHintContext } from '#studio/settings/onboarding/trackers.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { useSettingsHintContext } from '#studio/registries/signals/trackers.ts';
 import { WelcomeOnboardingAnchor } from '#studio/settings/onboarding/WelcomeOnboardingAnchor.tsx';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import { type TemplatesHintData, WelcomeTemplatesSection } from '../catalog/TemplatesSection.tsx';
@@ -40,7 +40,7 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
   const [templatesHintData, setTemplatesHintData] = useState<TemplatesHintData | null>(null);
   const bundleInput = useRef<HTMLInputElement>(null);
 
-  // Whoever loses the right to review is back among the drafts, also once the right returns.
+  // Losing the review permission switches to the drafts tab, which stays selected if the permission returns.
   const activeTab = chosenTab === 'review' && !review.canNavigate ? 'drafts' : chosenTab;
   if (activeTab !== chosenTab) setChosenTab(activeTab);
   const isTemplateList = activeTab === 'templates' || activeTab === 'review';

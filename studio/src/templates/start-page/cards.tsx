@@ -5,11 +5,11 @@ import {
   getCloudDraftManifest,
   listPendingCloudAssets,
   subscribeCloudDraftManifests,
-} from '#studio/auth/cloudDrafts.ts';
-import { useLanguage } from '#studio/auth/language.tsx';
+} from '#studio/state/downloads/cloudDrafts.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { Lang } from '#studio/i18n/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import type { RecentProject } from '#studio/desktopBridge.ts';
+import type { RecentProject } from '#studio/platform/desktopBridge.ts';
 
 interface PosterProps {
   coverUrl?: string;

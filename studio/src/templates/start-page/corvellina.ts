@@ -1,5 +1,5 @@
 /** The builds of the sibling product: where they lie, and what its site says of newer ones. */
-import type { TranslateFn } from '#studio/auth/language.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 
 export const CORVELLINA_OFFICIAL_URL = 'https://corvellina.example.com';
 const DOWNLOADS_URL = 'https://downloads.corvellina.example.com/canvas';

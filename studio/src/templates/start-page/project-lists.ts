@@ -1,6 +1,6 @@
 /** The works of the start page as the main process lists them: the recent ones and those in the trash. */
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { RecentProject, TrashedProject } from '#studio/desktopBridge.ts';
+import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts';
 
 /** A list that comes sooner takes the place of the one on the page without a word in between. */

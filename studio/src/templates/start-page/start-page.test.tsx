@@ -2,12 +2,11 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { toast } from 'sonner';
 import { render } from 'vitest-browser-react/pure';
-import { setCloudDraftManifest } from '#studio/auth/cloudDrafts.ts';
-import { DialogHost, DialogProvider, useDialog } from '#studio/auth/dialogs.tsx';
+import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
+import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { Notices } from '#studio/components/notice.tsx';
-import type { RecentProject, TrashedProject } from '#studio/desktopBridge.ts';
-import { dialogRegistry, setDialogPush } from '#studio/extensibility/registries/index.ts';
-import { registerBuiltinDialogs } from '#studio/settings/builtin-dialogs.ts';
+import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
+import { setDialogPush } from '#studio/registries/index.ts';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import { WelcomeCorvellinaSection } from './CorvellinaSection.tsx';
 import { WelcomeTrashSection } from './TrashSection.tsx';
@@ -76,7 +75,6 @@ const heading = () => document.querySelector('main header')?.textContent;
 const focusedCard = () => document.activeElement?.closest('article')?.querySelector('h3')?.textContent;
 
 beforeAll(async () => {
-  if (!dialogRegistry.has('builtin.dialog.confirm')) registerBuiltinDialogs(dialogRegistry);
   await page.viewport(1024, 700);
   return () => page.viewport(414, 896);
 });

@@ -1,21 +1,21 @@
 /** What the start page knows and does: every way to an open work, the recent works and the trash. */
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import type { RecentProject, TrashedProject, UpdateStatus } from '#studio/desktopBridge.ts';
-import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import type { RecentProject, TrashedProject, UpdateStatus } from '#studio/platform/desktopBridge.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
 import {
   changeDraftsDirectory,
   createNewProjectFolder,
-  getDraftsDirectoryDisplay,
+  resolveDraftsDirectory,
   openExistingProjectFolder,
   type OpenedProject,
   openProjectFolderAtPath,
   parsePloqIntoNewProjectFolder,
 } from '#studio/state/saving/projectFolder.ts';
-import { errorText } from '#studio/errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
-import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from './window-controls.ts';
+import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from '#studio/components/windowControls.ts';
 
 /** A work is being created, opened or imported. */
 export type BusyAction = 'new' | 'open' | 'parse';
@@ -100,9 +100,7 @@ function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Prom
 
   const handleExecuteTrashProject = (entry: RecentProject) =>
     tellFailure(async () => {
-      const trashProject = globalThis.vantoroDesktop?.project.trashProject;
-      if (!trashProject) throw new Error('桌面端工程桥服务未就绪，请重启 Studio');
-      const item = await trashProject(entry.path);
+      const item = await projectBridge().trashProject(entry.path);
       await refreshBoth();
       setUndoToastItem(item ?? trashedNow(entry));
     });
@@ -180,7 +178,7 @@ function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Prom
 /** Where new works are made. */
 function useDraftsDirectory(t: TranslateFn) {
   const [draftsDir, setDraftsDir] = useState('');
-  useEffect(() => void getDraftsDirectoryDisplay().then(setDraftsDir, () => undefined), []);
+  useEffect(() => void resolveDraftsDirectory().then(setDraftsDir, () => undefined), []);
 
   const handleChangeDraftsLocation = () =>
     tellFailure(async () => {

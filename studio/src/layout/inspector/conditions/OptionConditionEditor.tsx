@@ -1,5 +1,5 @@
 import type { PloqCondition } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { EventEditor, type EventKind, type EventListProps } from './EventEditor.tsx';
 
 const COMPARISONS = [

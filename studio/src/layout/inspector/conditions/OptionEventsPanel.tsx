@@ -1,7 +1,7 @@
 import { Filter, Layers, type LucideIcon, WandSparkles } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { OptionConditionEditor } from './OptionConditionEditor.tsx';
 import { OptionEffectEditor } from './OptionEffectEditor.tsx';

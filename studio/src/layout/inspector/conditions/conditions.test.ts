@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type PloqCondition, type StageOutput, StageOutputSchema, UniversalStageDataSchema } from '#schema';
-import { translate } from '#studio/auth/language.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import {
   buildVariableDisplayNames,
   createOptionEventMutations,

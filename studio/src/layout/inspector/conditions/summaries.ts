@@ -1,6 +1,6 @@
 /** Conditions and effects in words, one line for a branch. */
 import type { PloqCondition, PloqVariableEffect } from '#schema';
-import type { TranslateFn } from '#studio/auth/language.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { asText } from '../declarative/controls/fieldControl.ts';
 import { type BranchTargets, type EventTarget, findTarget } from './targets.ts';
 

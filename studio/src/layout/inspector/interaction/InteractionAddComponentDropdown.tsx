@@ -1,6 +1,6 @@
 import { AudioLines, FolderTree, GitBranch, Music, WandSparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
 import {
   AddComponentMenu,
@@ -9,7 +9,7 @@ import {
   type MenuRowProps,
   NODE_GROUP_MOUNT_PATCH,
   ZONE_MUSIC_MOUNT_PATCH,
-} from '../shared/index.ts';
+} from '../node-cards/index.ts';
 import type { InteractionInspectorData } from './InteractionNodeComponent.tsx';
 import type { InteractionNodeMutations } from './mutations.ts';
 

@@ -1,13 +1,13 @@
 import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { useStageEditor } from '#studio/Canvas/openStageEditor.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { useStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import { InteractionLayerCards, InteractionLayerMenu } from '../layers/index.ts';
 import type { UpdateNode } from '../nodeUpdate.ts';
-import type { ComponentSchema } from '../schema.ts';
+import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import {
   CinematicFxEditor,
   createNodeGroupComponentSchema,
@@ -15,8 +15,8 @@ import {
   getChapterExistingGroupNames,
   isGrouped,
   useContributedSchemas,
-} from '../shared/index.ts';
-import { UnityComponent } from '../UnityComponent.tsx';
+} from '../node-cards/index.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { InteractionAddComponentDropdown } from './InteractionAddComponentDropdown.tsx';
 import { InteractionBranchesSection } from './InteractionBranchesSection.tsx';
 import { createInteractionNodeMutations } from './mutations.ts';

@@ -1,27 +1,26 @@
-import { useLayoutEffect } from 'react';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { useEffect } from 'react';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqInteraction, PloqPropSchema, PloqVariableSchema } from '#schema';
-import { editHistory } from '#studio/agent/history/index.ts';
-import { DialogProvider } from '#studio/auth/dialogs.tsx';
-import { ProjectRootProvider } from '#studio/auth/projectRoot.tsx';
-import { ShortcutProvider } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
-import { type StudioState, useStudioState } from '#studio/state/document/useStudioState.ts';
-import { InspectorPane } from '../node-pane/index.ts';
+import { editHistory } from '#studio/state/history/index.ts';
+import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
+import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
+import { NodeInspectorPanel } from '../node-pane/index.ts';
 
 beforeAll(() => page.viewport(340, 900));
 afterAll(() => page.viewport(414, 896));
 
-let studio: StudioState;
+afterEach(() => openDocument.close());
+
+const editor = () => chapterEditorOf(openDocument.work);
 
 function Inspector() {
-  const state = useStudioState();
-  useLayoutEffect(() => void (studio = state));
-  const { selectedNode, snapshot, handleUpdateNodeData } = state;
-  return (
-    <InspectorPane selectedNode={selectedNode} snapshot={snapshot ?? undefined} onUpdateNode={handleUpdateNodeData} />
-  );
+  useEffect(() => keepSelectionInStep(), []);
+  return <NodeInspectorPanel />;
 }
 
 async function openNewInteraction(): Promise<() => PloqInteraction> {
@@ -37,11 +36,10 @@ async function openNewInteraction(): Promise<() => PloqInteraction> {
   const work = createMinimalPloqSnapshot();
   work.variables.importantInfo = [PloqVariableSchema.parse({ name: 'trust', displayName: '好感', initialValue: 0 })];
   work.variables.props = [PloqPropSchema.parse({ id: 'key', name: '钥匙', defaultValue: false })];
-  studio.updateSnapshot(work);
-  await expect.poll(() => studio.snapshot).not.toBeNull();
-  studio.handleAddNode('interaction');
+  openDocument.open(work, null);
+  editor().handleAddNode('interaction');
   await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
-  return () => studio.snapshotRef.current!.chapters[0]!.interactions[0]!;
+  return () => openDocument.current!.chapters[0]!.interactions[0]!;
 }
 
 /** The open editor stands below the button that opened it, which may have the same name. */

@@ -1,6 +1,6 @@
 /** The cards with the settings that every interaction has, and the one for music of its own. */
-import type { TranslateFn } from '#studio/auth/language.tsx';
-import type { ComponentSchema, InspectorContext, PropertyControlSchema } from '../schema.ts';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+import type { ComponentSchema, InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 
 const paragraphs = (...texts: string[]) => texts.join('\n\n');
 

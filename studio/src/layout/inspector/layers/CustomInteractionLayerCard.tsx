@@ -1,9 +1,9 @@
 import type { PloqResources, PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
-import { UnityComponent } from '../UnityComponent.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
-import type { InteractionLayer } from './interactionLayers.ts';
+import type { InteractionLayer } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 import { LayerInspectorRenderer } from './LayerInspectorRenderer.tsx';
 
 const ABNORMAL_STATUS_TEXT = {

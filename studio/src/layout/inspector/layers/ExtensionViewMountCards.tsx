@@ -1,5 +1,5 @@
 import type { PloqExtensionView, PloqResources, PloqRuntimeExtension, PloqSnapshot } from '#schema';
-import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import {
@@ -14,10 +14,10 @@ import {
   viewConfigFor,
   viewsForSlot,
 } from '#studio/player-extensibility/mounts/index.ts';
-import { PropertyRow } from '../PropertyRow.tsx';
-import { UnityComponent } from '../UnityComponent.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
-import { readViewSchema } from './interactionLayers.ts';
+import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 import { LayerInspectorRenderer } from './LayerInspectorRenderer.tsx';
 
 interface CardProps {

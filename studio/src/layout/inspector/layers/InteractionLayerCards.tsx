@@ -3,7 +3,7 @@ import type { PloqResources, PloqSnapshot } from '#schema';
 import { listExtensionViewMounts, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
 import { CustomInteractionLayerCard } from './CustomInteractionLayerCard.tsx';
 import { NewMountCard, PendingMountCard } from './ExtensionViewMountCards.tsx';
-import { listInteractionLayers } from './interactionLayers.ts';
+import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 
 export interface InteractionLayerCardsProps {
   nodeId: string;

@@ -1,11 +1,11 @@
 import { Gamepad2 } from 'lucide-react';
 import { listOfficialExtensions } from '#core';
 import type { PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
-import { MenuRow } from '../shared/index.ts';
-import { listInteractionLayers } from './interactionLayers.ts';
+import { MenuRow } from '../node-cards/index.ts';
+import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 import { buildExtensionMountMenuEntries, type ExtensionMountMenuEntry, pickExtensionMount } from './mountActions.ts';
 import { SearchableMenuList } from './SearchableMenuList.tsx';
 

@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
 import type { ConfigSchema, PloqResources, PloqSnapshot } from '#schema';
-import { STUDIO_HOST_CAPABILITIES } from '#studio/extensibility/hostInspector/registry.ts';
+import { STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { collectInteractionExits, findInteractionNode } from '#studio/player-extensibility/mounts/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import { attachChapterInfo } from '../interaction/nodeFacts.ts';
-import { changedFields } from '../paths.ts';
+import { changedFields } from '#studio/components/inspector/paths.ts';
 import { fieldToProperty, LayerFieldsContext, withWholeVectors } from './configProperties.tsx';
 
 export interface LayerInspectorRendererProps {

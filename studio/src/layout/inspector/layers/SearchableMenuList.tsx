@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { MenuRow } from '../shared/index.ts';
+import { MenuRow } from '../node-cards/index.ts';
 
 export interface SearchableMenuItem {
   id: string;

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { getSemanticBadgeStyle, type SemanticRole } from '#core';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { errorText } from '#studio/errorText.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 
 /** Runs what the work may refuse. The reason stays for the card to show until something succeeds. */
 export function useRefusal() {

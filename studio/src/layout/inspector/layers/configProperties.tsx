@@ -4,7 +4,7 @@ import type { ConfigField, ConfigSchema } from '#schema';
 import { parseToRgba, rgbaToCss } from '#studio/components/inputs/colors.ts';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
 import { ColorFieldControl } from '../declarative/controls/index.ts';
-import type { CustomControlProps, PropertyControlSchema } from '../schema.ts';
+import type { CustomControlProps, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 import { ExtensionConfigTableField } from './ExtensionConfigTableField.tsx';
 
 /** What rows with a control of their own know of the view. */

@@ -1,29 +1,31 @@
-import { useLayoutEffect } from 'react';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { useEffect } from 'react';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
-import { editHistory } from '#studio/agent/history/index.ts';
-import { DialogProvider } from '#studio/auth/dialogs.tsx';
-import { ProjectRootProvider } from '#studio/auth/projectRoot.tsx';
-import { UiExecutionProvider } from '#studio/core-api/uiExecutionContext.tsx';
+import { editHistory } from '#studio/state/history/index.ts';
+import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
+import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
+import { UiExecutionProvider } from '#studio/state/operations/uiExecutionContext.tsx';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
-import { ShortcutProvider } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
-import { type StudioState, useStudioState } from '#studio/state/document/useStudioState.ts';
-import { InspectorPane } from '../node-pane/index.ts';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { openDocument, useOpenWork } from '#studio/state/document/openWork.ts';
+import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
+import { NodeInspectorPanel } from '../node-pane/index.ts';
 
 beforeAll(() => page.viewport(340, 900));
 afterAll(() => page.viewport(414, 896));
 
-let studio: StudioState;
+afterEach(() => openDocument.close());
+
+const editor = () => chapterEditorOf(openDocument.work);
 
 function Inspector() {
-  const state = useStudioState();
-  useLayoutEffect(() => void (studio = state));
-  const { selectedNode, snapshot, snapshotRef, handleUpdateNodeData, handleCommercialPatch } = state;
+  useEffect(() => keepSelectionInStep(), []);
+  const work = useOpenWork();
   return (
-    <UiExecutionProvider hasWork={snapshot !== null} snapshotRef={snapshotRef} onCommit={handleCommercialPatch}>
-      <InspectorPane selectedNode={selectedNode} snapshot={snapshot ?? undefined} onUpdateNode={handleUpdateNodeData} />
+    <UiExecutionProvider hasWork={work.current !== null} snapshotRef={work} onCommit={editor().handleCommercialPatch}>
+      <NodeInspectorPanel />
     </UiExecutionProvider>
   );
 }
@@ -38,15 +40,13 @@ async function openNewInteraction(...extensions: PloqRuntimeExtension[]): Promis
       </ShortcutProvider>
     </DialogProvider>,
   );
-  studio.updateSnapshot({ ...createMinimalPloqSnapshot(), runtimeExtensions: extensions });
-  await expect.poll(() => studio.snapshot).not.toBeNull();
-  studio.handleAddNode('interaction');
+  openDocument.open({ ...createMinimalPloqSnapshot(), runtimeExtensions: extensions }, null);
+  editor().handleAddNode('interaction');
   await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
 }
 
 const openMenu = () => page.getByRole('button', { name: '添加组件 +' }).click();
-const configs = () =>
-  studio.snapshotRef.current!.runtimeExtensions!.flatMap(({ bindings }) => bindings.map((b) => b.config));
+const configs = () => openDocument.current!.runtimeExtensions!.flatMap(({ bindings }) => bindings.map((b) => b.config));
 const cardOf = (name: string) => page.getByRole('button', { name: `${name} 交互游戏层` });
 
 test('a game layer is found, set up and undone; what it cannot take is said in its card', async () => {
@@ -59,12 +59,12 @@ test('a game layer is found, set up and undone; what it cannot take is said in i
   });
   const others = ['a', 'b', 'c', 'd', 'e'].map((id) => createTestExtension(id, ['view']));
   await openNewInteraction(...others, dice);
-  const { chapters } = studio.snapshotRef.current!;
+  const { chapters } = openDocument.current!;
   await openMenu();
   await page.getByRole('textbox', { name: '搜索扩展' }).fill('骰');
   await userEvent.keyboard('{Enter}');
   await expect.element(cardOf('骰子')).toBeVisible();
-  expect(studio.snapshotRef.current!.chapters).toBe(chapters);
+  expect(openDocument.current!.chapters).toBe(chapters);
 
   await page.getByRole('spinbutton', { name: '位置 Y' }).fill('7');
   await userEvent.tab();

@@ -1,10 +1,10 @@
 import { Trash2 } from 'lucide-react';
 import { useRef } from 'react';
 import type { PloqMeta, PloqResources, PloqSnapshot } from '#schema';
-import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import type { SelectedNode } from '#studio/state/view/selection.ts';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
 import { type InteractionInspectorData, InteractionNodeComponent } from '../interaction/index.ts';
 import { createNodeUpdate, type UpdateNodeById } from '../nodeUpdate.ts';

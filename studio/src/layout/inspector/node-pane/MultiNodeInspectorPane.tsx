@@ -2,12 +2,12 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { CheckSquare, FolderPlus, Music, Trash2, X } from 'lucide-react';
 import { useMemo, useRef } from 'react';
 import type { PloqChapter, PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { isScene, type StoryNode } from '#studio/canvas-nodes/graph/connections.ts';
-import type { SelectedNode } from '#studio/canvas-nodes/selection.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
+import type { SelectedNode } from '#studio/state/view/selection.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { getCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
-import { dialogRegistry } from '#studio/extensibility/registries/index.ts';
+import { getCanvasCommandHandlers } from '#studio/registries/handlers.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
 
 export interface MultiNodeInspectorPaneProps {
   selectedNodeIds: readonly string[];

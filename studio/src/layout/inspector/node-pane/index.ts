@@ -1,2 +1,3 @@
 export * from './InspectorPane.tsx';
 export * from './MultiNodeInspectorPane.tsx';
+export * from './NodeInspectorPanel.tsx';

@@ -1,51 +1,40 @@
-import { useLayoutEffect } from 'react';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { useEffect } from 'react';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqScene } from '#schema';
-import { editHistory } from '#studio/agent/history/index.ts';
-import { DialogHost, DialogProvider, useDialog } from '#studio/auth/dialogs.tsx';
-import { ProjectRootProvider } from '#studio/auth/projectRoot.tsx';
-import { hasStageEditor } from '#studio/Canvas/openStageEditor.ts';
-import { TEST_VIDEO } from '#studio/canvas-nodes/media/testVideo.ts';
-import { setCanvasCommandHandlers } from '#studio/extensibility/handlers.ts';
-import { dialogRegistry, nodeComponentRegistry, setDialogPush } from '#studio/extensibility/registries/index.ts';
-import { registerBuiltinDialogs } from '#studio/settings/builtin-dialogs.ts';
-import { ShortcutProvider } from '#studio/settings/shortcuts/ShortcutProvider.tsx';
-import { type StudioState, useStudioState } from '#studio/state/document/useStudioState.ts';
-import { InspectorPane, MultiNodeInspectorPane } from './index.ts';
+import { editHistory } from '#studio/state/history/index.ts';
+import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
+import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
+import { hasStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
+import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
+import { nodeComponentRegistry, setDialogPush } from '#studio/registries/index.ts';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
+import { selectNode, setSelectedNodeIds } from '#studio/state/view/viewState.ts';
+import { NodeInspectorPanel } from './index.ts';
 
 beforeAll(() => page.viewport(340, 1200));
 afterAll(() => page.viewport(414, 896));
 
-let studio: StudioState;
+afterEach(() => openDocument.close());
+
+const editor = () => chapterEditorOf(openDocument.work);
 
 function Inspector() {
-  const state = useStudioState();
+  useEffect(() => keepSelectionInStep(), []);
   const { push } = useDialog();
-  useLayoutEffect(() => {
-    studio = state;
-    setDialogPush(push);
-  });
-  return state.selectedNodeIds.length > 1 ? (
-    <MultiNodeInspectorPane {...state} onSelectNode={state.handleSelectNode} />
-  ) : (
-    <InspectorPane
-      selectedNode={state.selectedNode}
-      snapshot={state.snapshot ?? undefined}
-      resources={state.snapshot?.resources}
-      onUpdateNode={state.handleUpdateNodeData}
-      onDeleteNode={state.handleDeleteNode}
-    />
-  );
+  useEffect(() => setDialogPush(push));
+  return <NodeInspectorPanel />;
 }
 
-const scenes = () => studio.snapshotRef.current!.chapters[0]!.scenes;
+const scenes = () => openDocument.current!.chapters[0]!.scenes;
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 /** Scenes after the opening one; the last is selected. */
 async function openScenes(...fields: Partial<PloqScene>[]): Promise<string[]> {
-  if (!dialogRegistry.has('builtin.dialog.confirm')) registerBuiltinDialogs(dialogRegistry);
   await render(
     <DialogProvider>
       <ShortcutProvider>
@@ -61,9 +50,8 @@ async function openScenes(...fields: Partial<PloqScene>[]): Promise<string[]> {
     { id: 'clip', name: 'clip', url: TEST_VIDEO },
     { id: 'broken', name: 'broken', url: 'data:video/webm;base64,AAAA' },
   ];
-  studio.updateSnapshot(work);
-  await vi.waitFor(() => expect(studio.snapshot?.chapters).toHaveLength(1));
-  const ids = fields.map((initial) => studio.handleAddNode('scene', undefined, undefined, initial)!);
+  openDocument.open(work, null);
+  const ids = fields.map((initial) => editor().handleAddNode('scene', undefined, undefined, initial)!);
   await expect.element(page.getByTitle('编辑节点名称')).toHaveValue(scenes().at(-1)!.label);
   editHistory.clear();
   return ids;
@@ -72,8 +60,8 @@ async function openScenes(...fields: Partial<PloqScene>[]): Promise<string[]> {
 test('what is typed goes to the node it was typed for, beside what others change there', async () => {
   const [first, second] = await openScenes({ label: '灯塔' }, { label: '风暴' });
   await page.getByTitle('编辑节点名称').fill('风暴之夜');
-  studio.handleUpdateNodeData(second!, { summary: '由助手写下' });
-  studio.handleSelectNode({ id: first!, kind: 'scene', position: { x: 0, y: 0 }, data: { ...scenes()[1] } });
+  editor().handleUpdateNodeData(second!, { summary: '由助手写下' });
+  selectNode({ id: first!, kind: 'scene', position: { x: 0, y: 0 }, data: { ...scenes()[1] } });
   await expect.element(page.getByTitle('编辑节点名称')).toHaveValue('灯塔');
   expect(scenes()[1]).toMatchObject({ label: '灯塔' });
   expect(scenes()[2]).toMatchObject({ label: '风暴之夜', slugline: '风暴之夜', summary: '由助手写下' });
@@ -93,7 +81,7 @@ test('a scene lasts as long as its video, or as the author says when that has no
   expect(scenes()[1]).toMatchObject({ totalDuration: 2 });
   await expect.element(page.getByRole('spinbutton', { name: '场景时长' })).not.toBeInTheDocument();
 
-  studio.handleUpdateNodeData(id!, { videoAssetId: 'broken' });
+  editor().handleUpdateNodeData(id!, { videoAssetId: 'broken' });
   await expect.element(page.getByText('未能读取视频时长，可手动填写')).toBeVisible();
   await page.getByRole('spinbutton', { name: '场景时长' }).fill('0');
   await userEvent.keyboard('{Enter}');
@@ -119,10 +107,10 @@ test('an ending is chosen and drawn by the scene itself, and lasts until the sto
   expect(scenes()[1]).toMatchObject({ endingType: 'failure', endingStage: undefined });
 
   await button('好结局').click();
-  const { current: work } = studio.snapshotRef;
+  const { current: work } = openDocument;
   const [chapter] = work!.chapters;
   const connections = [{ source: id!, sourceHandle: '', target: scenes()[0]!.id }];
-  studio.updateSnapshot({ ...work!, chapters: [{ ...chapter!, connections }] }, { description: '助手' });
+  openDocument.work.edit(() => ({ ...work!, chapters: [{ ...chapter!, connections }] }), { description: '助手' });
   await vi.waitFor(() => expect(scenes()[1]?.endingType).toBe('failure'));
   await expect.element(button('自定义本场景排版')).not.toBeInTheDocument();
   expect(editHistory.getState().undoLabel).toBe('助手');
@@ -185,7 +173,7 @@ test('one node or several are deleted when the author agrees, and one of several
   expect(scenes()).toHaveLength(3);
 
   const onDeleteNodes = vi.fn<(ids: string[]) => void>();
-  studio.setSelectedNodeIds([first!, second!, third!]);
+  setSelectedNodeIds([first!, second!, third!]);
   await expect.element(page.getByText('节点清单 (2)')).toBeVisible();
   await button('批量设置区域背景音乐...').click();
   setCanvasCommandHandlers({ onDeleteNodes });

@@ -1,7 +1,7 @@
 import type { PloqResources, PloqSnapshot } from '#schema';
-import { type TranslateFn, useLanguage } from '#studio/auth/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
-import type { ComponentSchema, InspectorContext } from '../schema.ts';
+import type { ComponentSchema, InspectorContext } from '#studio/components/inspector/schema.ts';
 import { SceneDurationField } from './SceneDurationField.tsx';
 
 const isLinked = (key: string) => (context: InspectorContext) => Boolean(context.getValue(key));

@@ -1,9 +1,9 @@
 import { Palette, Skull, Trophy } from 'lucide-react';
 import type { EndingType, PloqScene } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { UnityComponent } from '../UnityComponent.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 
 export interface SceneEndingSectionProps {
   endingType: EndingType | undefined;

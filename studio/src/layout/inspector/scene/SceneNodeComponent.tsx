@@ -1,14 +1,14 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
-import { useStageEditor } from '#studio/Canvas/openStageEditor.ts';
-import { isScene } from '#studio/canvas-nodes/graph/connections.ts';
-import { focusWorkScreen, hasWorkScreens } from '#studio/layout/workScreens.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { useStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { isScene } from '#studio/state/edits/connections.ts';
+import { focusWorkScreen, hasWorkScreens } from '#studio/state/view/workScreens.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
-import type { ComponentSchema } from '../schema.ts';
+import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import {
   AddComponentMenu,
   CinematicFxEditor,
@@ -20,8 +20,8 @@ import {
   MenuRow,
   NODE_GROUP_MOUNT_PATCH,
   ZONE_MUSIC_MOUNT_PATCH,
-} from '../shared/index.ts';
-import { UnityComponent } from '../UnityComponent.tsx';
+} from '../node-cards/index.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { SceneBasicFields } from './SceneBasicFields.tsx';
 import { SceneEndingSection } from './SceneEndingSection.tsx';
 import { createTimelineHandle, midVideoHandles, UNKNOWN_DURATION } from './timelineHandles.ts';

@@ -1,9 +1,9 @@
 import type { PloqHandle } from '#schema';
-import { useLanguage } from '#studio/auth/language.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DebouncedTextField, SliderInput, UnityDurationInput } from '#studio/components/inputs/index.ts';
 import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
-import { PropertyRow } from '../PropertyRow.tsx';
-import { UnityComponent } from '../UnityComponent.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { roundTime, withLoopDuration, withTriggerTime } from './timelineHandles.ts';
 
 export interface TimelineHandleListProps {

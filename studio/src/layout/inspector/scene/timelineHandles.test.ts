@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PloqHandle } from '#schema';
-import { createEndExit } from '#studio/canvas-nodes/graph/endExits.ts';
+import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { createTimelineHandle, midVideoHandles, withLoopDuration, withTriggerTime } from './timelineHandles.ts';
 
 const at = (timestamp: number, loopDuration = 0): PloqHandle => ({

@@ -1,6 +1,6 @@
 /** Exits in the middle of a scene's video. A stretch that loops after its exit never runs past the scene's end. */
 import type { PloqHandle, PloqScene } from '#schema';
-import { findEndExit, round2 } from '#studio/canvas-nodes/graph/endExits.ts';
+import { findEndExit, round2 } from '#studio/state/edits/endExits.ts';
 
 /** Seconds of a scene that has no length yet. */
 export const UNKNOWN_DURATION = 10;

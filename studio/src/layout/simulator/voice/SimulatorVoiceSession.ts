@@ -9,7 +9,7 @@ import {
 } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import { errorText } from '#studio/errorText.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { uploadAudioBlobToOss } from '#studio/player-extensibility/intents/audioUpload.ts';
 import {
   matchIntentRemotely,
@@ -26,7 +26,7 @@ import {
   SILENT_LEVELS,
   type VoiceRecording,
 } from '#studio/player-extensibility/voice/index.ts';
-import type { StoryBridgeDriver } from '../protocol.ts';
+import type { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
 import {
   findSpokenQuestion,
   judgeRemoteAnswer,

@@ -1,7 +1,7 @@
 import type { PloqAssetFolder } from '#schema';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
-import { resolvePropertyHelp } from '../../context.ts';
-import { PropertyRow } from '../../PropertyRow.tsx';
+import { resolvePropertyHelp } from '#studio/components/inspector/context.ts';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { FieldControlProps } from './fieldControl.ts';
 
 /** Stands in where the work has no assets of a kind. */

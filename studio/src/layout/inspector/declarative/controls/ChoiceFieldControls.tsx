@@ -1,7 +1,7 @@
 import { SegmentedControl, RowSelect } from '#studio/components/inputs/index.ts';
-import { resolveOptions, resolvePropertyHelp } from '../../context.ts';
-import { PropertyRow } from '../../PropertyRow.tsx';
-import type { SelectOptionItem } from '../../schema.ts';
+import { resolveOptions, resolvePropertyHelp } from '#studio/components/inspector/context.ts';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import type { SelectOptionItem } from '#studio/components/inspector/schema.ts';
 import { asText, type FieldControlProps } from './fieldControl.ts';
 import { ToggleSwitch } from './ToggleSwitch.tsx';
 

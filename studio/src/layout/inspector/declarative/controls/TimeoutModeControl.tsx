@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '../../PropertyRow.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type FieldControlProps, firstNumber } from './fieldControl.ts';
 import { PresetChipRow } from './PresetChipRow.tsx';
 import {

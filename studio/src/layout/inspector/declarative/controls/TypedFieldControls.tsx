@@ -4,8 +4,8 @@ import {
   DebouncedTextField,
   SliderInput,
 } from '#studio/components/inputs/index.ts';
-import { resolvePropertyHelp } from '../../context.ts';
-import { PropertyRow } from '../../PropertyRow.tsx';
+import { resolvePropertyHelp } from '#studio/components/inspector/context.ts';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { asText, type FieldControlProps, firstNumber, textOrDefault } from './fieldControl.ts';
 
 /** Label, tooltip and help of a control's row. */

@@ -1,4 +1,4 @@
-import type { InspectorContext, PropertyControlSchema } from '../../schema.ts';
+import type { InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 
 /** What each field control is given. */
 export interface FieldControlProps {

@@ -1,4 +1,0 @@
-import { createSignalStore } from '#studio/extensibility/signals/signalStore.ts';
-
-/** How many agent tasks are running in this page. The workbench draws less often while there are any. */
-export const agentTaskActiveStore = createSignalStore(0);

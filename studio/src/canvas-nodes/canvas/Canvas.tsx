@@ -1,0 +1,243 @@
+import { Controls, ReactFlow, SelectionMode } from '@xyflow/react';
+import clsx from 'clsx';
+import { memo, useCallback, useEffect, useMemo, useState } from 'react';
+import type { PloqSnapshot } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { CanvasCullingScope } from '../culling/index.ts';
+import { buildGraph, edgeTypes, getVisibleCanvasChapter } from '../graph/index.ts';
+import { canvasNodeTypes } from '../nodes/index.ts';
+import { useCanvasConnectivity } from './useCanvasConnectivity.ts';
+import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { useCanvasAddBranch } from './addBranch.ts';
+import { AssetDropHintOverlay, useCanvasAssetDrop } from './assetDrop.tsx';
+import { useCanvasBatchDialogs } from './batchDialogs.tsx';
+import { useCanvasConnections } from './connections.ts';
+import {
+  CANVAS_VIRTUALIZE_NODE_LIMIT,
+  CLICK_TOLERANCE,
+  MAX_ZOOM,
+  MIN_ZOOM,
+  MULTI_SELECTION_KEYS,
+  PAN_ON_DRAG,
+  PRO_OPTIONS,
+} from './flowOptions.ts';
+import { CanvasContextMenu, useCanvasContextMenu } from './contextMenu.tsx';
+import { CanvasChapterEmptyState, useEmptyChapterCanvas } from './emptyChapter.tsx';
+import { useCanvasFlowHandlers } from './flowHandlers.ts';
+import { useCanvasGestureFreeze } from './gestureFreeze.ts';
+import { useCanvasGraphSync } from './graphSync.ts';
+import { useCanvasKeyboardShortcuts } from './keyboardShortcuts.ts';
+import { type LiveCanvas, useLiveCanvas } from './liveCanvas.ts';
+import { CanvasNodeUpdateContext } from './nodeUpdate.ts';
+import { CanvasOnboarding, useCanvasOnboardingGate } from './onboarding.tsx';
+import { findOpeningScene } from './openingScene.ts';
+import type { CanvasProps } from './props.ts';
+import { CanvasQuickFinder } from './quickFinder.tsx';
+import { useCanvasRightDragPan } from './rightDragPan.ts';
+import { type SelectionReport, useCanvasSelectionSync } from './selectionSync.ts';
+import { SnappingConnectionLine } from './snapping.tsx';
+import { ZoomTitleVars } from './titleZoom.tsx';
+import { CanvasToolbar } from './toolbar.tsx';
+import { forgetEstimatedHandles } from './undrawnNodes.ts';
+import { CanvasViewport } from './viewport.tsx';
+
+/** The story graph of one chapter, where authors build their story. Another chapter needs another canvas. */
+export const Canvas = memo(function Canvas(props: CanvasProps) {
+  const { t } = useLanguage();
+  if (props.snapshot) return <ChapterCanvas {...props} snapshot={props.snapshot} />;
+  return (
+    <div className="pillar canvas-pillar flex h-full flex-col items-center justify-center gap-2">
+      <p className="text-xl">{t('canvas.placeholder_title', '剧情画布')}</p>
+      <p className="text-muted">{t('canvas.placeholder_hint', '尚未加载项目数据。')}</p>
+    </div>
+  );
+});
+
+function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
+  const { snapshot, isActive = true, view, onAddNode, onUpdateNode } = props;
+  const canvas = useLiveCanvas(props);
+  const flow = useSignalStore(canvas.flow);
+  const [isReady, setIsReady] = useState(false);
+  const showCanvas = useCallback(() => {
+    canvas.nodes.set(forgetEstimatedHandles);
+    setIsReady(true);
+  }, [canvas]);
+  const [isFinderOpen, setIsFinderOpen] = useState(false);
+  const toggleFinder = useCallback(() => setIsFinderOpen((isOpen) => !isOpen), []);
+  const closeFinder = useCallback(() => setIsFinderOpen(false), []);
+
+  const { connectingHandleType, handleDeleteEdge, ...connecting } = useCanvasConnections(canvas);
+  const built = useBuiltGraph(props, handleDeleteEdge);
+  const isLargeChapter = built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
+  const { renderableNodes, ...gestures } = useCanvasGestureFreeze(canvas);
+  const selection = useCanvasSelectionSync(canvas);
+  const { handleFormatLayout } = useCanvasGraphSync(canvas, built, selection.reportSelection);
+  const edges = useSignalStore(canvas.edges);
+  const changes = useLiveChanges(canvas, selection);
+
+  const menu = useCanvasContextMenu(canvas);
+  const { consumeRightDrag } = useCanvasRightDragPan();
+  const flowHandlers = useCanvasFlowHandlers({ canvas, menu, gestures, consumeRightDrag });
+  const isEmpty = useEmptyChapterCanvas(snapshot, flow);
+  useCanvasKeyboardShortcuts({ canvas, props, nodeCount: built.nodes.length, onOpenFind: toggleFinder });
+  const { dragZone, dropZoneRef, dragHandlers } = useCanvasAssetDrop(canvas);
+  const { dialogsElement, setZoneMusicTargets, setGroupNameTargets } = useCanvasBatchDialogs(props);
+  const onAddBranch = useCanvasAddBranch(canvas);
+  const { onDeleteNode, onDeleteNodes } = props;
+  useEffect(() => {
+    setCanvasCommandHandlers({
+      onAddNode,
+      onDeleteNode,
+      onDeleteNodes,
+      onAddBranch,
+      onBatchZoneMusic: setZoneMusicTargets,
+      onBatchGroupName: setGroupNameTargets,
+    });
+  }, [onAddNode, onDeleteNode, onDeleteNodes, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
+  const onboarding = useCanvasOnboardingGate();
+  const controlLabels = useControlLabels();
+  const addScene = useCallback(() => void onAddNode?.('scene'), [onAddNode]);
+  const addInteraction = useCallback(() => void onAddNode?.('interaction'), [onAddNode]);
+  useMeasureOnActivation(isActive && flow !== null);
+
+  return (
+    <div className="pillar canvas-pillar flex h-full min-h-0 flex-col">
+      <div
+        ref={dropZoneRef}
+        className={clsx(
+          'canvas-wrap',
+          view === '2.5d' && 'is-2-5d',
+          connectingHandleType && `is-connecting is-connecting-${connectingHandleType}`,
+        )}
+        data-right-drag-pan-zone="true"
+        onDoubleClick={menu.onPaneDoubleClick}
+        {...dragHandlers}
+      >
+        <AssetDropHintOverlay zone={dragZone} />
+        {isEmpty && (
+          <CanvasChapterEmptyState onAddScene={onAddNode && addScene} onAddInteraction={onAddNode && addInteraction} />
+        )}
+        {!isEmpty && !onboarding.onboardingDismissed && (
+          <CanvasOnboarding
+            snapshot={snapshot}
+            onAddScene={addScene}
+            onDismiss={onboarding.dismissOnboarding}
+            onComplete={onboarding.handleOnboardingComplete}
+          />
+        )}
+        <CanvasToolbar onFormatLayout={handleFormatLayout} onToggleFinder={toggleFinder} />
+        <CanvasQuickFinder canvas={canvas} open={isFinderOpen} onClose={closeFinder} />
+        <CanvasCullingScope>
+          <CanvasNodeUpdateContext value={onUpdateNode ?? null}>
+            <ReactFlow
+              nodes={renderableNodes}
+              edges={edges}
+              className={isReady ? undefined : 'canvas-viewport-initializing'}
+              nodeTypes={canvasNodeTypes}
+              edgeTypes={edgeTypes}
+              onlyRenderVisibleElements={isLargeChapter}
+              connectionLineComponent={SnappingConnectionLine}
+              connectionRadius={40}
+              minZoom={MIN_ZOOM}
+              maxZoom={MAX_ZOOM}
+              nodesDraggable={props.onUpdateNodePositions !== undefined}
+              elevateNodesOnSelect={false}
+              selectionMode={SelectionMode.Partial}
+              selectionOnDrag={!isEmpty}
+              panOnDrag={!isEmpty && PAN_ON_DRAG}
+              paneDragThreshold={CLICK_TOLERANCE}
+              zoomOnScroll={!isEmpty}
+              zoomOnPinch={!isEmpty}
+              zoomOnDoubleClick={false}
+              // The studio's own shortcuts do what these keys would do a second time.
+              disableKeyboardA11y
+              nodesFocusable={false}
+              edgesFocusable={false}
+              deleteKeyCode={null}
+              selectionKeyCode={null}
+              multiSelectionKeyCode={MULTI_SELECTION_KEYS}
+              panActivationKeyCode={isEmpty ? null : 'Space'}
+              proOptions={PRO_OPTIONS}
+              ariaLabelConfig={controlLabels}
+              onInit={canvas.flow.set}
+              onMoveStart={gestures.handleMoveStart}
+              onMoveEnd={gestures.handleMoveEnd}
+              onSelectionStart={selection.handleSelectionStart}
+              onSelectionEnd={selection.handleSelectionEnd}
+              {...connecting}
+              {...changes}
+              {...flowHandlers}
+            >
+              <CanvasViewport
+                isActive={isActive}
+                expectedNodeCount={built.nodes.length}
+                findFirstScene={() => findOpeningScene(getVisibleCanvasChapter(snapshot))}
+                focusNodeId={props.focusNodeId}
+                focusNodeSeq={props.focusNodeSeq}
+                onReady={showCanvas}
+                onFocusNodeConsumed={props.onFocusNodeConsumed}
+              />
+              <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
+              <ZoomTitleVars isLargeChapter={isLargeChapter} />
+            </ReactFlow>
+          </CanvasNodeUpdateContext>
+        </CanvasCullingScope>
+        <CanvasContextMenu canvas={canvas} />
+        {dialogsElement}
+      </div>
+    </div>
+  );
+}
+
+function useBuiltGraph(
+  { snapshot, connectivitySnapshot = null, chapterIndex = 0, assetResolverVersion = 0 }: CanvasProps,
+  handleDeleteEdge: Parameters<typeof buildGraph>[2],
+) {
+  const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);
+  // Without a chapter of its own the canvas is given the whole work, which is drawn when its colours are.
+  const shown = snapshot === connectivitySnapshot ? connectivitySource : snapshot;
+  return useMemo(
+    () => ({ ...buildGraph(shown, null, handleDeleteEdge, connectivityColors, chapterIndex), assetResolverVersion }),
+    [shown, handleDeleteEdge, connectivityColors, chapterIndex, assetResolverVersion],
+  );
+}
+
+type Flow = typeof ReactFlow;
+type FlowChanges = Required<Pick<Parameters<Flow>[0], 'onNodesChange' | 'onEdgesChange'>>;
+
+/** What the author does to the cards and lines themselves. */
+function useLiveChanges({ nodes, edges }: LiveCanvas, { reportSelection, isSelecting }: SelectionReport) {
+  const [handlers] = useState(() => ({
+    onNodesChange: ((changes) => {
+      nodes.set((list) => changes.applyTo(list) as typeof list);
+      if (changes.getByType('select').length > 0) reportSelection();
+    }) satisfies FlowChanges['onNodesChange'],
+    // A marquee is for nodes. Their lines go where they go.
+    onEdgesChange: ((changes) => {
+      if (!isSelecting()) edges.set((list) => changes.applyTo(list) as typeof list);
+    }) satisfies FlowChanges['onEdgesChange'],
+  }));
+  return handlers;
+}
+
+function useControlLabels() {
+  const { t } = useLanguage();
+  return useMemo(
+    () => ({
+      'controls.zoomIn.ariaLabel': t('shortcuts.action.canvas_zoom_in', '放大画布'),
+      'controls.zoomOut.ariaLabel': t('shortcuts.action.canvas_zoom_out', '缩小画布'),
+      'controls.fitView.ariaLabel': t('shortcuts.action.canvas_fit_view', '适应视图'),
+    }),
+    [t],
+  );
+}
+
+/** A tab that was hidden had no size. */
+function useMeasureOnActivation(isShown: boolean): void {
+  useEffect(() => {
+    if (!isShown) return undefined;
+    const timer = setTimeout(() => window.dispatchEvent(new Event('resize')), 60);
+    return () => clearTimeout(timer);
+  }, [isShown]);
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+
+interface GroupNameBatchDialogProps {
+  targetCount: number;
+  initialValue: string;
+  existingGroupNames: readonly string[];
+  onApply: (groupName: string) => void;
+  /** Takes the nodes out of their groups. */
+  onClear: () => void;
+  onCancel: () => void;
+}
+
+export function GroupNameBatchDialog({
+  targetCount,
+  initialValue,
+  existingGroupNames,
+  onApply,
+  onClear,
+  onCancel,
+}: GroupNameBatchDialogProps) {
+  const { t } = useLanguage();
+  const [text, setText] = useState(initialValue);
+  const name = text.trim();
+  const submit = () => (name ? onApply(name) : onClear());
+  const title =
+    targetCount > 1
+      ? t('canvas.group_name.title_batch', '批量设置分组 ({count} 个节点)', { count: targetCount })
+      : t('canvas.group_name.title_single', '设置节点分组');
+  return (
+    <DialogWindow
+      title={title}
+      width={340}
+      height="fit-content"
+      onClose={onCancel}
+      footer={
+        <>
+          {initialValue && (
+            <StudioButton className="mr-auto" onClick={onClear}>
+              {t('canvas.group_name.clear_btn', '移出分组')}
+            </StudioButton>
+          )}
+          <StudioButton onClick={onCancel}>{t('common.cancel', '取消')}</StudioButton>
+          <StudioButton variant="primary" onClick={submit}>
+            {t('common.confirm', '确认')}
+          </StudioButton>
+        </>
+      }
+    >
+      <p className="hv-note">
+        {t('canvas.group_name.hint', '设置相同分组名称的节点，在星路图中将自动聚合为入口代表场景展示，进出连线归一。')}
+      </p>
+      <input
+        autoFocus
+        className="studio-input mt-3 w-full"
+        placeholder={t('canvas.group_name.placeholder', '输入分组名称，如：密室搜证')}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !isComposing(event)) submit();
+        }}
+      />
+      {existingGroupNames.length > 0 && (
+        <>
+          <p className="hv-note mt-3">{t('canvas.group_name.quick_pick', '当前章节已有分组（点击填入）：')}</p>
+          <div className="mt-2 flex flex-wrap gap-1">
+            {existingGroupNames.map((existing) => (
+              <StudioButton
+                key={existing}
+                size="compact"
+                variant={existing === name ? 'primary' : 'secondary'}
+                aria-pressed={existing === name}
+                onClick={() => setText(existing)}
+              >
+                {existing}
+              </StudioButton>
+            ))}
+          </div>
+        </>
+      )}
+    </DialogWindow>
+  );
+}

@@ -1,0 +1,147 @@
+import type { XYPosition } from '@xyflow/react';
+import { resolveAssetUrl } from '#schema';
+import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/index.ts';
+import { attachCloudAsset, classifyCloudMedia, readCloudAsset, toPosixRelative } from '../media/index.ts';
+import { getMediaThumbnailDetails } from '#studio/state/media/thumbnails.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/edits/placement.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { detectVideoDuration } from '#studio/state/media/durationProbe.ts';
+import type { LiveCanvas } from './liveCanvas.ts';
+
+const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
+/** Vector drawings are no pictures of a scene. */
+const isSceneMedium = (path: string) =>
+  isVideo(path) || (classifyCloudMedia(path) === 'image' && !path.toLowerCase().endsWith('.svg'));
+
+/** From one of several dropped files to the next. */
+const FILE_STEP = { x: NODE_W + 50, y: 20 };
+const FALLBACK_POSITION = { x: 200, y: 200 };
+
+interface DroppedAssets {
+  /** Of the work's own media: a project-relative path. */
+  assetId: string;
+  name: string;
+  /** Seconds; 0 when the drag names no length. */
+  duration: number;
+  kind: 'video' | 'image' | null;
+  cloudAsset: string;
+  files: File[];
+}
+
+/** A drop can be read only while it is handled. */
+export function readDroppedAssets(data: DataTransfer): DroppedAssets | null {
+  const assetId = data.getData('text/vts-asset-id');
+  const cloudAsset = data.getData('text/vts-cloud-asset');
+  const files = [...data.files];
+  if (!assetId && !cloudAsset && files.length === 0) return null;
+  const isMarked = (kind: string) => data.types.includes(`text/vts-asset-kind-${kind}`);
+  const kind = isMarked('videos') ? 'video' : classifyCloudMedia(assetId);
+  return {
+    assetId,
+    name: data.getData('text/vts-asset-name'),
+    duration: Number.parseFloat(data.getData('text/vts-asset-duration')) || 0,
+    kind: kind === 'video' ? kind : isMarked('images') || kind === 'image' ? 'image' : null,
+    cloudAsset,
+    files,
+  };
+}
+
+export async function dropOnCanvas(canvas: LiveCanvas, assets: DroppedAssets, pointer: XYPosition): Promise<void> {
+  const point = canvas.flow.get()?.screenToFlowPosition(pointer);
+  const position = point ? { x: point.x - NODE_W / 2, y: point.y - NODE_H / 2 } : FALLBACK_POSITION;
+  if (assets.cloudAsset) return dropCloudAsset(canvas, assets.cloudAsset, position);
+  if (assets.assetId) return dropProjectAsset(canvas, assets, position);
+  return dropFiles(canvas, assets.files, position);
+}
+
+async function dropCloudAsset({ props }: LiveCanvas, text: string, position: XYPosition): Promise<void> {
+  const { projectRoot, onAddNode, onUpdateNode } = props();
+  if (!projectRoot) return void notify('error', '云素材需要桌面端工程环境');
+  const item = readCloudAsset(text, projectRoot);
+  if (!item) return undefined;
+  const kind = classifyCloudMedia(item.baseName + item.ext);
+  if (kind !== 'video' && kind !== 'image') {
+    return void notify('error', `画布只接受视频/图片云素材：${item.label}`);
+  }
+  const nodeId = onAddNode?.('scene', null, position, { videoAssetName: item.baseName });
+  if (!nodeId) return undefined;
+  return attachCloudAsset({
+    item,
+    nodeId,
+    apply: (path) => onUpdateNode?.(nodeId, kind === 'video' ? { videoAssetId: path } : { coverAssetId: path }),
+  });
+}
+
+async function dropProjectAsset(
+  canvas: LiveCanvas,
+  { assetId, name, duration, kind }: DroppedAssets,
+  position: XYPosition,
+): Promise<void> {
+  const { onAddNode } = canvas.props();
+  if (kind === 'video') {
+    const totalDuration = duration || (await measureVideo(canvas, assetId));
+    onAddNode?.('scene', null, position, { videoAssetId: assetId, videoAssetName: name, ...lasting(totalDuration) });
+    notify('success', `已生成场景并关联视频: ${name || assetId}`);
+  } else if (kind === 'image') {
+    onAddNode?.('scene', null, position, { coverAssetId: assetId, videoAssetName: name });
+    notify('success', `已生成场景并绑定封面: ${name || assetId}`);
+  }
+}
+
+const lasting = (seconds: number) => (seconds > 0 ? { totalDuration: Math.round(seconds * 100) / 100 } : {});
+
+/** A scene that is given no length would cut its video short. */
+async function measureVideo({ props }: LiveCanvas, assetId: string): Promise<number> {
+  const { projectRoot, snapshot } = props();
+  const address = resolveAssetUrl(snapshot?.resources, 'videos', assetId);
+  const seconds = address ? await detectVideoDuration(address) : null;
+  if (seconds !== null || !projectRoot) return seconds ?? 0;
+  // The page can't play every kind of video that the main process can read.
+  const details = await getMediaThumbnailDetails(projectRoot, assetId).catch(() => null);
+  return details?.duration ?? 0;
+}
+
+async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {
+  const { projectRoot, onAddNode } = canvas.props();
+  if (!projectRoot || !isDesktopRuntime()) return;
+  const bridge = getProjectBridge();
+  const paths = files.map((file) => bridge.getPathForFile(file)).filter(isSceneMedium);
+  if (paths.length === 0) return;
+  try {
+    const imported = await bridge.importPaths(paths, projectRoot);
+    const start = findRoomForRow(canvas, imported.paths.length, position);
+    for (const [index, path] of imported.paths.entries()) {
+      const relative = toPosixRelative(path, projectRoot);
+      const videoAssetName = relative.split('/').at(-1)!;
+      const media = isVideo(relative)
+        ? { videoAssetId: relative, ...lasting(await measureVideo(canvas, relative)) }
+        : { coverAssetId: relative };
+      const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
+      onAddNode?.('scene', null, place, { ...media, videoAssetName });
+    }
+    if (imported.paths.length > 0) notify('success', `已导入 ${imported.paths.length} 个素材并生成场景节点`);
+    if (imported.failures.length > 0) {
+      const names = imported.failures.map((failure) => failure.path.split(/[/\\]/).at(-1));
+      notify('error', `导入素材失败: ${names.join('、')}`);
+    }
+  } catch (error) {
+    notify('error', `导入素材失败: ${errorText(error)}`);
+  }
+}
+
+/** Placed one by one, files dropped on other cards would be scattered among them: the whole row moves up or down. */
+function findRoomForRow({ props }: LiveCanvas, count: number, { x, y }: XYPosition): XYPosition {
+  const chapter = getVisibleCanvasChapter(props().snapshot);
+  const taken = chapter ? chapterNodeRects(chapter) : [];
+  const steps = Math.max(0, count - 1);
+  const row = { x, width: NODE_W + steps * FILE_STEP.x, height: NODE_H + steps * FILE_STEP.y };
+  const isFree = (top: number) => !taken.some((rect) => rectsOverlap({ ...row, y: top }, rect));
+  const tops = taken.flatMap((rect) => [
+    rect.y + rect.height + PLACEMENT_MARGIN,
+    rect.y - row.height - PLACEMENT_MARGIN,
+  ]);
+  const nearest = [y, ...tops].toSorted((a, b) => Math.abs(a - y) - Math.abs(b - y));
+  return { x, y: nearest.find(isFree) ?? y };
+}

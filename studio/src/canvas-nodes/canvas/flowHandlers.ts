@@ -1,0 +1,94 @@
+import type { MouseEvent } from 'react';
+import { startTransition, useState } from 'react';
+import type { StoryCanvasNode } from '../graph/index.ts';
+import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+import type { createMenuHandlers } from './contextMenu.tsx';
+import { cancelOnEscape } from './gestureEscape.ts';
+import type { createGestureFreeze } from './gestureFreeze.ts';
+import type { LiveCanvas } from './liveCanvas.ts';
+import { type PositionsById, positionsOf } from './mergeGraph.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { toSelectedNode } from './selectionSync.ts';
+
+interface FlowHandlersInput {
+  canvas: LiveCanvas;
+  menu: ReturnType<typeof createMenuHandlers>;
+  gestures: Pick<ReturnType<typeof createGestureFreeze>['handlers'], 'handleNodeDragStart' | 'handleNodeDragStop'>;
+  consumeRightDrag: (event: { target: EventTarget | null }) => boolean;
+}
+
+/** What clicks, drags and menus on the canvas do. The handlers never change, so that no card is drawn again for them. */
+export function useCanvasFlowHandlers(input: FlowHandlersInput) {
+  const [handlers] = useState(() => createFlowHandlers(input));
+  return handlers;
+}
+
+export function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHandlersInput) {
+  const { nodes, props } = canvas;
+  /** Where the dragged nodes were before, once the author has thought better of it. */
+  let wayBack: PositionsById | null = null;
+  let drag: AbortController | undefined;
+
+  /** After a right-drag that moved the view there is nothing to open. */
+  const unlessDragged =
+    <Rest extends unknown[]>(open: (event: MouseEvent, ...rest: Rest) => void) =>
+    (event: MouseEvent | globalThis.MouseEvent, ...rest: Rest) =>
+      consumeRightDrag(event) ? event.preventDefault() : open(event as MouseEvent, ...rest);
+
+  return {
+    onNodeClick: (event: MouseEvent, node: StoryCanvasNode) => {
+      if (event.shiftKey || event.metaKey || event.ctrlKey) return;
+      startTransition(() => {
+        const { onSelectNode, onSelectedNodeIdsChange, onNodeClick } = props();
+        onSelectNode?.(toSelectedNode(node));
+        onSelectedNodeIdsChange?.([node.id]);
+        onNodeClick?.();
+      });
+    },
+
+    onNodeDoubleClick: (_: MouseEvent, node: StoryCanvasNode) => handleCanvasNodeDoubleClick(node),
+
+    onNodeDragStart: (_: unknown, node: StoryCanvasNode, dragged: readonly StoryCanvasNode[]) => {
+      gestures.handleNodeDragStart();
+      const places = positionsOf([node, ...dragged]);
+      wayBack = null;
+      drag = new AbortController();
+      cancelOnEscape(() => (wayBack = places), drag.signal);
+    },
+
+    onNodeDragStop: (_: unknown, node: StoryCanvasNode, dragged: readonly StoryCanvasNode[]) => {
+      gestures.handleNodeDragStop();
+      drag?.abort();
+      if (wayBack) {
+        const places = wayBack;
+        nodes.set((list) =>
+          mapChanged(list, (each) => withFields(each, { position: places.get(each.id) ?? each.position })),
+        );
+        return;
+      }
+      const moved = dragged.length > 0 ? dragged : [node];
+      props().onUpdateNodePositions?.(moved.map(({ id, position }) => ({ id, ...position })));
+    },
+
+    onPaneClick: () =>
+      startTransition(() => {
+        props().onSelectNode?.(null);
+        props().onSelectedNodeIdsChange?.([]);
+      }),
+
+    onPaneContextMenu: unlessDragged(menu.onPaneContextMenu),
+    onNodeContextMenu: unlessDragged(menu.onNodeContextMenu),
+    onSelectionContextMenu: unlessDragged(menu.onSelectionContextMenu),
+  };
+}
+
+/** Interactions and endings have a stage to edit; other scenes have none. */
+export function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 'data'>): void {
+  if (data.kind === 'interaction') {
+    openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: data.label || '交互节点' });
+  } else if (!data.isEntry && !data.hasOutgoingConnections) {
+    const endingVariant = data.endingType === 'victory' ? 'victory' : 'failure';
+    const name = endingVariant === 'victory' ? '通关好结局' : '失败坏结局';
+    openStageEditor({ targetType: 'ending', targetId: id, targetLabel: data.label || name, endingVariant });
+  }
+}

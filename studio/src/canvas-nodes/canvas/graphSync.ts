@@ -1,0 +1,84 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { collectChildOrder, layoutBlueprintNodes } from '#core';
+import type { PloqChapter } from '#schema';
+import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
+import { getEffectiveCanvasSelectedIds } from '#studio/state/view/selection.ts';
+import { estimateCanvasInteractionHeight } from '#studio/state/edits/placement.ts';
+import type { NodePositionUpdate } from '#studio/state/edits/chapterEditor.ts';
+import { CANVAS_VIRTUALIZE_NODE_LIMIT } from './flowOptions.ts';
+import type { LiveCanvas } from './liveCanvas.ts';
+import { mergeEdges, mergeNodes, type PositionsById, positionsOf } from './mergeGraph.ts';
+import { withEstimatedCards } from './undrawnNodes.ts';
+
+interface BuiltGraph {
+  nodes: StoryCanvasNode[];
+  edges: StoryCanvasEdge[];
+}
+
+/** Brings each new state of the chapter onto the canvas, and the places of its nodes into the chapter. */
+export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph, onSelectedNodeGone: () => void) {
+  const storedPositions = useRef<PositionsById>(new Map());
+  useLayoutEffect(() => {
+    const before = canvas.nodes.get();
+    const isLargeOpening = before.length === 0 && built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
+    const nodes = isLargeOpening ? withEstimatedCards(built.nodes) : built.nodes;
+    canvas.nodes.set(mergeNodes(before, nodes, storedPositions.current, getEffectiveCanvasSelectedIds()));
+    canvas.edges.set((edges) => mergeEdges(edges, built.edges));
+    storedPositions.current = positionsOf(built.nodes);
+    if (before.some(({ id, selected }) => selected && !storedPositions.current.has(id))) onSelectedNodeGone();
+  }, [canvas, built, onSelectedNodeGone]);
+
+  const sentPlaces = useRef('');
+  useEffect(() => {
+    const places = placesToStore(built.nodes);
+    const key = JSON.stringify(places);
+    if (places.length === 0 || key === sentPlaces.current) return;
+    sentPlaces.current = key;
+    canvas.props().onUpdateNodePositions?.((chapter) => {
+      const unplaced = new Set(nodesOf(chapter).flatMap(({ id, canvasPosition }) => (canvasPosition ? [] : [id])));
+      return places.filter(({ id }) => unplaced.has(id));
+    });
+  }, [canvas, built]);
+
+  const [handleFormatLayout] = useState(() => () => {
+    canvas.props().onUpdateNodePositions?.((chapter) => formatLayout(chapter, measuredHeights(canvas.nodes.get())));
+  });
+  return { handleFormatLayout };
+}
+
+/** Nodes that nobody has placed yet stay where they were first shown. */
+function placesToStore(nodes: readonly StoryCanvasNode[]): NodePositionUpdate[] {
+  return nodes.filter(({ data }) => !data.canvasPosition).map(({ id, position }) => ({ id, ...position }));
+}
+
+const nodesOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions];
+
+/** Lays out the whole chapter along its story. */
+export function formatLayout(chapter: PloqChapter, heights: Readonly<Record<string, number>>): NodePositionUpdate[] {
+  const estimated = chapter.interactions.map((node) => [node.id, estimateCanvasInteractionHeight(node)]);
+  const positions = layoutBlueprintNodes(
+    nodesOf(chapter).map(({ id }) => id),
+    chapter.connections,
+    {
+      entryIds: chapter.scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id),
+      heights: { ...Object.fromEntries(estimated), ...heights },
+      childOrder: collectChildOrder(chapter),
+    },
+  );
+  return Object.entries(positions).map(([id, position]) => ({ id, ...position }));
+}
+
+/** A node out of view is drawn as a shell, whose height says nothing. */
+function measuredHeights(nodes: readonly StoryCanvasNode[]): Record<string, number> {
+  const shells = new Set(
+    [...document.querySelectorAll('.react-flow__node:has([data-node-shell])')].map((node) =>
+      node.getAttribute('data-id'),
+    ),
+  );
+  return Object.fromEntries(
+    nodes.flatMap(({ id, measured, height = 0 }) => {
+      const shown = measured?.height || height;
+      return shown > 0 && !shells.has(id) ? [[id, shown]] : [];
+    }),
+  );
+}

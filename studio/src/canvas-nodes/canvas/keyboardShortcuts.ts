@@ -1,0 +1,121 @@
+import { useSyncExternalStore } from 'react';
+import type { PloqCanvasPosition } from '#schema';
+import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/state/view/selection.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import type { LiveCanvas } from './liveCanvas.ts';
+import type { CanvasProps } from './props.ts';
+import { deselectEdges } from './selectionSync.ts';
+
+/** How far one press moves the selected nodes. */
+export const NUDGE_STEP = 10;
+export const NUDGE_STEP_LARGE = 50;
+export const NUDGE_STEP_FINE = 1;
+
+interface KeyboardShortcutsInput {
+  canvas: LiveCanvas;
+  props: CanvasProps;
+  nodeCount: number;
+  onOpenFind: () => void;
+}
+
+export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFind }: KeyboardShortcutsInput): void {
+  const { isActive = true, onSelectedNodeIdsChange: select } = props;
+  const flow = useSignalStore(canvas.flow);
+  const hasSelection = useSyncExternalStore(subscribeCanvasSelection, () => getEffectiveCanvasSelectedIds().length > 0);
+  const whileActive = (...needed: unknown[]) => ({ enabled: isActive && needed.every(Boolean) });
+
+  useShortcut('canvas.zoomIn', () => void flow?.zoomIn({ duration: 120 }), whileActive(flow));
+  useShortcut('canvas.zoomOut', () => void flow?.zoomOut({ duration: 120 }), whileActive(flow));
+  useShortcut('canvas.fitView', () => void flow?.fitView({ duration: 200 }), whileActive(flow));
+  useShortcut('canvas.zoomReset', () => void flow?.zoomTo(1, { duration: 120 }), whileActive(flow));
+  useShortcut('canvas.findNode', onOpenFind, whileActive());
+
+  const canDelete = props.onDeleteNodes || props.onDeleteNode || props.onUpdateConnections;
+  useShortcut('canvas.deleteSelected', () => deleteSelected(canvas), whileActive(canDelete));
+
+  const selectCreated = (nodeIds: string[] = []) => {
+    if (nodeIds.length > 0) select?.(nodeIds);
+  };
+  const withPositions = () => {
+    const ids = getEffectiveCanvasSelectedIds();
+    return [ids, positionsOf(canvas, ids)] as const;
+  };
+  // With nothing selected the key is the page's own.
+  useShortcut(
+    'canvas.copy',
+    () => props.onCopyNodes?.(...withPositions()),
+    whileActive(props.onCopyNodes, hasSelection),
+  );
+  useShortcut('canvas.paste', () => selectCreated(props.onPasteNodes?.()), whileActive(props.onPasteNodes));
+  useShortcut(
+    'canvas.duplicate',
+    () => selectCreated(props.onDuplicateNodes?.(...withPositions())),
+    whileActive(props.onDuplicateNodes),
+  );
+  useShortcut(
+    'canvas.selectAll',
+    () => select?.(canvas.nodes.get().map(({ id }) => id)),
+    whileActive(select, nodeCount > 0),
+  );
+  useShortcut('canvas.deselect', () => deselect(canvas), whileActive());
+
+  const canMove = whileActive(props.onUpdateNodePositions);
+  useNudges('', NUDGE_STEP, canvas, canMove);
+  useNudges('Large', NUDGE_STEP_LARGE, canvas, canMove);
+  useNudges('Fine', NUDGE_STEP_FINE, canvas, canMove);
+}
+
+function useNudges(suffix: string, step: number, canvas: LiveCanvas, options: { enabled: boolean }): void {
+  useShortcut(`canvas.nudgeUp${suffix}`, () => nudge(canvas, 0, -step), options);
+  useShortcut(`canvas.nudgeDown${suffix}`, () => nudge(canvas, 0, step), options);
+  useShortcut(`canvas.nudgeLeft${suffix}`, () => nudge(canvas, -step, 0), options);
+  useShortcut(`canvas.nudgeRight${suffix}`, () => nudge(canvas, step, 0), options);
+}
+
+/** Presses add up: each starts where the last one has put the nodes, drawn there or not. */
+function nudge({ props }: LiveCanvas, x: number, y: number): void {
+  const selected = new Set(getEffectiveCanvasSelectedIds());
+  if (selected.size === 0) return;
+  props().onUpdateNodePositions?.(({ scenes, interactions }) =>
+    [...scenes, ...interactions].flatMap(({ id, canvasPosition: at }) =>
+      at && selected.has(id) ? [{ id, x: at.x + x, y: at.y + y }] : [],
+    ),
+  );
+}
+
+function positionsOf({ nodes }: LiveCanvas, ids: readonly string[]): Map<string, PloqCanvasPosition> {
+  const shown = nodes.get().filter(({ id }) => ids.includes(id));
+  return new Map(shown.map(({ id, position }) => [id, position]));
+}
+
+/** Lines of the selected nodes go with them, and come back with them. */
+function deleteSelected({ edges, props }: LiveCanvas): void {
+  const { onUpdateConnections, onDeleteNodes, onDeleteNode } = props();
+  const nodeIds = getEffectiveCanvasSelectedIds();
+  const keyOf = (source: string, target: string, handle: string | undefined) =>
+    JSON.stringify([source, target, handle]);
+  const lines = edges
+    .get()
+    .filter(({ selected, source, target }) => selected && !nodeIds.includes(source) && !nodeIds.includes(target));
+  if (lines.length > 0) {
+    const gone = new Set(lines.map(({ source, target, data }) => keyOf(source, target, data?.rawSourceHandle)));
+    onUpdateConnections?.(({ connections }, globalConnections) => {
+      const [kept, keptGlobal] = [connections, globalConnections].map((list) =>
+        list.filter(({ source, target, sourceHandle }) => !gone.has(keyOf(source, target, sourceHandle))),
+      );
+      return { connections: kept!, globalConnections: keptGlobal! };
+    });
+  }
+  if (nodeIds.length === 0) return;
+  if (onDeleteNodes) onDeleteNodes(nodeIds);
+  else nodeIds.forEach((id) => onDeleteNode?.(id));
+}
+
+function deselect(canvas: LiveCanvas): void {
+  const { onSelectNode, onSelectedNodeIdsChange } = canvas.props();
+  canvas.menu.set(null);
+  deselectEdges(canvas);
+  onSelectNode?.(null);
+  onSelectedNodeIdsChange?.([]);
+}

@@ -1,0 +1,49 @@
+import type { ReactFlowInstance } from '@xyflow/react';
+import { useLayoutEffect, useState } from 'react';
+import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
+import type { ConnectSource } from '#studio/registries/handlers.ts';
+import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
+import type { CanvasProps } from './props.ts';
+
+export type FlowInstance = ReactFlowInstance<StoryCanvasNode, StoryCanvasEdge>;
+
+export interface CanvasMenu {
+  /** Where the pointer was in the window. */
+  x: number;
+  y: number;
+  targetNodeId?: string | null;
+  /** Given when the menu is about several nodes. */
+  selectedNodeIds?: readonly string[];
+  /** Given when a connection was dropped on the empty canvas. */
+  connectSource?: ConnectSource;
+}
+
+/**
+ * One chapter on the canvas as it stands at this moment: the work knows neither what is being dragged nor how large the cards
+ * are. The same object for as long as the canvas is there, so that what acts on it need not change with every render.
+ */
+export interface LiveCanvas {
+  nodes: SignalStore<StoryCanvasNode[]>;
+  edges: SignalStore<StoryCanvasEdge[]>;
+  menu: SignalStore<CanvasMenu | null>;
+  flow: SignalStore<FlowInstance | null>;
+  /** What the canvas was last given. */
+  props: () => CanvasProps;
+}
+
+export function createLiveCanvas(props: () => CanvasProps): LiveCanvas {
+  return {
+    nodes: createSignalStore<StoryCanvasNode[]>([]),
+    edges: createSignalStore<StoryCanvasEdge[]>([]),
+    menu: createSignalStore<CanvasMenu | null>(null),
+    flow: createSignalStore<FlowInstance | null>(null),
+    props,
+  };
+}
+
+export function useLiveCanvas(props: CanvasProps): LiveCanvas {
+  const [latest] = useState(() => createSignalStore(props));
+  useLayoutEffect(() => latest.set(props));
+  const [canvas] = useState(() => createLiveCanvas(latest.get));
+  return canvas;
+}

@@ -1,0 +1,84 @@
+import { startTransition, useEffect, useState } from 'react';
+import type { StoryCanvasNode } from '../graph/index.ts';
+import {
+  getEffectiveCanvasSelectedIds,
+  isSameSelection,
+  type SelectedNode,
+  subscribeCanvasSelection,
+} from '#studio/state/view/selection.ts';
+import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+import type { LiveCanvas } from './liveCanvas.ts';
+
+export function toSelectedNode({ id, position, data }: StoryCanvasNode): SelectedNode {
+  return { id, kind: data.kind, position, data };
+}
+
+/** Shows on the canvas what is selected elsewhere, and tells the studio what is selected on the canvas. */
+export function useCanvasSelectionSync(canvas: LiveCanvas) {
+  const [report] = useState(() => createSelectionReport(canvas));
+  useEffect(() => {
+    const show = () => {
+      const ids = new Set(getEffectiveCanvasSelectedIds());
+      const shown = canvas.nodes.get();
+      canvas.nodes.set(mapChanged(shown, (node) => withFields(node, { selected: ids.has(node.id) })));
+      // A line selected before would go with the nodes that were selected since.
+      if (canvas.nodes.get() !== shown) deselectEdges(canvas);
+    };
+    show();
+    return subscribeCanvasSelection(show);
+  }, [canvas]);
+  useEffect(() => report.handleSelectionEnd, [report]);
+  return report;
+}
+
+export function deselectEdges({ edges }: Pick<LiveCanvas, 'edges'>): void {
+  edges.set((list) => mapChanged(list, (edge) => (edge.selected ? { ...edge, selected: false } : edge)));
+}
+
+const GESTURE_ENDS = ['pointerup', 'pointercancel', 'blur'] as const;
+
+/** While the author draws a marquee, only the canvas follows it; the studio hears of the selection once, at its end. */
+export function createSelectionReport({ nodes, props }: Pick<LiveCanvas, 'nodes' | 'props'>) {
+  let marquee: AbortController | undefined;
+  let isWaiting = false;
+
+  function reportNow(): void {
+    isWaiting = false;
+    if (marquee) return;
+    const selected = nodes.get().filter((node) => node.selected);
+    const ids = selected.map(({ id }) => id);
+    if (isSameSelection(ids, getEffectiveCanvasSelectedIds())) return;
+    const [first] = selected;
+    // The canvas repaints before the inspectors do.
+    startTransition(() => {
+      props().onSelectNode?.(first && selected.length === 1 ? toSelectedNode(first) : null);
+      props().onSelectedNodeIdsChange?.(ids);
+    });
+  }
+
+  /** Several changes of one event, such as a click on another node, are one selection. */
+  function reportSelection(): void {
+    if (isWaiting) return;
+    isWaiting = true;
+    queueMicrotask(reportNow);
+  }
+
+  function handleSelectionEnd(): void {
+    if (!marquee) return;
+    marquee.abort();
+    marquee = undefined;
+    reportSelection();
+  }
+
+  function handleSelectionStart(): void {
+    marquee?.abort();
+    marquee = new AbortController();
+    const { signal } = marquee;
+    for (const end of GESTURE_ENDS) window.addEventListener(end, handleSelectionEnd, { capture: true, signal });
+  }
+
+  const isSelecting = () => marquee !== undefined;
+  return { reportSelection, isSelecting, handleSelectionStart, handleSelectionEnd };
+}
+
+export type SelectionReport = ReturnType<typeof createSelectionReport>;

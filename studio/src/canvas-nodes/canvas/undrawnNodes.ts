@@ -1,0 +1,40 @@
+/**
+ * Drawing every card of a large chapter once, only to learn its size, takes seconds. Nodes that have never been in view stand in
+ * with the size and the exits that their cards will have; once a card is drawn, it is measured like any other.
+ */
+import { type NodeHandle, Position } from '@xyflow/react';
+import type { StoryCanvasNode } from '../graph/index.ts';
+import { estimateNodeSize, exitRowCentre, orderedHandles } from '#studio/state/edits/placement.ts';
+import { mapChanged } from '#studio/state/edits/records.ts';
+
+export function withEstimatedCards(nodes: readonly StoryCanvasNode[]): StoryCanvasNode[] {
+  return nodes.map((node) => {
+    const measured = estimateNodeSize(node.data);
+    return { ...node, measured, handles: estimateHandles(node, measured) };
+  });
+}
+
+function estimateHandles(
+  { data }: StoryCanvasNode,
+  { width, height }: { width: number; height: number },
+): NodeHandle[] {
+  const exits = orderedHandles(data).map((id): NodeHandle => ({
+    id,
+    type: 'source',
+    position: Position.Right,
+    x: width,
+    y: exitRowCentre(data, { height }, id),
+  }));
+  const end: NodeHandle = { type: 'source', position: Position.Right, x: width, y: height / 2 };
+  const entry: NodeHandle = { type: 'target', position: Position.Left, x: 0, y: height / 2 };
+  return [entry, ...(exits.length > 0 ? exits : [end])];
+}
+
+/** From here on the canvas goes by what it has measured. */
+export function forgetEstimatedHandles(nodes: StoryCanvasNode[]): StoryCanvasNode[] {
+  return mapChanged(nodes, (node) => {
+    if (!node.handles) return node;
+    const { handles: _, ...rest } = node;
+    return rest;
+  });
+}

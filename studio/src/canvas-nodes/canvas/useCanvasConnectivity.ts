@@ -1,0 +1,27 @@
+import { useCallback, useState } from 'react';
+import type { PloqSnapshot } from '#schema';
+import { useDeferredSnapshot } from '#studio/state/document/useDeferredSnapshot.ts';
+import { useInPieces } from '#studio/platform/inPieces.ts';
+import { type Colors, createColorMemo, knownColors } from '#studio/connectivity/colorMemo.ts';
+
+export interface CanvasConnectivity {
+  /** The work as it is to be drawn; it may lag behind the one on screen. */
+  connectivitySource: PloqSnapshot | null;
+  /** They follow once the work is analysed. */
+  connectivityColors: Colors | undefined;
+}
+
+/** `assetResolverVersion` tells that assets may resolve differently now. */
+export function useCanvasConnectivity(
+  connectivitySnapshot: PloqSnapshot | null,
+  assetResolverVersion: number,
+): CanvasConnectivity {
+  const connectivitySource = useDeferredSnapshot(connectivitySnapshot);
+  const [colorsOf] = useState(createColorMemo);
+  const analyze = useCallback(
+    () => colorsOf(connectivitySource, assetResolverVersion),
+    [colorsOf, connectivitySource, assetResolverVersion],
+  );
+  const connectivityColors = useInPieces(analyze, knownColors(connectivitySource, assetResolverVersion));
+  return { connectivitySource, connectivityColors };
+}

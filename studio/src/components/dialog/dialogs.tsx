@@ -1,0 +1,103 @@
+import { type ComponentType, createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { notify } from '../notice.tsx';
+import { ViewBoundary } from '../ViewBoundary.tsx';
+
+/** Any dialog view, whatever its own properties; the dialog stack adds `open` and the closing handlers. */
+export type DialogComponent = ComponentType<never>;
+export type DialogProps = Readonly<Record<string, unknown>>;
+
+export interface DialogOptions {
+  /** Names the instance: while it is open, a second one under the same name is not added. */
+  id?: string;
+  zIndex?: number;
+}
+
+export type DialogPush = (component: DialogComponent, props: DialogProps, options?: DialogOptions) => string;
+
+interface DialogInstance {
+  id: string;
+  component: DialogComponent;
+  props: DialogProps;
+}
+
+interface DialogActions {
+  /** Opens a dialog on top and gives its id. One that is open under the given id stays the only one. */
+  push: DialogPush;
+  /** Closes the newest. */
+  pop: () => void;
+  /** Closes the oldest. */
+  shift: () => void;
+  close: (id: string) => void;
+  clear: () => void;
+}
+
+interface DialogStack extends DialogActions {
+  /** Oldest first. */
+  dialogs: readonly DialogInstance[];
+}
+
+const DialogContext = createContext<DialogStack | null>(null);
+
+export function useDialog(): DialogStack {
+  const stack = useContext(DialogContext);
+  if (!stack) throw new Error('useDialog must be used within a DialogProvider');
+  return stack;
+}
+
+const newDialogId = () => `dialog_${Date.now()}_${Math.random().toString(36).slice(2, 11)}`;
+
+export function DialogProvider({ children }: { children: ReactNode }) {
+  const [dialogs, setDialogs] = useState<readonly DialogInstance[]>([]);
+  const actions = useMemo<DialogActions>(
+    () => ({
+      push(component, props, options) {
+        const id = options?.id || newDialogId();
+        setDialogs((open) => (open.some((dialog) => dialog.id === id) ? open : [...open, { id, component, props }]));
+        return id;
+      },
+      pop: () => setDialogs((open) => open.slice(0, -1)),
+      shift: () => setDialogs((open) => open.slice(1)),
+      close: (id) => setDialogs((open) => open.filter((dialog) => dialog.id !== id)),
+      clear: () => setDialogs([]),
+    }),
+    [],
+  );
+  const stack = useMemo(() => ({ dialogs, ...actions }), [dialogs, actions]);
+  return <DialogContext value={stack}>{children}</DialogContext>;
+}
+
+/** Draws every open dialog, the newest on top. */
+export function DialogHost() {
+  const { dialogs } = useDialog();
+  return dialogs.map((instance) => <DialogLayer key={instance.id} instance={instance} />);
+}
+
+type Handler = (...args: unknown[]) => void;
+
+/** Closes a dialog once its opener's handler has run; a handler that throws leaves it open. */
+export function DialogLayer({ instance }: { instance: DialogInstance }) {
+  const { close } = useDialog();
+  const { id, props } = instance;
+  const View = instance.component as ComponentType<Record<string, unknown>>;
+  const thenClose =
+    (handler: unknown): Handler =>
+    (...args) => {
+      (handler as Handler | undefined)?.(...args);
+      close(id);
+    };
+  const giveUp = (error: Error) => {
+    close(id);
+    notify('error', error);
+  };
+  return (
+    <ViewBoundary onFailure={giveUp}>
+      <View
+        {...props}
+        open
+        onCancel={thenClose(props.onCancel)}
+        onConfirm={thenClose(props.onConfirm)}
+        onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
+      />
+    </ViewBoundary>
+  );
+}

@@ -1,0 +1,106 @@
+import clsx from 'clsx';
+import { ChevronDown, X } from 'lucide-react';
+import { type DragEventHandler, type ReactNode, useState } from 'react';
+import { IconButton } from '../StudioButton.tsx';
+import { InspectorHelpPopover } from './InspectorHelpPopover.tsx';
+
+export interface UnityComponentProps {
+  title: ReactNode;
+  help?: string;
+  headerActions?: ReactNode;
+  children?: ReactNode;
+  /** Stands in for the content while that is hidden. */
+  summary?: ReactNode;
+  onRemove?: () => void;
+  removeTitle?: string;
+  defaultCollapsed?: boolean;
+  showChevron?: boolean;
+  /** When given, the owner keeps the state and hears of every toggle. */
+  collapsed?: boolean;
+  onToggleCollapsed?: (collapsed: boolean) => void;
+  /** The header can be dragged, for owners that let cards change places. */
+  draggable?: boolean;
+  onDragStart?: DragEventHandler;
+  onDragOver?: DragEventHandler;
+  onDrop?: DragEventHandler;
+  onDragEnd?: DragEventHandler;
+  /** "default" fills the panel's width, "card" is framed. */
+  appearance?: 'default' | 'card';
+}
+
+const helpLabel = (title: ReactNode, other: string) => `${typeof title === 'string' ? title : other}帮助`;
+
+/** The collapsible card that holds one group of properties. */
+export function UnityComponent({
+  title,
+  help,
+  headerActions,
+  children,
+  summary,
+  onRemove,
+  removeTitle = '移除此组件',
+  defaultCollapsed = false,
+  showChevron = false,
+  collapsed: controlledCollapsed,
+  onToggleCollapsed,
+  appearance = 'default',
+  ...drag
+}: UnityComponentProps) {
+  const [ownCollapsed, setOwnCollapsed] = useState(defaultCollapsed);
+  const collapsed = controlledCollapsed ?? ownCollapsed;
+  const toggle = () => {
+    setOwnCollapsed(!collapsed);
+    onToggleCollapsed?.(!collapsed);
+  };
+  return (
+    <section className={clsx('unity-component', appearance === 'card' && 'is-card', collapsed && 'is-collapsed')}>
+      <div className="uc-header" onClick={toggle} {...drag}>
+        {(appearance === 'card' || showChevron) && <ChevronDown className="uc-chevron" />}
+        {/* A click reaches the header, which toggles. */}
+        <button type="button" className="uc-title" aria-expanded={!collapsed}>
+          {title}
+        </button>
+        {help && <InspectorHelpPopover text={help} label={helpLabel(title, '组件')} />}
+        {onRemove && (
+          <IconButton
+            className="uc-remove-btn"
+            label={removeTitle}
+            onClick={(event) => {
+              event.stopPropagation();
+              onRemove();
+            }}
+          >
+            <X />
+          </IconButton>
+        )}
+        {headerActions && (
+          <div className="uc-header-actions" onClick={(event) => event.stopPropagation()}>
+            {headerActions}
+          </div>
+        )}
+      </div>
+      {collapsed ? summary : <div className="uc-body">{children}</div>}
+    </section>
+  );
+}
+
+/** A heading between groups of cards. */
+export function InspectorGroupHeader({
+  title,
+  help,
+  actions,
+}: {
+  title: ReactNode;
+  help?: string;
+  actions?: ReactNode;
+}) {
+  return (
+    <div className="unity-component is-sticky-group-head">
+      <div className="uc-header is-static">
+        <span className="uc-title">{title}</span>
+        {help && <InspectorHelpPopover text={help} label={helpLabel(title, '分组')} />}
+        {actions && <div className="uc-header-actions">{actions}</div>}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,28 @@
+import { expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react/pure';
+import { MarkdownViewer, renderMarkdownInnerHtml } from './index.ts';
+
+test('nothing in a text can run, restyle the page or close its code block', () => {
+  const run = vi.fn<() => void>();
+  vi.stubGlobal('run', run);
+  const host = document.createElement('div');
+  host.innerHTML = renderMarkdownInnerHtml(`
+<img src="x:" onerror="run()"><style>* { display: none }</style><script>run()</script>
+[link](javascript:run())
+
+\`\`\`ts
+const a = "</code><b>"; // if
+\`\`\`
+`);
+  expect(host.querySelector('script, style, b, [onerror], [href]')).toBeNull();
+  expect([...host.querySelectorAll('pre span')].map(({ className, textContent }) => [className, textContent])).toEqual([
+    ['code-keyword', 'const'],
+    ['code-text', '"</code><b>"'],
+    ['code-comment', '// if'],
+  ]);
+});
+
+test('headings can be jumped to', async () => {
+  const { container } = await render(<MarkdownViewer withHeadingIds content={'# 快速 Start!\n## Same\n## Same'} />);
+  expect([...container.querySelectorAll('[id]')].map(({ id }) => id)).toEqual(['快速-start', 'same', 'same-1']);
+});

@@ -1,3 +1,0 @@
-export * from './credits.ts';
-export * from './expansion.ts';
-export * from './backend.ts';

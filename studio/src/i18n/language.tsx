@@ -1,0 +1,81 @@
+import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { DICT, type Dictionary, type Lang } from './index.ts';
+
+export type TextValues = Readonly<Record<string, string | number | undefined>>;
+
+/** Looks a text up by its dotted key; the Chinese text beside it shows when the dictionaries lack the key. */
+export type TranslateFn = (key: string, fallback?: string, values?: TextValues) => string;
+
+interface LanguageState {
+  lang: Lang;
+  setLang: (lang: Lang) => void;
+  t: TranslateFn;
+}
+
+/** The page's language for code outside components; the provider keeps it up to date. */
+let langSnapshot: Lang = 'zh';
+const speak = (lang: Lang) => void (langSnapshot = lang);
+
+export const translate: TranslateFn = (key, fallback = '', values) =>
+  interpolate(lookup(DICT[langSnapshot], key) ?? fallback, values);
+
+export function lookup(dictionary: Dictionary, key: string): string | undefined {
+  let found: string | Dictionary | undefined = dictionary;
+  for (const segment of key.split('.')) {
+    if (typeof found !== 'object' || !Object.hasOwn(found, segment)) return undefined;
+    found = found[segment];
+  }
+  return typeof found === 'string' ? found : undefined;
+}
+
+export function interpolate(text: string, values?: TextValues): string {
+  if (!values) return text;
+  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+    Object.hasOwn(values, name) ? String(values[name] ?? placeholder) : placeholder,
+  );
+}
+
+export function readInitialLang(storageKey: string): Lang {
+  try {
+    return localStorage.getItem(storageKey) === 'en' ? 'en' : 'zh';
+  } catch {
+    return 'zh';
+  }
+}
+
+function storeLang(storageKey: string, lang: Lang): void {
+  try {
+    localStorage.setItem(storageKey, lang);
+  } catch {
+    // Blocked or full storage: the language still holds for this page.
+  }
+}
+
+const DEFAULT_LANGUAGE_FALLBACK: LanguageState = { lang: 'zh', setLang: () => undefined, t: translate };
+
+const I18nContext = createContext<LanguageState | null>(null);
+
+export function useLanguage(): LanguageState {
+  return useContext(I18nContext) ?? DEFAULT_LANGUAGE_FALLBACK;
+}
+
+/** Holds the page's language. The choice is stored under `storageKey`, and read anew when that changes. */
+export function I18nProvider({ storageKey, children }: { storageKey: string; children: ReactNode }) {
+  const [choice, setChoice] = useState(() => ({ storageKey, lang: readInitialLang(storageKey) }));
+  const lang = choice.storageKey === storageKey ? choice.lang : readInitialLang(storageKey);
+  if (choice.storageKey !== storageKey) setChoice({ storageKey, lang });
+  speak(lang);
+
+  const state = useMemo<LanguageState>(
+    () => ({
+      lang,
+      setLang: (next) => {
+        setChoice({ storageKey, lang: next });
+        storeLang(storageKey, next);
+      },
+      t: translate,
+    }),
+    [lang, storageKey],
+  );
+  return <I18nContext value={state}>{children}</I18nContext>;
+}

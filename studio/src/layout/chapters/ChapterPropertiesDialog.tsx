@@ -1,0 +1,111 @@
+import { Image } from 'lucide-react';
+import { type KeyboardEvent, useState } from 'react';
+import type { PloqAssetFolder, PloqChapter } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { RowSelect } from '#studio/components/inputs/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
+
+interface ChapterPropertiesDialogProps {
+  chapter: PloqChapter;
+  /** Without them the cover can't be changed. */
+  images: PloqAssetFolder | undefined;
+  onAutoExtractCover: ((onCover: (coverAssetId: string) => void) => void) | undefined;
+  onSave: (fields: Partial<PloqChapter>) => void;
+  onClose: () => void;
+}
+
+export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
+  const { chapter, images, onAutoExtractCover, onSave, onClose } = props;
+  const { t } = useLanguage();
+  const [title, setTitle] = useState(chapter.title);
+  const [coverImageAssetId, setCover] = useState(chapter.coverImageAssetId);
+  const [fill, setFill] = useState<PloqChapter['coverScaleMode'] | 'inherit'>(
+    chapter.coverScaleModeCustomized ? chapter.coverScaleMode : 'inherit',
+  );
+  const canSave = title.trim() !== '';
+  const save = () => {
+    onSave({
+      title: title.trim(),
+      coverImageAssetId,
+      coverScaleModeCustomized: fill !== 'inherit',
+      ...(fill !== 'inherit' && { coverScaleMode: fill }),
+    });
+    onClose();
+  };
+  const saveOnEnter = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && !isComposing(event) && canSave) save();
+  };
+  return (
+    <DialogWindow
+      title="章节属性与访问"
+      ariaLabel="编辑章节"
+      width={380}
+      height="fit-content"
+      className="chapter-dialog"
+      onClose={onClose}
+      footer={
+        <>
+          <StudioButton onClick={onClose}>{t('common.cancel', '取消')}</StudioButton>
+          <StudioButton variant="primary" disabled={!canSave} onClick={save}>
+            保存章节
+          </StudioButton>
+        </>
+      }
+    >
+      <label>
+        章节名称
+        <input
+          className="studio-input"
+          autoFocus
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+          onFocus={(event) => event.target.select()}
+          onKeyDown={saveOnEnter}
+        />
+      </label>
+      {images && (
+        <div role="group" aria-label={t('left_sidebar.outline.chapter_cover', '章节封面')}>
+          <div className="chapter-cover-head">
+            <Image /> {t('left_sidebar.outline.chapter_cover', '章节封面')}
+            {onAutoExtractCover && (
+              <StudioButton size="compact" onClick={() => onAutoExtractCover(setCover)}>
+                {t('left_sidebar.outline.auto_scene_covers', '自动生成场景封面')}
+              </StudioButton>
+            )}
+          </div>
+          <VideoAssetPicker
+            root={images}
+            kind="images"
+            value={coverImageAssetId}
+            emptyLabel="— 无封面 —"
+            onChange={setCover}
+          />
+        </div>
+      )}
+      <div role="group" aria-label="封面填充模式">
+        封面填充模式
+        <RowSelect
+          ariaLabel="封面填充模式"
+          value={fill}
+          options={[
+            { value: 'inherit', label: '沿用星路图全局默认' },
+            { value: 'cover', label: t('inspector.scene.scale_cover', '等比裁剪填满 (Cover)') },
+            { value: 'contain', label: '等比完整显示 (Contain)' },
+          ]}
+          onChange={setFill}
+        />
+      </div>
+      {onAutoExtractCover && (
+        <p className="hv-note">
+          {t(
+            'left_sidebar.outline.chapter_save_note',
+            '访问设置与自动生成封面即时保存，可撤销；名称与手动选择的封面点击确认后保存。',
+          )}
+        </p>
+      )}
+    </DialogWindow>
+  );
+}

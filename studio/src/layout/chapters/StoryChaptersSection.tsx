@@ -1,0 +1,127 @@
+import { BookOpen, Image, Pencil, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import type { PloqAssetFolder, PloqChapter } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { ChapterList } from './ChapterList.tsx';
+import { ChapterPropertiesDialog } from './ChapterPropertiesDialog.tsx';
+import { currentChapterLine } from './chapterTexts.ts';
+
+export interface StoryChaptersSectionProps {
+  chapters: readonly PloqChapter[];
+  selectedChapterIndex: number;
+  onSelectChapter: (index: number) => void;
+  onAddChapter?: (() => void) | undefined;
+  /** The author has confirmed it. */
+  onDeleteChapter?: ((index: number) => void) | undefined;
+  onReorderChapter?: ((draggedIndex: number, targetIndex: number) => void) | undefined;
+  /** Makes covers for the chapter's scenes, and reports that of the chapter where it is a new one. */
+  onAutoExtractCovers?: ((index: number, onChapterCover?: (coverAssetId: string) => void) => void) | undefined;
+  images: PloqAssetFolder | undefined;
+  onUpdateChapter?: ((index: number, fields: Partial<PloqChapter>) => void) | undefined;
+}
+
+interface OpenMenu {
+  unitId: string;
+  at: { x: number; y: number };
+}
+
+/** The chapters of the work in the order of the story. */
+export function StoryChaptersSection(props: StoryChaptersSectionProps) {
+  const { chapters, selectedChapterIndex, onAddChapter, onDeleteChapter, onAutoExtractCovers, onUpdateChapter } = props;
+  const { t } = useLanguage();
+  const [isCollapsed, setIsCollapsed] = useState(false);
+  const [menu, setMenu] = useState<OpenMenu | null>(null);
+  const [editedId, setEditedId] = useState<string | null>(null);
+  // Chapters may move while a menu or a dialog is open on one.
+  const indexOf = (unitId: string | undefined) => chapters.findIndex((chapter) => chapter.unitId === unitId);
+  const editedIndex = indexOf(editedId ?? undefined);
+  const edited = chapters[editedIndex];
+
+  const confirmDelete = (index: number) =>
+    void dialogRegistry.open('builtin.dialog.confirm', {
+      title: t('topbar.confirm.delete_chapter.title', '删除章节'),
+      message: t('topbar.confirm.delete_chapter.message', '您确定要删除当前章节吗？'),
+      detail: t(
+        'topbar.confirm.delete_chapter.detail',
+        '此操作不可撤销，该章节下的所有场景、交互分流以及连线都将被永久清理！',
+      ),
+      confirmLabel: t('topbar.confirm.delete_chapter.confirm', '确认删除'),
+      cancelLabel: t('topbar.confirm.delete_chapter.cancel', '取消'),
+      danger: true,
+      onConfirm: () => onDeleteChapter?.(index),
+    });
+  const pick = (action: string) => {
+    const index = indexOf(menu?.unitId);
+    if (index < 0) return;
+    if (action === 'edit') setEditedId(menu!.unitId);
+    else if (action === 'covers') onAutoExtractCovers?.(index);
+    else confirmDelete(index);
+  };
+
+  const addLabel = t('left_sidebar.outline.add_chapter', '新增章节');
+  const coversLabel = t('left_sidebar.outline.auto_scene_covers', '自动生成场景封面');
+  return (
+    <>
+      <UnityComponent
+        showChevron
+        collapsed={isCollapsed}
+        onToggleCollapsed={setIsCollapsed}
+        title={
+          <span className="chapters-title">
+            <BookOpen />
+            {t('left_sidebar.outline.section_title', '章节大纲')}
+            <span>{chapters.length}</span>
+          </span>
+        }
+        headerActions={
+          onAddChapter && (
+            <IconButton label={addLabel} onClick={onAddChapter}>
+              <Plus />
+            </IconButton>
+          )
+        }
+        summary={
+          <p className="chapters-current">{currentChapterLine(chapters[selectedChapterIndex], selectedChapterIndex)}</p>
+        }
+      >
+        <ChapterList {...props} onOpenMenu={(unitId, at) => setMenu({ unitId, at })} />
+      </UnityComponent>
+      <DropdownMenu
+        open={menu !== null}
+        onOpenChange={(isOpen) => !isOpen && setMenu(null)}
+        anchorPoint={menu?.at}
+        ariaLabel="章节操作"
+        minWidth={180}
+        onPick={pick}
+        items={[
+          { id: 'edit', label: '章节属性与访问', icon: <Pencil /> },
+          ...(onAutoExtractCovers ? [{ id: 'covers', label: coversLabel, icon: <Image /> }] : []),
+          ...(onDeleteChapter && chapters.length > 1
+            ? [
+                {
+                  id: 'delete',
+                  label: t('left_sidebar.outline.delete_chapter', '删除章节'),
+                  icon: <Trash2 />,
+                  danger: true,
+                },
+              ]
+            : []),
+        ]}
+      />
+      {edited && (
+        <ChapterPropertiesDialog
+          key={edited.unitId}
+          chapter={edited}
+          images={onUpdateChapter && props.images}
+          onAutoExtractCover={onAutoExtractCovers && ((onCover) => onAutoExtractCovers(editedIndex, onCover))}
+          onSave={(fields) => onUpdateChapter?.(editedIndex, fields)}
+          onClose={() => setEditedId(null)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,2 @@
+export * from './StoryChaptersSection.tsx';
+export * from './StoryAssetsPanel.tsx';

@@ -1,0 +1,107 @@
+import { useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { DetachedWindowPortal } from '#studio/components/detached-window/index.ts';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
+import { type PanelDescriptor, panelRegistry, useRegistry } from '#studio/registries/index.ts';
+import { agentPanelDetachTracker } from '#studio/registries/signals/trackers.ts';
+import { useOpenWork } from '#studio/state/document/openWork.ts';
+import { exitFocusMode, useView } from '#studio/state/view/viewState.ts';
+import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '../frame.tsx';
+import { toActivityItems, usePanelRequest } from './panels.ts';
+import { SidebarShell } from './SidebarShell.tsx';
+
+const NO_PANEL = 'none';
+
+/** The AI assistant, which can move into a window of its own, and what extensions put beside it. */
+export function AgentSidebar() {
+  const { projectRoot } = useOpenWork();
+  const forcedCollapse = useView((view) => view.focusMode);
+  const { t } = useLanguage();
+  const panels = useRegistry(panelRegistry)
+    .getAll()
+    .filter(({ side }) => side === 'right');
+  const [activeId, activate] = useActivePanel(panels);
+  const [isDetached, setDetached] = useState(false);
+  const [dock, setDock] = useState<HTMLElement | null>(null);
+  const context = { isStageMode: useView((view) => view.viewportTab === 'stage') };
+
+  const open = (id: string) => {
+    if (id === AGENT_PANEL_ID) setDetached(false);
+    activate(id);
+  };
+  usePanelRequest('vts:open-right-panel', (panelId = AGENT_PANEL_ID) => {
+    open(panelId);
+    exitFocusMode();
+  });
+  const pick = (id: string) => {
+    if (forcedCollapse) {
+      activate(id);
+      exitFocusMode();
+    } else if (id === activeId && !(id === AGENT_PANEL_ID && isDetached)) activate(null);
+    else open(id);
+  };
+
+  const isAgentActive = activeId === AGENT_PANEL_ID;
+  const Panel = panels.find(({ id }) => id === activeId)?.render;
+  const Agent = panels.find(({ id }) => id === AGENT_PANEL_ID)?.render;
+  const detach = () => {
+    setDetached(true);
+    agentPanelDetachTracker.markDetached();
+  };
+  return (
+    <>
+      <SidebarShell
+        side="right"
+        items={toActivityItems(panels, context, t)}
+        activeId={activeId}
+        collapsed={forcedCollapse || !activeId || (isAgentActive && isDetached)}
+        contentWidth={340}
+        projectRoot={projectRoot}
+        onPick={pick}
+      >
+        {isAgentActive ? (
+          <div ref={setDock} className="hv-detached-inline-slot" />
+        ) : (
+          Panel && <Panel key={activeId} {...context} />
+        )}
+      </SidebarShell>
+      {Agent && (isAgentActive || isDetached) && (
+        <DetachedWindowPortal
+          windowId="agent"
+          title={t('agent_sidebar.title', 'AI 助手')}
+          detached={isDetached}
+          onRequestClose={() => open(AGENT_PANEL_ID)}
+          inlineSlot={dock}
+        >
+          <ViewBoundary>
+            <Agent {...context} isDetached={isDetached} {...(!isDetached && { onDetachPanel: detach })} />
+          </ViewBoundary>
+        </DetachedWindowPortal>
+      )}
+    </>
+  );
+}
+
+/** Remembered from one start to the next; a panel that has gone gives way to the first. */
+function useActivePanel(panels: readonly PanelDescriptor[]): [string | null, (id: string | null) => void] {
+  const [chosen, choose] = useState(readStoredPanel);
+  const isThere = chosen === NO_PANEL || panels.some(({ id }) => id === chosen);
+  const active = isThere ? chosen : panels[0]?.id;
+  const activate = (id: string | null) => {
+    choose(id ?? NO_PANEL);
+    try {
+      localStorage.setItem(AGENT_SIDEBAR_STORAGE_KEY, id ?? NO_PANEL);
+    } catch {
+      // Blocked or full storage.
+    }
+  };
+  return [!active || active === NO_PANEL ? null : active, activate];
+}
+
+function readStoredPanel(): string | null {
+  try {
+    return localStorage.getItem(AGENT_SIDEBAR_STORAGE_KEY);
+  } catch {
+    return null;
+  }
+}

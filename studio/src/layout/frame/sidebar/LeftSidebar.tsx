@@ -1,0 +1,114 @@
+import { useLayoutEffect, useState } from 'react';
+import { OFFICIAL_DETECTIVE_ID } from '#core';
+import type { PloqSnapshot } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import {
+  evaluateWhen,
+  type PanelContext,
+  type PanelDescriptor,
+  panelRegistry,
+  useRegistry,
+} from '#studio/registries/index.ts';
+import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
+import { handleLeftActiveTabChange } from '#studio/state/view/navigation.ts';
+import { exitFocusMode, setView, useView } from '#studio/state/view/viewState.ts';
+import { toActivityItems, usePanelRequest } from './panels.ts';
+import {
+  canShowInspector,
+  followWork,
+  keepListed,
+  openPanel,
+  shownTab,
+  startRoute,
+  type WorkFocus,
+} from './routing.ts';
+import { SidebarShell } from './SidebarShell.tsx';
+
+const DETECTIVE = 'builtin.panel.detective';
+
+/** The panels about the work. Each takes what it shows from the open work and the view state itself. */
+export function LeftSidebar() {
+  const { t } = useLanguage();
+  const { projectRoot } = useOpenWork();
+  const forcedCollapse = useView((view) => view.focusMode);
+  const forceActiveTab = useView((view) => view.forceLeftTab);
+  const focus: WorkFocus = {
+    viewportTab: useView((view) => view.viewportTab),
+    forceActiveTab,
+    nodeClickToken: useView((view) => view.nodeClickToken),
+    selectedNodeId: useView((view) => view.selectedNode?.id ?? null),
+    selectedCount: useView((view) => view.selectedNodeIds.length),
+    selectedEntityId: useView((view) => view.selectedEntityId),
+  };
+  const [held, setRoute] = useState(() => startRoute(focus));
+  const followed = followWork(held, focus);
+  const context = usePanelContext(focus, shownTab(followed));
+  const panels = useRegistry(panelRegistry)
+    .getAll()
+    .filter((panel) => panel.side !== 'right' && isListed(panel, context));
+  const route = keepListed(
+    followed,
+    panels.map(({ id }) => id),
+  );
+  // In the same render, so that no wrong panel is ever drawn.
+  if (route !== held) setRoute(route);
+
+  // Before the screen is painted, as the panel asked for may turn out to be missing.
+  useLayoutEffect(() => {
+    if (forceActiveTab) setView({ forceLeftTab: null });
+  }, [forceActiveTab]);
+
+  usePanelRequest('vts:open-left-panel', (panelId) => {
+    if (!panelId) return;
+    setRoute((latest) => openPanel(latest, panelId));
+    handleLeftActiveTabChange(panelId);
+  });
+
+  const shown = shownTab(route);
+  const pick = (id: string) => {
+    const activeTab = !forcedCollapse && id === shown ? null : id;
+    setRoute((latest) => ({ ...latest, activeTab }));
+    if (forcedCollapse) exitFocusMode();
+    handleLeftActiveTabChange(activeTab);
+  };
+  const panel = panels.find(({ id }) => id === shown);
+  const Panel = panel?.render;
+  return (
+    <SidebarShell
+      side="left"
+      items={toActivityItems(panels, context, t)}
+      activeId={panel?.id}
+      collapsed={forcedCollapse}
+      contentWidth={340}
+      projectRoot={projectRoot}
+      onPick={pick}
+    >
+      {Panel && <Panel key={panel.id} {...context} />}
+    </SidebarShell>
+  );
+}
+
+/** Extensions and the detective workbench don't stand about in works that have no use for them. */
+const isListed = ({ id, when }: PanelDescriptor, context: PanelContext): boolean =>
+  !(id.startsWith(DETECTIVE) || id.startsWith('ext.')) || evaluateWhen(when, context);
+
+/** What the `when` clauses of panels ask about. */
+function usePanelContext(focus: WorkFocus, shown: string | null): PanelContext {
+  const { viewportTab } = focus;
+  const isDetectiveWork = useWork(hasDetectiveMaterial) ?? false;
+  return {
+    viewportTab,
+    isStageMode: viewportTab === 'stage',
+    isPlayMode: viewportTab === 'play',
+    isMediaEditMode: viewportTab === 'media-edit',
+    isStarMapMode: viewportTab === 'starmap',
+    hasSelectedNode: Boolean(focus.selectedNodeId),
+    hasSelectedEntity: Boolean(focus.selectedEntityId),
+    canShowInspector: canShowInspector(focus),
+    canShowDetective: shown === DETECTIVE || isDetectiveWork,
+  };
+}
+
+const hasDetectiveMaterial = ({ variables, chapters }: PloqSnapshot): boolean =>
+  variables.props.some(({ category }) => category && category !== 'item') ||
+  chapters.some(({ interactions }) => interactions.some(({ ext }) => Boolean(ext?.[OFFICIAL_DETECTIVE_ID])));

@@ -1,0 +1,117 @@
+import clsx from 'clsx';
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
+import { ActivityBar, type ActivityBarProps } from './ActivityBar.tsx';
+import { useDrawer } from './drawer.ts';
+import { limitWidth, useSidebarWidth, type WidthLimits } from './width.ts';
+
+export interface SidebarShellProps extends ActivityBarProps, Partial<WidthLimits> {
+  /** The active panel. */
+  children: ReactNode;
+  showActivityBar?: boolean;
+  /** Until the author chooses another. */
+  contentWidth?: number;
+  storageKey?: string;
+  /** The work that keeps a width of its own. */
+  projectRoot?: string | null;
+}
+
+/** The buttons of the panels at the window's edge, and beside them the active panel, as wide as the author likes. */
+export function SidebarShell({
+  side,
+  items,
+  activeId,
+  collapsed,
+  onPick,
+  children,
+  showActivityBar = true,
+  contentWidth = 300,
+  storageKey = `halvenor:sidebar-width:${side}`,
+  minWidthPercent = 10,
+  maxWidthPercent = 40,
+  projectRoot,
+}: SidebarShellProps) {
+  const { width, setWidth, storeWidth } = useSidebarWidth({ side, storageKey, contentWidth, projectRoot });
+  const drawer = useDrawer();
+  const isHidden = collapsed || (drawer.isNarrow && !drawer.isOpen);
+  const pick = (id: string) => {
+    drawer.setIsOpen(isHidden || id !== activeId);
+    // A narrow window hides the panel without taking it away.
+    if (!drawer.isNarrow || collapsed || id !== activeId) onPick(id);
+  };
+  const limits = { minWidthPercent, maxWidthPercent };
+  if (items.length === 0) return null;
+  return (
+    <div
+      className={clsx('sidebar', `is-${side}`, drawer.isOpen && 'is-over')}
+      onPointerDownCapture={drawer.onPointerDownCapture}
+    >
+      {showActivityBar && <ActivityBar {...{ side, items, activeId }} collapsed={isHidden} onPick={pick} />}
+      {!collapsed && activeId && (
+        <>
+          <div className="sidebar-content" style={{ width }}>
+            <ViewBoundary key={activeId}>{children}</ViewBoundary>
+          </div>
+          <ResizeHandle {...{ side, width, limits }} onResize={setWidth} onResized={storeWidth} />
+        </>
+      )}
+    </div>
+  );
+}
+
+const KEY_STEP = 16;
+
+interface ResizeHandleProps {
+  side: SidebarShellProps['side'];
+  width: number;
+  limits: WidthLimits;
+  onResize: (width: number) => void;
+  onResized: (width: number) => void;
+}
+
+function ResizeHandle({ side, width, limits, onResize, onResized }: ResizeHandleProps) {
+  const { t } = useLanguage();
+  const drag = useRef<{ x: number; width: number }>(null);
+  const growth = side === 'left' ? 1 : -1;
+  const label = t('sidebar.resize', '拖拽调整宽度');
+
+  const start = (event: PointerEvent<HTMLDivElement>) => {
+    if (event.button !== 0) return;
+    // Until the release everything the pointer does is the handle's.
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { x: event.clientX, width };
+  };
+  const move = ({ clientX }: PointerEvent) => {
+    if (!drag.current) return;
+    onResize(limitWidth(drag.current.width + growth * (clientX - drag.current.x), window.innerWidth, limits));
+  };
+  const end = () => {
+    if (drag.current && drag.current.width !== width) onResized(width);
+    drag.current = null;
+  };
+  const step = (event: KeyboardEvent) => {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!direction) return;
+    event.preventDefault();
+    // The canvas moves its nodes with the same keys.
+    event.stopPropagation();
+    onResized(limitWidth(width + growth * direction * KEY_STEP, window.innerWidth, limits));
+  };
+  return (
+    <div
+      className={clsx('sidebar-handle', `is-${side}`)}
+      role="separator"
+      tabIndex={0}
+      title={label}
+      aria-label={label}
+      aria-orientation="vertical"
+      aria-valuenow={Math.round(width)}
+      onMouseDown={(event) => event.preventDefault()}
+      onPointerDown={start}
+      onPointerMove={move}
+      onLostPointerCapture={end}
+      onKeyDown={step}
+    />
+  );
+}

@@ -1,0 +1,151 @@
+import { ChevronLeft, Menu, Search } from 'lucide-react';
+import { useRef, useState } from 'react';
+import type { PloqSnapshot } from '#schema';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { appLogoUrl } from '#studio/components/appLogo.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { commandRegistry, dialogRegistry, menuRegistry, panelRegistry, useRegistry } from '#studio/registries/index.ts';
+import { useShortcut, useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { isMac } from '#studio/components/windowControls.ts';
+import { CloudDraftBadge } from './CloudDraftBadge.tsx';
+import { CommandPalette } from './CommandPalette.tsx';
+import { ExportMenuButton } from './ExportMenuButton.tsx';
+import { McpButton } from './McpButton.tsx';
+import { MenuButton } from './MenuButton.tsx';
+import { buildUnifiedSettingsItems, TOGGLE_CONSOLE_ID } from './menuEntries.ts';
+import { ProjectTitleEditor } from './ProjectTitleEditor.tsx';
+import { type TopBarCommandsInput, useTopBarCommands } from './topBarCommands.ts';
+import { UpdateButton } from './UpdateButton.tsx';
+import { UserMenu } from './UserMenu.tsx';
+import { useWindowButtonsRoom } from './windowFrame.ts';
+import { WorkScreensMenu } from './WorkScreensMenu.tsx';
+
+export interface TopBarProps extends Omit<TopBarCommandsInput, 'fileInputRef'> {
+  projectName: string;
+  onRenameProject?: (title: string) => void;
+  snapshot: PloqSnapshot | null;
+  /** The work could be compiled for players. */
+  hasResult: boolean;
+  /** A work is being read, in a plain browser. */
+  loading: boolean;
+  consoleVisible?: boolean;
+  onToggleConsole: () => void;
+  onPickPloq: (file: File) => void;
+}
+
+/** Everything that concerns the work as a whole. In the desktop application it is the window's title bar too. */
+export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
+  const { projectName, projectRoot, snapshot, hasResult, loading, currentChapterUnitId, onRenameProject } = props;
+  const { t, lang } = useLanguage();
+  const desktopMode = isDesktopRuntime();
+  const buttonsRoom = useWindowButtonsRoom();
+  const fileInputRef = useRef<HTMLInputElement>(null);
+  useTopBarCommands({ ...props, fileInputRef });
+
+  const [isPaletteOpen, setIsPaletteOpen] = useState(false);
+  useShortcut('app.commandPalette', () => setIsPaletteOpen((isOpen) => !isOpen));
+
+  const menus = useRegistry(menuRegistry);
+  const commands = useRegistry(commandRegistry);
+  const dialogs = useRegistry(dialogRegistry);
+  const panels = useRegistry(panelRegistry);
+  const context = { desktopMode, loading, projectRoot, currentChapterUnitId, hasResult, lang };
+  const menuItems = buildUnifiedSettingsItems({
+    fileItems: menus.getItemsFor('file', t, context),
+    helpItems: menus.getItemsFor('help', t, context),
+    lang,
+    t,
+    consoleVisible,
+    consoleChord: useShortcutLabel('view.toggleConsole'),
+    settingsChord: useShortcutLabel('app.settings'),
+  });
+  const handlePickUnified = (id: string) => {
+    if (id === TOGGLE_CONSOLE_ID) return props.onToggleConsole();
+    const commandId = menuItems.find((item) => item.id === id)?.commandId;
+    if (commandId) commands.execute(commandId, context).catch((error: Error) => void notify('error', error));
+  };
+
+  const exportDialog = desktopMode && dialogs.has('builtin.dialog.exportProgress');
+  const packageDesktop = (platform: 'win32' | 'darwin') =>
+    void dialogs.open('builtin.dialog.desktopPackage', { projectRoot, snapshot, platform });
+
+  return (
+    <>
+      <header className="top-bar" style={{ paddingLeft: buttonsRoom.left, paddingRight: buttonsRoom.right }}>
+        <div className="top-bar-group min-w-0 overflow-x-clip">
+          {desktopMode && (
+            <StudioButton
+              variant="ghost"
+              size="compact"
+              title={t('topbar.home_tooltip', '返回开始页（已自动保存草稿）')}
+              onClick={props.onCloseProject}
+            >
+              <ChevronLeft />
+              {t('topbar.home', '首页')}
+            </StudioButton>
+          )}
+          <span className="top-bar-brand">
+            <img src={appLogoUrl} alt="Vantoro.AI Studio" draggable={false} />
+            <span>Vantoro.AI Studio</span>
+          </span>
+          {onRenameProject && <ProjectTitleEditor value={projectName} onCommit={onRenameProject} />}
+          {projectRoot && <CloudDraftBadge projectRoot={projectRoot} />}
+          {panels.has('builtin.panel.screens') && <WorkScreensMenu disabled={!snapshot} />}
+        </div>
+        <div className="top-bar-group ml-auto flex-none">
+          {desktopMode && <UpdateButton />}
+          <StudioButton
+            variant="ghost"
+            size="compact"
+            title={t('topbar.command_palette', '命令面板')}
+            onClick={() => setIsPaletteOpen(true)}
+          >
+            <Search />
+            {isMac() ? '⌘K' : 'Ctrl K'}
+          </StudioButton>
+          {dialogs.has('builtin.dialog.mcpConfig') && <McpButton projectRoot={projectRoot} />}
+          <UserMenu />
+          <ExportMenuButton
+            hasResult={hasResult}
+            onExportWeb={exportDialog ? props.onExportBuildDist : undefined}
+            onExportDesktop={desktopMode && dialogs.has('builtin.dialog.desktopPackage') ? packageDesktop : undefined}
+            onPackageAndroid={
+              desktopMode && dialogs.has('builtin.dialog.androidPackage') ? props.onPackageAndroid : undefined
+            }
+            onExportPloq={exportDialog || !desktopMode ? props.onDownloadPloq : undefined}
+          />
+          <span data-hint-anchor="topbar-menu-trigger" className="contents">
+            <MenuButton
+              title={t('topbar.menu_title', '菜单')}
+              icon={<Menu />}
+              showChevron={false}
+              align="end"
+              items={menuItems}
+              onPick={handlePickUnified}
+            />
+          </span>
+        </div>
+        <input
+          ref={fileInputRef}
+          type="file"
+          hidden
+          accept=".ploq,application/zip,application/x-zip-compressed"
+          onChange={({ currentTarget: input }) => {
+            const file = input.files?.[0];
+            if (file) props.onPickPloq(file);
+            // So that the same file can be chosen again.
+            input.value = '';
+          }}
+        />
+      </header>
+      <CommandPalette
+        open={isPaletteOpen}
+        items={menuItems}
+        onPick={handlePickUnified}
+        onClose={() => setIsPaletteOpen(false)}
+      />
+    </>
+  );
+}

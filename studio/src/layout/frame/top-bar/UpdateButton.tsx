@@ -1,0 +1,66 @@
+import { useEffect, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+
+/** A newer version of the studio, from its discovery until it is installed. */
+export function UpdateButton() {
+  const { t } = useLanguage();
+  const [status, setStatus] = useState<UpdateStatus | null>(null);
+  useEffect(() => {
+    const desktop = globalThis.vantoroDesktop;
+    const unsubscribe = desktop?.onUpdateStatus(setStatus);
+    // The status carries the result.
+    desktop?.checkForUpdate().catch(() => undefined);
+    return unsubscribe;
+  }, []);
+
+  if (status?.phase === 'available') {
+    const version = status.version ? ` v${status.version}` : '';
+    return (
+      <StudioButton
+        size="compact"
+        className="update-button"
+        title={t('topbar.update.title', '发现新版本')}
+        onClick={() => void globalThis.vantoroDesktop?.startAppUpdate().catch(() => undefined)}
+      >
+        {t('topbar.update.action', '更新') + version}
+      </StudioButton>
+    );
+  }
+  if (status?.phase === 'downloading') {
+    const percent = status.percent ?? 0;
+    return (
+      <StudioButton
+        size="compact"
+        disabled
+        className="update-button is-downloading"
+        style={{ backgroundSize: `${percent}% 100%` }}
+        title={t('topbar.update.downloading', '正在下载更新…')}
+      >
+        {t('topbar.update.downloading_short', '下载中')} {Math.round(percent)}%
+      </StudioButton>
+    );
+  }
+  if (status?.phase !== 'downloaded') return null;
+  const install = () =>
+    dialogRegistry.open('builtin.dialog.confirm', {
+      title: t('topbar.update.install_title', '更新并重启'),
+      message: t('topbar.update.install_message', '即将关闭 Vantoro.AI Studio 并安装新版本。'),
+      detail: t('topbar.update.install_detail', '安装完成后请重新打开应用。'),
+      confirmLabel: t('topbar.update.install_confirm', '关闭并安装'),
+      cancelLabel: t('topbar.update.install_cancel', '取消'),
+      onConfirm: () => void globalThis.vantoroDesktop?.quitAndInstallUpdate().catch(() => undefined),
+    });
+  return (
+    <StudioButton
+      size="compact"
+      className="update-button"
+      title={t('topbar.update.ready_title', '已下载，点击安装')}
+      onClick={install}
+    >
+      {t('topbar.update.install_action', '安装')}
+    </StudioButton>
+  );
+}

@@ -1,0 +1,74 @@
+import type { Lang } from '#studio/i18n/index.ts';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import type { ResolvedMenuItem } from '#studio/registries/index.ts';
+
+/** A row of the top bar's menu, and of the command palette. */
+export interface MenuEntry extends DropdownMenuItem {
+  commandId?: string | undefined;
+}
+
+export const TOGGLE_CONSOLE_ID = 'builtin.menu.view.toggleConsole';
+
+/** In this order, as far as the file menu has them now. */
+const FILE_ENTRIES = [
+  'builtin.menu.file.openFolder',
+  'builtin.menu.file.openPloq',
+  'builtin.menu.file.revealProjectFolder',
+  'builtin.menu.file.newWindow',
+  'builtin.menu.file.closeProject',
+];
+
+export interface UnifiedMenuInput {
+  fileItems: readonly ResolvedMenuItem[];
+  helpItems: readonly ResolvedMenuItem[];
+  lang: Lang;
+  t: TranslateFn;
+  consoleVisible: boolean;
+  /** As the platform writes them; empty without a chord. */
+  consoleChord: string;
+  settingsChord: string;
+}
+
+export function buildUnifiedSettingsItems({
+  fileItems,
+  helpItems,
+  lang,
+  t,
+  ...options
+}: UnifiedMenuInput): MenuEntry[] {
+  const languageCommand = lang === 'zh' ? 'builtin.menu.language.setEn' : 'builtin.menu.language.setZh';
+  const resetHints = helpItems.filter(({ id }) => id === 'builtin.menu.help.resetOnboarding');
+  return [
+    header('hdr-project', t('topbar.group.project', '作品与文件')),
+    ...FILE_ENTRIES.flatMap((id) => fileItems.filter((item) => item.id === id)),
+    separator('sep-tools'),
+    {
+      id: languageCommand,
+      commandId: languageCommand,
+      label: lang === 'zh' ? '语言 / Language' : 'Language / 语言',
+      hint: lang === 'zh' ? '简体中文 (切 EN)' : 'English (切 中文)',
+    },
+    separator('sep-view'),
+    header('hdr-view', t('topbar.group.view', '视图')),
+    {
+      id: TOGGLE_CONSOLE_ID,
+      label: t('topbar.view.console', '控制台'),
+      hint: options.consoleChord,
+      checked: options.consoleVisible,
+    },
+    separator('sep-settings'),
+    {
+      id: 'builtin.menu.settings.open',
+      commandId: 'builtin.menu.settings.open',
+      label: t('topbar.settings.open', '设置…'),
+      hint: options.settingsChord,
+    },
+    ...(resetHints.length > 0
+      ? [separator('sep-about'), header('hdr-about', t('topbar.about.header', '关于与支持')), ...resetHints]
+      : []),
+  ];
+}
+
+const header = (id: string, label: string): MenuEntry => ({ id, label, header: true });
+const separator = (id: string): MenuEntry => ({ id, separator: true });

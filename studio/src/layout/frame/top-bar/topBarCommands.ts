@@ -1,0 +1,127 @@
+import { type RefObject, useEffect } from 'react';
+import { useDialog } from '#studio/components/dialog/dialogs.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { setTopBarCommandHandlers, type TopBarCommandHandlers } from '#studio/registries/handlers.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { changeDraftsLocation, showFolder } from '#studio/settings/draftsLocation.ts';
+import { resetOnboardingState } from '#studio/settings/onboarding/state.ts';
+import { SETTINGS_SECTIONS, settingsStore } from '#studio/settings/window/sections.ts';
+import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
+
+const SETTINGS_DIALOG = 'builtin.dialog.settings';
+
+export interface TopBarCommandsInput {
+  projectRoot: string | null;
+  /** A work is open. */
+  hasProject: boolean;
+  /** The visible chapter, whose deleted nodes the recycle bin shows first. */
+  currentChapterUnitId: string | null;
+  currentChapterLabel: string;
+  /** The hidden chooser for bundles. */
+  fileInputRef: RefObject<HTMLInputElement | null>;
+  onCloseProject: () => void;
+  onOpenProjectFolder: () => void;
+  onNewWindow: () => void;
+  onRestoreRecycleBinEntry: (entry: RecycleBinEntry) => boolean;
+  onDownloadPloq: () => void;
+  onExportBuildDist: () => void;
+  onPackageAndroid: () => void;
+  onClearProject: () => void;
+}
+
+/** Serves the commands of the top bar's menus while the bar is shown. */
+export function useTopBarCommands(input: TopBarCommandsInput): void {
+  const { t, setLang } = useLanguage();
+  useEffect(() =>
+    setTopBarCommandHandlers({
+      ...workHandlers(input, t),
+      ...settingsHandlers(input),
+      setLangZh: () => setLang('zh'),
+      setLangEn: () => setLang('en'),
+      changeDraftsLocation: () => void changeDraftsLocation(t),
+    }),
+  );
+  useEffect(() => () => setTopBarCommandHandlers({}), []);
+
+  // The settings window stands beside the work and shows its recycle bin: never that of another work.
+  const { close } = useDialog();
+  const { projectRoot } = input;
+  useEffect(() => {
+    close(SETTINGS_DIALOG);
+    return () => close(SETTINGS_DIALOG);
+  }, [close, projectRoot]);
+}
+
+function workHandlers(input: TopBarCommandsInput, t: TranslateFn) {
+  const { projectRoot, hasProject, fileInputRef } = input;
+  const chooseBundle = () => fileInputRef.current?.click();
+  return {
+    openFolder: input.onOpenProjectFolder,
+    closeProject: input.onCloseProject,
+    revealProjectFolder: () => void (projectRoot && showFolder(projectRoot)),
+    newWindow: input.onNewWindow,
+    openPloq() {
+      if (!hasProject) return chooseBundle();
+      dialogRegistry.open('builtin.dialog.confirm', {
+        title: t('topbar.confirm.overwrite.title', '切换当前作品'),
+        message: t('topbar.confirm.overwrite.message', '当前已有打开的作品，导入新作品包将切换到新作品。'),
+        detail: t('topbar.confirm.overwrite.detail', '确认后会打开文件选择器，选择要导入的作品包。'),
+        confirmLabel: t('topbar.confirm.overwrite.confirm', '继续选择文件'),
+        cancelLabel: t('topbar.confirm.overwrite.cancel', '取消'),
+        danger: true,
+        // The dialog closes first.
+        onConfirm: () => void setTimeout(chooseBundle),
+      });
+    },
+    downloadPloq: input.onDownloadPloq,
+    exportBuildDist: input.onExportBuildDist,
+    packageAndroid: input.onPackageAndroid,
+    clearProject: () =>
+      void dialogRegistry.open('builtin.dialog.confirm', {
+        title: t('topbar.run.clear_project', '清空项目数据'),
+        message: t('topbar.confirm.clear.message', '即将清空当前作品在内存中的编辑数据。'),
+        detail: t(
+          'topbar.confirm.clear.detail',
+          '此操作不可撤销。本地文件夹里的文件不会被删除，可重新打开或导入作品包。',
+        ),
+        confirmLabel: t('topbar.confirm.clear.confirm', '确认清空'),
+        cancelLabel: t('topbar.confirm.clear.cancel', '取消'),
+        danger: true,
+        onConfirm: input.onClearProject,
+      }),
+    resetOnboarding() {
+      resetOnboardingState(getCurrentAuthUser()?.userId);
+      notify('success', t('onboarding.reset_toast', '已重置新手引导与提示，可重新体验完整操作指引'));
+    },
+    openLogFolder: () => void globalThis.vantoroDesktop?.getLogDir().then(showFolder),
+  } satisfies Partial<TopBarCommandHandlers>;
+}
+
+function settingsHandlers({
+  projectRoot,
+  currentChapterUnitId: chapterUnitId,
+  currentChapterLabel: chapterLabel,
+  onRestoreRecycleBinEntry: onRestore,
+}: TopBarCommandsInput) {
+  /** One window each: opened again, it stays where it is. */
+  const openOnce = (id: string, props: Record<string, unknown> = {}) => void dialogRegistry.open(id, props, { id });
+  const openSettings = (section?: string) => {
+    if (SETTINGS_SECTIONS.some(({ id }) => id === section)) settingsStore.set(section!);
+    openOnce(SETTINGS_DIALOG, { projectRoot, chapterUnitId, chapterLabel, onRestore });
+  };
+  return {
+    openSettings,
+    recycleBin: () => openSettings('data'),
+    shortcuts: () => openSettings('shortcuts'),
+    mcpConfig: () => openSettings('mcp'),
+    canvasAssetKeys: () => openSettings('keys'),
+    performance: () => openSettings('performance'),
+    about: () => openSettings('about'),
+    openAccountCenter: (initialSection?: string) => openOnce('builtin.dialog.accountCenter', { initialSection }),
+    extensionDocs: () => openOnce('builtin.dialog.helpExtensionDocs'),
+    extensionApiReference: () => openOnce('builtin.dialog.extensionApiReference'),
+    uiComponentsGallery: () => openOnce('builtin.dialog.helpUiComponents'),
+  } satisfies Partial<TopBarCommandHandlers>;
+}

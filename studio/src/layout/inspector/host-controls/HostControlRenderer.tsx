@@ -1,0 +1,43 @@
+import { useLatest } from '#studio/components/useLatest.ts';
+import type { InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
+import { collectCapabilities, resolveNode } from '#studio/registries/host-inspector/hostContext.ts';
+import { getHostInspectorComponent, isHostInspectorAvailable } from '#studio/registries/host-inspector/registry.ts';
+
+export interface HostControlRendererProps {
+  schema: PropertyControlSchema;
+  context: InspectorContext;
+}
+
+/** Draws a control of the studio that a panel names by id, or says why it can't. */
+export function HostControlRenderer({ schema, context }: HostControlRendererProps) {
+  const latestContext = useLatest(context);
+  const id = schema.host?.id ?? '';
+  const component = getHostInspectorComponent(id);
+  const capabilities = collectCapabilities(context);
+  if (!component || !isHostInspectorAvailable(id, capabilities)) {
+    const missing = component?.requires?.join('、') || '未知';
+    const reason = component
+      ? `当前作品/环境未开通该控件所需能力：${missing}`
+      : `未知控件：${id || '(未声明 host.id)'}`;
+    return (
+      <div role="note" className="prop-note">
+        {schema.label}：{reason}
+      </div>
+    );
+  }
+  const Control = component.render;
+  return (
+    <Control
+      value={context.getValue(schema.key)}
+      onChange={(value) => {
+        latestContext.current.setValue(schema.key, value);
+        schema.onChange?.(value, latestContext.current);
+      }}
+      context={context}
+      node={resolveNode(context)}
+      config={schema.host?.props ?? {}}
+      capabilities={capabilities}
+      label={schema.label}
+    />
+  );
+}

@@ -1,0 +1,51 @@
+import { IntentTestBench } from '#studio/player-extensibility/intents/IntentTestBench.tsx';
+import { OptionIntentEditor } from '#studio/player-extensibility/intents/OptionIntentEditor.tsx';
+import { registerBuiltinHostActions } from './builtinActions.ts';
+import { hintsOf, promptOf } from '#studio/registries/host-inspector/hostContext.ts';
+import { registerHudButtonStyleHostInspector } from './HudButtonStyleHost.tsx';
+import { registerPickerHostInspectors } from './pickers.tsx';
+import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
+
+export function OptionIntentsHost({ value, onChange, context, node }: HostInspectorProps) {
+  return (
+    <OptionIntentEditor options={node.options} value={hintsOf(value)} onChange={onChange} prompt={promptOf(context)} />
+  );
+}
+
+const DEFAULT_LEAD_MARGIN = 30;
+
+/** In percent. */
+export function resolveLeadMargin(value: unknown): number {
+  const margin = Number(value);
+  return Number.isFinite(margin) && margin > 0 ? margin : DEFAULT_LEAD_MARGIN;
+}
+
+export function IntentTrialHost({ context, node }: HostInspectorProps) {
+  const { name, title } = context.hostNodeData ?? {};
+  const nodeTitle = [name, title].find((text) => typeof text === 'string' && text !== '');
+  return (
+    <IntentTestBench
+      options={node.options}
+      hints={hintsOf(context.data.optionIntents)}
+      leadMargin={resolveLeadMargin(context.data.leadMargin)}
+      prompt={promptOf(context)}
+      nodeId={node.interactionId}
+      nodeTitle={nodeTitle as string | undefined}
+      chapterIndex={node.chapterIndex}
+      chapterTitle={node.chapterTitle}
+    />
+  );
+}
+
+let isRegistered = false;
+
+/** What panels may name by id from the start. */
+export function registerBuiltinHostInspectors(): void {
+  if (isRegistered) return;
+  isRegistered = true;
+  registerBuiltinHostActions();
+  registerPickerHostInspectors();
+  registerHudButtonStyleHostInspector();
+  registerHostInspectorComponent({ id: 'option-intents', title: '逐分支识别线索', render: OptionIntentsHost });
+  registerHostInspectorComponent({ id: 'intent-trial', title: '试说与调试', render: IntentTrialHost });
+}

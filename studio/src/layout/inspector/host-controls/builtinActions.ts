@@ -1,0 +1,48 @@
+import { judgeLocalMatch, matchIntentLocally, resolveLeadThreshold } from '#core';
+import { matchIntentRemotely } from '#studio/player-extensibility/intents/remoteMatching.ts';
+import {
+  expandUtterances,
+  type IntentProbeResult,
+  mergeExpansions,
+} from '#studio/player-extensibility/intents/index.ts';
+import {
+  asRecord,
+  hintsOf,
+  type HostActionArgs,
+  registerHostInspectorAction,
+} from '#studio/registries/host-inspector/index.ts';
+import type { InspectorContext } from '#studio/components/inspector/index.ts';
+
+/** Finds out which option a sentence means: by plain rules, and by a language model where those are not sure. */
+export async function runProbe(args: HostActionArgs): Promise<IntentProbeResult> {
+  const { options, hints, prompt, leadMargin, signal, onLocal } = args;
+  const text = args.text?.trim() ?? '';
+  const threshold = resolveLeadThreshold(leadMargin);
+  const local = matchIntentLocally({ text, candidates: options, hints });
+  onLocal?.(local);
+  const found = { local, threshold, ...judgeLocalMatch(local, threshold) };
+  if (found.localHit || !text || !options.length) return found;
+  return { ...found, remote: await matchIntentRemotely({ input: text, candidates: options, hints, prompt, signal }) };
+}
+
+export function registerBuiltinHostActions(): void {
+  registerHostInspectorAction({
+    id: 'intent.expandUtterances',
+    title: 'AI 扩充说法',
+    requires: ['intent.remote'],
+    run: ({ options, hints, prompt, signal }) => expandUtterances({ options, hints, prompt, signal }),
+  });
+  registerHostInspectorAction({ id: 'intent.probe', title: '识别探测', requires: ['intent.text'], run: runProbe });
+  registerHostInspectorAction({ id: 'intent.clearHints', title: '清空线索', run: () => ({ hints: {} }) });
+}
+
+/** Stores what an action has found out about the options' sentences. */
+export function applyHostActionResult(context: InspectorContext, result: unknown): void {
+  const { expansions, hints } = asRecord(result) ?? {};
+  if (asRecord(expansions)) {
+    const merged = mergeExpansions(hintsOf(context.data.optionIntents), expansions as Record<string, string[]>);
+    context.setValue('optionIntents', merged);
+  } else if (asRecord(hints)) {
+    context.setValue('optionIntents', hints);
+  }
+}

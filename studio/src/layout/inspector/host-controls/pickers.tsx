@@ -1,0 +1,80 @@
+import { getPropCategoryLabel } from '#schema';
+import { IconPicker } from '#studio/components/icons/index.ts';
+import { RowSelect } from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
+
+interface PickerDropdownProps {
+  label: string;
+  value: string;
+  items: { value: string; label: string }[];
+  onChange: (value: string) => void;
+}
+
+const UNSPECIFIED = '未指定';
+
+export function PickerDropdown({ label, value, items, onChange }: PickerDropdownProps) {
+  return (
+    <RowSelect
+      ariaLabel={label}
+      value={value}
+      options={items}
+      placeholder={value || UNSPECIFIED}
+      menuMinWidth={180}
+      onChange={onChange}
+    />
+  );
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+function PickerRow({ value, ...rest }: Omit<PickerDropdownProps, 'value'> & { value: unknown }) {
+  return (
+    <PropertyRow label={rest.label}>
+      <PickerDropdown value={textOf(value)} {...rest} />
+    </PropertyRow>
+  );
+}
+
+/** One of the branches of the interaction that hosts the record. */
+export function OptionPickerHost({ value, onChange, node, config, label = '分支' }: HostInspectorProps) {
+  const none = config.allowRandom === true ? '未命中时随机选择（保持沉浸）' : UNSPECIFIED;
+  const items = node.options.map(({ id, text }) => ({ value: id, label: text || id }));
+  return <PickerRow label={label} value={value} items={[{ value: '', label: none }, ...items]} onChange={onChange} />;
+}
+
+export function PropPickerHost({ value, onChange, context, label = '物证' }: HostInspectorProps) {
+  const items = (context.snapshot?.variables.props ?? []).map(({ id, name, category }) => ({
+    value: id,
+    label: `${name}（${getPropCategoryLabel(category)}）`,
+  }));
+  return (
+    <PickerRow label={label} value={value} items={[{ value: '', label: UNSPECIFIED }, ...items]} onChange={onChange} />
+  );
+}
+
+export function VariablePickerHost({ value, onChange, context, config, label = '变量' }: HostInspectorProps) {
+  const items = (context.snapshot?.variables.importantInfo ?? [])
+    .filter(({ initialValue }) => config.numericOnly !== true || typeof initialValue === 'number')
+    .map(({ name, displayName }) => ({ value: name, label: displayName || name }));
+  return (
+    <PickerRow label={label} value={value} items={[{ value: '', label: '不扣减' }, ...items]} onChange={onChange} />
+  );
+}
+
+export function IconPickerHost({ value, onChange, config, label = '图标' }: HostInspectorProps) {
+  const name = textOf(value);
+  return (
+    <PropertyRow label={label}>
+      <IconPicker value={name} onChange={onChange} size={typeof config.size === 'number' ? config.size : 28} />
+      <span className="prop-caption">{name || '（未选择）'}</span>
+    </PropertyRow>
+  );
+}
+
+export function registerPickerHostInspectors(): void {
+  registerHostInspectorComponent({ id: 'option-picker', title: '分支选择', render: OptionPickerHost });
+  registerHostInspectorComponent({ id: 'prop-picker', title: '物证选择', render: PropPickerHost });
+  registerHostInspectorComponent({ id: 'variable-picker', title: '变量选择', render: VariablePickerHost });
+  registerHostInspectorComponent({ id: 'icon-picker', title: '图标选择', render: IconPickerHost });
+}

@@ -1,0 +1,21 @@
+/** One sticker's style, waiting to be given to others. The whole page shares it, apart from the system's clipboard. */
+import type { StageEntity, StageTransform, StageVisualConfig } from '#schema';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+
+export interface StickerStyle {
+  sourceType: StageEntity['type'];
+  /** Without the text, which is the sticker's own. */
+  visual: Partial<StageVisualConfig>;
+  size: Omit<StageTransform, 'x' | 'y'>;
+}
+
+const clipboard = createSignalStore<StickerStyle | null>(null);
+
+export const getStickerFormatClipboard = clipboard.get;
+export const setStickerFormatClipboard = (style: StickerStyle | null): void => clipboard.set(style);
+export const useStickerFormatClipboard = (): StickerStyle | null => useSignalStore(clipboard);
+
+/** A style fits stickers of its own kind only. */
+export function canPasteStickerStyle(style: StickerStyle | null, target: Pick<StageEntity, 'type'>): boolean {
+  return style?.sourceType === target.type;
+}

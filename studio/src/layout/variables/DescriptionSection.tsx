@@ -1,0 +1,18 @@
+import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { UnityComponent } from '#studio/components/inspector/index.ts';
+
+interface DescriptionSectionProps {
+  title: string;
+  placeholder: string;
+  value: string;
+  onCommit: (description: string) => void;
+}
+
+/** The author's notes, which players never see. */
+export function DescriptionSection({ title, ...field }: DescriptionSectionProps) {
+  return (
+    <UnityComponent title={title}>
+      <DebouncedTextField textarea rows={6} ariaLabel={title} {...field} />
+    </UnityComponent>
+  );
+}

@@ -1,0 +1,102 @@
+import { useId } from 'react';
+import type { PloqProp } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
+import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
+import { CheckRow } from './CheckRow.tsx';
+import { DescriptionSection } from './DescriptionSection.tsx';
+import { type Changes, ITEMS, readNames } from './inventory.ts';
+import { InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
+
+export interface ItemsEditorPaneProps extends InventoryHost {
+  onDeletePropCascade: (propId: string) => void;
+}
+
+const CATEGORIES = [
+  { value: 'item', label: '普通道具 (Item)' },
+  { value: 'physical', label: '核心物证 (Physical)' },
+  { value: 'testimony', label: '人证口供 (Testimony)' },
+  { value: 'timeline', label: '时间线线索 (Timeline)' },
+] as const;
+
+const isHeldAtStart = ({ defaultValue }: PloqProp) => defaultValue === true;
+
+/** What players find and carry: keys, evidence, testimonies. */
+export function ItemsEditorPane({ onDeletePropCascade, ...host }: ItemsEditorPaneProps) {
+  return (
+    <InventoryEditor {...host} inventory={ITEMS} isHeld={isHeldAtStart} onDelete={onDeletePropCascade}>
+      {(prop, change) => <ItemSheet prop={prop} images={host.snapshot?.resources?.images} onChange={change} />}
+    </InventoryEditor>
+  );
+}
+
+interface ItemSheetProps extends Pick<ChangeToastSectionProps, 'images'> {
+  prop: PloqProp;
+  onChange: (changes: Changes<PloqProp>) => void;
+}
+
+function ItemSheet({ prop, images, onChange }: ItemSheetProps) {
+  const { t } = useLanguage();
+  const radioGroup = useId();
+  const { name, isPersistent, category, relatedCharacters, changeToast, description } = prop;
+  const nameLabel = t('left_sidebar.items.name_label', '道具名称');
+  const holdings = [
+    { text: '持有', isHeld: true },
+    { text: t('inspector.interaction.prop_not_own', '未持有'), isHeld: false },
+  ];
+  return (
+    <>
+      <UnityComponent title={t('left_sidebar.items.section_main', '道具基本属性 CONFIG')}>
+        <PropertyRow label={nameLabel}>
+          <DebouncedTextField ariaLabel={nameLabel} value={name} onCommit={(text) => onChange({ name: text })} />
+        </PropertyRow>
+        <PropertyRow label={t('left_sidebar.items.initial_status', '初始持有')}>
+          {holdings.map(({ text, isHeld }) => (
+            <label key={text} className="inventory-choice">
+              <input
+                type="radio"
+                name={radioGroup}
+                checked={isHeldAtStart(prop) === isHeld}
+                onChange={() => onChange({ defaultValue: isHeld })}
+              />
+              {text}
+            </label>
+          ))}
+        </PropertyRow>
+        <CheckRow
+          label={t('left_sidebar.items.persistent_label', '持久化')}
+          text={t('left_sidebar.items.persistent_toggle', '跨时空永久保留（线索/钥匙）')}
+          help={t('left_sidebar.items.persistent_hint', '开启后获得即永久点亮，时光回溯或切换分支均不丢失')}
+          checked={isPersistent !== false}
+          onChange={(isKept) => onChange({ isPersistent: isKept })}
+        />
+        <PropertyRow label="线索类别">
+          <RowSelect
+            ariaLabel="线索类别"
+            value={category ?? 'item'}
+            options={CATEGORIES}
+            onChange={(value) => onChange({ category: value })}
+          />
+        </PropertyRow>
+        <PropertyRow label="关联嫌疑人">
+          <DebouncedTextField
+            ariaLabel="关联嫌疑人"
+            placeholder="如：露比, 市长（逗号分隔）"
+            // A comma at the end waits for the next name.
+            debounceMs={Infinity}
+            value={(relatedCharacters ?? []).join(', ')}
+            onCommit={(text) => onChange({ relatedCharacters: readNames(text) })}
+          />
+        </PropertyRow>
+      </UnityComponent>
+      <ChangeToastSection value={changeToast} images={images} onChange={(toast) => onChange({ changeToast: toast })} />
+      <DescriptionSection
+        title={t('left_sidebar.items.section_desc', '详细描述 DESCRIPTION')}
+        placeholder="可在此填写该线索、道具、或背包卡片的收集途径或在剧情中触发关联时段的说明..."
+        value={description}
+        onCommit={(text) => onChange({ description: text })}
+      />
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import type { PloqVariable } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { DebouncedNumberField, DebouncedTextField, UnityDurationInput } from '#studio/components/inputs/index.ts';
+import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
+import { DescriptionSection } from './DescriptionSection.tsx';
+import { type Changes, shownNumber, VARIABLES } from './inventory.ts';
+import { InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
+
+export interface VariablesEditorPaneProps extends InventoryHost {
+  onDeleteVariableCascade: (name: string) => void;
+}
+
+/** The numbers by which the story remembers: health, affection, coins. */
+export function VariablesEditorPane({ onDeleteVariableCascade, ...host }: VariablesEditorPaneProps) {
+  return (
+    <InventoryEditor {...host} inventory={VARIABLES} onDelete={onDeleteVariableCascade}>
+      {(variable, change) => (
+        <VariableSheet variable={variable} images={host.snapshot?.resources?.images} onChange={change} />
+      )}
+    </InventoryEditor>
+  );
+}
+
+interface VariableSheetProps extends Pick<ChangeToastSectionProps, 'images'> {
+  variable: PloqVariable;
+  onChange: (changes: Changes<PloqVariable>) => void;
+}
+
+function VariableSheet({ variable, images, onChange }: VariableSheetProps) {
+  const { t } = useLanguage();
+  const { displayName, initialValue, min, max, description, changeToast } = variable;
+  const nameLabel = t('left_sidebar.variables.name_label', '变量名称');
+  const unbounded = t('left_sidebar.variables.range_unbounded', '无');
+  return (
+    <>
+      <UnityComponent title={t('left_sidebar.variables.section_main', '变量属性 CONFIG')}>
+        <PropertyRow label={nameLabel}>
+          <DebouncedTextField
+            ariaLabel={nameLabel}
+            value={displayName}
+            onCommit={(name) => onChange({ displayName: name })}
+          />
+        </PropertyRow>
+        <PropertyRow label={t('left_sidebar.variables.init_val', '初始数值')}>
+          <UnityDurationInput
+            precision={0}
+            min={min ?? -Infinity}
+            max={max ?? Infinity}
+            value={shownNumber(initialValue)}
+            onChange={(value) => onChange({ initialValue: value })}
+          />
+        </PropertyRow>
+        <PropertyRow label={t('left_sidebar.variables.range_lbl', '取值约束')}>
+          <label className="inventory-bound">
+            Min
+            <DebouncedNumberField
+              allowEmpty
+              value={min}
+              placeholder={unbounded}
+              title={t('left_sidebar.variables.min_hint', '留空 = 无下界；运行期写入会被钳制到已设范围')}
+              onCommit={(bound) => onChange({ min: bound ?? undefined })}
+            />
+          </label>
+          <label className="inventory-bound">
+            Max
+            <DebouncedNumberField
+              allowEmpty
+              value={max}
+              placeholder={unbounded}
+              title={t('left_sidebar.variables.max_hint', '留空 = 无上界；运行期写入会被钳制到已设范围')}
+              onCommit={(bound) => onChange({ max: bound ?? undefined })}
+            />
+          </label>
+        </PropertyRow>
+      </UnityComponent>
+      <ChangeToastSection
+        value={changeToast}
+        images={images}
+        hintAnchor="variables-change-toast"
+        onChange={(toast) => onChange({ changeToast: toast })}
+      />
+      <DescriptionSection
+        title={t('left_sidebar.variables.section_desc', '详细描述 DESCRIPTION')}
+        placeholder="可在此填写该属性值的业务用途及剧情条件逻辑约束介绍..."
+        value={description}
+        onCommit={(text) => onChange({ description: text })}
+      />
+    </>
+  );
+}

@@ -1,0 +1,7 @@
+export * from './VariablesAndPropsPane.tsx';
+export * from './VariablesEditorPane.tsx';
+export * from './ItemsEditorPane.tsx';
+export * from './ChangeToastSection.tsx';
+export * from './InventoryEmptyState.tsx';
+export { makeNewProp, makeNewVar } from './inventory.ts';
+export * from './VariablesPanel.tsx';

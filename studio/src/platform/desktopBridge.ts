@@ -1,0 +1,22 @@
+// How pages reach the main process. The bridge object is there before any page script runs.
+import type { VantoroDesktop } from '../../desktop/bridge/channels.ts';
+
+export type { VantoroDesktop };
+export type * from '../../desktop/bridge/records.ts';
+
+declare global {
+  /** Absent in a plain browser. */
+  var vantoroDesktop: VantoroDesktop | undefined;
+}
+
+export type ProjectBridge = VantoroDesktop['project'];
+
+export function isDesktopRuntime(): boolean {
+  return Boolean(globalThis.vantoroDesktop?.apiRequest);
+}
+
+export function getProjectBridge(): ProjectBridge {
+  const bridge = globalThis.vantoroDesktop?.project;
+  if (!bridge) throw new Error('桌面端本地文件系统桥不可用（仅桌面端支持本地作品文件夹）');
+  return bridge;
+}

@@ -1,0 +1,32 @@
+/** What the author has done since the page was loaded; each finishes an onboarding hint. */
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+
+const consoleOpened = createSignalStore(false);
+const settingsOpened = createSignalStore(false);
+const agentDetached = createSignalStore(false);
+
+export const consoleVisibilityTracker = {
+  subscribe: consoleOpened.subscribe,
+  get hasOpened() {
+    return consoleOpened.get();
+  },
+  markOpened: () => consoleOpened.set(true),
+};
+
+export const settingsWindowTracker = {
+  subscribe: settingsOpened.subscribe,
+  get hasOpened() {
+    return settingsOpened.get();
+  },
+  markOpened: () => settingsOpened.set(true),
+};
+
+export const agentPanelDetachTracker = {
+  subscribe: agentDetached.subscribe,
+  get hasDetached() {
+    return agentDetached.get();
+  },
+  markDetached: () => agentDetached.set(true),
+};
+
+export const useSettingsHintContext = (): boolean => useSignalStore(settingsOpened);

@@ -1,0 +1,62 @@
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+
+const trackerState = createSignalStore({
+  switchedModuleTarget: false,
+  playedFromNode: false,
+  usedViewportReload: false,
+  usedViewportBackground: false,
+  usedSimulatorReload: false,
+  usedChapterListConfig: false,
+  usedEscapeDialogSelect: false,
+  usedHudSizeSelect: false,
+  usedOfficialInspect: false,
+});
+
+type UsageFlag = keyof ReturnType<typeof trackerState.get>;
+
+function mark(flag: UsageFlag): void {
+  trackerState.set((flags) => (flags[flag] ? flags : { ...flags, [flag]: true }));
+}
+
+/** What the author has tried since the page was loaded; each flag finishes one onboarding hint. */
+export const moduleInspectorTracker = {
+  subscribe: trackerState.subscribe,
+
+  get hasSwitchedModuleTarget() {
+    return trackerState.get().switchedModuleTarget;
+  },
+  get hasPlayedFromNode() {
+    return trackerState.get().playedFromNode;
+  },
+  get hasUsedViewportReload() {
+    return trackerState.get().usedViewportReload;
+  },
+  get hasUsedViewportBackground() {
+    return trackerState.get().usedViewportBackground;
+  },
+  get hasUsedSimulatorReload() {
+    return trackerState.get().usedSimulatorReload;
+  },
+  get hasUsedChapterListConfig() {
+    return trackerState.get().usedChapterListConfig;
+  },
+  get hasUsedEscapeDialogSelect() {
+    return trackerState.get().usedEscapeDialogSelect;
+  },
+  get hasUsedHudSizeSelect() {
+    return trackerState.get().usedHudSizeSelect;
+  },
+  get hasUsedOfficialInspect() {
+    return trackerState.get().usedOfficialInspect;
+  },
+
+  markModuleTargetSwitched: () => mark('switchedModuleTarget'),
+  markPlayedFromNode: () => mark('playedFromNode'),
+  markViewportReloaded: () => mark('usedViewportReload'),
+  markViewportBackgroundSwitched: () => mark('usedViewportBackground'),
+  markSimulatorReloaded: () => mark('usedSimulatorReload'),
+  markChapterListConfigUsed: () => mark('usedChapterListConfig'),
+  markEscapeDialogSelected: () => mark('usedEscapeDialogSelect'),
+  markHudSizeSelected: () => mark('usedHudSizeSelect'),
+  markOfficialInspectUsed: () => mark('usedOfficialInspect'),
+};

@@ -1,0 +1,89 @@
+import { lazy, Suspense } from 'react';
+import { Canvas } from '#studio/canvas-nodes/canvas/index.ts';
+import { CanvasEmptyState } from '#studio/components/CanvasEmptyState.tsx';
+import { ViewportLoading } from '#studio/components/ViewportLoading.tsx';
+import { ConsolePanel } from '#studio/layout/frame/ConsolePanel.tsx';
+import { ViewportTabs } from '#studio/layout/frame/ViewportTabs.tsx';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { useChapterSnapshot } from '#studio/state/document/derived.ts';
+import { useDocumentView, useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
+import { browserWorks } from '#studio/state/document/usePloqProject.ts';
+import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
+import { handleViewportTabChange } from '#studio/state/view/navigation.ts';
+import {
+  getView,
+  selectNode,
+  setSelectedNodeIds,
+  setView,
+  toggleConsole,
+  toggleFocusMode,
+  useView,
+} from '#studio/state/view/viewState.ts';
+
+const Sandbox = lazy(async () => ({ default: (await import('#studio/layout/simulator/Sandbox.tsx')).Sandbox }));
+
+/** Puts the views of the work into the tabs in the middle of the workbench. */
+export function Viewport({ assetResolverVersion }: { assetResolverVersion: number }) {
+  return (
+    <ViewportTabs
+      canvasNode={<ChapterCanvas assetResolverVersion={assetResolverVersion} />}
+      sandboxNode={<Simulator />}
+      consoleNode={<ConsolePanel transpileError={useDocumentView((view) => view.transpileError)} />}
+      forceTab={useView((view) => view.forceViewportTab)}
+      onForceTabConsumed={() => setView({ forceViewportTab: null })}
+      onTabChange={handleViewportTabChange}
+      focusMode={useView((view) => view.focusMode)}
+      onToggleFocus={toggleFocusMode}
+      consoleVisible={useView((view) => view.consoleVisible)}
+      onToggleConsole={toggleConsole}
+    />
+  );
+}
+
+function Simulator() {
+  return (
+    <Suspense fallback={<ViewportLoading target="simulator" />}>
+      <Sandbox snapshot={useShownWork()} projectRoot={useOpenWork().projectRoot} />
+    </Suspense>
+  );
+}
+
+// Outside the component: the canvas is drawn again whenever one of its props is another object.
+const countNodeClick = () => setView({ nodeClickToken: getView().nodeClickToken + 1 });
+const clearFocusRequest = () => setView({ focusNodeId: null });
+
+function ChapterCanvas({ assetResolverVersion }: { assetResolverVersion: number }) {
+  const { projectRoot } = useOpenWork();
+  const snapshot = useShownWork();
+  const editor = useChapterEditor();
+  const chapterIndex = useView((view) => view.selectedChapterIndex);
+  const isActive = useView((view) => view.viewportTab === 'blueprint');
+  const focusNodeId = useView((view) => view.focusNodeId);
+  const focusNodeSeq = useView((view) => view.focusNodeSeq);
+  const chapterSnapshot = useChapterSnapshot(snapshot, chapterIndex);
+  const loadState = useSignalStore(browserWorks.state);
+  if (!chapterSnapshot) return <CanvasEmptyState {...loadState} />;
+  return (
+    <Canvas
+      key={chapterIndex}
+      snapshot={chapterSnapshot}
+      connectivitySnapshot={snapshot}
+      {...{ chapterIndex, isActive, projectRoot, assetResolverVersion, focusNodeId, focusNodeSeq }}
+      onSelectNode={selectNode}
+      onSelectedNodeIdsChange={setSelectedNodeIds}
+      onNodeClick={countNodeClick}
+      onAddNode={editor.handleAddNode}
+      onUpdateNode={editor.handleUpdateNodeData}
+      onDeleteNode={editor.handleDeleteNode}
+      onDeleteNodes={editor.handleDeleteNodes}
+      onUpdateConnections={editor.handleUpdateChapterConnections}
+      onUpdateNodePositions={editor.handleUpdateNodePositions}
+      onCopyNodes={editor.handleCopyNodes}
+      onPasteNodes={editor.handlePasteNodes}
+      onDuplicateNodes={editor.handleDuplicateNodes}
+      onBatchUpdateZoneMusic={editor.handleBatchUpdateZoneMusic}
+      onBatchUpdateGroupName={editor.handleBatchUpdateGroupName}
+      onFocusNodeConsumed={clearFocusRequest}
+    />
+  );
+}

@@ -1,0 +1,84 @@
+import type { PloqSnapshot } from '#schema';
+import {
+  type CanvasCommandHandlers,
+  type ConnectSource,
+  getCanvasCommandHandlers,
+} from '#studio/registries/handlers.ts';
+import type { CommandRegistry, EvalContext } from '#studio/registries/index.ts';
+import {
+  appendAgentMention,
+  moduleInspectorTracker,
+  requestSandboxStartScene,
+  triggerSimulatorReload,
+} from '#studio/registries/signals/index.ts';
+
+/** What the canvas tells of the place where its menu was opened. */
+interface CanvasMenuContext {
+  /** The node under the pointer; absent on the empty canvas. */
+  targetNodeId?: string;
+  /** Only when that node is one of several selected ones. */
+  selectedNodeIds?: string[];
+  connectSource?: ConnectSource;
+  position?: { x: number; y: number };
+  snapshot?: PloqSnapshot;
+  chapterIndex?: number;
+}
+
+const targetsOf = ({ selectedNodeIds = [], targetNodeId }: CanvasMenuContext): string[] => {
+  if (selectedNodeIds.length > 1) return selectedNodeIds;
+  return targetNodeId ? [targetNodeId] : [];
+};
+
+function mentionOf(nodeId: string, { snapshot, chapterIndex = 0 }: CanvasMenuContext): string {
+  const chapter = snapshot?.chapters[chapterIndex] ?? snapshot?.chapters[0];
+  const nodes = [...(chapter?.scenes ?? []), ...(chapter?.interactions ?? [])];
+  return `@scene/${nodes.find(({ id }) => id === nodeId)?.label ?? nodeId}`;
+}
+
+type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHandlers>, argument: unknown) => void;
+
+const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
+  'builtin.canvas.addToChat': (context) =>
+    appendAgentMention(
+      targetsOf(context)
+        .map((id) => mentionOf(id, context))
+        .join(' '),
+    ),
+  'builtin.canvas.addSceneNode': ({ connectSource, position }, canvas) =>
+    canvas.onAddNode?.('scene', connectSource, position),
+  'builtin.canvas.addInteractionNode': ({ connectSource, position }, canvas) =>
+    canvas.onAddNode?.('interaction', connectSource, position),
+  'builtin.canvas.addBranch': ({ targetNodeId }, canvas) => targetNodeId && canvas.onAddBranch?.(targetNodeId),
+  'builtin.canvas.deleteNode': (_, canvas, nodeId) => canvas.onDeleteNode?.(nodeId as string),
+  'builtin.canvas.deleteNodes': (_, canvas, nodeIds) => canvas.onDeleteNodes?.(nodeIds as string[]),
+  'builtin.canvas.deleteSelection': ({ selectedNodeIds = [], targetNodeId }, canvas) => {
+    if (selectedNodeIds.length > 1) return canvas.onDeleteNodes?.(selectedNodeIds);
+    const nodeId = targetNodeId ?? selectedNodeIds[0];
+    if (nodeId) canvas.onDeleteNode?.(nodeId);
+  },
+  'builtin.canvas.playFromNode': ({ targetNodeId }) => {
+    if (!targetNodeId) return;
+    moduleInspectorTracker.markPlayedFromNode();
+    requestSandboxStartScene(targetNodeId);
+    triggerSimulatorReload();
+    window.dispatchEvent(new CustomEvent('vts:view-switch-viewport', { detail: { tab: 'play' } }));
+  },
+  'builtin.canvas.batchZoneMusic': (context, canvas) => {
+    const targets = targetsOf(context);
+    if (targets.length > 0) canvas.onBatchZoneMusic?.(targets);
+  },
+  'builtin.canvas.batchGroupName': (context, canvas) => {
+    const targets = targetsOf(context);
+    if (targets.length > 0) canvas.onBatchGroupName?.(targets);
+  },
+};
+
+export function registerBuiltinCommands(registry: CommandRegistry): void {
+  for (const [id, runOnCanvas] of Object.entries(CANVAS_COMMANDS)) {
+    registry.register({
+      id,
+      run: (context: EvalContext, argument: unknown) =>
+        runOnCanvas(context as CanvasMenuContext, getCanvasCommandHandlers(), argument),
+    });
+  }
+}

@@ -1,0 +1,25 @@
+import { getOutlineCommandHandlers } from '#studio/registries/handlers.ts';
+import type { CommandRegistry } from '#studio/registries/index.ts';
+import { appendAgentMention } from '#studio/registries/signals/index.ts';
+
+export function registerBuiltinOutlineCommands(registry: CommandRegistry): void {
+  registry.register({
+    id: 'builtin.chapter.addToChat',
+    run: ({ chapter }) => {
+      const label = (chapter as { label?: string } | undefined)?.label;
+      if (label) appendAgentMention(`@chapter/${label}`);
+    },
+  });
+  registry.register({
+    id: 'builtin.chapter.delete',
+    run: ({ index }) => {
+      if (typeof index === 'number') getOutlineCommandHandlers().onDeleteChapter?.(index);
+    },
+  });
+  registry.register({
+    id: 'builtin.nodeIndex.addToChat',
+    run: ({ label }) => {
+      if (label) appendAgentMention(`@scene/${label as string}`);
+    },
+  });
+}

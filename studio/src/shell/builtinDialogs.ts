@@ -1,0 +1,19 @@
+import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
+import { CreditsLedgerDialog } from '#studio/auth/credits/CreditsLedgerDialog.tsx';
+import { UpdateNoticeDialog } from '#studio/auth/UpdateNoticeDialog.tsx';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import type { DialogRegistry } from '#studio/registries/index.ts';
+import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
+import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
+import { SettingsWindow } from '#studio/settings/window/SettingsWindow.tsx';
+
+/** The studio's own dialogs, which menus, commands and extensions open by their ids. */
+export function registerBuiltinDialogs(registry: DialogRegistry): void {
+  registry.register({ id: 'builtin.dialog.about', component: AboutDialog });
+  registry.register({ id: 'builtin.dialog.updateNotice', component: UpdateNoticeDialog });
+  registry.register({ id: 'builtin.dialog.creditsLedger', component: CreditsLedgerDialog });
+  registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
+  registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
+  registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
+  registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
+}

@@ -1,0 +1,37 @@
+import { IconFont } from '#studio/components/icons/index.ts';
+import { StoryAssetsPanel } from '#studio/layout/chapters/index.ts';
+import { VariablesPanel } from '#studio/layout/variables/index.ts';
+import type { PanelRegistry } from '#studio/registries/index.ts';
+import { getView } from '#studio/state/view/viewState.ts';
+import { InspectorPanelWrapper } from './InspectorPanelWrapper.tsx';
+
+/** The studio's own panels of the left sidebar. */
+export function registerBuiltinPanels(registry: PanelRegistry): void {
+  registry.register({
+    id: 'builtin.panel.outline',
+    order: 0,
+    icon: <IconFont name="mulu" size={18} color="currentColor" aria-hidden />,
+    getLabel: (t) => t('left_sidebar.story_assets.title', '作品与资产'),
+    render: StoryAssetsPanel,
+  });
+  registry.register({
+    id: 'builtin.panel.variables',
+    order: 2,
+    icon: <IconFont name="bianliang" size={18} color="currentColor" aria-hidden />,
+    getLabel: (t) => t('left_sidebar.variables.combined_title', '数值与道具'),
+    render: VariablesPanel,
+  });
+  registry.register({
+    id: 'builtin.panel.inspector',
+    order: 3,
+    icon: <IconFont name="lifangti" size={18} color="currentColor" aria-hidden />,
+    getLabel: (t) => {
+      const { selectedNode, selectedNodeIds } = getView();
+      if (selectedNodeIds.length > 1) return `批量属性 (${selectedNodeIds.length})`;
+      if (selectedNode) return t('right_sidebar.inspector.title', '节点属性');
+      return t('right_sidebar.inspector.disabled_title', '节点属性 (请选中画布节点后查看)');
+    },
+    when: [{ key: 'canShowInspector' }],
+    render: InspectorPanelWrapper,
+  });
+}

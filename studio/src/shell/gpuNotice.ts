@@ -1,0 +1,25 @@
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+
+/** Says why everything has become slow: the graphics driver failed, and only a restart brings it back. */
+export function installGpuDegradedNotice(): void {
+  const bridge = globalThis.vantoroDesktop;
+  bridge?.onGpuCompositingDegraded(() => {
+    pushLog(
+      'warn',
+      '[显卡] 显卡驱动多次异常，已自动切换到软件渲染以避免界面黑屏。界面与试玩会明显变慢，重启应用可恢复硬件加速。',
+    );
+    try {
+      dialogRegistry.open('builtin.dialog.confirm', {
+        title: '已切换到软件渲染',
+        message: '检测到显卡驱动多次异常，已自动切换到软件渲染，避免界面卡死在黑屏。',
+        detail: '软件渲染下界面和试玩预览会明显变慢，且本次运行内不会自动切回硬件加速，重启应用即可恢复。',
+        confirmLabel: '立即重启',
+        cancelLabel: '稍后',
+        onConfirm: () => void bridge.relaunchApp(),
+      });
+    } catch {
+      // Too early for a dialog: the console line stays.
+    }
+  });
+}

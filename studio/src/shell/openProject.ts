@@ -1,0 +1,116 @@
+/** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
+import { useEffect } from 'react';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { openProjectFolderAtPath, projectSaveController, renameOpenedProject } from '#studio/state/saving/index.ts';
+
+const TITLE_DELAY_MS = 400;
+/** The main process gives up a page that it hasn't heard of for 1.5 seconds. */
+const STILL_SAVING_MS = 500;
+
+/** Writes the work as it stands now, ahead of what is shown. */
+export async function saveOpenWork(): Promise<void> {
+  const { projectRoot, current } = openDocument.work;
+  if (projectRoot && current) {
+    projectSaveController.schedule(projectRoot, current);
+    // First, for an earlier work whose folder has gone would end the rest.
+    await projectSaveController.flush(projectRoot);
+  }
+  await projectSaveController.flush();
+  if (projectRoot && current) await storeFolderTitle(projectRoot, current.main.meta.title);
+}
+
+/** Fields hand in what was typed when they are left. */
+function leaveField(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
+/** A window closes once its page says that everything is written. */
+export function useCloseHandshake(desktopMode: boolean): void {
+  useEffect(() => {
+    if (!desktopMode) return undefined;
+    const bridge = getProjectBridge();
+    const stopFlushing = bridge.onFlushBeforeClose(async ({ id }) => {
+      const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
+      try {
+        leaveField();
+        await saveOpenWork();
+        bridge.ackFlushBeforeClose(id, true);
+      } catch (error) {
+        notify('error', errorText(error));
+        bridge.ackFlushBeforeClose(id, false);
+      } finally {
+        clearInterval(stillSaving);
+      }
+    });
+    const stopWaiting = bridge.onFlushTimeout(() => notify('error', '保存未完成，窗口已保留。请稍后再关。'));
+    return () => {
+      stopFlushing();
+      stopWaiting();
+    };
+  }, [desktopMode]);
+}
+
+export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string | null): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot) return undefined;
+    const bridge = getProjectBridge();
+    const warn = (error: unknown) => console.warn('[project] 目录监听失败:', error);
+    bridge.watchDir(projectRoot).catch(warn);
+    return () => void bridge.unwatchDir().catch(warn);
+  }, [desktopMode, projectRoot]);
+}
+
+/** The start page lists the folder by the title of its work. */
+export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string | null, title?: string): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot || title === undefined) return undefined;
+    const timer = setTimeout(() => void storeFolderTitle(projectRoot, title), TITLE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [desktopMode, projectRoot, title]);
+}
+
+let stored: { projectRoot: string; title: string; done: Promise<void> } | null = null;
+
+/** Done once the list has the title, also when that was begun earlier. */
+function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
+  const title = workTitle.trim() || translate('topbar.untitled_project', '未命名作品');
+  if (stored?.projectRoot === projectRoot && stored.title === title) return stored.done;
+  const done: Promise<void> = renameOpenedProject(projectRoot, title).then(
+    () => undefined,
+    () => {
+      // The story has its title all the same; the next save tries again.
+      if (stored?.done === done) stored = null;
+    },
+  );
+  stored = { projectRoot, title, done };
+  return done;
+}
+
+async function openNamedFolder(folder: string): Promise<void> {
+  if (folder === openDocument.work.projectRoot) return;
+  const meta = await getProjectBridge().readMeta(folder);
+  if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
+  leaveField();
+  await saveOpenWork();
+  const { snapshot, projectRoot } = await openProjectFolderAtPath(folder, meta.title ?? '');
+  openDocument.open(snapshot, projectRoot);
+}
+
+/** Opens the folder that was named when the studio was started, or started once more. */
+export function useNamedProject(desktopMode: boolean): void {
+  useEffect(() => {
+    if (!desktopMode) return undefined;
+    let opening = Promise.resolve();
+    return globalThis.vantoroDesktop?.mcp.onOpenProject(({ callId, projectRoot: folder }) => {
+      // Requests with an id come from outside tools, which wait for an answer.
+      if (callId) return;
+      opening = opening
+        .then(() => openNamedFolder(folder))
+        .catch((error: unknown) => void notify('error', errorText(error)));
+    });
+  }, [desktopMode]);
+}

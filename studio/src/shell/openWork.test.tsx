@@ -1,0 +1,108 @@
+import { type ReactNode } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { renderHook } from 'vitest-browser-react/pure';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
+import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
+import { ProjectRootProvider, useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { readAllRecycleBinEntries } from '#studio/state/edits/recycleBin.ts';
+import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
+import { listProjects } from '#studio/state/document/browserStore.ts';
+import { openDocument, useShownWork } from '#studio/state/document/openWork.ts';
+import { usePloqProject } from '#studio/state/document/usePloqProject.ts';
+import { restoreRecycleBinEntry, useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
+import { useDocumentEditShortcuts } from './editHistoryHooks.ts';
+
+const files = new Map<string, string>();
+const project = {
+  readTextFileIfExists: async (path: string) => files.get(path) ?? null,
+  writeTextFile: async (path: string, text: string) => void files.set(path, text),
+};
+
+beforeEach(() => vi.stubGlobal('fetch', async () => Response.json({ success: true, bindings: {} })));
+afterEach(() => {
+  openDocument.close();
+  files.clear();
+  agentTaskActiveStore.set(0);
+});
+
+async function openStudio(userId?: string) {
+  const drawn: string[] = [];
+  function Window({ children }: { children: ReactNode }) {
+    const user = userId ? ({ userId } as AuthUser) : null;
+    return (
+      <AuthContext value={{ ...useAuth(), user }}>
+        <DialogProvider>
+          <ShortcutProvider>
+            <ProjectRootProvider>{children}</ProjectRootProvider>
+          </ShortcutProvider>
+        </DialogProvider>
+      </AuthContext>
+    );
+  }
+  const { result, act } = await renderHook(
+    () => {
+      usePloqProject();
+      useDocumentEditShortcuts();
+      drawn.push(`${useProjectRoot()} ${useShownWork()?.main.meta.title ?? null}`);
+      return useChapterEditor();
+    },
+    { wrapper: Window },
+  );
+  /** As the page does it: React decides by itself when to draw. */
+  const open = async (root: string | null) => {
+    const snapshot = root === null ? null : createMinimalPloqSnapshot({ title: root });
+    await Promise.resolve();
+    openDocument.open(snapshot, root);
+    await expect.poll(() => drawn.at(-1)).toBe(`${root} ${root}`);
+  };
+  return { result, act, open, drawn };
+}
+
+const sceneIds = (work: PloqSnapshot | null) => work?.chapters[0]?.scenes.map(({ id }) => id);
+
+test('a folder is never drawn with another one’s work, not even while an agent slows the drawing down', async () => {
+  vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
+  const { result, act, open, drawn } = await openStudio();
+  await open('/works/rain');
+  await act(() => agentTaskActiveStore.set(1));
+  await act(() => result.current.handleAddChapter());
+  await open('/works/harbour');
+  await open(null);
+  expect([...new Set(drawn)]).toEqual(['null null', '/works/rain /works/rain', '/works/harbour /works/harbour']);
+});
+
+test('keys undo and redo a deletion, and the recycle bin follows', async () => {
+  vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
+  const { result, act, open } = await openStudio();
+  await open('/works/rain');
+  const press = (keys: string) => act(() => userEvent.keyboard(`{Control>}${keys}{/Control}`));
+  const binned = async () => (await readAllRecycleBinEntries('/works/rain')).length;
+
+  await act(() => result.current.handleDeleteNode('scene-entry'));
+  await press('zy');
+  expect([sceneIds(openDocument.current), await binned()]).toEqual([[], 1]);
+  await press('z');
+  expect([sceneIds(openDocument.current), await binned()]).toEqual([['scene-entry'], 0]);
+
+  await press('y');
+  const [entry] = await readAllRecycleBinEntries('/works/rain');
+  await act(() => expect(restoreRecycleBinEntry(openDocument.work, entry!)).toBe(true));
+  await press('zz');
+  expect(sceneIds(openDocument.current)).toEqual([]);
+});
+
+test('in a plain browser the user’s work opens, and a retry stores what has just been written', async () => {
+  const userId = `user-${crypto.randomUUID()}`;
+  const { result, act } = await openStudio(userId);
+  await expect.poll(() => openDocument.current).not.toBeNull();
+  await act(() => void openDocument.work.edit((work) => ({ ...work, markdown: 'drops' })));
+  await act(triggerSaveRetry);
+  expect((await listProjects(userId)).map(({ snapshot }) => snapshot.markdown)).toEqual(['drops']);
+  expect(getSaveStatus().status).toBe('saved');
+  await act(() => result.current.handleDeleteNode('scene-entry'));
+  expect(files.size).toBe(0);
+});

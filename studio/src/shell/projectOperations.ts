@@ -1,0 +1,75 @@
+/** What is done with the open work as a whole: opened, closed, renamed, imported, exported. */
+import type { PloqMeta } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
+import { dismissNotice, notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { withMeta } from '#studio/state/document/metaEdits.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { downloadPloq } from '#studio/state/document/publishing.ts';
+import { browserWorks } from '#studio/state/document/usePloqProject.ts';
+import {
+  type OpenedProject,
+  openExistingProjectFolder,
+  parsePloqIntoNewProjectFolder,
+} from '#studio/state/saving/index.ts';
+import { showWorkPane } from '#studio/state/view/navigation.ts';
+import { saveOpenWork } from './openProject.ts';
+
+const report = (error: unknown) => void notify('error', errorText(error));
+
+/** The open work stays as it is until the next one has been read. */
+async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
+  await saveOpenWork();
+  const next = await read();
+  if (!next || next.projectRoot === openDocument.work.projectRoot) return;
+  // The author may have gone on editing meanwhile.
+  await saveOpenWork();
+  openDocument.open(next.snapshot, next.projectRoot);
+}
+
+export const handleOpenProjectFolder = (): void => void switchTo(openExistingProjectFolder).catch(report);
+
+export function handleCloseProject(): void {
+  if (isDesktopRuntime()) saveOpenWork().then(() => openDocument.close(), report);
+}
+
+export function handleRenameProject(typed: string): void {
+  openDocument.work.edit((work) => {
+    const { meta } = work.main;
+    const title = newTitle(meta, typed, translate('topbar.untitled_project', '未命名作品'));
+    return title ? withMeta(work, { ...meta, title }) : null;
+  });
+}
+
+/** Null when the work is called that already. A work without a title reads as untitled. */
+function newTitle(meta: PloqMeta, typed: string, untitled: string): string | null {
+  const title = typed.trim() || untitled;
+  return title === (meta.title.trim() || untitled) ? null : title;
+}
+
+export async function handleImportPloq(file: File): Promise<void> {
+  if (!isDesktopRuntime()) return browserWorks.loadBundleFromBrowser(file);
+  const notice = notify('loading', translate('topbar.file.parsing', '导入中'), { duration: Infinity });
+  await switchTo(() => parsePloqIntoNewProjectFolder(file)).catch(report);
+  dismissNotice(notice);
+}
+
+/** The dialogs that write a work somewhere else need its folder. */
+function openForWork(dialog: string, props: Record<string, unknown>): void {
+  const { projectRoot, current: snapshot } = openDocument.work;
+  if (projectRoot && snapshot && dialogRegistry.has(dialog))
+    dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });
+}
+
+export function handleExportPloq(): void {
+  const { projectRoot, current } = openDocument.work;
+  if (projectRoot) openForWork('builtin.dialog.exportProgress', { mode: 'ploq_bundle' });
+  else if (current) downloadPloq(current).catch(report);
+}
+
+export const handleExportBuildDist = (): void => openForWork('builtin.dialog.exportProgress', { mode: 'build_dist' });
+
+export const handlePackageAndroid = (): void =>
+  openForWork('builtin.dialog.androidPackage', { onNavigateToConfig: () => showWorkPane('packaging') });

@@ -1,0 +1,24 @@
+/** What marks the bundles of the sibling canvas product, and how their values map to ours. */
+
+export const KESTRIN_KIND = 'kestrin-interactive-play-snapshot';
+export const DEFAULT_SCENE_DURATION_SECONDS = 5;
+export const STUDIO_BIBLE_CATEGORIES = ['character', 'world', 'setting', 'prop', 'relationship'] as const;
+export type BibleCategory = (typeof STUDIO_BIBLE_CATEGORIES)[number];
+const BIBLE_CATEGORY_ALIASES = new Map<string, BibleCategory>([
+  ['location', 'setting'],
+  ['faction', 'world'],
+]);
+
+export function isKestrinPloqBundle(texts: ReadonlyMap<string, string>): boolean {
+  try {
+    const main = JSON.parse(texts.get('main.json') ?? '') as { meta?: { kind?: unknown } } | null;
+    return main?.meta?.kind === KESTRIN_KIND;
+  } catch {
+    return false;
+  }
+}
+
+export function normalizeBibleCategory(category: unknown): BibleCategory {
+  const name = typeof category === 'string' ? category.trim().toLowerCase() : '';
+  return STUDIO_BIBLE_CATEGORIES.find((known) => known === name) ?? BIBLE_CATEGORY_ALIASES.get(name) ?? 'world';
+}

@@ -1,0 +1,27 @@
+/** The names of a work's story files, and their texts as last written. */
+import type { PloqChapter } from '#schema';
+
+export interface ExportEntry {
+  json: string;
+  checksum: string;
+}
+
+/**
+ * Texts already written, by the part of the snapshot they came from. An edit replaces the parts that it changes, so a save
+ * writes and hashes those alone.
+ */
+export const jsonExportCache = new WeakMap<object, ExportEntry>();
+export const chapterExportCache = new WeakMap<PloqChapter, ExportEntry & { path: string }>();
+
+const MAX_SLUG_LENGTH = 40;
+
+export function buildChapterPath({ index, label }: { index?: number; label?: string }): string {
+  const number = String((index ?? 0) + 1).padStart(2, '0');
+  const fallback = `chapter-${number}`;
+  const slug = (label || fallback)
+    .toLowerCase()
+    .replace(/[^a-z0-9-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, MAX_SLUG_LENGTH);
+  return `chapters/${number}-${slug || fallback}.json`;
+}

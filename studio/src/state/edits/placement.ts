@@ -1,0 +1,206 @@
+/** Where a new node goes on the canvas: beside the exit that it continues, near the wanted point, and over no other node. */
+import type { PloqCanvasPosition, PloqChapter, PloqInteraction } from '#schema';
+import {
+  CANVAS_NODE_SIZE,
+  estimateInteractionHeight,
+  INTERACTION_EXIT_ROW_HEIGHT,
+  INTERACTION_HEADER_HEIGHT,
+  INTERACTION_MEDIA_SLOT_HEIGHT,
+  interactionExitCount,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
+import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } from './connections.ts';
+
+/** From one column of nodes to the next. */
+export const NODE_GAP_X = 360;
+/** What two nodes keep free between them, on one axis at least. */
+export const PLACEMENT_MARGIN = 40;
+/** How near to the row of its mount a wanted point snaps to it. */
+export const MAGNET_RADIUS_Y = 120;
+export const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
+export const SEARCH_COLS = 10;
+export const SEARCH_ROWS = 12;
+
+/** Shown on an interaction's card in place of a video. */
+export const INTERACTION_STANDBY_BAND_HEIGHT = 122;
+export const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
+
+export interface NodeSize {
+  width: number;
+  height: number;
+}
+
+export interface NodeRect extends NodeSize, PloqCanvasPosition {
+  id: string;
+}
+
+export function sceneNodeSize(): NodeSize {
+  return { ...CANVAS_NODE_SIZE };
+}
+
+export function interactionNodeSize(exitCount: number, hasVideo = true): NodeSize {
+  const band = hasVideo ? 0 : INTERACTION_STANDBY_BAND_HEIGHT;
+  const addBranchRow = exitCount > 0 ? INTERACTION_ADD_BRANCH_ROW_HEIGHT : 0;
+  return {
+    width: CANVAS_NODE_SIZE.width,
+    height: estimateInteractionHeight(exitCount, hasVideo) + band + addBranchRow,
+  };
+}
+
+/** The height of an interaction's card before it has been drawn. */
+export function estimateCanvasInteractionHeight(
+  interaction: Pick<PloqInteraction, 'options' | 'stage' | 'videoAssetId'>,
+): number {
+  return interactionNodeSize(interactionExitCount(interaction), Boolean(interaction.videoAssetId)).height;
+}
+
+export function estimateNodeSize(node: StoryNode): NodeSize {
+  const { width, height } = CANVAS_NODE_SIZE;
+  return { width, height: isScene(node) ? height : estimateCanvasInteractionHeight(node) };
+}
+
+/** The nodes that have a place. */
+export function chapterNodeRects({ scenes, interactions }: PloqChapter): NodeRect[] {
+  return [...scenes, ...interactions].flatMap((node) =>
+    node.canvasPosition ? [{ id: node.id, ...node.canvasPosition, ...estimateNodeSize(node) }] : [],
+  );
+}
+
+type Box = Omit<NodeRect, 'id'>;
+
+export function rectsOverlap(a: Box, b: Box): boolean {
+  return (
+    a.x < b.x + b.width + PLACEMENT_MARGIN &&
+    b.x < a.x + a.width + PLACEMENT_MARGIN &&
+    a.y < b.y + b.height + PLACEMENT_MARGIN &&
+    b.y < a.y + a.height + PLACEMENT_MARGIN
+  );
+}
+
+/** 0, 1, -1, 2, -2 and so on. */
+export function rowSearchOrder(): number[] {
+  return [0, ...Array.from({ length: SEARCH_ROWS }, (_, index) => [index + 1, -index - 1]).flat()];
+}
+
+export function roundPosition({ x, y }: PloqCanvasPosition): PloqCanvasPosition {
+  return { x: Math.round(x), y: Math.round(y) };
+}
+
+/** The node given, or else the rightmost column. */
+export function resolveLayoutOrigin(chapter: PloqChapter, nodeId?: string): PloqCanvasPosition {
+  const position = nodeId === undefined ? undefined : findStoryNode(chapter, nodeId)?.canvasPosition;
+  if (position) return position;
+  const placed = chapterNodeRects(chapter);
+  if (placed.length === 0) return FALLBACK_ORIGIN;
+  const x = placed.reduce((right, rect) => Math.max(right, rect.x), -Infinity);
+  const column = placed.filter((rect) => rect.x === x);
+  return { x, y: column.reduce((sum, rect) => sum + rect.y, 0) / column.length };
+}
+
+/** The first free spot at the point wanted, else in the rows around it, else in the columns to its right. */
+export function placeFreeRect(wanted: PloqCanvasPosition, size: NodeSize, taken: readonly Box[]): PloqCanvasPosition {
+  const rowStep = size.height + PLACEMENT_MARGIN;
+  for (let column = 0; column <= SEARCH_COLS; column++) {
+    for (const row of rowSearchOrder()) {
+      const spot = { x: wanted.x + column * NODE_GAP_X, y: wanted.y + row * rowStep };
+      if (!taken.some((rect) => rectsOverlap({ ...spot, ...size }, rect))) return roundPosition(spot);
+    }
+  }
+  return roundPosition({ x: wanted.x + (SEARCH_COLS + 1) * NODE_GAP_X, y: wanted.y });
+}
+
+export function placeRightOf(
+  origin: PloqCanvasPosition,
+  taken: readonly Box[],
+  size = sceneNodeSize(),
+): PloqCanvasPosition {
+  return placeFreeRect({ x: origin.x + NODE_GAP_X, y: origin.y }, size, taken);
+}
+
+/** The handles of a node from top to bottom. */
+export function orderedHandles(node: StoryNode): string[] {
+  if (!isScene(node)) return [...readExits(node).map(({ handleId }) => handleId), TIMEOUT_HANDLE_ID];
+  return node.handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)).map(({ id }) => id);
+}
+
+/** Handles that the node lacks come after all others. */
+function exitOrder(node: StoryNode, handleId: string | undefined): number {
+  const handle = handleId && resolveExitHandle(node, handleId);
+  const index = handle ? orderedHandles(node).indexOf(handle) : -1;
+  return index < 0 ? Infinity : index;
+}
+
+const SCENE_RAIL_INSET = 14;
+
+/** The top of a node of that size which is level with an exit of its mount. */
+export function exitRowTop(
+  chapter: PloqChapter,
+  mount: NodeRect,
+  handleId: string | undefined,
+  size: NodeSize,
+): number {
+  const node = findStoryNode(chapter, mount.id);
+  return mount.y + (node ? exitRowCentre(node, mount, handleId) : mount.height / 2) - size.height / 2;
+}
+
+/** How far down a card of that height an exit lies. */
+export function exitRowCentre(node: StoryNode, { height }: Pick<NodeSize, 'height'>, handleId?: string): number {
+  const order = exitOrder(node, handleId);
+  if (isScene(node)) {
+    const count = Math.max(1, node.handles.length);
+    const rail = height - 2 * SCENE_RAIL_INSET;
+    return SCENE_RAIL_INSET + (rail * (Math.min(order, count - 1) + 0.5)) / count;
+  }
+  const top = INTERACTION_HEADER_HEIGHT + (node.videoAssetId ? INTERACTION_MEDIA_SLOT_HEIGHT : 0);
+  return top + INTERACTION_EXIT_ROW_HEIGHT * ((order === Infinity ? 0 : order) + 0.5);
+}
+
+/** Where the story goes on from an exit: beside it, or next to what already hangs on the exits above or below. */
+export function extendDesiredPosition(
+  chapter: PloqChapter,
+  placed: readonly NodeRect[],
+  mountNodeId: string,
+  handleId: string | undefined,
+  size: NodeSize,
+): PloqCanvasPosition {
+  const mount = placed.find(({ id }) => id === mountNodeId);
+  const node = findStoryNode(chapter, mountNodeId);
+  if (!mount || !node) {
+    const origin = resolveLayoutOrigin(chapter, mountNodeId);
+    return { x: origin.x + NODE_GAP_X, y: origin.y };
+  }
+  const order = exitOrder(node, handleId);
+  const children = chapter.connections
+    .filter(({ source }) => source === mountNodeId)
+    .flatMap(({ target, sourceHandle }) => {
+      const rect = placed.find(({ id }) => id === target);
+      return rect ? [{ rect, order: exitOrder(node, sourceHandle) }] : [];
+    })
+    .sort((a, b) => (a.order === b.order ? a.rect.y - b.rect.y : a.order - b.order));
+  const above = children.findLast((child) => child.order < order)?.rect;
+  if (above) return { x: above.x, y: above.y + above.height + PLACEMENT_MARGIN };
+  const below = children.find((child) => child.order > order)?.rect;
+  if (below) return { x: below.x, y: below.y - size.height - PLACEMENT_MARGIN };
+  return { x: mount.x + NODE_GAP_X, y: exitRowTop(chapter, mount, handleId, size) };
+}
+
+/** A point near the row of the mount snaps to it; without a point or a mount the node goes to the right of everything. */
+export function placeCreatedNode(
+  chapter: PloqChapter,
+  mountNodeId?: string,
+  wanted?: PloqCanvasPosition,
+  { handleId, size = sceneNodeSize() }: { handleId?: string; size?: NodeSize } = {},
+): PloqCanvasPosition {
+  const placed = chapterNodeRects(chapter);
+  const goOn = (mountId: string) => extendDesiredPosition(chapter, placed, mountId, handleId, size);
+  if (!wanted) {
+    return mountNodeId === undefined
+      ? placeRightOf(resolveLayoutOrigin(chapter), placed, size)
+      : placeFreeRect(goOn(mountNodeId), size, placed);
+  }
+  const mount = placed.find(({ id }) => id === mountNodeId);
+  if (!mount) return placeFreeRect(wanted, size, placed);
+  const row = goOn(mount.id).y;
+  const isNear = Math.abs(wanted.y - row) <= MAGNET_RADIUS_Y;
+  return placeFreeRect(isNear ? { x: Math.max(wanted.x, mount.x + NODE_GAP_X), y: row } : wanted, size, placed);
+}

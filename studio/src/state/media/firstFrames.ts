@@ -1,0 +1,137 @@
+/**
+ * The first frame of each video on the canvas. Those of project files are made in the main process and kept on disk; the page
+ * decodes the others itself. Cards that show the same video share one still.
+ */
+import { useEffect, useEffectEvent, useState } from 'react';
+import { decodeLocalUrlPath, encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
+import { abortError, decodeFirstFrame, decoding, UnplayableVideoError } from './decodeFirstFrame.ts';
+import { getLruEntry, setLruEntry, trimLru } from '#studio/platform/lru.ts';
+import { getProjectStill, registerThumbnailClearHandler } from './thumbnails.ts';
+
+const settings = {
+  mode: 'mount' as 'mount' | 'hover' | 'off',
+  cacheSize: 300,
+};
+
+interface Task {
+  abort: AbortController;
+  consumers: number;
+  promise: Promise<string>;
+}
+
+/** Both by the video's address. */
+const stills = new Map<string, string>();
+const pendingTasks = new Map<string, Task>();
+
+export function setFirstFramePerfConfig({
+  width = decoding.width,
+  concurrency = decoding.concurrency,
+  ...patch
+}: Partial<typeof settings & typeof decoding>): void {
+  Object.assign(decoding, { width, concurrency });
+  Object.assign(settings, patch);
+  trimLru(stills, settings.cacheSize);
+}
+
+export const getCachedThumbnail = (src: string): string | undefined => getLruEntry(stills, src);
+
+export function clearNodeVideoThumbnailCache(): void {
+  stills.clear();
+  const tasks = [...pendingTasks.values()];
+  pendingTasks.clear();
+  tasks.forEach(({ abort }) => abort.abort());
+}
+registerThumbnailClearHandler(clearNodeVideoThumbnailCache);
+
+const LOCAL_ADDRESS = 'vantoro-local://local';
+
+/** The path of a project's file, by its address. */
+export function projectRelativePath(src: string, root: string): string | undefined {
+  const folder = `${root.replaceAll('\\', '/').replace(/\/+$/, '')}/`;
+  const prefix = LOCAL_ADDRESS + encodeLocalUrlPath(/^[A-Za-z]:\//.test(folder) ? `/${folder}` : folder);
+  if (!src.startsWith(prefix)) return undefined;
+  try {
+    const path = decodeLocalUrlPath(src.slice(prefix.length));
+    return path && !path.split('/').includes('..') ? path : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function generateThumbnail(src: string, root: string | null, signal: AbortSignal): Promise<string> {
+  const path = root && projectRelativePath(src, root);
+  if (path && globalThis.vantoroDesktop) {
+    const still = await getProjectStill(root, path, decoding.width);
+    if (signal.aborted) throw abortError();
+    // The file itself is the answer when no thumbnail could be made.
+    if (still && still !== src) return still;
+  }
+  return decodeFirstFrame(src, signal);
+}
+
+export interface ThumbnailRequest {
+  promise: Promise<string>;
+  /** Withdraws this request only. Work stops with the last one. */
+  cancel: () => void;
+}
+
+export function requestNodeVideoThumbnail(src: string, root: string | null): ThumbnailRequest {
+  const cached = getCachedThumbnail(src);
+  if (cached || settings.mode === 'off') return { promise: Promise.resolve(cached ?? ''), cancel: () => undefined };
+  const task = pendingTasks.get(src) ?? startTask(src, root);
+  task.consumers++;
+  let isWithdrawn = false;
+  return {
+    promise: task.promise,
+    cancel: () => {
+      if (isWithdrawn) return;
+      isWithdrawn = true;
+      task.consumers--;
+      if (task.consumers > 0 || pendingTasks.get(src) !== task) return;
+      pendingTasks.delete(src);
+      task.abort.abort();
+    },
+  };
+}
+
+function startTask(src: string, root: string | null): Task {
+  const abort = new AbortController();
+  const isCurrent = () => pendingTasks.get(src) === task;
+  const promise = generateThumbnail(src, root, abort.signal)
+    .then((still) => {
+      if (isCurrent()) setLruEntry(stills, src, still, settings.cacheSize);
+      return still;
+    })
+    .finally(() => isCurrent() && pendingTasks.delete(src));
+  const task: Task = { abort, consumers: 0, promise };
+  pendingTasks.set(src, task);
+  return task;
+}
+
+/** Undefined until there is one. */
+export function useNodeVideoThumbnail(
+  src: string,
+  root: string | null,
+  enabled: boolean,
+  onUnplayable?: () => void,
+): string | undefined {
+  const [found, setFound] = useState({ src: '', still: '' });
+  // Otherwise a card without a still shows a calm ground instead.
+  const onFailure = useEffectEvent((error: unknown) => {
+    if (error instanceof UnplayableVideoError) onUnplayable?.();
+  });
+  useEffect(() => {
+    if (!enabled || !src) return undefined;
+    let isWanted = true;
+    const { promise, cancel } = requestNodeVideoThumbnail(src, root);
+    promise.then(
+      (still) => isWanted && setFound({ src, still }),
+      (error: unknown) => isWanted && onFailure(error),
+    );
+    return () => {
+      isWanted = false;
+      cancel();
+    };
+  }, [src, root, enabled]);
+  return (found.src === src ? found.still : stills.get(src)) || undefined;
+}

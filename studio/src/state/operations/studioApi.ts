@@ -1,0 +1,90 @@
+/** How the studio's abilities are declared for the AI agent, outside clients and extensions, and when a person is asked. */
+import type { z } from 'zod';
+import type { StudioExecutionContext } from './executionContext.ts';
+
+export type StudioApiCategory =
+  | 'assets'
+  | 'audio'
+  | 'commercial'
+  | 'debug'
+  | 'docs'
+  | 'exec'
+  | 'extensions'
+  | 'fs'
+  | 'graph'
+  | 'help'
+  | 'image'
+  | 'interaction'
+  | 'preview'
+  | 'project'
+  | 'simulator'
+  | 'stage'
+  | 'themes'
+  | 'variables'
+  | 'view';
+
+/** How far an operation reaches; the last acts on the running studio, not on what is stored. */
+export type ApiWriteClass = 'read' | 'workspace' | 'destructive' | 'session-side-effect';
+
+export interface StudioApiDefinition<Parameters extends z.ZodObject = z.ZodObject, Result = unknown> {
+  /** The category, a dot and a verb phrase: "graph.deleteNodes". */
+  id: `${StudioApiCategory}.${string}`;
+  category: StudioApiCategory;
+  access: 'query' | 'mutation';
+  writeClass?: ApiWriteClass;
+  /** May run again after a failed attempt. Absent, it holds for queries. */
+  retrySafe?: boolean;
+  requiresConfirmation?: boolean;
+  title: string;
+  /** Written for the model: what it does, returns and may fail with. */
+  description: string;
+  parameters: Parameters;
+  // A method, so that lists can hold operations of all kinds.
+  execute(parameters: z.output<Parameters>, context: StudioExecutionContext): Promise<Result>;
+}
+
+export const defineStudioApi = <Parameters extends z.ZodObject, Result>(
+  definition: StudioApiDefinition<Parameters, Result>,
+): StudioApiDefinition<Parameters, Result> => definition;
+
+/** A failure that the model or client that called may recover from. */
+export class StudioApiError extends Error {
+  override readonly name = 'StudioApiError';
+
+  constructor(
+    /** In upper snake case: "NODE_NOT_FOUND". */
+    readonly errorCode: string,
+    message: string,
+    readonly details?: unknown,
+  ) {
+    super(message);
+  }
+}
+
+type Reach = Pick<StudioApiDefinition, 'access' | 'writeClass' | 'requiresConfirmation'>;
+
+export function resolveApiWriteClass({ access, writeClass }: Reach): ApiWriteClass {
+  return writeClass ?? (access === 'query' ? 'read' : 'workspace');
+}
+
+export type ApprovalPolicy = 'never' | 'on-request' | 'untrusted';
+
+export interface PermissionProfile {
+  sandbox: 'workspace-write';
+  approval: ApprovalPolicy;
+  reviewer: 'user' | 'auto-review';
+}
+
+export function permissionProfileForMode(_mode: string, reviewer = 'auto-review'): PermissionProfile {
+  return reviewer === 'user'
+    ? { sandbox: 'workspace-write', approval: 'untrusted', reviewer: 'user' }
+    : { sandbox: 'workspace-write', approval: 'on-request', reviewer: 'auto-review' };
+}
+
+/** Whether the agent asks the author before it runs an operation. */
+export function resolveRequiresConfirm(definition: Reach, approval: ApprovalPolicy = 'on-request'): boolean {
+  const writeClass = resolveApiWriteClass(definition);
+  if (approval === 'never' || writeClass === 'read') return false;
+  if (approval === 'untrusted') return true;
+  return definition.requiresConfirmation ?? writeClass !== 'workspace';
+}

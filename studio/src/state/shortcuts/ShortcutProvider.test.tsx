@@ -1,0 +1,138 @@
+import { useEffect } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react/pure';
+import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
+import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
+import { acquireDetachedWindow, closeAllDetachedWindows } from '#studio/components/detached-window/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import {
+  type ShortcutContextValue,
+  ShortcutProvider,
+  useShortcut,
+  useShortcutContext,
+  useShortcutReadOnly,
+} from './ShortcutProvider.tsx';
+
+let shortcuts: ShortcutContextValue;
+/** What the account holds; null while the backend can't be reached. */
+let account: object | null;
+const puts: unknown[] = [];
+
+beforeEach(() => {
+  puts.length = 0;
+  account = {};
+  vi.stubGlobal('fetch', async (path: string, { method, body }: RequestInit = {}) => {
+    if (!account) return new Response('', { status: 504 });
+    if (method === 'PUT') puts.push((account = (JSON.parse(body as string) as { bindings: object }).bindings));
+    return Response.json({ success: true, bindings: path === '/api/shortcuts' ? account : {} });
+  });
+});
+afterEach(() => localStorage.clear());
+
+function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isReadOnly?: boolean }) {
+  const state = useShortcutContext();
+  useEffect(() => void (shortcuts = state), [state]);
+  useShortcutReadOnly(isReadOnly);
+  useShortcut('canvas.findNode', () => run('find'));
+  useShortcut('canvas.undo', () => run('undo'));
+  useShortcut('canvas.nudgeDown', () => run('nudge'));
+  useShortcut('canvas.deselect', () => run('deselect'));
+  useShortcut('canvas.copy', () => run('copy'));
+  useShortcut('canvas.redo', () => run('redo'), { enabled: false });
+  return <input aria-label="名称" />;
+}
+
+function Page({ userId, ...actions }: { userId?: string } & Parameters<typeof Actions>[0]) {
+  const user = userId ? ({ userId } as AuthUser) : null;
+  return (
+    <AuthContext value={{ ...useAuth(), user }}>
+      <DialogProvider>
+        <ShortcutProvider>
+          <Actions {...actions} />
+        </ShortcutProvider>
+      </DialogProvider>
+    </AuthContext>
+  );
+}
+
+test('keys reach their action, never behind a dialog, in a field or without a work', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const { rerender, getByLabelText } = await render(<Page run={run} />);
+  const press = (keys: string) => userEvent.keyboard(`{Control>}${keys}{/Control}`);
+  await press('fzyc');
+  expect(run.mock.calls.flat()).toEqual(['find', 'undo', 'copy']);
+
+  run.mockClear();
+  await rerender(<Page run={run} isReadOnly />);
+  await press('z');
+  await getByLabelText('名称').click();
+  await press('f');
+  await rerender(
+    <>
+      <Page run={run} />
+      <ConfirmDialog open message="删除？" onConfirm={() => undefined} onCancel={() => undefined} />
+    </>,
+  );
+  await press('f');
+  expect(run).not.toHaveBeenCalled();
+});
+
+test('a menu keeps its keys, and a pop-out window shares those of the studio', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const screen = await render(
+    <>
+      <DropdownMenu trigger={<button>文件</button>} items={[{ id: 'open', label: '打开' }]} />
+      <Page run={run} />
+    </>,
+  );
+  await screen.getByRole('button', { name: '文件' }).click();
+  await expect.poll(() => document.activeElement?.textContent).toBe('打开');
+  await userEvent.keyboard('{ArrowDown}{Escape}');
+  await expect.poll(() => document.querySelector('.dropdown-menu')).toBeNull();
+  expect(run).not.toHaveBeenCalled();
+
+  const child = acquireDetachedWindow('chat', { width: 300, height: 300 })!;
+  const press = () => {
+    const key = { code: 'ArrowDown', key: 'ArrowDown', bubbles: true };
+    child.document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+  };
+  press();
+  expect(run.mock.calls).toEqual([['nudge']]);
+  closeAllDetachedWindows();
+  press();
+  expect(run).toHaveBeenCalledTimes(1);
+});
+
+test('selected text is copied, not the nodes', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const { container } = await render(
+    <>
+      <p>对白</p>
+      <Page run={run} />
+    </>,
+  );
+  getSelection()!.selectAllChildren(container.querySelector('p')!);
+  await userEvent.keyboard('{Control>}c{/Control}');
+  getSelection()!.removeAllRanges();
+  expect(run).not.toHaveBeenCalled();
+});
+
+test('chords follow the account, and changes that did not reach it are sent at the next start', async () => {
+  const run = () => undefined;
+  account = { 'canvas.undo': ['Primary+U'] };
+  const first = await render(<Page userId="u1" run={run} />);
+  await vi.waitFor(() => expect(shortcuts.bindings['canvas.undo']).toEqual(['Primary+U']));
+
+  const kept = account;
+  account = null;
+  shortcuts.rebind('canvas.undo', ['Alt+Z']);
+  await vi.waitFor(() => expect(shortcuts.syncError).toBe('保存快捷键配置失败：HTTP 504'));
+  await first.unmount();
+
+  account = kept;
+  await render(<Page userId="u1" run={run} />);
+  await vi.waitFor(() => expect(puts).toEqual([{ 'canvas.undo': ['Alt+Z'] }]));
+  expect(shortcuts.bindings['canvas.undo']).toEqual(['Alt+Z']);
+});

@@ -1,0 +1,144 @@
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useDialog } from '#studio/components/dialog/dialogs.tsx';
+import { useAuth } from '#studio/auth/session/index.ts';
+import { subscribeDetachedWindows } from '#studio/components/detached-window/index.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { buildChordIndex, findConflicts, type ShortcutBindings, type ShortcutOverrides } from './bindings.ts';
+import { formatChord } from './chords.ts';
+import { DEFINITION_BY_ID, type ShortcutDefinition } from './definitions.ts';
+import { dispatchShortcut, type ShortcutHandlerEntry } from './dispatch.ts';
+import { ShortcutLayers } from './layers.ts';
+
+export interface ShortcutContextValue {
+  bindings: ShortcutBindings;
+  /** True once the chords of a signed-in user have been asked for, with or without success. */
+  loaded: boolean;
+  syncError: string | null;
+  syncEnabled: boolean;
+  setSyncEnabled: (isEnabled: boolean) => void;
+  rebind: (actionId: string, chords: readonly string[]) => void;
+  resetAction: (actionId: string) => void;
+  resetAll: () => void;
+  isCustomized: (actionId: string) => boolean;
+  findConflicts: (chord: string, actionId: string) => ShortcutDefinition[];
+  readOnly: boolean;
+  setReadOnly: (isReadOnly: boolean) => void;
+  isAdmin: boolean;
+  siteOverrides: ShortcutOverrides;
+  rebindSite: (actionId: string, chords: readonly string[]) => void;
+  resetSiteAction: (actionId: string) => void;
+  /** The last one registered for an action counts. Gives a function that takes it back. */
+  registerHandler: (actionId: string, entry: ShortcutHandlerEntry) => () => void;
+}
+
+const nothing = () => undefined;
+
+const DEFAULT_SHORTCUT_VALUE: ShortcutContextValue = {
+  bindings: {},
+  loaded: false,
+  syncError: null,
+  syncEnabled: true,
+  setSyncEnabled: nothing,
+  rebind: nothing,
+  resetAction: nothing,
+  resetAll: nothing,
+  isCustomized: () => false,
+  findConflicts: () => [],
+  readOnly: false,
+  setReadOnly: nothing,
+  isAdmin: false,
+  siteOverrides: {},
+  rebindSite: nothing,
+  resetSiteAction: nothing,
+  registerHandler: () => nothing,
+};
+
+const ShortcutContext = createContext(DEFAULT_SHORTCUT_VALUE);
+
+export const useShortcutContext = (): ShortcutContextValue => useContext(ShortcutContext);
+
+/** Runs the page's keyboard actions with the signed-in user's bindings. */
+export function ShortcutProvider({ children }: { children: ReactNode }) {
+  const { user } = useAuth();
+  const userId = user?.userId ?? null;
+  const isDialogOpen = useDialog().dialogs.length > 0;
+  const [layers] = useState(() => new ShortcutLayers());
+  const [handlers] = useState(createHandlers);
+  const [readOnly, setReadOnly] = useState(false);
+  const state = useSignalStore(layers.state);
+  const index = useMemo(() => buildChordIndex(state.bindings), [state.bindings]);
+
+  useEffect(() => void layers.loadFor(userId), [layers, userId]);
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) =>
+    dispatchShortcut(event, { index, readOnly, isDialogOpen }, handlers.entries),
+  );
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    let listening: Window[] = [];
+    // The same listener is attached to a window only once.
+    const listenTo = (windows: Window[]) => {
+      for (const view of listening) if (!windows.includes(view)) view.removeEventListener('keydown', listener);
+      for (const view of windows) view.addEventListener('keydown', listener);
+      listening = windows;
+    };
+    const unsubscribe = subscribeDetachedWindows((detached) => listenTo([window, ...detached]));
+    return () => {
+      unsubscribe();
+      listenTo([]);
+    };
+  }, []);
+
+  const value = useMemo<ShortcutContextValue>(() => {
+    const { overrides, ...shown } = state;
+    return {
+      ...shown,
+      setSyncEnabled: layers.setSyncEnabled,
+      rebind: layers.rebind,
+      resetAction: layers.resetAction,
+      resetAll: layers.resetAll,
+      isCustomized: (actionId) => Object.hasOwn(overrides, actionId),
+      findConflicts: (chord, actionId) => findConflicts(index, chord, actionId),
+      readOnly,
+      setReadOnly,
+      isAdmin: user?.isAdmin === true,
+      rebindSite: layers.rebindSite,
+      resetSiteAction: layers.resetSiteAction,
+      registerHandler: handlers.register,
+    };
+  }, [state, layers, handlers, index, readOnly, user?.isAdmin]);
+  return <ShortcutContext value={value}>{children}</ShortcutContext>;
+}
+
+function createHandlers() {
+  const entries = new Map<string, ShortcutHandlerEntry>();
+  const register: ShortcutContextValue['registerHandler'] = (actionId, entry) => {
+    entries.set(actionId, entry);
+    return () => {
+      if (entries.get(actionId) === entry) entries.delete(actionId);
+    };
+  };
+  return { entries, register };
+}
+
+/** Serves an action while the calling view is shown. */
+export function useShortcut(actionId: string, handler: () => void, { enabled = true } = {}): void {
+  const { registerHandler } = useShortcutContext();
+  const latest = useEffectEvent(handler);
+  useEffect(
+    () => registerHandler(actionId, { enabled, handler: () => latest() }),
+    [registerHandler, actionId, enabled],
+  );
+}
+
+/** While true, actions that change the work do nothing. */
+export function useShortcutReadOnly(isReadOnly: boolean): void {
+  const { setReadOnly } = useShortcutContext();
+  useEffect(() => setReadOnly(isReadOnly), [setReadOnly, isReadOnly]);
+}
+
+/** The action's first chord as the platform writes it; empty without one. */
+export function useShortcutLabel(actionId: string): string {
+  const chords = useShortcutContext().bindings[actionId] ?? DEFINITION_BY_ID.get(actionId)?.defaultChords;
+  return formatChord(chords?.[0] ?? '');
+}

@@ -1,0 +1,143 @@
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import { applyRebind, resolveBindings, type ShortcutBindings, type ShortcutOverrides } from './bindings.ts';
+import {
+  fetchOverrides,
+  fetchSiteOverrides,
+  hasUnsentOverrides,
+  readCachedOverrides,
+  readSyncEnabled,
+  saveOverrides,
+  saveSiteOverrides,
+  writeCachedOverrides,
+  writeSyncEnabled,
+  writeUnsent,
+} from './client.ts';
+
+interface LayersState {
+  overrides: ShortcutOverrides;
+  siteOverrides: ShortcutOverrides;
+  bindings: ShortcutBindings;
+  loaded: boolean;
+  syncError: string | null;
+  syncEnabled: boolean;
+}
+
+/** The user's chords over those of the site, in step with this device's storage and the account. */
+export class ShortcutLayers {
+  readonly state = createSignalStore<LayersState>({
+    overrides: {},
+    siteOverrides: {},
+    bindings: resolveBindings({}),
+    loaded: false,
+    syncError: null,
+    syncEnabled: true,
+  });
+  #userId: string | null = null;
+  #loads = 0;
+  #edits = 0;
+  /** Each save sends a whole layer: they must arrive in their order. */
+  readonly #inOrder = createQueues();
+
+  /** Nobody signed in keeps the chords as they are. */
+  async loadFor(userId: string | null): Promise<void> {
+    const load = ++this.#loads;
+    this.#userId = userId;
+    if (!userId) return;
+    const overrides = readCachedOverrides(userId);
+    const syncEnabled = readSyncEnabled(userId);
+    this.#set({ overrides, syncEnabled });
+
+    const edits = this.#edits;
+    const site = fetchSiteOverrides().catch(() => ({}));
+    let outcome: Partial<LayersState>;
+    try {
+      const stored = syncEnabled ? await syncWithAccount(userId, overrides) : overrides;
+      outcome = { siteOverrides: await site, syncError: null, ...(edits === this.#edits && { overrides: stored }) };
+    } catch (error) {
+      outcome = { syncError: messageOf(error) };
+    }
+    if (load !== this.#loads) return;
+    this.#set({ ...outcome, loaded: true });
+    writeCachedOverrides(userId, this.state.get().overrides);
+  }
+
+  rebind = (actionId: string, chords: readonly string[]): void => {
+    const { overrides, bindings } = this.state.get();
+    this.#store(applyRebind(overrides, bindings, actionId, chords));
+  };
+
+  resetAction = (actionId: string): void => {
+    const { [actionId]: own, ...others } = this.state.get().overrides;
+    if (own) this.#store(others);
+  };
+
+  resetAll = (): void => this.#store({});
+
+  setSyncEnabled = (syncEnabled: boolean): void => {
+    this.#set({ syncEnabled, ...(!syncEnabled && { syncError: null }) });
+    if (this.#userId) writeSyncEnabled(this.#userId, syncEnabled);
+    if (syncEnabled) this.#send();
+  };
+
+  rebindSite = (actionId: string, chords: readonly string[]): void => {
+    const { siteOverrides, bindings } = this.state.get();
+    this.#storeSite(applyRebind(siteOverrides, bindings, actionId, chords));
+  };
+
+  resetSiteAction = (actionId: string): void => {
+    const { [actionId]: own, ...others } = this.state.get().siteOverrides;
+    if (own) this.#storeSite(others);
+  };
+
+  #store(overrides: ShortcutOverrides): void {
+    this.#edits++;
+    this.#set({ overrides });
+    if (this.#userId) writeCachedOverrides(this.#userId, overrides);
+    if (this.state.get().syncEnabled) this.#send();
+    else this.#set({ syncError: null });
+  }
+
+  #send(): void {
+    const userId = this.#userId;
+    const { overrides } = this.state.get();
+    if (userId) writeUnsent(userId, true);
+    this.#report('user', async () => {
+      // Somebody else has signed in meanwhile: these wait for their owner.
+      if (this.#userId !== userId) return;
+      await saveOverrides(overrides);
+      if (userId && overrides === this.state.get().overrides) writeUnsent(userId, false);
+    });
+  }
+
+  #storeSite(siteOverrides: ShortcutOverrides): void {
+    this.#set({ siteOverrides });
+    this.#report('site', () => saveSiteOverrides(siteOverrides));
+  }
+
+  #report(layer: string, save: () => Promise<void>): void {
+    this.#inOrder(layer, save).then(
+      () => this.#set({ syncError: null }),
+      (error: unknown) => this.#set({ syncError: messageOf(error) }),
+    );
+  }
+
+  #set(changes: Partial<LayersState>): void {
+    this.state.set((state) => {
+      const next = { ...state, ...changes };
+      const { overrides, siteOverrides } = next;
+      const isSame = overrides === state.overrides && siteOverrides === state.siteOverrides;
+      return isSame ? next : { ...next, bindings: resolveBindings(overrides, siteOverrides) };
+    });
+  }
+}
+
+/** The account's record wins, except over changes that could not be sent to it. */
+async function syncWithAccount(userId: string, cached: ShortcutOverrides): Promise<ShortcutOverrides> {
+  if (!hasUnsentOverrides(userId)) return fetchOverrides();
+  await saveOverrides(cached);
+  writeUnsent(userId, false);
+  return cached;
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { openDocument } from '../document/openWork.ts';
+import * as navigation from './navigation.ts';
+import { findPreset } from './preview.ts';
+import { getView, toggleFocusMode } from './viewState.ts';
+
+const work = createMinimalPloqSnapshot({ title: '雨夜' });
+const [chapter] = work.chapters as [PloqSnapshot['chapters'][number]];
+const scene = { ...chapter.scenes[0]!, id: 's3', endingType: 'victory' } as (typeof chapter.scenes)[number];
+const snapshot = { ...work, chapters: [chapter, { ...chapter, title: '第二章', scenes: [scene], interactions: [] }] };
+
+beforeEach(() => {
+  openDocument.open(snapshot, '/works/rain');
+  toggleFocusMode();
+});
+afterEach(() => openDocument.close());
+
+test('the stage of another chapter changes the chapter only when its editor is left', () => {
+  navigation.showStage({ targetType: 'ending', targetId: 's3', targetLabel: '逃出' });
+  expect(getView()).toMatchObject({
+    forceViewportTab: 'stage',
+    selectedChapterIndex: 0,
+    stageContext: { chapterIndex: 1, chapterTitle: '第二章', endingVariant: 'failure' },
+  });
+  navigation.handleViewportTabChange('stage');
+  navigation.handleViewportTabChange('preview');
+  expect(getView()).toMatchObject({ viewportTab: 'preview', stageContext: null, selectedChapterIndex: 1 });
+
+  navigation.showStage({ targetType: 'ending-default', targetId: 'victory' });
+  navigation.handleViewportTabChange('stage');
+  navigation.handleLeftActiveTabChange('builtin.panel.outline');
+  expect(getView()).toMatchObject({ viewportTab: 'blueprint', forceViewportTab: 'blueprint', selectedChapterIndex: 1 });
+});
+
+test('each request for an output is a new one; the start screen has its own label', () => {
+  const requestIds = ['a', 'a', undefined].map((focusOutputId) => {
+    navigation.showStage({ targetType: 'interaction', targetId: 'i1', focusOutputId });
+    return getView().stageContext?.focusRequestId;
+  });
+  expect(requestIds).toEqual([1, 2, undefined]);
+  navigation.showStage({ targetType: 'loading', targetId: 'x', targetLabel: '加载' });
+  expect(getView().stageContext).toMatchObject({ targetId: 'loading', targetLabel: '开始画面', chapterTitle: '雨夜' });
+});
+
+test('the left sidebar follows the play tab', () => {
+  navigation.handleViewportTabChange('play');
+  expect(getView().forceLeftTab).toBe('builtin.panel.inspector');
+  navigation.handleViewportTabChange('blueprint');
+  expect(getView().forceLeftTab).toBe('builtin.panel.outline');
+});
+
+test('a revealed place ends focus mode, and one that needs a node waits for none', () => {
+  const before = getView();
+  const place = { id: 'ending', label: '', hint: '', viewportTab: 'stage' as const, requiresSelectedNode: true };
+  navigation.revealLocation(place);
+  navigation.showNode({ nodeId: 'gone', chapterIndex: 1 });
+  expect(getView()).toBe(before);
+
+  navigation.showNode({ nodeId: 's3', chapterIndex: 1 });
+  expect(getView()).toMatchObject({ focusMode: false, selectedChapterIndex: 1, selectedNode: { kind: 'scene' } });
+  navigation.revealLocation(place);
+  expect(getView().stageContext).toMatchObject({ targetType: 'ending', endingVariant: 'victory' });
+});
+
+test('preset files open as stages', () => {
+  expect(findPreset('C:\\films\\rain\\', '\\presets\\胜利.ending-preset.json')).toMatchObject({
+    targetId: 'C:/films/rain/presets/胜利.ending-preset.json',
+    targetLabel: '胜利',
+    presetKind: 'ending',
+  });
+  expect(findPreset('/rain', 'ending-preset.json')).toBeNull();
+});

@@ -1,0 +1,162 @@
+/**
+ * Views, tools and the agent ask the workbench to show something through window events. What follows from each, and what one
+ * part of the workbench changes in another, is said here.
+ */
+import { useEffect } from 'react';
+import type { EndingType, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
+import { openDocument } from '../document/openWork.ts';
+import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
+import type { SelectedNode } from './selection.ts';
+import { exitFocusMode, getView, selectNode, setView, type StageTarget, type ViewportTab } from './viewState.ts';
+
+/** Detail of "open-stage-editor". */
+export interface StageEditorRequest {
+  targetType: StageTarget['targetType'];
+  targetId: string;
+  targetLabel?: string;
+  endingVariant?: EndingType;
+  /** The stage output to bring into view. */
+  focusOutputId?: string;
+}
+
+/** Detail of "vts:reveal-studio-location". */
+export interface StudioLocation {
+  id: string;
+  label: string;
+  hint: string;
+  leftPanelId?: string;
+  paneTabId?: string;
+  themesNodeType?: string;
+  viewportTab?: ViewportTab;
+  requiresSelectedNode?: boolean;
+}
+
+export function handleExitStage(tab: ViewportTab = 'blueprint', isRequested = true): void {
+  const chapterIndex = getView().stageContext?.chapterIndex ?? -1;
+  setView({
+    stageContext: null,
+    viewportTab: tab,
+    ...(isRequested && { forceViewportTab: tab }),
+    ...(chapterIndex >= 0 && { selectedChapterIndex: chapterIndex }),
+  });
+}
+
+export function handleViewportTabChange(tab: ViewportTab): void {
+  const { viewportTab, selectedNode } = getView();
+  if (tab === 'play' && viewportTab === 'play') triggerSimulatorReload();
+  if (viewportTab === 'stage' && tab !== 'stage') return handleExitStage(tab, false);
+  if (tab === 'play') setView({ forceLeftTab: 'builtin.panel.inspector' });
+  else if (tab === 'blueprint' && viewportTab === 'play' && !selectedNode) setView({ forceLeftTab: OUTLINE_PANEL });
+  setView({ viewportTab: tab });
+}
+
+const OUTLINE_PANEL = 'builtin.panel.outline';
+
+export function handleLeftActiveTabChange(panelId: string | null): void {
+  const { viewportTab } = getView();
+  if (panelId !== OUTLINE_PANEL || viewportTab === 'blueprint') return;
+  if (viewportTab === 'stage') handleExitStage();
+  else setView({ forceViewportTab: 'blueprint' });
+}
+
+/** Opens one tab of the panel about the work as a whole. */
+export const showWorkPane = (forcePaneTab: string): void => setView({ forceLeftTab: OUTLINE_PANEL, forcePaneTab });
+
+export function jumpToThemes(nodeType?: string): void {
+  showWorkPane('themes');
+  if (nodeType) setView({ forceThemesNodeType: nodeType });
+}
+
+let focusRequests = 0;
+
+/** The chapter of the target is selected when the editor is left, not before. */
+export function showStage(request: StageEditorRequest): void {
+  const target = toStageTarget(request, openDocument.current, getView().selectedChapterIndex);
+  const stageContext = target.focusOutputId ? { ...target, focusRequestId: ++focusRequests } : target;
+  setView({ stageContext, forceViewportTab: 'stage' });
+}
+
+export function revealLocation(location: StudioLocation): void {
+  const { selectedNode } = getView();
+  if (location.requiresSelectedNode && !selectedNode) return;
+  exitFocusMode();
+  if (location.viewportTab === 'stage') {
+    if (selectedNode) showStage(stageOf(selectedNode));
+    return;
+  }
+  setView({
+    forcePaneTab: location.paneTabId ?? null,
+    forceThemesNodeType: location.themesNodeType ?? null,
+    ...(location.leftPanelId && { forceLeftTab: location.leftPanelId }),
+    ...(location.viewportTab && { forceViewportTab: location.viewportTab }),
+  });
+}
+
+export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterIndex: number }): void {
+  const chapter = openDocument.current?.chapters[chapterIndex];
+  const isWanted = ({ id }: { id: string }) => id === nodeId;
+  const interaction = chapter?.interactions.find(isWanted);
+  const node: PloqInteraction | PloqScene | undefined = interaction ?? chapter?.scenes.find(isWanted);
+  if (!node) return;
+  setView({ selectedChapterIndex: chapterIndex, forceViewportTab: 'blueprint' });
+  selectNode({
+    id: nodeId,
+    kind: interaction ? 'interaction' : 'scene',
+    position: node.canvasPosition ?? { x: 0, y: 0 },
+    data: { ...node },
+  });
+}
+
+function switchViewport({ tab }: { tab: ViewportTab }): void {
+  exitFocusMode();
+  setView({ forceViewportTab: tab });
+}
+
+function toStageTarget(
+  { targetType, targetId, targetLabel = '', endingVariant, focusOutputId }: StageEditorRequest,
+  work: PloqSnapshot | null,
+  selectedChapterIndex: number,
+): StageTarget {
+  const title = work?.main.meta.title ?? '';
+  if (targetType === 'ending-default')
+    return { targetType, targetId, targetLabel, endingVariant, chapterIndex: -1, chapterTitle: title };
+  if (targetType === 'loading') {
+    const place = { chapterIndex: selectedChapterIndex, chapterTitle: title || '作品' };
+    return { targetType, targetId: 'loading', targetLabel: '开始画面', ...place };
+  }
+  const chapters = work?.chapters ?? [];
+  const holder = chapters.findIndex(({ scenes, interactions }) =>
+    [...scenes, ...interactions].some(({ id }) => id === targetId),
+  );
+  const chapterIndex = holder >= 0 ? holder : selectedChapterIndex;
+  const chapterTitle = chapters[chapterIndex]?.title ?? '';
+  const target = { targetType, targetId, targetLabel, chapterIndex, chapterTitle };
+  return { ...target, endingVariant: endingVariant ?? 'failure', focusOutputId };
+}
+
+function stageOf({ id, kind, data }: SelectedNode): StageEditorRequest {
+  const request = { targetId: id, targetLabel: typeof data.label === 'string' ? data.label : '' };
+  if (kind === 'interaction') return { ...request, targetType: 'interaction' };
+  return { ...request, targetType: 'ending', endingVariant: data.endingType === 'victory' ? 'victory' : 'failure' };
+}
+
+/** Mounted once in each window. */
+export function useWorkbenchNavigation(): void {
+  useWindowRequest('open-stage-editor', showStage);
+  useWindowRequest(REVEAL_STUDIO_LOCATION_EVENT, revealLocation);
+  useWindowRequest('vts:view-select-node', showNode);
+  useWindowRequest('vts:view-switch-viewport', switchViewport);
+}
+
+/** Requests without a detail ask for nothing. */
+export function useWindowRequest<Detail>(name: string, serve: (detail: Detail) => void): void {
+  useEffect(() => {
+    const listener = (event: Event) => {
+      const { detail } = event as CustomEvent<Detail | null>;
+      if (detail) serve(detail);
+    };
+    window.addEventListener(name, listener);
+    return () => window.removeEventListener(name, listener);
+  }, [name, serve]);
+}

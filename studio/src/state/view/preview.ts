@@ -1,0 +1,91 @@
+/** What the preview tab shows. Presets open in the stage editor instead. */
+import { useEffect } from 'react';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { openDocument, useOpenWork } from '../document/openWork.ts';
+import { getCloudDraftManifest } from '../downloads/cloudDrafts.ts';
+import { type AssetPreviewRequest, OPEN_ASSET_PREVIEW_EVENT, resolveAssetPreviewTarget } from './assetPreview.ts';
+import { useWindowRequest } from './navigation.ts';
+import { getView, setView, type StageTarget, useView } from './viewState.ts';
+
+const NO_PREVIEW = { previewAsset: null, previewUrl: null, previewDownload: null };
+
+export const resetPreview = (): void => setView(NO_PREVIEW);
+
+export function previewFile(path: string): void {
+  const { projectRoot, current } = openDocument.work;
+  const preset = projectRoot ? findPreset(projectRoot, path) : null;
+  if (!preset) return setView({ ...NO_PREVIEW, previewAsset: path, forceViewportTab: 'preview' });
+  const chapterIndex = getView().selectedChapterIndex;
+  const chapterTitle = current?.chapters[chapterIndex]?.title ?? '';
+  setView({ ...NO_PREVIEW, stageContext: { ...preset, chapterIndex, chapterTitle }, forceViewportTab: 'stage' });
+}
+
+export function previewRemote(name: string, url: string, download?: () => void): void {
+  setView({ previewAsset: name, previewUrl: url, previewDownload: download ?? null, forceViewportTab: 'preview' });
+}
+
+function servePreviewRequest(request: AssetPreviewRequest): void {
+  const target = resolveAssetPreviewTarget(request);
+  if (target?.mode === 'local') previewFile(target.relativePath);
+  else if (target) previewRemote(target.name, target.url);
+}
+
+/** Mounted once in each window. */
+export function usePreviewAssetController(): void {
+  useWindowRequest(OPEN_ASSET_PREVIEW_EVENT, servePreviewRequest);
+  const localFile = useView(({ previewAsset, previewUrl }) => (previewUrl ? null : previewAsset));
+  useVanishedFile(useOpenWork().projectRoot, localFile);
+}
+
+const PRESET_KINDS = [
+  ['.ending-preset.json', 'ending'],
+  ['.stage-preset.json', 'interaction'],
+] as const;
+
+export function findPreset(
+  projectRoot: string,
+  path: string,
+): Omit<StageTarget, 'chapterIndex' | 'chapterTitle'> | null {
+  const name = path.split(/[\\/]/).at(-1) ?? '';
+  for (const [suffix, presetKind] of PRESET_KINDS) {
+    if (!name.endsWith(suffix)) continue;
+    const file = toAbsolutePath(projectRoot, path);
+    const targetLabel = name.slice(0, -suffix.length);
+    return {
+      targetType: 'preset',
+      targetId: file,
+      targetLabel,
+      endingVariant: 'failure',
+      presetFilePath: file,
+      presetKind,
+    };
+  }
+  return null;
+}
+
+function toAbsolutePath(projectRoot: string, path: string): string {
+  const [root, relative] = [projectRoot, path].map((part) => part.replaceAll('\\', '/')) as [string, string];
+  return `${root.replace(/\/+$/, '')}/${relative.replace(/^\/+/, '')}`;
+}
+
+/** A file that is deleted outside is no longer shown. Those of a cloud draft may not have arrived yet. */
+function useVanishedFile(projectRoot: string | null, path: string | null): void {
+  useEffect(() => {
+    if (!projectRoot || !path || !isDesktopRuntime()) return undefined;
+    const relative = path.replace(/^[\\/]+/, '');
+    const cloudAssets = getCloudDraftManifest(projectRoot)?.assets;
+    const { project } = globalThis.vantoroDesktop!;
+    if (cloudAssets && Object.hasOwn(cloudAssets, relative)) return undefined;
+
+    let isShown = true;
+    const check = async () => {
+      const exists = await project.pathExists(toAbsolutePath(projectRoot, path)).catch(() => true);
+      if (isShown && !exists) resetPreview();
+    };
+    const unsubscribe = project.onDirChanged(() => void check());
+    return () => {
+      isShown = false;
+      unsubscribe();
+    };
+  }, [projectRoot, path]);
+}

@@ -1,0 +1,121 @@
+/** What the workbench shows of the open work: tab, selection, open stage, previewed file. Each work starts afresh. */
+import { useSyncExternalStore } from 'react';
+import type { StageEditingContext } from '#core';
+import type { EndingType } from '#schema';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { consoleVisibilityTracker } from '#studio/registries/signals/trackers.ts';
+import { openDocument } from '../document/openWork.ts';
+import { isSameSelection, type SelectedNode, setCanvasSelection } from './selection.ts';
+
+export type ViewportTab = 'blueprint' | 'stage' | 'play' | 'preview' | 'starmap' | 'media-edit';
+
+/** The stage that is open in the stage tab. */
+export interface StageTarget extends StageEditingContext {
+  targetType: 'interaction' | 'ending' | 'ending-default' | 'loading' | 'preset';
+  targetLabel: string;
+  chapterTitle: string;
+  endingVariant?: EndingType | undefined;
+  /** Presets are files of their own, with one stage or one for each ending. */
+  presetFilePath?: string | undefined;
+  presetKind?: 'interaction' | 'ending' | undefined;
+  /** Brings the sticker of this output into view; a higher number asks again. */
+  focusOutputId?: string | undefined;
+  focusRequestId?: number | undefined;
+}
+
+const createView = () => ({
+  viewportTab: 'blueprint' as ViewportTab,
+  consoleVisible: false,
+  /** Leaves the viewport alone on the screen. */
+  focusMode: false,
+  consoleVisibleBeforeFocus: null as boolean | null,
+
+  selectedChapterIndex: 0,
+  /** The node whose inspector is open. */
+  selectedNode: null as SelectedNode | null,
+  selectedNodeIds: [] as readonly string[],
+  /** Rises with every click on a node, since a click on the selected one opens its inspector too. */
+  nodeClickToken: 0,
+  /** The sticker that is selected on the stage. */
+  selectedEntityId: null as string | null,
+
+  stageContext: null as StageTarget | null,
+  /** Project-relative path of the file that is open in the media editor. */
+  mediaEditAsset: null as string | null,
+  /** A project-relative path, or the name of a remote file. */
+  previewAsset: null as string | null,
+  /** Where a previewed remote file lies; null for a file of the project. */
+  previewUrl: null as string | null,
+  /** Fetches the previewed remote file into the project. */
+  previewDownload: null as (() => void) | null,
+
+  // Requests: the view that serves one sets it back to null.
+  forceViewportTab: null as ViewportTab | null,
+  forceLeftTab: null as string | null,
+  forcePaneTab: null as string | null,
+  forceThemesNodeType: null as string | null,
+  /** A node for the canvas to bring into view; a higher `focusNodeSeq` asks again. */
+  focusNodeId: null as string | null,
+  focusNodeSeq: 0,
+});
+
+export type WorkbenchView = ReturnType<typeof createView>;
+
+const store = createSignalStore(createView());
+
+export const getView = store.get;
+export const subscribeView = store.subscribe;
+
+/** Draws again only when the selected part changes. `select` must not make a new object. */
+export function useView<Part>(select: (view: WorkbenchView) => Part): Part {
+  return useSyncExternalStore(store.subscribe, () => select(store.get()));
+}
+
+/** Absent fields stay. */
+export function setView(changes: Partial<WorkbenchView>): void {
+  const view = store.get();
+  const names = Object.keys(changes) as (keyof WorkbenchView)[];
+  if (names.every((name) => Object.is(changes[name], view[name]))) return;
+  store.set({ ...view, ...changes });
+  if (changes.consoleVisible) consoleVisibilityTracker.markOpened();
+  if (changes.selectedNodeIds) setCanvasSelection({ ids: changes.selectedNodeIds });
+}
+
+// In the same task as the change of work, so that nothing of the last one is ever drawn with the next.
+let shownWork = openDocument.work;
+openDocument.subscribe(() => {
+  if (shownWork === openDocument.work) return;
+  shownWork = openDocument.work;
+  setView(createView());
+  setCanvasSelection({ node: null });
+});
+
+export function setSelectedNodeIds(selectedNodeIds: readonly string[]): void {
+  if (!isSameSelection(getView().selectedNodeIds, selectedNodeIds)) setView({ selectedNodeIds });
+}
+
+/** Opens the node's inspector, and makes it the canvas's whole selection. */
+export function selectNode(node: SelectedNode | null): void {
+  setView({ selectedNode: node });
+  setCanvasSelection({ node });
+  if (!node) return;
+  setSelectedNodeIds([node.id]);
+  exitFocusMode();
+}
+
+/** Nothing of the last chapter stays selected. */
+export function selectChapter(selectedChapterIndex: number): void {
+  setView({ selectedChapterIndex, selectedNode: null, focusNodeId: null });
+  setSelectedNodeIds([]);
+}
+
+export const toggleConsole = (): void => setView({ consoleVisible: !getView().consoleVisible });
+
+export function toggleFocusMode(): void {
+  const { focusMode, consoleVisible, consoleVisibleBeforeFocus } = getView();
+  if (focusMode) setView({ focusMode: false, consoleVisible: consoleVisibleBeforeFocus ?? consoleVisible });
+  else setView({ focusMode: true, consoleVisible: false, consoleVisibleBeforeFocus: consoleVisible });
+}
+
+/** The console stays as it is now, whatever it was before focus mode. */
+export const exitFocusMode = (): void => setView({ focusMode: false, consoleVisibleBeforeFocus: null });
