@@ -1,5 +1,5 @@
 import { IconFont } from '#studio/components/icons/index.ts';
-import { StoryAssetsPanel } from '#studio/layout/chapters/index.ts';
+import { StoryAssetsContent } from '#studio/layout/story-assets/StoryAssetsContent.tsx';
 import { VariablesPanel } from '#studio/layout/variables/index.ts';
 import type { PanelRegistry } from '#studio/registries/index.ts';
 import { getView } from '#studio/state/view/viewState.ts';
@@ -12,7 +12,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     order: 0,
     icon: <IconFont name="mulu" size={18} color="currentColor" aria-hidden />,
     getLabel: (t) => t('left_sidebar.story_assets.title', '作品与资产'),
-    render: StoryAssetsPanel,
+    render: StoryAssetsContent,
   });
   registry.register({
     id: 'builtin.panel.variables',

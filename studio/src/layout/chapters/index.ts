@@ -1,2 +1,1 @@
 export * from './StoryChaptersSection.tsx';
-export * from './StoryAssetsPanel.tsx';

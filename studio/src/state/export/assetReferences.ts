@@ -7,6 +7,7 @@ import {
   findAssetById,
   GAME_ASSET_PREFIX,
   logicalAssetPath,
+  type PloqScene,
   type PloqSnapshot,
   stageVariableScope,
   type UniversalStageData,
@@ -64,20 +65,23 @@ function isMediaReference(value: VariableValue): value is string {
   return typeof value === 'string' && value.trim() !== '' && !isFullAddress(value) && !value.startsWith('/');
 }
 
-/** All stages that carry entities: the loading screen's, those of endings, and those of interactions. */
+/** All stages that carry entities: the loading screen's, those of endings and their themes, and those of interactions. */
 function mapStages(snapshot: PloqSnapshot, change: (stage: UniversalStageData) => UniversalStageData): PloqSnapshot {
   const changeOptional = (stage: UniversalStageData | undefined) => stage && change(stage);
-  const { loadingScreen } = snapshot.main;
-  const main = loadingScreen
-    ? withFields(snapshot.main, { loadingScreen: withFields(loadingScreen, { stage: change(loadingScreen.stage) }) })
-    : snapshot.main;
+  const changeEndings = <Owner extends Pick<PloqScene, 'endingStage'>>(owner: Owner): Owner => {
+    if (!owner.endingStage) return owner;
+    const { victory, failure } = owner.endingStage;
+    const stages = { victory: changeOptional(victory), failure: changeOptional(failure) };
+    const endingStage = withFields(owner.endingStage, stages);
+    return endingStage === owner.endingStage ? owner : { ...owner, endingStage };
+  };
+  const { loadingScreen, themes } = snapshot.main;
+  const main = withFields(snapshot.main, {
+    ...(loadingScreen && { loadingScreen: withFields(loadingScreen, { stage: change(loadingScreen.stage) }) }),
+    themes: mapChanged(themes, changeEndings),
+  });
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
-    const scenes = mapChanged(chapter.scenes, (scene) => {
-      if (!scene.endingStage) return scene;
-      const { victory, failure } = scene.endingStage;
-      const stages = { victory: changeOptional(victory), failure: changeOptional(failure) };
-      return withFields(scene, { endingStage: withFields(scene.endingStage, stages) });
-    });
+    const scenes = mapChanged(chapter.scenes, changeEndings);
     const interactions = mapChanged(chapter.interactions, (interaction) => {
       const stage = changeOptional(interaction.stage);
       const pluginStages = Object.entries(interaction.pluginStages).map(([id, plugin]) => [id, change(plugin)]);
