@@ -1,0 +1,35 @@
+/** Edits of the interaction theme, which every node without a layout of its own follows. */
+import {
+  createDefaultThemes,
+  type InteractionLayout,
+  type PloqSnapshot,
+  type PloqTheme,
+  resolveActiveTheme,
+} from '#schema';
+import { mapChanged, withFields } from '../edits/records.ts';
+
+const basicInteractionTheme = (): PloqTheme => createDefaultThemes()[0]!;
+
+/** The basic one stands in while the work has none. */
+export function activeInteractionTheme(themes: readonly PloqTheme[] | undefined): PloqTheme {
+  return resolveActiveTheme(themes) ?? basicInteractionTheme();
+}
+
+export function withThemeLayout(snapshot: PloqSnapshot, themeId: string, patch: Partial<InteractionLayout>) {
+  return withTheme(snapshot, themeId, (theme) => withFields(theme, { layout: withFields(theme.layout, patch) }));
+}
+
+export function withThemeBgm(snapshot: PloqSnapshot, themeId: string, patch: Partial<PloqTheme['bgm']>) {
+  return withTheme(snapshot, themeId, (theme) => withFields(theme, { bgm: withFields(theme.bgm, patch) }));
+}
+
+/** An unknown id means the first interaction theme; a work without one gets it with this change. */
+function withTheme(snapshot: PloqSnapshot, themeId: string, change: (theme: PloqTheme) => PloqTheme): PloqSnapshot {
+  const { main } = snapshot;
+  const list = main.themes.length > 0 ? main.themes : createDefaultThemes();
+  const target = list.find(({ id }) => id === themeId) ?? list.find(({ nodeType }) => nodeType === 'interaction');
+  const themes = target
+    ? mapChanged(list, (theme) => (theme === target ? change(theme) : theme))
+    : [...list, change(basicInteractionTheme())];
+  return withFields(snapshot, { main: withFields(main, { themes }) });
+}
