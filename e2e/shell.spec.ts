@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame, Page } from '@playwright/test';
-import { expect, type StudioApp, test } from './studio-app.ts';
+import { expect, StudioApp, test } from './studio-app.ts';
 
 /** Processes whose command line names the studio's own folder. */
 function browserProcesses({ userData }: StudioApp): string[] {
@@ -145,6 +145,22 @@ test('a second launch hands its project over and ends', async ({ page, studio })
   const second = studio.launch({ args: ['--project', 'films/rain'] });
   expect(await once(second, 'exit')).toEqual([0, null]);
   await expect(page).toHaveTitle(join(studio.folder, 'films/rain'));
+});
+
+test('two launches at once open one window', async () => {
+  const studio = new StudioApp();
+  const starting = studio.start();
+  const second = studio.launch();
+  await starting;
+  await expect.poll(() => [studio.main.exitCode, second.exitCode]).toContain(0);
+  if (second.exitCode === null) studio.main = second;
+  const addresses = () =>
+    studio.page
+      .context()
+      .pages()
+      .map((page) => page.url());
+  await expect.poll(addresses).toEqual(['http://studio.localhost/index.html']);
+  await studio.end();
 });
 
 test('the files of an input and of a drop tell their paths', async ({ page, studio }) => {

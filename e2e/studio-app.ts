@@ -91,7 +91,7 @@ export class StudioApp {
     const file = join(this.userData, 'browser/DevToolsActivePort');
     const isWritten = () => existsSync(file) && readFileSync(file, 'utf8').includes('\n');
     for (const end = Date.now() + START_TIMEOUT_MS; !isWritten(); await sleep(20)) {
-      if (this.main.exitCode !== null || Date.now() > end) throw new Error(`The studio did not start:\n${this.output}`);
+      if (this.main.exitCode || Date.now() > end) throw new Error(`The studio did not start:\n${this.output}`);
     }
     const [port, path] = readFileSync(file, 'utf8').split('\n');
     return `ws://127.0.0.1:${port}${path}`;

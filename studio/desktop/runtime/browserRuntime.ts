@@ -60,6 +60,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
   };
   const end = async () => {
     isEnding = true;
+    lock?.refuseLaunches();
     await windows.stop();
     loopback.close();
     lock?.release();

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
 import type { DesktopWindow, Preventable, Rectangle, WindowOptions } from './index.ts';
-import type { Session } from './pipeClient.ts';
+import { BrowserGoneError, type Session } from './pipeClient.ts';
 import { pageMemory } from './pageMemory.ts';
 import { type PageMessage, readMessages } from './pageMessages.ts';
 
@@ -31,7 +31,9 @@ export class BrowserWindow implements DesktopWindow {
   readonly id = ++BrowserWindow.lastId;
   isDestroyed = false;
   hasPage = true;
-  address = '';
+  address: string;
+  /** Settles when the window that this one is opening exists: it would be lost with its opener. */
+  opening: Promise<unknown> | undefined;
   /** A page behind an alert or a confirm box answers nothing, and is well. */
   isAsking = false;
   /** The main process has agreed to a close: a question that opens now is the page's own. */
@@ -53,7 +55,9 @@ export class BrowserWindow implements DesktopWindow {
     readonly options: WindowOptions,
     public page: Page,
     readonly isPopOut = false,
-  ) {}
+  ) {
+    this.address = options.address ?? '';
+  }
 
   emit(event: string, detail?: unknown): void {
     this.events.emit(event, detail);
@@ -61,9 +65,14 @@ export class BrowserWindow implements DesktopWindow {
 
   async load(address: string): Promise<void> {
     this.address = address;
-    const { errorText } = await this.page.session.send('Page.navigate', { url: address });
-    // A navigation that another one overtakes has not failed.
-    if (errorText && errorText !== 'net::ERR_ABORTED') this.emit('load-failed', errorText);
+    try {
+      const { errorText } = await this.page.session.send('Page.navigate', { url: address });
+      // A navigation that another one overtakes has not failed.
+      if (errorText && errorText !== 'net::ERR_ABORTED') this.emit('load-failed', errorText);
+    } catch (error) {
+      // After a crash the window comes back on this address.
+      if (!(error instanceof BrowserGoneError)) throw error;
+    }
   }
 
   async show(): Promise<void> {
@@ -112,10 +121,10 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   async destroy(): Promise<void> {
+    if (this.opening) await this.opening;
     if (this.isDestroyed) return;
-    const { browser, targetId } = this.page;
     const closed = new Promise<void>((resolve) => this.on('closed', resolve));
-    const close = () => browser.tell('Target.closeTarget', { targetId });
+    const close = () => this.page.browser.tell('Target.closeTarget', { targetId: this.page.targetId });
     close();
     // The browser forgets to close a page that has only just arrived.
     const again = setInterval(close, CLOSE_AGAIN_MS);

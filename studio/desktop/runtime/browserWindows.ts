@@ -4,10 +4,11 @@ import { type BrowserProcess, type BrowserSettings, EMPTY_PAGE, type Exit, start
 import { BrowserWindow, type Page } from './browserWindow.ts';
 import { mayCloseHungPage } from './hungPage.ts';
 import type { GoneChild, Rectangle, WindowOptions, Windows } from './index.ts';
+import { openFrom } from './openFrom.ts';
 import { type Attached, guardOutsidePage, openOutsidePage, openOutsideStore } from './outsidePage.ts';
 import type { PageChannels } from './pageChannels.ts';
 import { dressPopOut, type PageSettings, prepareWindow } from './pageSetup.ts';
-import type { Session } from './pipeClient.ts';
+import { BrowserGoneError, type Session } from './pipeClient.ts';
 import { Screen } from './screen.ts';
 import { StartError } from './startError.ts';
 
@@ -33,6 +34,11 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private readonly open = new Map<string, BrowserWindow>();
   private readonly screen: Screen;
   private queue: Promise<unknown> = Promise.resolve();
+  private pendingWindows = 0;
+  /** The last window has closed while another was on its way. */
+  private wasEmptied = false;
+  /** Settles when the end of the latest browser has been dealt with. */
+  private browserEnd: Promise<void> | undefined;
   private awaited: Receiver | undefined;
   private readonly outside = new Map<string, Receiver>();
   private gpuCrashes = 0;
@@ -58,7 +64,14 @@ export class BrowserWindows extends EventEmitter implements Windows {
 
   /** One at a time, so that each new page is known for certain. */
   create(options: WindowOptions): Promise<BrowserWindow> {
-    return this.inTurn(() => (options.kind === 'outside' ? this.openOutside(options) : this.openWindow(options)));
+    const open = () => (options.kind === 'outside' ? this.openOutside(options) : this.openWindow(options));
+    const openAfterRestart = async (error: unknown) => {
+      if (!(error instanceof BrowserGoneError)) throw error;
+      await this.browserEnd;
+      if (this.isStopping) throw error;
+      return this.inTurn(open);
+    };
+    return this.whileOpening(this.inTurn(open).catch(openAfterRestart));
   }
 
   async stop(): Promise<void> {
@@ -72,12 +85,30 @@ export class BrowserWindows extends EventEmitter implements Windows {
     return turn;
   }
 
+  /** With a window on its way, not all are closed. */
+  private async whileOpening<T>(opening: Promise<T>): Promise<T> {
+    this.pendingWindows++;
+    try {
+      return await opening;
+    } finally {
+      this.pendingWindows--;
+      this.reportAllClosed();
+    }
+  }
+
   private async openWindow(options: WindowOptions): Promise<BrowserWindow> {
     const place = this.screen.place(options);
     const page = await this.openPage(options, place);
     const window = new BrowserWindow(options, page);
     const isFirst = this.open.size === 0;
-    await this.fill(window);
+    try {
+      await this.fill(window);
+    } catch (error) {
+      // Nobody will ever hold this window, so a restart must not bring it back.
+      this.open.delete(page.targetId);
+      page.browser.tell('Target.closeTarget', { targetId: page.targetId });
+      throw error;
+    }
     if (isFirst) this.learnScreen(window).catch((error: unknown) => console.warn('[runtime] no screen size:', error));
     else if (options.address) await window.load(options.address);
     return window;
@@ -106,11 +137,12 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private async openPage(options: WindowOptions, place: Rectangle): Promise<Page> {
     const opener = this.all.findLast((window) => window.hasPage && window.options.kind !== 'outside');
     if (opener) {
-      const attached = this.nextPage();
-      // The new page is set up while the opener is still busy with opening it.
-      const opening = openFrom(opener, place, options.show ?? true);
-      return this.pageOf(await Promise.race([attached, opening.then(() => attached)]));
+      const opened = openFrom(opener, place, options.show ?? true, this.nextPage());
+      opener.opening = Promise.allSettled([opened]);
+      const attached = await opened;
+      return attached ? this.pageOf(attached) : this.openPage(options, place);
     }
+    if (this.isStopping) throw new BrowserGoneError('A new window');
     // No window is left to open from; most systems' browsers end by themselves then.
     await this.running?.stop();
     return this.startWithPage(options, place);
@@ -134,7 +166,8 @@ export class BrowserWindows extends EventEmitter implements Windows {
   }
 
   private async pageOf({ session, targetId }: Attached): Promise<Page> {
-    const { browser } = this.running!.client;
+    if (!this.running) throw new BrowserGoneError('A new window');
+    const { browser } = this.running.client;
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     return { targetId, windowId, session, browser };
   }
@@ -174,7 +207,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       window.emit('page-gone', { reason: status, exitCode: errorCode });
     });
     const watch = this.watchHealth(browser);
-    void running.exited.then((how) => {
+    this.browserEnd = running.exited.then((how) => {
       clearInterval(watch);
       this.ended(running, how);
     });
@@ -231,6 +264,13 @@ export class BrowserWindows extends EventEmitter implements Windows {
     this.open.delete(targetId);
     window.isDestroyed = true;
     window.emit('closed');
+    this.wasEmptied = this.open.size === 0;
+    this.reportAllClosed();
+  }
+
+  private reportAllClosed(): void {
+    if (!this.wasEmptied || this.pendingWindows > 0) return;
+    this.wasEmptied = false;
     if (this.open.size === 0 && !this.isStopping) this.emit('all-closed');
   }
 
@@ -263,6 +303,8 @@ export class BrowserWindows extends EventEmitter implements Windows {
       window.emit('page-gone', { reason });
       const { address } = window;
       window.page = await this.openPage({ ...window.options, show: true }, this.screen.place(window.options));
+      // The next window is opened from this one.
+      window.hasPage = true;
       await this.fill(window);
       await window.load(address);
     }
@@ -284,16 +326,4 @@ export class BrowserWindows extends EventEmitter implements Windows {
     // The browser may go while it is asked.
     return setInterval(() => void check().catch(() => {}), HEALTH_CHECK_MS);
   }
-}
-
-/** A window that a script opens from an app window has neither tabs nor an address bar. */
-async function openFrom(opener: BrowserWindow, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
-  const { session } = opener.page;
-  const { frameTree } = await session.send('Page.getFrameTree');
-  // A world of its own: the page may have changed window.open.
-  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id });
-  const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
-  await session.run(`void window.open('about:blank', '_blank', '${features}')`, executionContextId);
-  // It loads and paints behind the window that is in front now.
-  if (!show) await session.send('Page.bringToFront');
 }

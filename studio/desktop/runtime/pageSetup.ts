@@ -64,7 +64,7 @@ function reportPage(window: BrowserWindow): void {
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return;
     isFilled = frame.url !== 'about:blank' && !frame.url.startsWith(EMPTY_PAGE);
-    window.address = frame.url;
+    if (isFilled) window.address = frame.url;
     window.hasPage = true;
   });
   session.on('Page.windowOpen', ({ windowName, windowFeatures }) => {

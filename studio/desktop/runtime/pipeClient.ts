@@ -22,6 +22,13 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+/** The pipe closed before the answer came. */
+export class BrowserGoneError extends Error {
+  constructor(asked: string) {
+    super(`${asked}: the browser is gone`);
+  }
+}
+
 /** One attached target (a page, an embedded frame) or, without an id, the browser itself. */
 export class Session {
   readonly events = new EventEmitter().setMaxListeners(0);
@@ -70,7 +77,7 @@ export class PipeClient {
     events.on('error', () => {}).on('data', (chunk: Buffer) => this.read(chunk));
     this.closed = new Promise((resolve) => {
       events.once('close', () => {
-        for (const call of this.waiting.values()) call.reject(new Error(`${call.method}: the browser is gone`));
+        for (const call of this.waiting.values()) call.reject(new BrowserGoneError(call.method));
         this.waiting.clear();
         resolve();
       });
@@ -87,7 +94,7 @@ export class PipeClient {
     const id = ++this.lastId;
     const text = JSON.stringify({ id, method, params, sessionId });
     if (text.length > MAX_COMMAND_LENGTH) return Promise.reject(new Error(`${method}: command too large`));
-    if (!this.commands.writable) return Promise.reject(new Error(`${method}: the browser is gone`));
+    if (!this.commands.writable) return Promise.reject(new BrowserGoneError(method));
     return new Promise((resolve, reject) => {
       this.waiting.set(id, { method, resolve, reject });
       this.commands.write(`${text}\0`);

@@ -1,7 +1,7 @@
 // One instance per user-data folder. A later launch hands its arguments to the first, and must then quit.
 import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { connect, createServer, type Server } from 'node:net';
+import { connect, createServer, type Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Launch } from './index.ts';
@@ -11,6 +11,8 @@ import { StartError } from './startError.ts';
 const GUARD_LIFE_MS = 5000;
 
 export interface InstanceLock {
+  /** The instance is ending: launches wait from now on, and one of them takes the lock after its release. */
+  refuseLaunches(): void;
   release(): void;
 }
 
@@ -37,8 +39,8 @@ async function lockFolder(
   const address = socketAddress(folder);
   const guard = join(folder, 'instance.lock');
   for (;;) {
-    const server = await listen(address, onLaunch);
-    if (server) return { release: () => void server.close() };
+    const lock = await listen(address, onLaunch);
+    if (lock) return lock;
     if (await handOver(address, launch)) return null;
 
     // The first instance died. Only one successor may clear its socket away.
@@ -55,7 +57,7 @@ async function lockFolder(
       if (await handOver(address, launch)) return null;
       if (process.platform !== 'win32') rmSync(address, { force: true });
       const successor = await listen(address, onLaunch);
-      if (successor) return { release: () => void successor.close() };
+      if (successor) return successor;
     } finally {
       rmSync(guard, { force: true });
     }
@@ -68,8 +70,10 @@ function socketAddress(userDataFolder: string): string {
   return `\\\\.\\pipe\\vantoro-studio-${name}`;
 }
 
-function listen(address: string, onLaunch: (launch: Launch) => void): Promise<Server | null> {
+function listen(address: string, onLaunch: (launch: Launch) => void): Promise<InstanceLock | null> {
   return new Promise((done, fail) => {
+    let isEnding = false;
+    const unanswered: Socket[] = [];
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       let text = '';
       socket.setEncoding('utf8');
@@ -77,6 +81,7 @@ function listen(address: string, onLaunch: (launch: Launch) => void): Promise<Se
       socket.on('error', () => {});
       socket.on('data', (part) => (text += String(part)));
       socket.on('end', () => {
+        if (isEnding) return void unanswered.push(socket);
         socket.end('taken');
         const launch = readLaunch(text);
         if (launch) onLaunch(launch);
@@ -88,7 +93,13 @@ function listen(address: string, onLaunch: (launch: Launch) => void): Promise<Se
     });
     server.listen(address, () => {
       server.unref();
-      done(server);
+      done({
+        refuseLaunches: () => void (isEnding = true),
+        release() {
+          server.close();
+          for (const socket of unanswered) socket.destroy();
+        },
+      });
     });
   });
 }

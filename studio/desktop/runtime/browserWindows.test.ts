@@ -1,0 +1,75 @@
+// A second window under the mishaps of a busy machine, each in a browser of its own.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest';
+import { bridgeSource } from '../bridge/buildBridge.ts';
+import type { BrowserWindow } from './browserWindow.ts';
+import type { BrowserWindows } from './browserWindows.ts';
+import { createRuntime } from './index.ts';
+import type { Session } from './pipeClient.ts';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let folder: string;
+let windows: BrowserWindows;
+let splash: BrowserWindow;
+let allClosed: Mock<() => void>;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'windows-'));
+  vi.stubEnv('VANTORO_TEST_RUN', folder);
+  const runtime = createRuntime(bridgeSource());
+  await runtime.app.ready();
+  allClosed = vi.fn<() => void>();
+  runtime.app.on('all-windows-closed', allClosed);
+  windows = runtime.windows as BrowserWindows;
+  splash = await windows.create({ width: 500, height: 340, kind: 'plain', address: 'data:text/html,splash' });
+});
+afterEach(async () => {
+  await windows.stop();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+});
+
+/** Plays the mishaps, one each time the splash is asked to open a window. A mishap's `true` swallows the wish. */
+function whenAskedToOpen(...mishaps: (() => Promise<boolean>)[]): void {
+  const { session } = splash.page;
+  const run = session.run.bind(session);
+  const spoiled = async (script: string, context?: number) => {
+    if (script.includes('window.open') && (await mishaps.shift()?.())) return;
+    return run(script, context);
+  };
+  session.run = spoiled as Session['run'];
+}
+
+const openSecond = () => windows.create({ width: 800, height: 600 });
+
+test('an opener that loses the script or drops its wish is asked again', async () => {
+  whenAskedToOpen(
+    () => Promise.reject(new Error('Runtime.evaluate: Cannot find context with specified id')),
+    async () => true,
+  );
+  const second = await openSecond();
+  expect(windows.all).toEqual([splash, second]);
+});
+
+test('the only window, destroyed while it opens another, stays until that one exists', async () => {
+  let destroyed: Promise<void> | undefined;
+  whenAskedToOpen(async () => {
+    destroyed = splash.destroy();
+    return true;
+  });
+  const { browser } = splash.page;
+  const second = await openSecond();
+  await destroyed;
+  expect([windows.all, second.page.browser === browser, allClosed.mock.calls]).toEqual([[second], true, []]);
+  await second.destroy();
+  expect(allClosed).toHaveBeenCalledOnce();
+});
+
+test('a window that was opening when the browser crashed opens after the restart', async () => {
+  const { processInfo } = await splash.page.browser.send('SystemInfo.getProcessInfo');
+  whenAskedToOpen(async () => process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL'));
+  const second = await openSecond();
+  expect([windows.all, await second.run('1 + 1'), allClosed.mock.calls]).toEqual([[splash, second], 2, []]);
+});

@@ -1,0 +1,58 @@
+// Opens a window from one that is there: a window that a script opens from an app window has neither tabs nor an address bar.
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { BrowserWindow } from './browserWindow.ts';
+import type { Off, Rectangle } from './index.ts';
+import type { Attached } from './outsidePage.ts';
+import { BrowserGoneError, type Session } from './pipeClient.ts';
+
+const ATTEMPTS = 20;
+const AFTER_FAILURE_MS = 50;
+/** The browser tells of the new page before the script that opened it returns, or hardly later. */
+const ARRIVAL_MS = 1000;
+
+/**
+ * Answers `nextPage`, or nothing when the opener has gone first. An opener that changes its document just then, as the very
+ * first window does, loses the script or drops its wish without a word: it is asked again.
+ */
+export async function openFrom(
+  opener: BrowserWindow,
+  place: Rectangle,
+  show: boolean,
+  nextPage: Promise<Attached>,
+): Promise<Attached | undefined> {
+  const { session } = opener.page;
+  const listeners: Off[] = [];
+  const gone = new Promise<'gone'>((resolve) => {
+    const go = () => resolve('gone');
+    listeners.push(opener.on('closed', go), opener.on('page-gone', go));
+  });
+  try {
+    let failure: unknown = new Error('The browser opens no window');
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      const asking = askForWindow(session, place, show).then(
+        () => sleep(ARRIVAL_MS, undefined, { ref: false }),
+        (error: unknown) => {
+          if (error instanceof BrowserGoneError) throw error;
+          failure = error;
+          return sleep(AFTER_FAILURE_MS);
+        },
+      );
+      // The new page is set up while the opener is still busy with opening it.
+      const outcome = await Promise.race([nextPage, gone, asking]);
+      if (outcome) return outcome === 'gone' ? undefined : outcome;
+    }
+    throw failure;
+  } finally {
+    for (const off of listeners) off();
+  }
+}
+
+async function askForWindow(session: Session, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
+  const { frameTree } = await session.send('Page.getFrameTree');
+  // A world of its own: the page may have changed window.open.
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id });
+  const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
+  await session.run(`void window.open('about:blank', '_blank', '${features}')`, executionContextId);
+  // It loads and paints behind the window that is in front now.
+  if (!show) await session.send('Page.bringToFront');
+}
