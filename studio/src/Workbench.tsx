@@ -12,8 +12,7 @@ import { Viewport } from './shell/Viewport.tsx';
 import { useDerivedData } from './state/document/derived.ts';
 import { useDocumentView, useOpenWork, useShownWork, useWork } from './state/document/openWork.ts';
 import { browserWorks } from './state/document/usePloqProject.ts';
-import { restoreRecycleBinEntry, useChapterEditor } from './state/edits/useChapterEditor.ts';
-import { UiExecutionProvider } from './state/operations/uiExecutionContext.tsx';
+import { restoreRecycleBinEntry } from './state/edits/useChapterEditor.ts';
 import { setView, toggleConsole, useView } from './state/view/viewState.ts';
 
 // Before any view looks for them.
@@ -23,22 +22,19 @@ registerBuiltinPanels(panelRegistry);
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */
 export function Workbench({ assetResolverVersion }: { assetResolverVersion: number }) {
   const work = useOpenWork();
-  const { handleCommercialPatch } = useChapterEditor();
   // Another work starts with its own panel and tab.
   const bundleId = useWork(({ main }) => main.meta.bundleId);
   const projectKey = work.projectRoot ?? bundleId;
   return (
-    <UiExecutionProvider hasWork={bundleId !== undefined} snapshotRef={work} onCommit={handleCommercialPatch}>
-      <div className="flex h-full flex-col">
-        <WorkbenchTopBar />
-        <div className="flex min-h-0 flex-1">
-          <LeftSidebar key={`left-${projectKey}`} />
-          <Viewport key={`tabs-${projectKey}`} assetResolverVersion={assetResolverVersion} />
-          <AgentSidebar />
-        </div>
-        <WorkbenchStatusBar />
+    <div className="flex h-full flex-col">
+      <WorkbenchTopBar />
+      <div className="flex min-h-0 flex-1">
+        <LeftSidebar key={`left-${projectKey}`} />
+        <Viewport key={`tabs-${projectKey}`} assetResolverVersion={assetResolverVersion} />
+        <AgentSidebar />
       </div>
-    </UiExecutionProvider>
+      <WorkbenchStatusBar />
+    </div>
   );
 }
 

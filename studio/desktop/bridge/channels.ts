@@ -26,12 +26,21 @@ const project = {
   readLocalState: call('project:read-local-state', type<(projectRoot: string) => R.LocalState>),
   patchLocalState: call('project:patch-local-state', type<(projectRoot: string, patch: R.LocalState) => void>),
 
-  // Files
+  // Files. A read that names a project folder as `within` follows no link out of it.
   readDirTree: call('project:read-dir-tree', type<(rootPath: string) => R.TreeNode>),
-  readDirTreeIfExists: call('project:read-dir-tree-if-exists', type<(rootPath: string) => R.TreeNode | null>),
-  readTextFile: call('project:read-text-file', type<(absPath: string) => string>),
-  readTextFileIfExists: call('project:read-text-file-if-exists', type<(absPath: string) => string | null>),
-  readBinaryFileIfExists: call('project:read-binary-file-if-exists', type<(absPath: string) => string | null>),
+  readDirTreeIfExists: call(
+    'project:read-dir-tree-if-exists',
+    type<(rootPath: string, within?: string) => R.TreeNode | null>,
+  ),
+  readTextFile: call('project:read-text-file', type<(absPath: string, within?: string) => string>),
+  readTextFileIfExists: call(
+    'project:read-text-file-if-exists',
+    type<(absPath: string, within?: string) => string | null>,
+  ),
+  readBinaryFileIfExists: call(
+    'project:read-binary-file-if-exists',
+    type<(absPath: string, within?: string) => string | null>,
+  ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   writeTextFile: call('project:write-text-file', type<(absPath: string, content: string) => void>),
   writeBinaryFile: call('project:write-binary-file', type<(absPath: string, base64Content: string) => void>),

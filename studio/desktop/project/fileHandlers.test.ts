@@ -22,6 +22,21 @@ async function studioOn(files: Files = {}) {
   return { disk, at, ask, from, runtime, project };
 }
 
+test('a read that names its project follows no link out of it, nor into its system folder', async () => {
+  const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/docs/own.md': 'own', 'elsewhere/secret': 'x' });
+  await symlink(at('elsewhere/secret'), at('work/docs/out.md'));
+  await symlink(at(`work/${META}`), at('work/docs/hidden.md'));
+  await symlink(at('work/docs/own.md'), at('work/docs/same.md'));
+  for (const verb of ['read-text-file', 'read-text-file-if-exists', 'read-binary-file-if-exists']) {
+    for (const name of ['out.md', 'hidden.md']) {
+      await expect(ask(verb, at(`work/docs/${name}`), at('work'))).rejects.toThrow('越出允许的作品目录');
+    }
+  }
+  expect(await ask('read-dir-tree-if-exists', at('work/docs'), at('work'))).toMatchObject({
+    children: [{ name: 'own.md' }, { name: 'same.md' }],
+  });
+});
+
 describe('where a page may write', () => {
   test('projects, drafts and the personal folders, and nothing else', async () => {
     const deep = Array.from({ length: 10 }, (_, i) => i).join('/');

@@ -70,12 +70,25 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   channels.handle('project:unwatch-dir', (from) => open.unwatchProjectDir(from));
 }
 
+async function assertReadable(path: string, within: string | undefined): Promise<string> {
+  if (within && !(await projectFs.staysInProject(within, path))) throw new Error('读文件 越出允许的作品目录');
+  return path;
+}
+
 function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
   channels.handle('project:read-dir-tree', (_, path) => projectFs.readDirTree(path));
-  channels.handle('project:read-dir-tree-if-exists', (_, path) => projectFs.readDirTreeIfExists(path));
-  channels.handle('project:read-text-file', (_, path) => projectFs.readFileBytes(path));
-  channels.handle('project:read-text-file-if-exists', (_, path) => projectFs.readFileBytesIfExists(path));
-  channels.handle('project:read-binary-file-if-exists', (_, path) => projectFs.readBinaryFileIfExists(path));
+  channels.handle('project:read-dir-tree-if-exists', async (_, path, within) =>
+    projectFs.readDirTreeIfExists(await assertReadable(path, within), within),
+  );
+  channels.handle('project:read-text-file', async (_, path, within) =>
+    projectFs.readFileBytes(await assertReadable(path, within)),
+  );
+  channels.handle('project:read-text-file-if-exists', async (_, path, within) =>
+    projectFs.readFileBytesIfExists(await assertReadable(path, within)),
+  );
+  channels.handle('project:read-binary-file-if-exists', async (_, path, within) =>
+    projectFs.readBinaryFileIfExists(await assertReadable(path, within)),
+  );
   channels.handle('project:path-exists', (_, path) => projectFs.pathExists(path));
   channels.handle('project:write-text-file', async (_, path, text) =>
     projectFs.writeTextFile(await guard.assertWritableProjectPath(path, '写文件'), text),

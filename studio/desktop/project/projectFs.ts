@@ -122,10 +122,24 @@ export async function readDirTree(rootPath: string): Promise<TreeNode> {
   return root ?? { name: basename(rootPath), path: rootPath, relativePath: '', isDir: true, children: [] };
 }
 
-export const readDirTreeIfExists = (rootPath: string): Promise<TreeNode | null> => readNode(rootPath, '', []);
+export const readDirTreeIfExists = (rootPath: string, within?: string): Promise<TreeNode | null> =>
+  readNode(rootPath, '', [], within);
+
+/** False for a link that leads out of the project, or into one of its hidden folders. What is missing leads nowhere. */
+export async function staysInProject(projectRoot: string, path: string): Promise<boolean> {
+  const real = await fs.realpath(path).catch(() => null);
+  if (real === null) return true;
+  const root = await fs.realpath(projectRoot);
+  return isPathInsideRoot(root, real) && !real.slice(root.length).includes(`${sep}.`);
+}
 
 /** `above` holds the real paths of the folders around this one: a link back to one of them would never end. */
-async function readNode(path: string, relativePath: string, above: string[]): Promise<TreeNode | null> {
+async function readNode(
+  path: string,
+  relativePath: string,
+  above: string[],
+  within?: string,
+): Promise<TreeNode | null> {
   const state = await fs.stat(path).catch(() => null);
   if (!state) return null;
   const name = basename(path);
@@ -133,11 +147,14 @@ async function readNode(path: string, relativePath: string, above: string[]): Pr
 
   const real = await fs.realpath(path).catch(() => path);
   if (above.some((folder) => isPathInsideRoot(real, folder))) return null;
-  const names = (await fs.readdir(path).catch(() => [])).filter((child) => !child.startsWith('.'));
+  const entries = await fs.readdir(path, { withFileTypes: true }).catch(() => []);
   const children = await Promise.all(
-    names.map((child) =>
-      readNode(join(path, child), relativePath ? `${relativePath}/${child}` : child, [...above, real]),
-    ),
+    entries.map(async (entry) => {
+      const child = join(path, entry.name);
+      if (entry.name.startsWith('.')) return null;
+      if (within && entry.isSymbolicLink() && !(await staysInProject(within, child))) return null;
+      return readNode(child, relativePath ? `${relativePath}/${entry.name}` : entry.name, [...above, real], within);
+    }),
   );
   const present = children.filter((child) => child !== null);
   present.sort((a, b) => Number(b.isDir) - Number(a.isDir) || inChineseOrder.compare(a.name, b.name));

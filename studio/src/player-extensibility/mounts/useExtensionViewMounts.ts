@@ -3,7 +3,7 @@ import type { PloqExtensionSlot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { useUiExecutionContext } from '#studio/state/operations/uiExecutionContext.tsx';
+import { useUiExecutionContext } from '#studio/state/operations/workContext.ts';
 import { findManaged, type ManagedExtension } from './managed.ts';
 import type { SlotReference } from './occupancy.ts';
 import type { MountTarget } from './planning.ts';

@@ -188,17 +188,6 @@ test('duplicating leaves the clipboard as it was', () => {
   });
 });
 
-test('a patch that fails writes nothing', () => {
-  const before = work();
-  const fail = () => {
-    throw new Error('无效的规则');
-  };
-  expect(() => editor.handleCommercialPatch(fail)).toThrow('无效的规则');
-  expect(work()).toBe(before);
-  editor.handleCommercialPatch((draft) => void (draft.main.commercial = { points: [] }));
-  expect([work().main.commercial, history.getState().undoLabel]).toEqual([{ points: [] }, '修改商业配置']);
-});
-
 test('with no work open nothing happens', () => {
   document.close();
   editor.handleUpdateNodeData('scene-entry', { label: 'x' });

@@ -33,7 +33,7 @@ import {
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
-import { copyRecord, shareUnchanged, withFields } from './records.ts';
+import { withFields } from './records.ts';
 
 /** What the editor needs of the window. The selection is read anew for each edit. */
 export interface ChapterEditorInput {
@@ -309,20 +309,6 @@ export class ChapterEditor {
       if (movedTo >= 0 && movedTo !== index) this.#input.setSelectedChapterIndex(movedTo);
     }
     this.#shownChapter = { index: this.#chapterIndex, unitId: chapters[this.#chapterIndex]?.unitId };
-  };
-
-  // Unlock rules
-
-  /** The updater changes a copy of the work in place; when it throws, nothing is written. */
-  handleCommercialPatch = (updater: (draft: PloqSnapshot) => void, meta?: DocumentEditMeta): void => {
-    this.#edit(
-      (work) => {
-        const draft = copyRecord(work);
-        updater(draft);
-        return shareUnchanged(work, draft);
-      },
-      { ...meta, description: meta?.description ?? '修改商业配置' },
-    );
   };
 
   get #work(): PloqSnapshot | null {

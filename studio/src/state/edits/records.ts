@@ -43,9 +43,18 @@ export function shareUnchanged<T>(before: unknown, after: T): T {
   const copy: Record<string, unknown> = after;
   const keys = Object.keys(copy);
   let isSame = keys.length === Object.keys(before).length;
+  let formerById: Map<unknown, unknown> | undefined;
   for (const key of keys) {
-    copy[key] = shareUnchanged(before[key], copy[key]);
+    let former = before[key];
+    // An element that has moved in its list is compared with itself, not with the one that had its place.
+    if (Array.isArray(before) && identityOf(former) !== identityOf(copy[key])) {
+      formerById ??= new Map(before.map((element) => [identityOf(element), element]));
+      former = formerById.get(identityOf(copy[key]));
+    }
+    copy[key] = shareUnchanged(former, copy[key]);
     isSame &&= Object.hasOwn(before, key) && Object.is(copy[key], before[key]);
   }
   return isSame ? (before as T) : after;
 }
+
+const identityOf = (element: unknown) => (isContainer(element) ? (element.id ?? element.unitId) : undefined);

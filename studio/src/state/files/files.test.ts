@@ -103,6 +103,7 @@ beforeEach(() => {
   files = new Map();
   snapshot = createMinimalPloqSnapshot();
   const fs: StudioFsBridge = {
+    readTree: async () => null,
     readTextFile: async (path) => new TextDecoder().decode(files.get(path)),
     readTextFileIfExists: async (path) => (files.has(path) ? fs.readTextFile(path) : null),
     readBinaryFileIfExists: async (path) => files.get(path) ?? null,

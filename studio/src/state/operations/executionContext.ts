@@ -1,5 +1,6 @@
 /** What a tool operation works with: the open work, its files, and who asked. */
 import type { PloqSnapshot } from '#schema';
+import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 
 /** Files of the open project by their path inside it; the system folder is out of reach. */
 export interface StudioFsBridge {
@@ -12,6 +13,8 @@ export interface StudioFsBridge {
   deletePath: (path: string) => Promise<void>;
   /** Empty for a missing folder. */
   listDirectory: (path: string) => Promise<{ name: string; isDirectory: boolean }[]>;
+  /** All that lies below a path, in one read: for walks. */
+  readTree: (path: string) => Promise<TreeNode | null>;
 }
 
 export interface ApiCallerInfo {

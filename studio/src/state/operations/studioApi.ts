@@ -26,7 +26,7 @@ export type StudioApiCategory =
 /** How far an operation reaches; the last acts on the running studio, not on what is stored. */
 export type ApiWriteClass = 'read' | 'workspace' | 'destructive' | 'session-side-effect';
 
-export interface StudioApiDefinition<Parameters extends z.ZodObject = z.ZodObject, Result = unknown> {
+export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, Result = unknown> {
   /** The category, a dot and a verb phrase: "graph.deleteNodes". */
   id: `${StudioApiCategory}.${string}`;
   category: StudioApiCategory;
@@ -38,12 +38,13 @@ export interface StudioApiDefinition<Parameters extends z.ZodObject = z.ZodObjec
   title: string;
   /** Written for the model: what it does, returns and may fail with. */
   description: string;
+  /** An object schema, or one behind a normalising step. */
   parameters: Parameters;
   // A method, so that lists can hold operations of all kinds.
   execute(parameters: z.output<Parameters>, context: StudioExecutionContext): Promise<Result>;
 }
 
-export const defineStudioApi = <Parameters extends z.ZodObject, Result>(
+export const defineStudioApi = <Parameters extends z.ZodType, Result>(
   definition: StudioApiDefinition<Parameters, Result>,
 ): StudioApiDefinition<Parameters, Result> => definition;
 

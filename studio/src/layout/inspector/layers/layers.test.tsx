@@ -6,10 +6,9 @@ import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
 import { editHistory } from '#studio/state/history/index.ts';
 import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
 import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
-import { UiExecutionProvider } from '#studio/state/operations/uiExecutionContext.tsx';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { openDocument, useOpenWork } from '#studio/state/document/openWork.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
 import { NodeInspectorPanel } from '../node-pane/index.ts';
 
@@ -22,12 +21,7 @@ const editor = () => chapterEditorOf(openDocument.work);
 
 function Inspector() {
   useEffect(() => keepSelectionInStep(), []);
-  const work = useOpenWork();
-  return (
-    <UiExecutionProvider hasWork={work.current !== null} snapshotRef={work} onCommit={editor().handleCommercialPatch}>
-      <NodeInspectorPanel />
-    </UiExecutionProvider>
-  );
+  return <NodeInspectorPanel />;
 }
 
 async function openNewInteraction(...extensions: PloqRuntimeExtension[]): Promise<void> {

@@ -1,0 +1,84 @@
+import { afterEach, expect, test } from 'vitest';
+import { z } from 'zod';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { scene, story } from '#studio/state/edits/testStory.ts';
+import { editHistory } from '#studio/state/history/index.ts';
+import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { StudioApiRegistryImpl } from './registry.ts';
+import { apiToMcpTool, schemaToJsonSchema } from './toolDescriptors.ts';
+
+afterEach(() => openDocument.close());
+
+const contextOfOpenWork = () => createStudioExecutionContext(openDocument.work, { caller: { source: 'agent' } });
+
+const echo = defineStudioApi({
+  id: 'graph.echo',
+  category: 'graph',
+  access: 'query',
+  title: '回声',
+  description: '原样返回',
+  parameters: z.object({ count: z.number().int().min(1).max(10).default(2) }),
+  execute: async (parameters) => {
+    if (parameters.count === 3) throw new StudioApiError('NODE_NOT_FOUND', '没有');
+    return parameters;
+  },
+});
+
+test('an operation runs with validated parameters, and fails with a code', async () => {
+  const registry = new StudioApiRegistryImpl();
+  registry.register(echo);
+  expect(() => registry.register(echo)).toThrow('API 标识重复注册：graph.echo');
+  const run = (id: string, parameters: unknown) => registry.execute(id, parameters, contextOfOpenWork());
+
+  expect(await run('graph.echo', undefined)).toEqual({ count: 2 });
+  expect(await run('graph.echo', { count: 1, stray: true })).toEqual({ count: 1 });
+  await expect(run('graph.none', {})).rejects.toMatchObject({ errorCode: 'API_NOT_FOUND' });
+  await expect(run('graph.echo', { count: 3 })).rejects.toMatchObject({ errorCode: 'NODE_NOT_FOUND' });
+  await expect(run('graph.echo', { count: '1' })).rejects.toMatchObject({
+    errorCode: 'EXECUTION_FAILED',
+    message: expect.stringMatching(/^API \[graph\.echo] 执行失败: [^]*count/),
+  });
+});
+
+test('a model sees names, bounds and what is required', () => {
+  expect(apiToMcpTool(echo)).toEqual({
+    name: 'vantoro_graph_echo',
+    description: '[GRAPH] 回声：原样返回',
+    inputSchema: { type: 'object', properties: { count: { type: 'integer', minimum: 1, maximum: 10 } } },
+  });
+  const fields = z.strictObject({
+    ids: z.array(z.enum(['a', 'b'])).min(1),
+    limit: z.number().int().nullable().optional().describe('上限'),
+  });
+  expect(schemaToJsonSchema(z.preprocess((raw) => raw, fields))).toEqual({
+    type: 'object',
+    properties: {
+      ids: { type: 'array', items: { type: 'string', enum: ['a', 'b'] }, minItems: 1 },
+      limit: { description: '上限', anyOf: [{ type: 'integer' }, { type: 'null' }] },
+    },
+    additionalProperties: false,
+    required: ['ids'],
+  });
+});
+
+test('a commit keeps untouched records, is void when it throws, and never reaches the next work', () => {
+  openDocument.open(story({ scenes: [scene('a'), scene('b')] }), '/works/one');
+  const context = contextOfOpenWork();
+  const before = context.getSnapshot();
+  const meta = { description: '删除' };
+  const failing = () =>
+    context.commitSnapshotPatch((draft) => {
+      draft.chapters.pop();
+      throw new Error('拒绝');
+    }, meta);
+  expect(failing).toThrow('拒绝');
+  expect(context.getSnapshot()).toBe(before);
+
+  context.commitSnapshotPatch((draft) => void draft.chapters[0]?.scenes.shift(), meta);
+  expect(context.getSnapshot().chapters[0]?.scenes[0]).toBe(before.chapters[0]?.scenes[1]);
+  expect(editHistory.getState().undoLabel).toBe('删除');
+
+  openDocument.open(before, '/works/two');
+  expect(() => context.commitSnapshotPatch((draft) => void draft.chapters.pop(), meta)).toThrow('没有打开的作品');
+});

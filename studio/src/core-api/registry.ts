@@ -1,0 +1,64 @@
+import { z } from 'zod';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import {
+  type StudioApiCategory,
+  type StudioApiDefinition,
+  StudioApiError,
+} from '#studio/state/operations/studioApi.ts';
+
+/** The tool operations by their id, in the order in which they were registered. */
+export class StudioApiRegistryImpl {
+  readonly #definitions = new Map<string, StudioApiDefinition>();
+
+  register(definition: StudioApiDefinition): void {
+    if (this.#definitions.has(definition.id)) throw new Error(`API 标识重复注册：${definition.id}`);
+    this.#definitions.set(definition.id, definition);
+  }
+
+  registerBatch(definitions: readonly StudioApiDefinition[]): void {
+    for (const definition of definitions) this.register(definition);
+  }
+
+  get(id: string): StudioApiDefinition | undefined {
+    return this.#definitions.get(id);
+  }
+
+  getByCategory(category: StudioApiCategory): StudioApiDefinition[] {
+    return this.getAllDefinitions().filter((definition) => definition.category === category);
+  }
+
+  getAllDefinitions(): StudioApiDefinition[] {
+    return [...this.#definitions.values()];
+  }
+
+  /** Never asks for confirmation: that is the caller's business. */
+  async execute(id: string, rawParameters: unknown, context: StudioExecutionContext): Promise<unknown> {
+    const definition = this.get(id);
+    if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到已注册的 API: ${id}`);
+    try {
+      return await runStudioApi(definition, rawParameters, context);
+    } catch (error) {
+      if (error instanceof StudioApiError) throw error;
+      const reason = (error instanceof Error && error.message) || String(error);
+      throw new StudioApiError('EXECUTION_FAILED', `API [${id}] 执行失败: ${reason}`, error);
+    }
+  }
+
+  clear(): void {
+    this.#definitions.clear();
+  }
+}
+
+/** Empty until `loadStudioApis` has answered. */
+export const StudioApiRegistry = new StudioApiRegistryImpl();
+
+/** Validates and runs. Failures come as they are, for callers that shape them in their own way. */
+export async function runStudioApi(
+  definition: StudioApiDefinition,
+  rawParameters: unknown,
+  context: StudioExecutionContext,
+): Promise<unknown> {
+  const parsed = definition.parameters.safeParse(rawParameters ?? {});
+  if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
+  return definition.execute(parsed.data, context);
+}

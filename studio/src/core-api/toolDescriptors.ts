@@ -1,0 +1,101 @@
+/** How a model sees an operation: its name, one line of description, and its parameters as JSON Schema. */
+import { z } from 'zod';
+import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+
+export type JsonSchema = Record<string, unknown>;
+
+export interface McpToolDescriptor {
+  name: string;
+  description: string;
+  inputSchema: JsonSchema & { type: 'object' };
+}
+
+export const apiIdToToolName = (id: string): string => `vantoro_${id.replaceAll('.', '_')}`;
+
+export function apiToMcpTool({ id, category, title, description, parameters }: StudioApiDefinition): McpToolDescriptor {
+  return {
+    name: apiIdToToolName(id),
+    description: `[${category.toUpperCase()}] ${title}：${description}`,
+    inputSchema: { ...schemaToJsonSchema(parameters), type: 'object' },
+  };
+}
+
+/** Only the keywords that every model provider understands: no defaults, references or formats. */
+export function schemaToJsonSchema(schema: z.core.$ZodType): JsonSchema {
+  let inner = schema;
+  let description = descriptionOf(schema);
+  let isNullable = false;
+  for (let next = unwrap(inner); next; next = unwrap(inner)) {
+    description ??= descriptionOf(inner);
+    isNullable ||= inner instanceof z.ZodNullable;
+    inner = next;
+  }
+  if (isNullable) return present({ description, anyOf: [schemaToJsonSchema(inner), { type: 'null' }] });
+  return present({ description: description ?? descriptionOf(inner), ...keywordsOf(inner) });
+}
+
+const descriptionOf = (schema: z.core.$ZodType) => z.globalRegistry.get(schema)?.description;
+
+function unwrap(schema: z.core.$ZodType): z.core.$ZodType | null {
+  if (schema instanceof z.ZodNullable || schema instanceof z.ZodCatch || mayBeLeftOut(schema)) return schema.unwrap();
+  if (schema instanceof z.ZodPipe) return schema.in instanceof z.ZodTransform ? schema.out : schema.in;
+  return null;
+}
+
+const mayBeLeftOut = (schema: z.core.$ZodType) =>
+  schema instanceof z.ZodOptional || schema instanceof z.ZodDefault || schema instanceof z.ZodPrefault;
+
+function keywordsOf(schema: z.core.$ZodType): JsonSchema {
+  if (schema instanceof z.ZodNull) return { type: 'null' };
+  if (schema instanceof z.ZodBoolean) return { type: 'boolean' };
+  if (schema instanceof z.ZodString) {
+    return { type: 'string', minLength: schema.minLength ?? undefined, maxLength: schema.maxLength ?? undefined };
+  }
+  if (schema instanceof z.ZodNumber) {
+    const type = schema.format?.includes('int') ? 'integer' : 'number';
+    return { type, minimum: declaredBound(schema.minValue), maximum: declaredBound(schema.maxValue) };
+  }
+  if (schema instanceof z.ZodEnum) return { type: 'string', enum: schema.options };
+  if (schema instanceof z.ZodLiteral) {
+    const [value, ...others] = schema.values;
+    if (others.length > 0) return { enum: [value, ...others] };
+    return { type: value === null ? 'null' : undefined, const: value };
+  }
+  if (schema instanceof z.ZodDiscriminatedUnion) return { oneOf: schema.options.map(schemaToJsonSchema) };
+  if (schema instanceof z.ZodUnion) return { anyOf: schema.options.map(schemaToJsonSchema) };
+  if (schema instanceof z.ZodArray) {
+    return { type: 'array', items: schemaToJsonSchema(schema.element), ...lengthBounds(schema) };
+  }
+  if (schema instanceof z.ZodObject) return objectKeywords(schema);
+  if (schema instanceof z.ZodRecord) {
+    return { type: 'object', additionalProperties: schemaToJsonSchema(schema.valueType) };
+  }
+  return {};
+}
+
+/** A whole number carries the range of safe integers even where no bound was declared. */
+const declaredBound = (bound: number | null) =>
+  bound !== null && Math.abs(bound) < Number.MAX_SAFE_INTEGER ? bound : undefined;
+
+function lengthBounds({ def }: z.ZodArray): JsonSchema {
+  const checks = def.checks ?? [];
+  const exact = checks.find((check) => check instanceof z.core.$ZodCheckLengthEquals)?._zod.def.length;
+  return {
+    minItems: exact ?? checks.find((check) => check instanceof z.core.$ZodCheckMinLength)?._zod.def.minimum,
+    maxItems: exact ?? checks.find((check) => check instanceof z.core.$ZodCheckMaxLength)?._zod.def.maximum,
+  };
+}
+
+function objectKeywords(schema: z.ZodObject): JsonSchema {
+  const fields = Object.entries<z.core.$ZodType>(schema.shape);
+  const required = fields.filter(([, field]) => !mayBeLeftOut(field)).map(([name]) => name);
+  return {
+    type: 'object',
+    properties: Object.fromEntries(fields.map(([name, field]) => [name, schemaToJsonSchema(field)])),
+    additionalProperties: schema.def.catchall instanceof z.ZodNever ? false : undefined,
+    required: required.length > 0 ? required : undefined,
+  };
+}
+
+const present = (keywords: JsonSchema): JsonSchema =>
+  Object.fromEntries(Object.entries(keywords).filter(([, value]) => value !== undefined));

@@ -1,0 +1,37 @@
+import { decodeBase64ToBytes, uint8ToBase64 } from '#studio/platform/base64.ts';
+import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { joinProjectRelativePath } from '../files/projectPaths.ts';
+import type { StudioFsBridge } from './executionContext.ts';
+
+/** Reads name the project, so that the main process refuses a link that leads out of it. */
+export function createStudioFsBridge(projectRoot: string): Required<StudioFsBridge> {
+  const desktop = globalThis.vantoroDesktop?.project;
+  const place = (path: string) => joinProjectRelativePath(projectRoot, path);
+  const requireDesktop = (action = '读写'): ProjectBridge => {
+    if (!desktop) throw new Error(`当前环境不支持本地文件${action}`);
+    return desktop;
+  };
+  const readTree = async (path: string) => (await desktop?.readDirTreeIfExists(place(path), projectRoot)) ?? null;
+
+  return {
+    readTextFile: async (path) => requireDesktop().readTextFile(place(path), projectRoot),
+    readTextFileIfExists: async (path) => (await desktop?.readTextFileIfExists(place(path), projectRoot)) ?? null,
+    readBinaryFileIfExists: async (path) => {
+      try {
+        const base64 = await desktop?.readBinaryFileIfExists(place(path), projectRoot);
+        return typeof base64 === 'string' ? decodeBase64ToBytes(base64) : null;
+      } catch {
+        // To its callers a file that is out of reach is a file that is not there.
+        return null;
+      }
+    },
+    writeTextFile: async (path, text) => requireDesktop().writeTextFile(place(path), text),
+    writeBinaryFile: async (path, bytes) => requireDesktop().writeBinaryFile(place(path), uint8ToBase64(bytes)),
+    deletePath: async (path) => requireDesktop('删除').deletePath(place(path)),
+    listDirectory: async (path) => {
+      const tree = await readTree(path);
+      return tree?.isDir ? tree.children.map(({ name, isDir }) => ({ name, isDirectory: isDir })) : [];
+    },
+    readTree,
+  };
+}

@@ -1,0 +1,52 @@
+/** Binds an execution context to one open work, for the agent, outside clients, extensions and the studio's own screens. */
+import { useMemo } from 'react';
+import type { PloqSnapshot } from '#schema';
+import { type OpenWork, useOpenWork, useWork } from '../document/openWork.ts';
+import { copyRecord, shareUnchanged } from '../edits/records.ts';
+import { getView } from '../view/viewState.ts';
+import type { StudioExecutionContext } from './executionContext.ts';
+import { createStudioFsBridge } from './projectFiles.ts';
+import { StudioApiError } from './studioApi.ts';
+
+export function requireSnapshot(getSnapshot: () => PloqSnapshot | null | undefined): PloqSnapshot {
+  const snapshot = getSnapshot();
+  if (!snapshot) throw new StudioApiError('NO_ACTIVE_SNAPSHOT', '当前没有打开的作品快照，无法执行该操作');
+  return snapshot;
+}
+
+export interface ExecutionContextOptions
+  extends
+    Pick<StudioExecutionContext, 'caller'>,
+    Partial<Pick<StudioExecutionContext, 'fs' | 'agentModelKey' | 'signal' | 'getActiveChapterIndex'>> {
+  onLog?: StudioExecutionContext['log'];
+}
+
+/** Once that work is closed, reading and committing fail: a slow operation never writes into the next one. */
+export function createStudioExecutionContext(work: OpenWork, options: ExecutionContextOptions): StudioExecutionContext {
+  const { onLog, ...given } = options;
+  const projectRoot = work.projectRoot ?? '';
+  const getSnapshot = () => requireSnapshot(() => work.current);
+  return {
+    projectRoot,
+    getSnapshot,
+    commitSnapshotPatch: (updater, meta) => {
+      const draft = copyRecord(getSnapshot());
+      updater(draft);
+      work.edit((latest) => shareUnchanged(latest, draft), meta);
+    },
+    getActiveChapterIndex: () => getView().selectedChapterIndex,
+    ...given,
+    fs: given.fs ?? createStudioFsBridge(projectRoot),
+    log: (level, message, detail) => onLog?.(level, message, detail),
+  };
+}
+
+/** What the studio's own screens run an operation with. Null while no work is open. */
+export function useUiExecutionContext(): StudioExecutionContext | null {
+  const work = useOpenWork();
+  const isOpen = useWork(() => true);
+  return useMemo(
+    () => (isOpen ? createStudioExecutionContext(work, { caller: { source: 'ui' } }) : null),
+    [work, isOpen],
+  );
+}
