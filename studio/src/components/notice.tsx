@@ -8,16 +8,17 @@ export type NoticeKind = 'success' | 'info' | 'warning' | 'error' | 'loading';
 export interface NoticeOptions {
   /** A notice takes the place of an earlier one with the same id. */
   id?: string;
+  /** A second, quieter line: the reason, or what to do about it. */
+  description?: string;
   action?: { label: string; run: () => void };
   /** How long it stays, in milliseconds; Infinity until it is dismissed. */
   duration?: number;
 }
 
 /** Tells the author something in passing. A failure is given as it was caught. */
-export function notify(kind: NoticeKind, message: ReactNode | Error, { id, action, duration }: NoticeOptions = {}) {
+export function notify(kind: NoticeKind, message: ReactNode | Error, { action, ...options }: NoticeOptions = {}) {
   return toast[kind](message instanceof Error ? errorText(message) : message, {
-    id,
-    duration,
+    ...options,
     action: action && { label: action.label, onClick: action.run },
   });
 }

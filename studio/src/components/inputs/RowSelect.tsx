@@ -3,9 +3,18 @@ import { ChevronDown } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { DropdownMenu } from '../dropdown/index.ts';
 
+export interface RowSelectOption<Value> {
+  value: Value;
+  label: string;
+  disabled?: boolean;
+  title?: string;
+  /** A heading, shown over each run of options that share it. */
+  group?: string;
+}
+
 export interface RowSelectProps<Value> {
   value: Value;
-  options: readonly { value: Value; label: string; disabled?: boolean; title?: string }[];
+  options: readonly RowSelectOption<Value>[];
   onChange: (value: Value) => void;
   ariaLabel?: string;
   disabled?: boolean;
@@ -49,14 +58,19 @@ export function RowSelect<Value>({
           <ChevronDown />
         </button>
       }
-      items={options.map((option, index) => ({
-        // Values may repeat, and may be anything: the position tells which option was picked.
-        id: `${String(option.value)}::${index}`,
-        label: option.label,
-        disabled: option.disabled,
-        title: option.title,
-        checked: option.value === value,
-      }))}
+      items={options.flatMap((option, index) => [
+        ...(option.group && option.group !== options[index - 1]?.group
+          ? [{ id: `group-${index}`, label: option.group, header: true }]
+          : []),
+        {
+          // Values may repeat, and may be anything: the position tells which option was picked.
+          id: `${String(option.value)}::${index}`,
+          label: option.label,
+          disabled: option.disabled,
+          title: option.title,
+          checked: option.value === value,
+        },
+      ])}
       onPick={(id) => {
         const option = options[Number(id.slice(id.lastIndexOf('::') + 2))];
         if (option && !option.disabled) onChange(option.value);

@@ -4,6 +4,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 const consoleOpened = createSignalStore(false);
 const settingsOpened = createSignalStore(false);
 const agentDetached = createSignalStore(false);
+const stickerMentioned = createSignalStore(false);
 
 export const consoleVisibilityTracker = {
   subscribe: consoleOpened.subscribe,
@@ -27,6 +28,14 @@ export const agentPanelDetachTracker = {
     return agentDetached.get();
   },
   markDetached: () => agentDetached.set(true),
+};
+
+export const stickerMentionTracker = {
+  subscribe: stickerMentioned.subscribe,
+  get hasUsed() {
+    return stickerMentioned.get();
+  },
+  markUsed: () => stickerMentioned.set(true),
 };
 
 export const useSettingsHintContext = (): boolean => useSignalStore(settingsOpened);

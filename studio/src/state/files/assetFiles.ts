@@ -29,15 +29,6 @@ export function videoBindings({ video, visual }: Pick<StageEntity, 'video' | 'vi
   ] as const;
 }
 
-export const LOADING_PREVIEW_STATES = [
-  { value: 'loading', label: '加载中' },
-  { value: 'permission', label: '待授权' },
-  { value: 'authorizing', label: '授权中' },
-  { value: 'ready', label: '待开始' },
-  { value: 'error', label: '错误' },
-] as const;
-export type LoadingPreviewState = (typeof LOADING_PREVIEW_STATES)[number]['value'];
-
 /** In which states a loading screen must offer a control, and for what. */
 export const REQUIRED_STATES = [
   { state: 'ready', action: BOOT_ACTIONS.advance, label: '待开始' },
