@@ -89,7 +89,7 @@ const project = {
   // Build output and web export
   exportBuildDistAssets: call(
     'project:export-build-dist-assets',
-    type<(projectRoot: string, relativePaths: string[], options?: R.Fields) => R.BuildAssetsResult>,
+    type<(projectRoot: string, relativePaths: string[], options?: R.BuildMediaOptions) => R.BuildAssetsResult>,
   ),
   cancelExportBuildDist: call('project:cancel-export-build-dist', type<() => void>),
   onExportBuildDistProgress: event('project:export-build-dist-progress', type<R.BuildAssetsProgress>),

@@ -66,6 +66,23 @@ export interface SnapshotRecovery {
 
 // ---- Media and builds
 
+/** How an export converts its media. What is absent follows the preset. */
+export interface BuildMediaOptions {
+  preset?: string;
+  videoResolution?: string;
+  videoBitrate?: string;
+  videoCq?: number;
+  videoMaxFps?: number;
+  videoLevel?: string;
+  /** Seconds for which a film's last frame is held, by its path in the project. */
+  videoTailPads?: Record<string, number>;
+  imageQuality?: number;
+  imageMaxDimension?: number;
+  audioBitrate?: string;
+  /** The packaging job whose cancellation ends the conversion too. */
+  cancellationId?: string;
+}
+
 export interface BuildAssetsResult {
   entries: { relativePath: string; resourceId: string; fileName: string; size: number }[];
   failures: { relativePath: string; error: string }[];

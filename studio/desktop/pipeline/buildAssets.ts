@@ -1,7 +1,7 @@
 // Puts the media that a story uses into `build/dist/assets`, named after their content.
 import { copyFile, link, mkdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { BuildAssetsResult, Fields } from '../bridge/records.ts';
+import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import {
@@ -16,6 +16,7 @@ import {
   writeBuildManifest,
 } from './buildCache.ts';
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
 import type { PrepareBuildMedia } from './prepareBuildMedia.ts';
 
@@ -33,14 +34,14 @@ let buildAssetsRunning = false;
 export async function exportBuildDistAssets(
   projectRoot: string,
   relativePaths: string[],
-  options: Fields,
+  options: BuildMediaOptions,
   from: DesktopWindow | null,
   needs: BuildAssetsNeeds,
 ): Promise<BuildAssetsResult> {
   if (buildAssetsRunning) throw new Error('已有素材构建正在执行，请等待完成后重试');
   buildAssetsRunning = true;
   try {
-    const jobId = options.cancellationId as string | undefined;
+    const jobId = options.cancellationId;
     if (jobId && !from) throw new Error('Android packaging cancellation requires sender');
     const job = jobId && from ? needs.acquirePackagingJob(from.id, jobId) : null;
     const cancellation = createBuildCancellation(job?.signal);
@@ -64,7 +65,7 @@ class AssetExport {
 
   constructor(
     private readonly projectRoot: string,
-    private readonly options: Fields,
+    private readonly options: BuildMediaOptions,
     private readonly from: DesktopWindow | null,
     private readonly cancelToken: BuildCancelToken,
     private readonly needs: BuildAssetsNeeds,
@@ -115,7 +116,7 @@ class AssetExport {
     await stat(source);
     await getNonEmptyMediaFileSize(source);
     const media = await this.needs.prepare(source, relativePath, this.options, this.cancelToken);
-    const sourceSha256 = await computeFileSha256(source);
+    const sourceSha256 = await digestSource(this.projectRoot, source, this.cancelToken);
     const key = computeOptimizationCacheKey(sourceSha256, media.cacheOptions);
 
     const known = this.#manifest[key] ?? this.#previous[key];

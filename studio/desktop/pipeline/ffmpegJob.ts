@@ -28,6 +28,7 @@ interface Job {
   encoder: string;
   describeFailure: (status: number | null, log: string) => string;
   cancelToken?: BuildCancelToken;
+  onOutput?: (part: string) => void;
 }
 
 /** Runs ffmpeg for one output file. Whatever goes wrong is told in the result; `log` is what ffmpeg said. */
@@ -46,7 +47,7 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
   }
   let log = '';
   try {
-    const run = await runFfmpeg(withThreadLimit([...job.args, outputPath]), cancelToken);
+    const run = await runFfmpeg(withThreadLimit([...job.args, outputPath]), cancelToken, job.onOutput);
     log = run.log;
     if (cancelToken?.isCancelled) return { result: ended({ cancelled: true, error: TRANSCODE_CANCELLED }), log };
     if (run.status !== 0 || wroteNoFrame(log))
@@ -67,13 +68,17 @@ process.on('exit', () => running.forEach((child) => child.kill('SIGKILL')));
 export function runFfmpeg(
   args: string[],
   cancelToken?: BuildCancelToken,
+  onOutput?: (part: string) => void,
 ): Promise<{ status: number | null; log: string }> {
   return new Promise((resolve, reject) => {
     const child = spawn(getFfmpegPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
     running.add(child);
     if (child.pid) letPagesGoFirst(child.pid);
     let log = '';
-    child.stderr.setEncoding('utf8').on('data', (part: string) => (log = keepEnds(log + part)));
+    child.stderr.setEncoding('utf8').on('data', (part: string) => {
+      log = keepEnds(log + part);
+      onOutput?.(part);
+    });
     child.on('error', (error) => {
       running.delete(child);
       reject(error);

@@ -40,11 +40,7 @@ export async function getOrCreateMediaArtifact(
   const ending = `.${extension.replace(/^\./, '').toLowerCase()}`;
   if (!/^\.[a-z0-9]+$/.test(ending)) throw new Error('Invalid media artifact extension');
   const canonicalOptions = stableValue(options);
-  const folder = join(resolve(projectRoot), '.HV', 'cache', 'media-artifacts');
-  const opened = caches.get(folder) ?? openCache(resolve(projectRoot), folder);
-  caches.set(folder, opened);
-  const digests = await opened;
-  const sourceSha256 = await digests.digest(resolve(inputPath), cancelToken);
+  const sourceSha256 = await digestSource(projectRoot, inputPath, cancelToken);
 
   // Stored files are found by this very text: its fields and their order stay.
   const key = JSON.stringify({
@@ -54,8 +50,18 @@ export async function getOrCreateMediaArtifact(
     options: canonicalOptions,
     extension: ending,
   });
-  const path = join(folder, createHash('sha256').update(key).digest('hex') + ending);
+  const path = join(cacheFolderOf(projectRoot), createHash('sha256').update(key).digest('hex') + ending);
   return shareTask(path, cancelToken, () => createArtifact(path, ending, generate));
+}
+
+const cacheFolderOf = (projectRoot: string): string => join(resolve(projectRoot), '.HV', 'cache', 'media-artifacts');
+
+/** The SHA-256 of a project's file, which is read only when it has changed. */
+export async function digestSource(projectRoot: string, path: string, cancelToken?: BuildCancelToken): Promise<string> {
+  const folder = cacheFolderOf(projectRoot);
+  const opened = caches.get(folder) ?? openCache(resolve(projectRoot), folder);
+  caches.set(folder, opened);
+  return (await opened).digest(resolve(path), cancelToken);
 }
 
 /** Clears away what was half made when the studio last ended. */

@@ -5,18 +5,17 @@ import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators, findLibwebpSupport } from './ffmpegProgram.ts';
 import {
+  EVEN_SIZE_FILTER,
   gopFramesFor,
   parseDimensionsFromFfmpegOutput,
   parseDurationFromFfmpegOutput,
   planH264Compat,
   probeVideoStream,
+  scaleFilter,
 } from './videoStream.ts';
 
 /** More threads would only decode frames that nobody asked for, in twice the time. */
 const FIRST_FRAME = ['-threads', '1'];
-
-/** Narrower pictures keep their size. */
-const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
 
 const describeBriefly = (label: string) => (status: number | null, log: string) =>
   `${label} (${status}): ${log.slice(-200)}`;
@@ -56,6 +55,10 @@ export async function readMediaHeader(path: string, length = 8192): Promise<Uint
   }
 }
 
+/** ffmpeg takes a picture called "50%discount.png" for a series of numbered ones. */
+const NUMBERED = /%\d*d.*\.(?:png|jpe?g|bmp|webp)$/is;
+const ONE_FILE = ['-f', 'image2', '-pattern_type', 'none'];
+
 const FILM = /\.(?:mp4|m4v|mov|webm|mkv|avi)$/i;
 /** Of 255, where 16 is black. */
 const DARKEST_PICTURE = 48;
@@ -91,7 +94,7 @@ export async function transcodeImage(
       cancelToken,
     });
   const scale = scaleFilter(maxDimension);
-  const takePicture = () => run(FIRST_FRAME, '-vf', scale);
+  const takePicture = () => run([...FIRST_FRAME, ...(NUMBERED.test(inputPath) ? ONE_FILE : [])], '-vf', scale);
   const takeFromFilm = async () => {
     const first = await run(FIRST_FRAME, '-filter_complex', andLook(scale), '-map', '[picture]');
     if (!first.result.success || !isBlack(first.log)) return first;
@@ -219,8 +222,7 @@ async function encodeH264(
   const stream = await probeVideoStream(inputPath);
   const { profile, level, effectiveFps, needsFpsCap } = planH264Compat(stream, wishes);
   const filters = needsFpsCap ? [`fps=${effectiveFps}`] : [];
-  // H.264 knows no odd sizes.
-  if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) filters.push('scale=trunc(iw/2)*2:trunc(ih/2)*2');
+  if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) filters.push(EVEN_SIZE_FILTER);
   const keyFrames = gopFramesFor(1, effectiveFps);
   return [
     ...(filters.length > 0 ? ['-vf', filters.join(',')] : []),

@@ -1,8 +1,21 @@
+// Which job makes a file of the build from a file of the project.
 import { extname } from 'node:path';
-import type { Fields } from '../bridge/records.ts';
+import type { BuildMediaOptions } from '../bridge/records.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
+import {
+  probeBuildVideo,
+  transcodeBuildVideo,
+  VIDEO_TRANSCODE_ALPHA_OPERATION,
+  VIDEO_TRANSCODE_OPERATION,
+  videoArtifactCacheOptions,
+} from './buildVideo.ts';
+import type { TranscodeResult } from './ffmpegJob.ts';
+import { getOrCreateMediaArtifact } from './mediaArtifacts.ts';
+import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
+import { resolveVideoTranscodeOptions } from './videoOptions.ts';
 
-/** How a source file becomes a file of the build. */
+type Notify = (message: string) => void;
+
 export interface PreparedBuildMedia {
   targetExt: string;
   /** The source's own ending, for files that are copied as they are. */
@@ -10,7 +23,7 @@ export interface PreparedBuildMedia {
   /** Keys the build cache together with the source's digest. */
   cacheOptions: Record<string, unknown>;
   /** Answers nothing when the source itself is to be copied. */
-  process(projectRoot: string, notify: (message: string) => void): Promise<BuildArtifact | undefined>;
+  process(projectRoot: string, notify: Notify): Promise<BuildArtifact | undefined>;
 }
 export interface BuildArtifact {
   path: string;
@@ -20,20 +33,124 @@ export interface BuildArtifact {
 export type PrepareBuildMedia = (
   sourcePath: string,
   relativePath: string,
-  options: Fields,
+  options: BuildMediaOptions,
   cancelToken: BuildCancelToken,
 ) => Promise<PreparedBuildMedia>;
 
-/** Files of every kind go into the build as they are. */
-export const prepareBuildMedia: PrepareBuildMedia = async (_sourcePath, relativePath) => {
-  const ending = extname(relativePath).toLowerCase();
+const ENDINGS = {
+  video: ['.mp4', '.mov', '.mkv', '.webm', '.avi', '.m4v', '.flv'],
+  image: ['.png', '.jpg', '.jpeg', '.bmp', '.webp'],
+  audio: ['.mp3', '.wav', '.m4a', '.aac', '.flac', '.ogg'],
+};
+
+export const mediaKindOf = (path: string): keyof typeof ENDINGS | 'other' =>
+  (['video', 'image', 'audio'] as const).find((kind) => ENDINGS[kind].includes(extname(path).toLowerCase())) ?? 'other';
+
+interface MediaJob {
+  targetExt: string;
+  operation: string;
+  options: object;
+  /** Takes no cancel token: what was begun is finished, and waits in the cache for the next export. */
+  run(outputPath: string, notify: Notify): Promise<TranscodeResult>;
+}
+
+export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativePath, options, cancelToken) => {
+  const rawExt = extname(relativePath).toLowerCase();
+  const mediaKind = mediaKindOf(relativePath);
+  const job = await JOBS[mediaKind](sourcePath, relativePath, options, cancelToken);
+  if (!job) {
+    return {
+      targetExt: rawExt,
+      rawExt,
+      cacheOptions: { mediaKind: 'other', targetExt: rawExt, operation: 'audio-v2' },
+      async process(_projectRoot, notify) {
+        notify('正在打包资源...');
+        return undefined;
+      },
+    };
+  }
+  const { targetExt, operation } = job;
   return {
-    targetExt: ending,
-    rawExt: ending,
-    cacheOptions: { mediaKind: 'other', targetExt: ending, operation: 'audio-v2' },
-    async process(_projectRoot, notify) {
-      notify('正在打包资源...');
-      return undefined;
+    targetExt,
+    rawExt,
+    cacheOptions: { mediaKind, targetExt, operation, ...job.options },
+    async process(projectRoot, notify) {
+      let hasRun = false;
+      const generate = (outputPath: string) => {
+        hasRun = true;
+        return job.run(outputPath, notify);
+      };
+      const made = await getOrCreateMediaArtifact(projectRoot, sourcePath, operation, job.options, targetExt, generate);
+      if (!hasRun) notify(`[缓存复用] ${relativePath}`);
+      return made;
     },
   };
+};
+
+type PlanJob = (...source: Parameters<PrepareBuildMedia>) => Promise<MediaJob | null>;
+
+const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
+  async video(sourcePath, relativePath, wanted, cancelToken) {
+    const format = await probeBuildVideo(sourcePath, cancelToken);
+    const { hasAlpha } = format;
+    const video = resolveVideoTranscodeOptions({
+      preset: wanted.preset,
+      resolution: wanted.videoResolution,
+      videoBitrate: wanted.videoBitrate,
+      cq: wanted.videoCq,
+      maxFps: wanted.videoMaxFps,
+      level: wanted.videoLevel,
+      tailPadSec: wanted.videoTailPads?.[relativePath],
+    });
+    const options = await videoArtifactCacheOptions(video, format);
+    const encoder = hasAlpha ? 'VP9 Alpha (CPU)' : options.encoder;
+    return {
+      targetExt: hasAlpha ? '.webm' : '.mp4',
+      operation: hasAlpha ? VIDEO_TRANSCODE_ALPHA_OPERATION : VIDEO_TRANSCODE_OPERATION,
+      options,
+      run(outputPath, notify) {
+        notify(
+          hasAlpha
+            ? '[透明视频转码] VP9 WebM 保留 Alpha (CPU)'
+            : `[视频转码] 压制 H.264 GOP ${video.gopSeconds}s (${encoder})`,
+        );
+        return transcodeBuildVideo(sourcePath, outputPath, video, format, ({ percent }) =>
+          notify(`[视频转码 ${percent}%] ${encoder}`),
+        );
+      },
+    };
+  },
+
+  async image(sourcePath, relativePath, { imageQuality: quality = 80, imageMaxDimension }) {
+    const { animated, targetExt, operation } = await resolveImageArtifactShape(sourcePath);
+    // ffmpeg cannot read animated WebP; every target plays it as it is.
+    if (animated && /\.webp$/i.test(relativePath)) return null;
+    const maxDimension = imageMaxDimension ?? (/cover|thumb/i.test(relativePath) ? 720 : 1920);
+    const options = { format: 'webp', quality, maxDimension } as const;
+    return {
+      targetExt,
+      operation,
+      options,
+      run(outputPath, notify) {
+        const still = `[图片优化] ${targetExt === '.webp' ? 'WebP' : 'JPEG'} (${quality}%)`;
+        notify(animated ? '[动图转码] GIF 全帧保留（tk 全平台可动）' : still);
+        return transcodeImage(sourcePath, outputPath, options);
+      },
+    };
+  },
+
+  async audio(sourcePath, _relativePath, { audioBitrate }) {
+    const options = { format: 'aac', bitrate: audioBitrate || '128k', sampleRate: 44_100, channels: 2 } as const;
+    return {
+      targetExt: '.m4a',
+      operation: 'audio-v2',
+      options,
+      run(outputPath, notify) {
+        notify(`[音频标准化] 转换为 AAC (${options.bitrate}, 44.1k)`);
+        return transcodeAudio(sourcePath, outputPath, options);
+      },
+    };
+  },
+
+  other: async () => null,
 };

@@ -55,7 +55,7 @@ export class SourceDigests {
   }
 }
 
-async function stateOf(path: string): Promise<string> {
+export async function stateOf(path: string): Promise<string> {
   const { size, mtimeMs } = await stat(path);
   return `${size}:${mtimeMs}`;
 }

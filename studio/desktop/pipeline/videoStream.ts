@@ -18,7 +18,7 @@ export async function probeVideoStream(inputPath: string): Promise<VideoStream> 
   }
 }
 
-const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
+export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
 
 export function parseFpsFromFfmpegOutput(log: string): number | undefined {
   const fps = Number((/([\d.]+)\s+fps\b/.exec(videoLine(log)) ?? /([\d.]+)\s+tbr\b/.exec(log))?.[1]);
@@ -39,7 +39,13 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
   return hours === undefined ? undefined : hours * 3600 + minutes! * 60 + seconds!;
 }
 
+/** Narrower pictures keep their size. */
+export const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
+
 // H.264
+
+/** H.264 knows no odd sizes. */
+export const EVEN_SIZE_FILTER = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
 
 const ASSUMED_FPS = 25;
 const ASSUMED_WIDTH = 1920;
@@ -92,9 +98,8 @@ export function planH264Compat(
   const needsFpsCap = maxFps > 0 && fps > maxFps;
   const effectiveFps = needsFpsCap ? maxFps : fps;
   const scale = Math.min(1, maxWidth / width);
-  const level =
-    levelOverride === 'auto'
-      ? formatLevel(requiredLevelIdc(width * scale, height * scale, effectiveFps))
-      : levelOverride;
+  // Hardware encoders refuse a level that is too low for the picture, so the author's choice can only raise it.
+  const chosenIdc = Math.round(Number(levelOverride) * 10) || 0;
+  const level = formatLevel(Math.max(chosenIdc, requiredLevelIdc(width * scale, height * scale, effectiveFps)));
   return { profile: 'high', level, effectiveFps, needsFpsCap };
 }

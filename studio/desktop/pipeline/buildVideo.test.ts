@@ -1,0 +1,84 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { rename, writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import type { BuildMediaOptions } from '../bridge/records.ts';
+import { folderWith } from '../project/testFolder.ts';
+import { exportBuildDistAssets } from './buildAssets.ts';
+import { prepareBuildMedia } from './prepareBuildMedia.ts';
+import { resolveVideoTranscodeOptions } from './videoOptions.ts';
+import { buildArgs, transcodeVideo } from './videoTranscode.ts';
+
+async function film(root: string, name: string, source: string, encoding = ''): Promise<void> {
+  const made = join(root, `made${extname(name)}`);
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, ...encoding.split(' ').filter(Boolean), made]);
+  await rename(made, join(root, name));
+}
+
+async function exported(root: string, names: string[], options: BuildMediaOptions = {}) {
+  const needs = { log: () => {}, prepare: prepareBuildMedia, acquirePackagingJob: vi.fn<never>() };
+  const { entries, failures } = await exportBuildDistAssets(root, names, options, null, needs);
+  const files = entries.map(({ fileName }) => join(root, 'build/dist/assets', fileName));
+  const described = files.map((file) => spawnSync('ffmpeg', ['-i', file], { encoding: 'utf8' }).stderr);
+  return { failures, files, described };
+}
+
+test('footage of every make comes out as films that all targets play', async () => {
+  const root = await folderWith();
+  const footage = [
+    ['odd #1 100%.mov', 'testsrc=853x479:d=0.3', '-c:v mjpeg', /h264 \(High\).*yuv.?420p.*852x480/],
+    ['竖屏 十位.mkv', 'testsrc=180x320:r=60:d=0.3', '-c:v libx265 -pix_fmt yuv420p10le', /yuv420p\b.*180x320.* 30 fps/],
+    ['ghost.webm', 'color=red@0.5:64x64:d=0.3,format=yuva420p', '-c:v libvpx-vp9', /vp9[^]*alpha_mode\s*: 1/i],
+    ['50%d off.png', 'testsrc=64x64', '-frames:v 1', /Video: webp/],
+    ['tone.wav', 'sine=d=0.3', '', /Audio: aac.*44100 Hz, stereo/],
+  ] as const;
+  for (const [name, source, encoding] of footage) await film(root, name, source, encoding);
+  const names = footage.map(([name]) => name);
+  const { failures, described, files } = await exported(root, names, { videoTailPads: { [names[0]!]: 1.5 } });
+  expect(failures).toEqual([]);
+  expect(described).toEqual(footage.map(([, , , expected]) => expect.stringMatching(expected)));
+  expect(described[0]).toMatch(/Duration: 00:00:01\.8/);
+  const decoding = ['-v', 'error', '-c:v', 'libvpx-vp9', '-i', files[2]!, '-frames:v', '1', '-pix_fmt', 'rgba'];
+  expect(execFileSync('ffmpeg', [...decoding, '-f', 'rawvideo', '-'])[3]).toBeCloseTo(128, -1);
+
+  expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('852x478');
+});
+
+test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
+  const root = await folderWith({ 'broken.mp4': 'no film' });
+  const frame = (background: string) => sharp({ create: { width: 8, height: 8, channels: 3, background } }).png();
+  const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).toBuffer()));
+  const animated = sharp(frames, { join: { animated: true } }).webp();
+  await writeFile(join(root, 'wave.webp'), await animated.toBuffer());
+  const { failures, files } = await exported(root, ['wave.webp', 'broken.mp4']);
+  expect((await sharp(files[0]).metadata()).pages).toBe(2);
+  expect(failures).toEqual([{ relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') }]);
+});
+
+test('the software encoder stands in for hardware that fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const root = await folderWith();
+  await film(root, 'a.mp4', 'testsrc=64x64:d=0.3');
+  const options = resolveVideoTranscodeOptions({ hwaccel: 'missing' });
+  const onProgress = vi.fn<() => void>();
+  expect(await transcodeVideo(join(root, 'a.mp4'), join(root, 'b.mp4'), options, onProgress)).toMatchObject({
+    success: true,
+    usedEncoder: 'libx264 (fallback)',
+  });
+  expect(onProgress).toHaveBeenCalledWith(expect.objectContaining({ stage: 'transcoding' }));
+});
+
+test.each([
+  [{ videoBitrate: '2200' }, 'libx264', '-preset fast -b:v 2200k -maxrate 2860k -bufsize 4400k'],
+  [{ videoBitrate: '6M' }, 'h264_nvenc', '-b:v 6M -maxrate:v 7800k -bufsize:v 12000k'],
+  [{ cq: 28 }, 'h264_videotoolbox', '-q:v 16'],
+  [{ preset: 'linear_drama' }, 'libx264', '-g 120 -keyint_min 30 -sc_threshold 40'],
+  [{ preset: 'original' }, 'libx264', '-y -i in -c:v libx264 -profile:v high -level:v 5.2'],
+  [{ level: '3.1' }, 'h264_qsv', '-level:v 4.0'],
+  [{ level: '5.1', maxFps: 0 }, 'libx264', "-vf scale='min(1920,iw)':-2 -c:v libx264 -profile:v high -level:v 5.1"],
+])('%j with %s', (wanted, encoder, expected) => {
+  const stream = { width: 3840, height: 2160, fps: 60 };
+  const args = buildArgs('in', stream, resolveVideoTranscodeOptions(wanted), { encoder, decoder: 'auto' });
+  expect(args.join(' ')).toContain(expected);
+});
