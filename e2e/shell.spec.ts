@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Frame, Page } from '@playwright/test';
 import { expect, StudioApp, test } from './studio-app.ts';
 
@@ -54,6 +54,16 @@ test('pages load what belongs to their work and nothing else; frames get no brid
   expect(await load(file)).toBe('200 hello true');
   expect(await load(token)).toBe('404  true');
   expect(await load('/etc/hostname')).toBe('404  true');
+  const ranges = await page.evaluate(
+    (address) =>
+      Promise.all(
+        ['bytes=5-', 'bytes=-2', 'bytes=0-1,3-4'].map(
+          async (Range) => (await fetch(address, { headers: { Range } })).status,
+        ),
+      ),
+    `vantoro-local://local${dirname(file)}/${encodeURIComponent(basename(file))}`,
+  );
+  expect(ranges).toEqual([416, 206, 206]);
 
   await page.evaluate(async () => {
     const frame = document.createElement('iframe');
@@ -66,6 +76,15 @@ test('pages load what belongs to their work and nothing else; frames get no brid
     'Cocos 引擎已冻结',
     'undefined',
   ]);
+});
+
+test("markup that reaches the page runs no script; the page's own inline script does", async ({ page }) => {
+  const ran = await page.evaluate(async () => {
+    document.body.innerHTML = '<img src="data:," onerror="document.title = \'ran\'">';
+    await new Promise((resolve) => document.querySelector('img')!.addEventListener('error', resolve));
+    return [document.title === 'ran', 'process' in globalThis];
+  });
+  expect(ran).toEqual([false, true]);
 });
 
 test('links and navigations never replace the page; web addresses go to the system browser', async ({

@@ -52,6 +52,18 @@ test('a page that hangs is given 1.5 seconds, a page that is gone none', async (
   expect(crashed).toMatchObject({ isDestroyed: true, sent: [] });
 });
 
+test('a close discards unsaved edits only while the warning about them stands', async () => {
+  const window = openWindow(false, false, false);
+  window.close();
+  await vi.advanceTimersByTimeAsync(30_000);
+  window.close();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(window.isDestroyed).toBe(false);
+  window.close();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.isDestroyed).toBe(true);
+});
+
 test('a page that is still saving keeps its window for up to a minute', async () => {
   const window = openWindow('none');
   window.close();

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { DISCARD_OFFER_MS } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
 export const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 1500;
@@ -14,13 +15,14 @@ type OpenWindows = () => Iterable<DesktopWindow>;
 /**
  * Pages write their edits a few seconds late. Before a window goes, its page is asked to write what is pending, for a bounded
  * time: a page that hangs keeps neither its window open nor the application running. A page whose save failed has shown the
- * error and keeps its window, until the user closes it once more.
+ * error and keeps its window, until the user closes it once more while
+ * that warning stands.
  */
 export class CloseFlush {
   private readonly flushable = new WeakSet<DesktopWindow>();
   private readonly flushing = new WeakSet<DesktopWindow>();
   private readonly letThrough = new WeakSet<DesktopWindow>();
-  private readonly hasFailed = new WeakSet<DesktopWindow>();
+  private readonly warnedAt = new WeakMap<DesktopWindow, number>();
   private lastRequest = 0;
   private allowQuit = false;
   private quitFlushing = false;
@@ -93,9 +95,9 @@ export class CloseFlush {
 
   private async flush(window: DesktopWindow): Promise<FlushOutcome> {
     const outcome = await this.ask(window);
-    if (outcome !== 'failed') this.hasFailed.delete(window);
-    else if (this.hasFailed.has(window)) return 'given-up';
-    else this.hasFailed.add(window);
+    if (outcome !== 'failed') this.warnedAt.delete(window);
+    else if (Date.now() - (this.warnedAt.get(window) ?? -Infinity) < DISCARD_OFFER_MS) return 'given-up';
+    else this.warnedAt.set(window, Date.now());
     return outcome;
   }
 

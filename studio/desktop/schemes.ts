@@ -1,5 +1,6 @@
 // What pages load by an address of ours: the studio's own pages, the player and files of the disk.
-import { createReadStream, existsSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { createReadStream, existsSync, readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { extname, join, resolve, sep } from 'node:path';
 import { Readable } from 'node:stream';
@@ -72,10 +73,10 @@ const FROZEN_COCOS_PAGE = `<!doctype html><html lang="zh-CN"><meta charset="utf-
  * addresses are what the page connects to, besides web addresses that it shows. The origin is named, since "self" is to the
  * browser the address from which the runtime fetches the page.
  */
-const pagePolicy = (pageOrigin: string) =>
+const pagePolicy = (pageOrigin: string, pageHtml: string) =>
   [
     `default-src ${pageOrigin} data: blob:`,
-    `script-src ${pageOrigin} 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' blob:`,
+    `script-src ${pageOrigin} ${inlineScriptHashes(pageHtml)} 'unsafe-eval' 'wasm-unsafe-eval' blob:`,
     `style-src ${pageOrigin} 'unsafe-inline' blob: http: https:`,
     'img-src * data: blob: vantoro-local: vantoro-player:',
     'media-src * data: blob: vantoro-local: vantoro-player:',
@@ -84,6 +85,18 @@ const pagePolicy = (pageOrigin: string) =>
     `frame-src ${pageOrigin} data: blob: vantoro-local: vantoro-player: http://*.vantoro-local.localhost http://*.vantoro-player.localhost`,
     `object-src ${pageOrigin} blob: vantoro-local: http://*.vantoro-local.localhost`,
   ].join('; ');
+
+/** Only the scripts that the page was built with run inline: it shows texts of borrowed works and of models. */
+function inlineScriptHashes(html: string): string {
+  const scripts = [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, script]) => script!.replaceAll('\r\n', '\n'));
+  return scripts.map((script) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`).join(' ');
+}
+
+/** Only the simplest ranges are sent without asking first. */
+const RANGES_ALLOWED: SchemeAnswer = {
+  status: 204,
+  headers: { 'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Headers': 'Range' },
+};
 
 /** Pages of every origin may see that a file is missing; without the header their request would fail as a whole. */
 const MISSING: SchemeAnswer = { status: 404, headers: { 'Access-Control-Allow-Origin': '*' } };
@@ -100,9 +113,10 @@ const builtFolder = (name: string) => fileURLToPath(new URL(`../${name}`, import
 export function registerStudioPages({ app, schemes }: DesktopRuntime): void {
   const root = builtFolder('studio');
   const server = app.isPackaged ? undefined : process.env.VANTORO_PAGE_SERVER;
-  const policy = pagePolicy(schemes.pageOrigin);
+  let policy: string | undefined;
   schemes.handle('page', async (request) => {
     if (server) return forward(request, server);
+    policy ??= pagePolicy(schemes.pageOrigin, readFileSync(join(root, 'index.html'), 'utf8'));
     const answer = await serveFromFolder(root, request);
     return { ...answer, headers: { ...answer.headers, 'Content-Security-Policy': policy } };
   });
@@ -128,7 +142,8 @@ async function fetchPatiently(address: URL, attempts = 40): Promise<Response> {
 }
 
 export function registerLocalAssetProtocol({ schemes }: DesktopRuntime, served: ServedFiles): void {
-  schemes.handle('vantoro-local', async ({ address, headers }) => {
+  schemes.handle('vantoro-local', async ({ address, method, headers }) => {
+    if (method === 'OPTIONS') return RANGES_ALLOWED;
     try {
       const path = decodeURIComponent(new URL(address).pathname).replace(/^\/(?=[a-z]:\/)/i, '');
       const file = await served.find(path);
@@ -190,12 +205,13 @@ async function answerFile(
     'Content-Type': types[extname(file).toLowerCase()] ?? 'application/octet-stream',
     'Accept-Ranges': 'bytes',
     'Access-Control-Allow-Origin': '*',
+    'Access-Control-Expose-Headers': 'Content-Range',
   };
   if (rangeHeader === undefined) {
     return { status: 200, headers: { ...headers, 'Content-Length': size }, body: createReadStream(file) };
   }
   const { start, end } = byteRange(rangeHeader, size);
-  if (start > end) return { status: 416, headers: { 'Content-Range': `bytes */${size}` } };
+  if (start > end) return { status: 416, headers: { ...headers, 'Content-Range': `bytes */${size}` } };
   return {
     status: 206,
     headers: { ...headers, 'Content-Length': end - start + 1, 'Content-Range': `bytes ${start}-${end}/${size}` },

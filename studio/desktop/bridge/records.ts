@@ -62,7 +62,12 @@ export interface TrashedProject extends RecentProject {
 
 export interface SnapshotRecovery {
   action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
+  /** Where in the work the story files lie that the last good copy has replaced. */
+  originals?: string;
 }
+
+/** So long a page warns that its edits are unsaved, and so long one more close discards them. */
+export const DISCARD_OFFER_MS = 30_000;
 
 // ---- Media and builds
 

@@ -28,7 +28,10 @@ export class SourceDigests {
 
   async digest(path: string, cancelToken?: BuildCancelToken): Promise<string> {
     await getNonEmptyMediaFileSize(path);
-    this.#known ??= readJsonRecord(this.#file).then((known) => (known ?? {}) as Record<string, Known>);
+    // Digests that can't be read are computed anew.
+    this.#known ??= readJsonRecord(this.#file)
+      .catch(() => null)
+      .then((known) => (known ?? {}) as Record<string, Known>);
     const known = await this.#known;
     const name = relative(this.projectRoot, path);
     const state = await stateOf(path);

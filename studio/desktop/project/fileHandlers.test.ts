@@ -123,6 +123,22 @@ describe('where a page may write', () => {
     await expect(ask('create-folder', at('user/downloads'), 'x', {})).rejects.toThrow('只能在草稿目录下新建作品');
   });
 
+  test('a drafts folder out of reach stops neither other works nor the choice of another', async () => {
+    const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', drive: '', 'user/x': '' });
+    await fs.writeFile(at('user/app-settings.json'), JSON.stringify({ draftsDirectory: at('drive/drafts') }));
+    await ask('commit-snapshot', at('work'), { 'main.json': '{}' });
+    runtime.choices.push(at('drafts'));
+    expect(await ask('set-drafts-directory', await ask('pick-drafts-directory'))).toBe(at('drafts'));
+  });
+
+  test('the file manager opens folders; files are only pointed at, addresses refused', async () => {
+    const { at, ask, runtime } = await studioOn({ 'work/run.sh': '' });
+    const open = (path: string) => ask('open-path-in-file-manager', path);
+    expect([await open(at('work')), await open(at('work/run.sh'))]).toEqual(['', '']);
+    expect(await open('https://a.example/')).toContain('ENOENT');
+    expect(runtime.asked).toEqual([`open-file ${at('work')}`, `show ${at('work/run.sh')}`]);
+  });
+
   test('a failed save is logged once, the refusal to empty a work not at all', async () => {
     const { at, ask, project } = await studioOn({ [`work/${META}`]: '{}', 'work/main.json': '{"chapters":[{}]}' });
     const log = vi.spyOn(project.diskOps, 'logDiskOp');
@@ -173,6 +189,17 @@ describe('files of a project', () => {
       failures: [],
       cancelled: true,
     });
+  });
+
+  test('imports of one name at once keep both files, and a window cancels only its own', async () => {
+    const { at, ask, from, runtime } = await studioOn({ [`work/${META}`]: '{}', 'x/a': 'x', 'y/a': 'y', b: 'b' });
+    const other = new FakeWindow();
+    from.on('sent', () => void runtime.call(other, 'project:cancel-import'));
+    await Promise.all([
+      ask('import-paths', [at('x/a'), at('b')], at('work/in')),
+      ask('import-paths', [at('y/a')], at('work/in')),
+    ]);
+    expect(Object.values(await filesIn(at('work/in'))).toSorted()).toEqual(['b', 'x', 'y']);
   });
 
   test('moving keeps what is there, and refuses a folder into itself before anything is lost', async () => {
@@ -253,5 +280,12 @@ describe('a project on its own', () => {
     const state = (await ask('read-local-state', at('work'))) as object;
     expect(Object.keys(state)).toHaveLength(20);
     expect(state).toMatchObject({ key0: { a: 1 }, key1: { b: 2 } });
+
+    vi.spyOn(fs, 'readFile').mockImplementation(() =>
+      Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' })),
+    );
+    await expect(ask('patch-local-state', at('work'), { late: {} })).rejects.toThrow('busy');
+    vi.mocked(fs.readFile).mockRestore();
+    expect(await ask('read-local-state', at('work'))).toEqual(state);
   });
 });

@@ -1,9 +1,10 @@
-import { join, resolve } from 'node:path';
+import { realpath, stat } from 'node:fs/promises';
+import { extname, join, resolve } from 'node:path';
 import { exportBuildDistAssets, type AcquirePackagingJob } from '../pipeline/buildAssets.ts';
 import { clearBuildCache, getBuildCacheInfo } from '../pipeline/buildCache.ts';
 import { cancelActiveExport } from '../pipeline/buildCancellation.ts';
 import { prepareBuildMedia } from '../pipeline/prepareBuildMedia.ts';
-import type { DesktopRuntime } from '../runtime/index.ts';
+import type { DesktopRuntime, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import * as projectFs from './projectFs.ts';
 import type { ProjectServices } from './services.ts';
@@ -103,7 +104,7 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   channels.handle('project:import-paths', async (from, sources, targetDir) =>
     files.importPathsToFolder(sources, await guard.assertWritableProjectPath(targetDir, '导入目标'), from),
   );
-  channels.handle('project:cancel-import', () => files.cancelActiveImport());
+  channels.handle('project:cancel-import', (from) => files.cancelActiveImport(from));
   channels.handle('project:delete-path', async (_, path) =>
     files.deletePath(await guard.assertRemovablePath(path, '删除')),
   );
@@ -120,11 +121,18 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   });
   channels.handle('project:reveal-in-file-manager', (_, path) => system.showInFileManager(path));
   channels.handle('project:open-path-in-file-manager', (_, path) =>
-    system.openFile(path).then(
+    openInFileManager(system, path).then(
       () => '',
       (error: unknown) => (error instanceof Error ? error.message : String(error)),
     ),
   );
+}
+
+/** The system's opener would run a program, and to macOS a folder with an ending can be one: these are only pointed at. */
+async function openInFileManager(system: SystemServices, asked: string): Promise<void> {
+  const path = await realpath(asked);
+  const isPlainFolder = (await stat(path)).isDirectory() && !(process.platform === 'darwin' && extname(path));
+  await (isPlainFolder ? system.openFile(path) : system.showInFileManager(path));
 }
 
 function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open }, served }: Needs): void {

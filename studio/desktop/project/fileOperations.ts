@@ -1,25 +1,29 @@
 import { cp, mkdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { createQueues } from '../bridge/queue.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
+import { errorCode } from './strictWrite.ts';
+
+/** A free name stays free only while nothing else comes into its folder. */
+const inFolderOrder = createQueues();
 
 /** What authors do with the files and folders of their projects. */
 export class FileOperations {
-  #runningImports = 0;
-  #isCancelled = false;
+  readonly #runningImports = new Set<{ from: DesktopWindow; isCancelled: boolean }>();
 
   constructor(private readonly log: LogDiskOp) {}
 
   get isImporting(): boolean {
-    return this.#runningImports > 0;
+    return this.#runningImports.size > 0;
   }
 
-  /** The running import notices it before its next item. */
-  cancelActiveImport(): void {
-    this.#isCancelled = true;
+  /** The window's running imports notice it before their next item. */
+  cancelActiveImport(from: DesktopWindow): void {
+    for (const running of this.#runningImports) if (running.from === from) running.isCancelled = true;
   }
 
   /** Brings files and folders from outside into the project; one that fails does not stop the others. */
@@ -33,12 +37,12 @@ export class FileOperations {
     };
     const percentAt = (index: number) => Math.round((index / total) * 100);
 
-    this.#isCancelled = false;
-    this.#runningImports++;
+    const running = { from, isCancelled: false };
+    this.#runningImports.add(running);
     try {
       await mkdir(targetDir, { recursive: true });
       for (const [index, source] of sources.entries()) {
-        if (this.#isCancelled) {
+        if (running.isCancelled) {
           report({ current: index, currentFile: '', phase: 'cancelled', percent: percentAt(index), failures });
           break;
         }
@@ -51,15 +55,15 @@ export class FileOperations {
           failures.push({ path: source, error: detail });
         }
       }
-      if (!this.#isCancelled) {
+      if (!running.isCancelled) {
         const phase = failures.length > 0 && paths.length === 0 ? 'error' : 'done';
         report({ current: total, currentFile: '', phase, percent: 100, failures });
       }
     } finally {
-      this.#runningImports--;
+      this.#runningImports.delete(running);
       if (!from.isDestroyed) from.send('project:dir-changed');
     }
-    return { paths, failures, cancelled: this.#isCancelled };
+    return { paths, failures, cancelled: running.isCancelled };
   }
 
   async copyPathsToFolder(sources: string[], targetDir: string): Promise<void> {
@@ -75,9 +79,11 @@ export class FileOperations {
       if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
-      const target = await findFreePath(targetDir, basename(source), isFolder);
-      await this.#move(source, target);
-      await remapDownloadIndexForMove(source, target);
+      await inFolderOrder(resolve(targetDir), async () => {
+        const target = await findFreePath(targetDir, basename(source), isFolder);
+        await this.#move(source, target);
+        await remapDownloadIndexForMove(source, target);
+      });
     }
   }
 
@@ -114,11 +120,13 @@ export class FileOperations {
   }
 }
 
-async function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
-  const isFolder = (await stat(source)).isDirectory();
-  const target = await findFreePath(targetDir, basename(source), isFolder, numbered);
-  await copyWhole(await realpath(source), target);
-  return target;
+function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
+  return inFolderOrder(resolve(targetDir), async () => {
+    const isFolder = (await stat(source)).isDirectory();
+    const target = await findFreePath(targetDir, basename(source), isFolder, numbered);
+    await copyWhole(await realpath(source), target);
+    return target;
+  });
 }
 
 /** A copy that fails half-way leaves nothing that could be taken for the file. */
@@ -126,7 +134,9 @@ async function copyWhole(source: string, target: string): Promise<void> {
   try {
     await cp(source, target, { recursive: true, force: false, errorOnExist: true });
   } catch (error) {
-    if (!isPathInsideRoot(source, target)) await rm(target, { recursive: true, force: true }).catch(() => undefined);
+    // Another program may have taken the name in the meantime.
+    const isOthers = errorCode(error) === 'ERR_FS_CP_EEXIST' || isPathInsideRoot(source, target);
+    if (!isOthers) await rm(target, { recursive: true, force: true }).catch(() => undefined);
     throw error;
   }
 }

@@ -56,15 +56,16 @@ export const pathExists = (path: string): Promise<boolean> =>
     () => false,
   );
 
-/** A missing or damaged settings file reads as an empty record. */
+/** Null for a missing or damaged file. One that can't be read for now fails: its content must not be written over. */
 export async function readJsonRecord(path: string): Promise<Record<string, unknown> | null> {
   try {
     const value: unknown = JSON.parse(await readTextFile(path));
     return typeof value === 'object' && value !== null && !Array.isArray(value)
       ? (value as Record<string, unknown>)
       : null;
-  } catch {
-    return null;
+  } catch (error) {
+    if (error instanceof SyntaxError || errorCode(error) === 'ENOTDIR') return null;
+    return nullWhenMissing(error);
   }
 }
 

@@ -189,7 +189,7 @@ describe('opening a damaged work', () => {
     const root = await folderWith({});
     await commitSnapshot(root, version(1));
     await rm(join(root, path));
-    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
+    expect(await recoverSnapshot(root)).toMatchObject({ action: 'restore-last-good' });
     expect(await filesIn(root)).toEqual(version(1));
   });
 
@@ -198,8 +198,23 @@ describe('opening a damaged work', () => {
     expect(await recoverSnapshot(root)).toEqual({ action: 'none' });
     await commitSnapshot(root, version(1));
     await putFiles(root, { 'main.json': text });
-    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
+    expect(await recoverSnapshot(root)).toMatchObject({ action: 'restore-last-good' });
     expect(await filesIn(root)).toEqual(version(1));
+  });
+
+  test('what came from outside since the last save stays in place, or is kept aside where the copy must replace it', async () => {
+    const root = await folderWith({});
+    await commitSnapshot(root, version(1));
+    const newer = { 'chapters/2.json': '{"synced":1}', 'chapters/added.json': '{}' };
+    await putFiles(root, newer);
+    await rm(join(root, 'chapters/3.json'));
+    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
+    expect(await filesIn(root)).toEqual({ ...version(1), ...newer });
+
+    await putFiles(root, { 'main.json': '<<<<<<< ours' });
+    const { originals } = await recoverSnapshot(root);
+    expect(await filesIn(root)).toEqual(version(1));
+    expect(await filesIn(join(root, originals!))).toEqual({ ...version(1), ...newer, 'main.json': '<<<<<<< ours' });
   });
 
   test('a staging without its list deletes no chapter that the work names; a lost chapter comes back', async () => {

@@ -6,6 +6,7 @@ import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
+import type { SnapshotRecovery } from '../bridge/records.ts';
 import {
   chapterReferences,
   copyStoryFile,
@@ -23,8 +24,6 @@ import {
 } from './storyFiles.ts';
 import { dropMarkedFolder, forAll, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
 
-export type RecoveryAction = 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
-
 export const JOURNAL_DIR = '.HV';
 export const INCOMING_DIR = 'incoming';
 export const LAST_GOOD_DIR = 'last-good';
@@ -37,7 +36,15 @@ export const COMPLETE_FILE = 'COMPLETE';
 const INCOMING_NEXT_DIR = 'incoming.next';
 /** Marks a staged file's second copy. */
 const COPY_SUFFIX = '.copy';
-const JOURNAL_FOLDERS = [INCOMING_DIR, INCOMING_NEXT_DIR, LAST_GOOD_DIR, LAST_GOOD_NEXT_DIR, LAST_GOOD_BAK_DIR];
+const ORIGINALS_DIR = 'originals';
+const JOURNAL_FOLDERS = [
+  ORIGINALS_DIR,
+  INCOMING_DIR,
+  INCOMING_NEXT_DIR,
+  LAST_GOOD_DIR,
+  LAST_GOOD_NEXT_DIR,
+  LAST_GOOD_BAK_DIR,
+];
 
 export function journalPaths(projectRoot: string) {
   const at = (name: string) => join(projectRoot, JOURNAL_DIR, name);
@@ -61,7 +68,7 @@ export const commitSnapshot = (
 ): Promise<void> => inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths));
 
 /** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
-export const recoverSnapshot = (projectRoot: string): Promise<{ action: RecoveryAction }> =>
+export const recoverSnapshot = (projectRoot: string): Promise<SnapshotRecovery> =>
   inProjectOrder(projectRoot, () => recoverSnapshotUnqueued(projectRoot));
 
 /** Settles when no save is under way: the application may end then. */
@@ -111,7 +118,7 @@ async function commitSnapshotUnqueued(
   await discardIncoming(projectRoot);
 }
 
-async function recoverSnapshotUnqueued(projectRoot: string): Promise<{ action: RecoveryAction }> {
+async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRecovery> {
   const [folders] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
   await settleLastGoodDirs(projectRoot);
   const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
@@ -123,8 +130,8 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<{ action: R
     }
     await discardIncoming(projectRoot);
   }
-  if (await maybeRestoreLastGoodIfLiveBroken(projectRoot)) return { action: 'restore-last-good' };
-  return { action: wasInterrupted ? 'discard-incoming' : 'none' };
+  const restored = await maybeRestoreLastGoodIfLiveBroken(projectRoot);
+  return restored ?? { action: wasInterrupted ? 'discard-incoming' : 'none' };
 }
 
 // What a caller hands in
@@ -364,9 +371,19 @@ async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   }
 }
 
-export async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<boolean> {
-  if (!(await needsLastGoodRestore(projectRoot, journalPaths(projectRoot).lastGood))) return false;
-  return restoreLastGood(projectRoot);
+/** The live files may be newer than the copy, after a sync for example: as few as will do are replaced, and none is lost. */
+export async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<SnapshotRecovery | null> {
+  const { lastGood } = journalPaths(projectRoot);
+  if (!(await needsLastGoodRestore(projectRoot, lastGood))) return null;
+  if ((await listStoryFiles(lastGood)).length === 0) return null;
+  await bringBackMissingFiles(projectRoot);
+  if (!(await needsLastGoodRestore(projectRoot, lastGood))) return { action: 'restore-last-good' };
+
+  const originals = `${JOURNAL_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
+  const live = await listStoryFiles(projectRoot);
+  await forAll(live, (path) => copyStoryFile(projectRoot, join(projectRoot, originals), path));
+  await restoreLastGood(projectRoot);
+  return { action: 'restore-last-good', ...(live.length > 0 && { originals }) };
 }
 
 /** Whether the live story cannot be opened, or has lost all its chapters while the copy has some. */
@@ -380,19 +397,17 @@ export async function needsLastGoodRestore(projectRoot: string, lastGood: string
 }
 
 /** Installs the copy like any other save, so that a cut in between is finished at the next opening. */
-export async function restoreLastGood(projectRoot: string): Promise<boolean> {
+export async function restoreLastGood(projectRoot: string): Promise<void> {
   const { incoming, lastGood } = journalPaths(projectRoot);
   const files = new Map<string, Uint8Array>();
   for (const path of await listStoryFiles(lastGood)) {
     const content = await readOwnFile(join(lastGood, path));
     if (content) files.set(path, content);
   }
-  if (files.size === 0) return false;
   await discardIncoming(projectRoot);
   await stageIncoming(incoming, files, [...files.keys()]);
   await installIncoming(projectRoot);
   await discardIncoming(projectRoot);
-  return true;
 }
 
 /** Content of the markers, of which only the presence counts. */

@@ -22,12 +22,11 @@ export class UserFolders {
     this.#settingsFile = join(app.userDataFolder, APP_SETTINGS_FILE);
   }
 
+  /** The folder may be missing, or on a drive that isn't there: it is made with the first work in it. */
   async getDraftsDirectory(): Promise<string> {
     const { draftsDirectory } = (await readJsonRecord(this.#settingsFile)) ?? {};
     const isSet = typeof draftsDirectory === 'string' && draftsDirectory !== '';
-    const folder = isSet ? draftsDirectory : join(this.app.userFolder('documents'), 'Vantoro Projects');
-    await mkdir(folder, { recursive: true });
-    return folder;
+    return isSet ? draftsDirectory : join(this.app.userFolder('documents'), 'Vantoro Projects');
   }
 
   /** Pages may write into the drafts folder, so only the user can say which it is. */

@@ -74,9 +74,12 @@ export class WriteGuard {
    */
   private async collectAllowedWriteRoots(): Promise<string[]> {
     const { drafts, recent, watched, exports, personal } = this.roots;
-    const named = [...(await recent()), ...watched()];
+    // A list of the user's settings that can't be read allows nothing, and stops no save of a project.
+    const [draftsFolder, recentFolders] = await Promise.all([drafts().catch(() => null), recent().catch(() => [])]);
+    const named = [...recentFolders, ...watched()];
     const areProjects = await Promise.all(named.map(isStudioProject));
-    return [await drafts(), ...named.filter((_, index) => areProjects[index]), ...exports(), ...personal()];
+    const projects = named.filter((_, index) => areProjects[index]);
+    return [...(draftsFolder ? [draftsFolder] : []), ...projects, ...exports(), ...personal()];
   }
 }
 

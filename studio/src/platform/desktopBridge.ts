@@ -3,6 +3,7 @@ import type { VantoroDesktop } from '../../desktop/bridge/channels.ts';
 
 export type { VantoroDesktop };
 export type * from '../../desktop/bridge/records.ts';
+export { DISCARD_OFFER_MS } from '../../desktop/bridge/records.ts';
 
 declare global {
   /** Absent in a plain browser. */

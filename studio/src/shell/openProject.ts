@@ -1,6 +1,6 @@
 /** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
 import { useEffect } from 'react';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -40,7 +40,10 @@ export function useCloseHandshake(desktopMode: boolean): void {
         await saveOpenWork();
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
-        notify('error', errorText(error));
+        const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {
+          reason: errorText(error),
+        });
+        notify('error', warning, { id: 'close-refused', duration: DISCARD_OFFER_MS });
         bridge.ackFlushBeforeClose(id, false);
       } finally {
         clearInterval(stillSaving);

@@ -117,6 +117,14 @@ test('what could not be read of a work is kept aside before a save replaces it',
   expect(files.get(`${root}/runtime-extensions.json`)).toBe('[]');
 });
 
+test('a file that is cut off is named in plain words, with the way to its good copy', async () => {
+  const chapter = [...putWork().keys()].find((path) => path.startsWith('chapters/'))!;
+  desktop.files.set(`${root}/${chapter}`, '{"id":');
+  await expect(openProjectFolderAtPath(root, '雨夜')).rejects.toThrow(`作品文件 ${chapter} 已损坏，无法读取。`);
+  desktop.files.set(`${root}/.HV/last-good/${chapter}`, '{}');
+  await expect(openProjectFolderAtPath(root, '雨夜')).rejects.toThrow('把它移出作品文件夹后再打开');
+});
+
 test('a folder from elsewhere cannot have other files read into the work, and opens without its extensions', async () => {
   putWork((entries) => {
     const main = JSON.parse(entries.get('main.json')!) as { markdown: { path: string } };

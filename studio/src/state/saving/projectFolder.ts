@@ -1,8 +1,10 @@
 /** A work as a folder on the disk: made, opened, saved, imported and renamed. */
-import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { createMinimalPloqSnapshot, PloqLoadError, type PloqSnapshot } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { uint8ToBase64 } from '#studio/platform/base64.ts';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { getProjectBridge, type SnapshotRecovery } from '#studio/platform/desktopBridge.ts';
 import { isKestrinPloqBundle } from '../bundle/siblingFormat.ts';
 import { shouldSkipImportedSidecar, wouldReplaceStoryFile } from '../bundle/entryPaths.ts';
 import {
@@ -31,6 +33,7 @@ export interface OpenedProject {
 }
 
 const UNTITLED = '未命名作品';
+const RECOVERY_NOTICE_MS = 30_000;
 
 // Saving
 
@@ -149,8 +152,10 @@ export async function openExistingProjectFolder(): Promise<OpenedProject | null>
 
 export async function openProjectFolderAtPath(projectRoot: string, title: string): Promise<OpenedProject> {
   const bridge = getProjectBridge();
-  await bridge.recoverSnapshot(projectRoot);
-  const snapshot = await readSnapshotFromDisk(bridge, projectRoot);
+  tellOfRecovery(await bridge.recoverSnapshot(projectRoot));
+  const snapshot = await readSnapshotFromDisk(bridge, projectRoot).catch(async (error: unknown) => {
+    throw await explainDamagedFile(projectRoot, error);
+  });
   const draft = await readCloudDraftManifest(projectRoot);
   if (draft) {
     setCloudDraftManifest(projectRoot, draft);
@@ -160,6 +165,32 @@ export async function openProjectFolderAtPath(projectRoot: string, title: string
   await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], bridge);
   await bridge.touchRecent(projectRoot, title);
   return { projectRoot, snapshot };
+}
+
+function tellOfRecovery({ action, originals }: SnapshotRecovery): void {
+  if (action !== 'restore-last-good') return;
+  const text = originals
+    ? translate(
+        'save.restored',
+        '作品文件已损坏，已恢复到上次保存时的状态。恢复前的文件保留在作品文件夹的 {folder} 中。',
+        { folder: originals },
+      )
+    : translate('save.brought_back', '作品缺少部分文件，已从上次保存时的副本中补回。');
+  notify('warning', text, { duration: RECOVERY_NOTICE_MS });
+}
+
+/** A file that is missing comes back by itself; a damaged one may hold newer work, so the author decides. */
+async function explainDamagedFile(projectRoot: string, error: unknown): Promise<unknown> {
+  if (!(error instanceof PloqLoadError && error.cause instanceof SyntaxError)) return error;
+  const file = error.path;
+  const text = (await getProjectBridge().pathExists(`${projectRoot}/.HV/last-good/${file}`))
+    ? translate(
+        'save.damaged_with_copy',
+        '作品文件 {file} 已损坏。把它移出作品文件夹后再打开作品，即可恢复上次保存时的内容。',
+        { file },
+      )
+    : translate('save.damaged', '作品文件 {file} 已损坏，无法读取。', { file });
+  return new Error(text, { cause: error });
 }
 
 /** Null for an ordinary project, and for a marker that cannot be read. */
