@@ -6,6 +6,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { openProjectFolderAtPath, projectSaveController, renameOpenedProject } from '#studio/state/saving/index.ts';
+import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 
 const TITLE_DELAY_MS = 400;
 /** The main process gives up a page that it hasn't heard of for 1.5 seconds. */
@@ -37,7 +38,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         leaveField();
-        await saveOpenWork();
+        await Promise.all([saveOpenWork(), presetWrites.idle()]);
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
         const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {

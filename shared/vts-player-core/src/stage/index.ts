@@ -3,6 +3,7 @@ export * from './animationDriver.ts';
 export * from './animationFormat.ts';
 export * from './buttonLook.ts';
 export * from './callbacks.ts';
+export * from './clamp.ts';
 export * from './cinematic.ts';
 export * from './colors.ts';
 export * from './conditions.ts';

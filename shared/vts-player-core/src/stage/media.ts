@@ -81,7 +81,7 @@ export interface StageMedia {
   sourceDescription: string;
 }
 
-const EMPTY_MEDIA: StageMedia = {
+export const EMPTY_STAGE_MEDIA: StageMedia = {
   mode: 'empty',
   assetId: '',
   bgMediaType: 'none',
@@ -100,7 +100,7 @@ export function resolveAdvancedBackground(
 ): StageMedia {
   if (interaction?.videoAssetId) {
     return {
-      ...EMPTY_MEDIA,
+      ...EMPTY_STAGE_MEDIA,
       mode: 'interaction_video',
       assetId: interaction.videoAssetId,
       bgMediaUrl: resolveAssetUrl(resources, 'videos', interaction.videoAssetId),
@@ -116,7 +116,7 @@ export function resolveAdvancedBackground(
     const media = scene && mediaOfUpstreamScene(scene, handle, resources);
     if (media) return media;
   }
-  return { ...EMPTY_MEDIA, upstreamScene: null };
+  return { ...EMPTY_STAGE_MEDIA, upstreamScene: null };
 }
 
 function mediaOfUpstreamScene(
@@ -127,7 +127,7 @@ function mediaOfUpstreamScene(
   const { id: handleId = '', timestamp = 0, loopDuration = 0 } = handle ?? {};
   const label = sceneName(scene);
   const shared = {
-    ...EMPTY_MEDIA,
+    ...EMPTY_STAGE_MEDIA,
     mediaDuration: 0,
     handleTimestamp: timestamp,
     upstreamScene: { sceneId: scene.id, label, handleId, timestamp, loopDuration },
@@ -159,7 +159,7 @@ function mediaOfUpstreamScene(
 
 export function resolveNodeStageMedia(context: Context, snapshot: Snapshot, resources: Resources): StageMedia {
   const chapter = context && snapshot?.chapters[context.chapterIndex];
-  if (!chapter) return EMPTY_MEDIA;
+  if (!chapter) return EMPTY_STAGE_MEDIA;
   if (context.targetType === 'interaction') {
     const interaction = chapter.interactions.find(({ id }) => id === context.targetId);
     return resolveAdvancedBackground(interaction, snapshot, resources);
@@ -168,7 +168,7 @@ export function resolveNodeStageMedia(context: Context, snapshot: Snapshot, reso
   if (scene?.videoAssetId) {
     const duration = scene.totalDuration || 5;
     return {
-      ...EMPTY_MEDIA,
+      ...EMPTY_STAGE_MEDIA,
       mode: 'scene_video',
       ...videoOf(scene, resources),
       timeRange: { start: 0, end: duration, duration },
@@ -178,14 +178,14 @@ export function resolveNodeStageMedia(context: Context, snapshot: Snapshot, reso
   }
   if (scene?.coverAssetId) {
     return {
-      ...EMPTY_MEDIA,
+      ...EMPTY_STAGE_MEDIA,
       mode: 'scene_image',
       ...coverOf(scene, resources),
       mediaDuration: 0,
       sourceDescription: `场景「${sceneName(scene)}」封面底图`,
     };
   }
-  return EMPTY_MEDIA;
+  return EMPTY_STAGE_MEDIA;
 }
 
 const sceneName = ({ label, number, id }: PloqScene) => label || number || id;

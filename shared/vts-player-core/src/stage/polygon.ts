@@ -1,5 +1,6 @@
 /** The outline of a polygon sticker, still or moving with the picture. */
 import { DEFAULT_STAGE_POLYGON_POINTS, type PolygonKeyframe, type StagePolygonPoint } from '#schema';
+import { roundTo } from './clamp.ts';
 
 type Points = readonly StagePolygonPoint[];
 
@@ -8,13 +9,8 @@ const isShape = (points: Points | undefined): points is Points => (points?.lengt
 
 const shapeOf = (points: Points | undefined): Points => (isShape(points) ? points : DEFAULT_STAGE_POLYGON_POINTS);
 
-/** Rounded to `digits` decimals. */
-function rounded(value: number, digits: number): number {
-  return Math.round(value * 10 ** digits) / 10 ** digits;
-}
-
 export function pointsToClipPath(points: Points | undefined): string {
-  const corners = shapeOf(points).map(({ x, y }) => `${rounded(x * 100, 2)}% ${rounded(y * 100, 2)}%`);
+  const corners = shapeOf(points).map(({ x, y }) => `${roundTo(x * 100, 2)}% ${roundTo(y * 100, 2)}%`);
   return `polygon(${corners.join(', ')})`;
 }
 
@@ -69,7 +65,7 @@ function blend(from: Points, to: Points, factor: number): Points {
   return from.slice(0, count).map((point, i) => ({
     id: point.id || `pt_${i + 1}`,
     name: point.name || `点 ${i + 1}`,
-    x: rounded(point.x + (to[i]!.x - point.x) * factor, 3),
-    y: rounded(point.y + (to[i]!.y - point.y) * factor, 3),
+    x: roundTo(point.x + (to[i]!.x - point.x) * factor, 3),
+    y: roundTo(point.y + (to[i]!.y - point.y) * factor, 3),
   }));
 }

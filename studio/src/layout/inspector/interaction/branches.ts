@@ -2,7 +2,7 @@
 import { withoutStageOutput } from '#core';
 import type { StageEntity, StageOutput, UniversalStageData } from '#schema';
 import { withFields } from '#studio/state/edits/records.ts';
-import { syncOptionNameToBoundStickers } from '#studio/layout/stage/entities/optionNames.ts';
+import { syncOptionNameToBoundStickers } from '#studio/state/stages/optionNames.ts';
 
 const placeOf = ({ outputs }: UniversalStageData, outputId: string) => outputs.findIndex(({ id }) => id === outputId);
 

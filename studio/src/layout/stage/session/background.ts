@@ -1,0 +1,125 @@
+/** What lies under the stage, and how long the stage lasts over it. */
+import { clamp, EMPTY_STAGE_MEDIA, resolveNodeStageMedia, type StageMedia, type UpstreamScene } from '#core';
+import type { PloqResources, PloqSnapshot } from '#schema';
+import { withLoopDuration, withTriggerTime } from '#studio/layout/inspector/scene/timelineHandles.ts';
+import { round2 } from '#studio/state/edits/endExits.ts';
+import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
+import { findTargetChapter, type StageAddress } from '#studio/state/stages/index.ts';
+
+type Target = StageAddress | null;
+type Snapshot = PloqSnapshot | null;
+
+export function resolveStageMedia(target: Target, snapshot: Snapshot, resources?: PloqResources): StageMedia {
+  if (!snapshot || (target?.targetType !== 'interaction' && target?.targetType !== 'ending')) return EMPTY_STAGE_MEDIA;
+  return resolveNodeStageMedia({ ...target, chapterIndex: findTargetChapter(snapshot, target) }, snapshot, resources);
+}
+
+/** A scene that leads into the edited interaction. */
+export interface UpstreamSceneCandidate extends UpstreamScene {
+  key: string;
+  edgeSourceHandle: string;
+  hasVideo: boolean;
+}
+
+export function collectUpstreamSceneCandidates(target: Target, snapshot: Snapshot): UpstreamSceneCandidate[] {
+  const chapter = target?.targetType === 'interaction' && snapshot?.chapters[findTargetChapter(snapshot, target)];
+  if (!chapter) return [];
+  return chapter.connections.flatMap(({ source, target: into, sourceHandle: edgeSourceHandle = '' }) => {
+    const scene = into === target.targetId && chapter.scenes.find(({ id }) => id === source);
+    if (!scene) return [];
+    const handle = scene.handles.find(({ id }) => id === edgeSourceHandle) ?? scene.handles[0];
+    return {
+      key: `${scene.id}::${edgeSourceHandle}`,
+      sceneId: scene.id,
+      edgeSourceHandle,
+      handleId: handle?.id ?? '',
+      label: scene.label || scene.number || scene.id,
+      timestamp: handle?.timestamp ?? 0,
+      loopDuration: handle?.loopDuration ?? 0,
+      hasVideo: Boolean(scene.videoAssetId),
+    };
+  });
+}
+
+/** The work as if only the preferred scene led into the interaction. */
+export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, preferredKey: string | null): PloqSnapshot {
+  if (!preferredKey) return snapshot;
+  const preferred = collectUpstreamSceneCandidates(target, snapshot).find(
+    ({ key }, index) => index > 0 && key === preferredKey,
+  );
+  if (!preferred) return snapshot;
+  const chapters = snapshot.chapters.map((chapter) => ({
+    ...chapter,
+    connections: chapter.connections.filter(
+      ({ source, target: into, sourceHandle = '' }) =>
+        into !== target?.targetId || (source === preferred.sceneId && sourceHandle === preferred.edgeSourceHandle),
+    ),
+  }));
+  return { ...snapshot, chapters };
+}
+
+export const isSliceOfScene = ({ mode }: StageMedia) => mode === 'scene_loop_slice' || mode === 'scene_freeze_frame';
+
+/** `measured` is the length of the film, once it has been loaded. */
+export function resolveStageDuration(background: StageMedia, timeoutSeconds: number, measured: number | null): number {
+  if (background.mode === 'scene_loop_slice') return background.timeRange.duration || 4;
+  if (timeoutSeconds > 0) return timeoutSeconds;
+  return (background.mode !== 'scene_freeze_frame' && (measured ?? background.mediaDuration)) || 10;
+}
+
+export function clampUpstreamAnchorTime(sceneDuration: number, time: number): number {
+  return round2(clamp(Number.isFinite(time) ? time : 0, 0, sceneDuration > 0 ? sceneDuration : Infinity));
+}
+
+export type UpstreamHandlePatch = Partial<Pick<UpstreamScene, 'timestamp' | 'loopDuration'>>;
+
+/** As in the scene's inspector, a loop never runs past the end of a scene whose length is known. */
+export function patchUpstreamHandleInSnapshot(
+  snapshot: PloqSnapshot,
+  { sceneId, handleId }: Pick<UpstreamScene, 'sceneId' | 'handleId'>,
+  { timestamp, loopDuration }: UpstreamHandlePatch,
+): PloqSnapshot {
+  const chapters = mapChanged(snapshot.chapters, (chapter) => {
+    const scenes = mapChanged(chapter.scenes, (scene) => {
+      if (scene.id !== sceneId) return scene;
+      const length = scene.totalDuration > 0 ? scene.totalDuration : Number.MAX_SAFE_INTEGER;
+      const handles = mapChanged(scene.handles, (handle) => {
+        if (handle.id !== handleId) return handle;
+        const moved =
+          timestamp === undefined
+            ? handle
+            : withTriggerTime(handle, clampUpstreamAnchorTime(length, timestamp), length);
+        const looped =
+          loopDuration === undefined ? moved : withLoopDuration(moved, Math.min(loopDuration, length), length);
+        return withFields(handle, looped);
+      });
+      return withFields(scene, { handles });
+    });
+    return withFields(chapter, { scenes });
+  });
+  return withFields(snapshot, { chapters });
+}
+
+/** Tells the picture's width over its height, unless it can't be loaded. Gives a way to stop. */
+export function measureNaturalRatio(
+  { bgMediaUrl, bgMediaType }: StageMedia,
+  tell: (ratio: number) => void,
+): () => void {
+  if (!bgMediaUrl || bgMediaType === 'none') return () => {};
+  const report = (width: number, height: number) => width > 0 && height > 0 && tell(width / height);
+  if (bgMediaType === 'image') {
+    const image = new Image();
+    image.onload = () => report(image.naturalWidth, image.naturalHeight);
+    image.src = bgMediaUrl;
+    return () => void (image.onload = null);
+  }
+  const video = document.createElement('video');
+  video.preload = 'metadata';
+  video.onloadedmetadata = () => {
+    report(video.videoWidth, video.videoHeight);
+    releaseVideo(video);
+  };
+  video.src = bgMediaUrl;
+  return () => releaseVideo(video);
+}

@@ -1,0 +1,52 @@
+/** The test device on which a stage is laid out. */
+import { resolveStageBaseBoxes } from '#core';
+import type { PloqScreenOrientation, UniversalStageData } from '#schema';
+import {
+  hasValidFrame,
+  naturalOrientationOf,
+  orientedDimensions,
+  TEST_DEVICE_PRESETS,
+} from '#studio/layout/simulator/device-shell/devices.ts';
+import { withFields } from '#studio/state/edits/records.ts';
+
+export interface TestDevice {
+  devicePresetId: string;
+  orientation: PloqScreenOrientation;
+}
+
+export const devicePresetOf = (id: string) =>
+  TEST_DEVICE_PRESETS.find((preset) => preset.id === id) ?? TEST_DEVICE_PRESETS[0];
+
+export const deviceSizeOf = ({ devicePresetId, orientation }: TestDevice) =>
+  orientedDimensions(devicePresetOf(devicePresetId), orientation);
+
+const WIDE_DEVICES = ['pc-16-9', 'cinema-21-9', 'tablet-16-10'];
+const PHONES = ['phone-9-16', 'phone-19-5-9'];
+
+export function firstDeviceOf(stage: UniversalStageData, projectOrientation: PloqScreenOrientation): TestDevice {
+  const { devicePresetId: id = '' } = stage;
+  const isWide = WIDE_DEVICES.includes(id) || stage.bgNaturalRatio >= 1.3;
+  const orientation =
+    stage.orientation ?? (isWide ? 'landscape' : PHONES.includes(id) ? 'portrait' : projectOrientation);
+  return { devicePresetId: id || (orientation === 'landscape' ? 'pc-16-9' : 'phone-9-16'), orientation };
+}
+
+/** Another device is held its natural way, unless the author has chosen a way. */
+export function orientationOn(presetId: string, stage: UniversalStageData, now: TestDevice, wasTurned: boolean) {
+  const natural = naturalOrientationOf(stage.devicePresetId ?? '');
+  const isChosen = wasTurned || (stage.orientation && natural && stage.orientation !== natural);
+  return isChosen ? now.orientation : (naturalOrientationOf(presetId) ?? now.orientation);
+}
+
+/** Sizes of stickers and fonts rest on the frame, so it stays once there is a sticker. */
+export function resolveStageFramePatch(stage: UniversalStageData, next: { width: number; height: number }) {
+  if (stage.entities.length > 0 && hasValidFrame(stage))
+    return { baseWidth: stage.baseWidth, baseHeight: stage.baseHeight };
+  const { width, height } = stage.entities.length > 0 ? resolveStageBaseBoxes(stage).devBox : next;
+  return { baseWidth: width, baseHeight: height };
+}
+
+export function withDevice(stage: UniversalStageData, device: TestDevice): UniversalStageData {
+  const deviceType = devicePresetOf(device.devicePresetId).type;
+  return withFields(stage, { ...device, deviceType, ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
+}

@@ -1,0 +1,205 @@
+import { EMPTY_STAGE_MEDIA, resolveStageLayoutBoxes, roundTo } from '#core';
+import { resolveActiveTheme, type UniversalStageData } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
+import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
+import { shareUnchanged } from '#studio/state/edits/records.ts';
+import {
+  extractCurrentStageData,
+  extractStageExternalExits,
+  findTargetInteraction,
+  resolveAllStageExits,
+  type StageUpdater,
+  updateStageSessionSnapshot,
+} from '#studio/state/stages/index.ts';
+import type { StageTarget } from '#studio/state/view/viewState.ts';
+import {
+  collectUpstreamSceneCandidates,
+  isSliceOfScene,
+  measureNaturalRatio,
+  patchUpstreamHandleInSnapshot,
+  resolveStageDuration,
+  resolveStageMedia,
+  type UpstreamHandlePatch,
+  withPreviewUpstream,
+} from './background.ts';
+import { devicePresetOf, deviceSizeOf, firstDeviceOf, orientationOn, type TestDevice, withDevice } from './device.ts';
+import { createStageOperations } from './operations.ts';
+import { PresetFile } from './presetFile.ts';
+
+const lookup = (key: string) => translate(key, key);
+
+/**
+ * One stage from its opening until another is opened. Its operations stay with it, so that what a field hands in as it goes
+ * away never lands on the next stage.
+ */
+export function openStage(work: OpenWork, target: StageTarget | null, onChange: () => void) {
+  const preset = target?.targetType === 'preset' ? new PresetFile(target) : null;
+  let isOpen = true;
+  let background = EMPTY_STAGE_MEDIA;
+  let stopMeasuring = () => {};
+  let measuredRatio: number | null = null;
+  let measuredDuration: number | null = null;
+  let previewUpstreamKey: string | null = null;
+  let wasTurned = false;
+
+  const readStage = () => preset?.stage ?? extractCurrentStageData(target, work.current, lookup);
+  const readFirstDevice = () => firstDeviceOf(readStage(), work.current?.main.meta.screenOrientation ?? 'portrait');
+  let firstDevice = readFirstDevice();
+  void preset
+    ?.load(() => isOpen)
+    .then(() => {
+      firstDevice = readFirstDevice();
+      onChange();
+    });
+
+  function deviceOf({ devicePresetId, orientation }: UniversalStageData): TestDevice {
+    return {
+      devicePresetId: devicePresetId ?? firstDevice.devicePresetId,
+      orientation: orientation ?? firstDevice.orientation,
+    };
+  }
+
+  function settingOf(stage: UniversalStageData) {
+    const { width, height } = deviceSizeOf(deviceOf(stage));
+    return {
+      boxes: resolveStageLayoutBoxes(width, height, measuredRatio ?? stage.bgNaturalRatio),
+      themeLayout: resolveActiveTheme(work.current?.main.themes, 'interaction')?.layout,
+    };
+  }
+
+  /** The ratio lets the player place stickers before the film has loaded. It goes in with an edit: looking changes nothing. */
+  function withMeasuredRatio(stage: UniversalStageData): UniversalStageData {
+    const isOfGame = target?.targetType === 'interaction' && !previewUpstreamKey;
+    if (!isOfGame || !measuredRatio || Math.abs(measuredRatio - stage.bgNaturalRatio) <= 0.0001) return stage;
+    return { ...stage, bgNaturalRatio: measuredRatio };
+  }
+
+  function onUpdateSnapshot(change: WorkChange): void {
+    if (work.edit(change)) onChange();
+  }
+
+  function updateCurrentStage(updater: StageUpdater): void {
+    if (preset) {
+      preset.update(updater);
+      return onChange();
+    }
+    const edit: StageUpdater = (stored) => {
+      const stage = withMeasuredRatio(stored);
+      const edited = updater(stage);
+      return edited === stage ? stored : edited;
+    };
+    if (target) onUpdateSnapshot((latest) => updateStageSessionSnapshot(latest, target, edit, lookup));
+  }
+
+  function setMediaNaturalRatio(ratio: number | null): void {
+    measuredRatio = ratio && roundTo(ratio, 4);
+    onChange();
+  }
+
+  const operations = {
+    ...createStageOperations({
+      target,
+      updateCurrentStage,
+      onUpdateSnapshot,
+      getSetting: () => settingOf(readStage()),
+    }),
+    savePresetEdits: async () => preset?.saveEdits(),
+    setMediaNaturalRatio,
+    setMediaDuration: (seconds: number) => {
+      if (!isSliceOfScene(background)) measuredDuration = seconds;
+      onChange();
+    },
+    setPreviewUpstreamKey: (key: string | null) => {
+      previewUpstreamKey = key;
+      onChange();
+    },
+    updateUpstreamHandle: (patch: UpstreamHandlePatch) => {
+      const { upstreamScene } = background;
+      if (upstreamScene) onUpdateSnapshot((latest) => patchUpstreamHandleInSnapshot(latest, upstreamScene, patch));
+    },
+    setDevicePresetId: (devicePresetId: string) =>
+      updateCurrentStage((stage) =>
+        withDevice(stage, {
+          devicePresetId,
+          orientation: orientationOn(devicePresetId, stage, deviceOf(stage), wasTurned),
+        }),
+      ),
+    toggleOrientation: () => {
+      wasTurned = true;
+      updateCurrentStage((stage) => {
+        const device = deviceOf(stage);
+        return withDevice(stage, {
+          ...device,
+          orientation: device.orientation === 'portrait' ? 'landscape' : 'portrait',
+        });
+      });
+    },
+  };
+
+  function followBackground(): void {
+    const snapshot = work.current && withPreviewUpstream(target, work.current, previewUpstreamKey);
+    const before = background;
+    background = shareUnchanged(before, structuredClone(resolveStageMedia(target, snapshot, snapshot?.resources)));
+    if (background.bgMediaUrl === before.bgMediaUrl) return;
+    measuredRatio = measuredDuration = null;
+    stopMeasuring();
+    stopMeasuring = measureNaturalRatio(background, setMediaNaturalRatio);
+  }
+
+  /** What is worked out anew each time, and stays the same object while it says the same. */
+  let derived: ReturnType<typeof derive> | undefined;
+  function derive(stage: UniversalStageData) {
+    const externalExits = extractStageExternalExits(target, work.current);
+    return structuredClone({
+      externalExits,
+      allResolvableExits: resolveAllStageExits(stage.outputs, externalExits),
+      upstreamCandidates: collectUpstreamSceneCandidates(target, work.current),
+      layoutBoxes: settingOf(stage).boxes,
+    });
+  }
+
+  let shown: { snapshot: unknown; stage: UniversalStageData } | undefined;
+
+  return {
+    read() {
+      const snapshot = work.current;
+      // A screen that follows a default is made anew by every reading.
+      const stage = preset || shown?.snapshot !== snapshot ? readStage() : shown.stage;
+      shown = { snapshot, stage };
+      followBackground();
+      derived = shareUnchanged(derived, derive(stage));
+      const device = deviceOf(stage);
+      const { width: deviceW, height: deviceH } = deviceSizeOf(device);
+      const timeout = (target && snapshot && findTargetInteraction(snapshot, target)?.timeoutSeconds) || 0;
+      return {
+        ...operations,
+        ...derived,
+        ...device,
+        snapshot,
+        projectRoot: work.projectRoot,
+        resources: snapshot?.resources,
+        themeLayout: settingOf(stage).themeLayout,
+        currentStage: stage,
+        entities: stage.entities,
+        outputs: stage.outputs,
+        localVariables: stage.localVariables,
+        isPresetEditing: preset !== null,
+        presetEditReady: preset?.isReady ?? true,
+        presetLoadError: preset?.loadError ?? null,
+        deviceType: devicePresetOf(device.devicePresetId).type,
+        deviceW,
+        deviceH,
+        bgContext: background,
+        bgMediaUrl: background.bgMediaUrl,
+        bgMediaType: background.bgMediaType,
+        bgNaturalRatio: measuredRatio ?? (stage.bgNaturalRatio || null),
+        previewUpstreamKey,
+        duration: resolveStageDuration(background, timeout, measuredDuration),
+      };
+    },
+    close() {
+      isOpen = false;
+      stopMeasuring();
+    },
+  };
+}

@@ -1,0 +1,92 @@
+/** What views do to the stickers, outputs and variables of one stage. Each works on the latest stage, never on the drawn one. */
+import { removeInteractionStageOutput, resolveEntityTargetBox, withoutStageOutput } from '#core';
+import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable, StageOutput } from '#schema';
+import type { WorkChange } from '#studio/state/document/openWork.ts';
+import * as edits from '#studio/state/stages/index.ts';
+import { getView, setView, type StageTarget } from '#studio/state/view/viewState.ts';
+
+export interface EditedStage {
+  target: StageTarget | null;
+  updateCurrentStage: (updater: edits.StageUpdater) => void;
+  onUpdateSnapshot: (change: WorkChange) => void;
+  getSetting: () => edits.StickerSetting;
+}
+
+export type StageOperations = ReturnType<typeof createStageOperations>;
+
+const setSelectedEntityId = (selectedEntityId: string | null): void => setView({ selectedEntityId });
+
+export function createStageOperations({
+  target,
+  updateCurrentStage: update,
+  onUpdateSnapshot,
+  getSetting,
+}: EditedStage) {
+  const isLoadingScreen = target?.targetType === 'loading';
+
+  function addAndSelect(create: (stickers: StageEntity[]) => StageEntity | undefined): void {
+    let added: StageEntity | undefined;
+    update((stage) => ((added = create(stage.entities)) ? { ...stage, entities: [...stage.entities, added] } : stage));
+    if (added) setSelectedEntityId(added.id);
+  }
+
+  function refuseOnLoadingScreen(): void {
+    if (isLoadingScreen) throw new Error('加载页舞台不支持新建蓝图剧情分支，请返回交互画面配置');
+  }
+
+  return {
+    updateCurrentStage: update,
+    onUpdateSnapshot,
+    setSelectedEntityId,
+
+    addEntity: (type: StageEntityType, anchorMode?: StageAnchorMode) =>
+      addAndSelect((stickers) => {
+        const sticker = edits.createDefaultStageEntity(type, stickers.length, stickers);
+        const fillsScreen = isLoadingScreen && type === 'video';
+        return { ...sticker, anchorMode: anchorMode ?? (fillsScreen ? 'device' : sticker.anchorMode) };
+      }),
+    updateEntity: (id: string, change: edits.StickerChange) =>
+      update((stage) => edits.updateStageEntity(stage, id, change, getSetting())),
+    deleteEntity: (id: string) => {
+      update((stage) => edits.deleteStageEntity(stage, id));
+      if (getView().selectedEntityId === id) setSelectedEntityId(null);
+    },
+    duplicateEntity: (id: string) =>
+      addAndSelect((stickers) => {
+        const source = stickers.find((sticker) => sticker.id === id);
+        return (
+          source &&
+          edits.cloneStageEntity(source, stickers, resolveEntityTargetBox(source, getSetting().boxes, stickers))
+        );
+      }),
+
+    addOutput: (name: string): string => {
+      refuseOnLoadingScreen();
+      let output = edits.createDefaultStageOutput(name);
+      update((stage) => {
+        output = edits.createDefaultStageOutput(name, stage.outputs);
+        return { ...stage, outputs: [...stage.outputs, output] };
+      });
+      return output.id;
+    },
+    createAndBindOutput: (stickerId: string, name: string) => {
+      refuseOnLoadingScreen();
+      update((stage) => edits.withBoundOutput(stage, stickerId, name));
+    },
+    updateOutput: (id: string, patch: Partial<StageOutput>) =>
+      update((stage) => edits.updateStageOutput(stage, id, patch)),
+    /** An interaction's output takes its connections along. */
+    deleteOutput: (id: string) => {
+      if (target?.targetType === 'interaction')
+        onUpdateSnapshot((work) => removeInteractionStageOutput(work, target.targetId, id));
+      else
+        update((stage) => (stage.outputs.some((output) => output.id === id) ? withoutStageOutput(stage, id) : stage));
+    },
+
+    addLocalVariable: (name: string, type?: StageLocalVariable['type'], value?: StageLocalVariable['defaultValue']) =>
+      update((stage) => edits.addStageVariable(stage, name, type, value)),
+    updateLocalVariable: (name: string, patch: Partial<StageLocalVariable>) =>
+      update((stage) => edits.updateStageVariable(stage, name, patch)),
+    deleteLocalVariable: (name: string) => update((stage) => edits.deleteStageVariable(stage, name)),
+  };
+}

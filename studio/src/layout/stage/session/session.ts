@@ -1,0 +1,96 @@
+/**
+ * Follows the view's stage target and the open work. It reads the document itself rather than what trails it, so a sticker
+ * that is let go never jumps back for a moment. Time is no part of it: see `usePlayheadTime`.
+ */
+import { useSyncExternalStore } from 'react';
+import { isEntityInTimeWindow } from '#core';
+import { normalizeInteractionExits, type StageEntity } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { withFields } from '#studio/state/edits/records.ts';
+import { getView, type StageTarget, subscribeView } from '#studio/state/view/viewState.ts';
+import { openStage } from './openStage.ts';
+import { StageTransportController } from './transport.ts';
+
+export interface StageSession extends ReturnType<ReturnType<typeof openStage>['read']> {
+  context: StageTarget | null;
+  /** Differs from stage to stage; empty while none is open. */
+  stageKey: string;
+  isStageMode: boolean;
+  selectedEntityId: string | null;
+  selectedEntity: StageEntity | null;
+  transportController: StageTransportController;
+}
+
+const transportController = new StageTransportController(10, (error) =>
+  notify('error', '视频播放失败', { id: 'stage-media-error', description: errorText(error) || '请检查当前视频资源' }),
+);
+
+const stageKeyOf = (target: StageTarget | null) =>
+  target ? [target.targetType, target.targetId, target.endingVariant ?? ''].join('|') : '';
+
+let opened = open();
+const session = createSignalStore(read());
+steerPlayhead(null, session.get());
+subscribeView(refresh);
+openDocument.subscribe(refresh);
+
+export const getStageSession = session.get;
+export const subscribeStageSession = session.subscribe;
+
+/** Draws again only when the selected part changes. `select` must not make a new object. */
+export function useStageSession<Part = StageSession>(select?: (session: StageSession) => Part): Part {
+  return useSyncExternalStore(session.subscribe, () => (select ? select(session.get()) : (session.get() as Part)));
+}
+
+function open() {
+  const { work } = openDocument;
+  const { stageContext } = getView();
+  return { work, stageKey: stageKeyOf(stageContext), ...openStage(work, stageContext, refresh) };
+}
+
+function read(): StageSession {
+  const { stageContext: context, selectedEntityId, viewportTab } = getView();
+  const stage = opened.read();
+  return {
+    ...stage,
+    context,
+    stageKey: opened.stageKey,
+    isStageMode: viewportTab === 'stage',
+    selectedEntityId,
+    selectedEntity: stage.entities.find(({ id }) => id === selectedEntityId) ?? null,
+    transportController,
+  };
+}
+
+function refresh(): void {
+  if (opened.work !== openDocument.work || opened.stageKey !== stageKeyOf(getView().stageContext)) {
+    opened.close();
+    opened = open();
+  }
+  const before = session.get();
+  session.set(withFields(before, read()));
+  steerPlayhead(before, session.get());
+}
+
+function steerPlayhead(before: StageSession | null, now: StageSession): void {
+  const isAnother = before?.stageKey !== now.stageKey || before.bgMediaUrl !== now.bgMediaUrl;
+  if (before?.bgContext !== now.bgContext || before.duration !== now.duration) {
+    transportController.updateContext(now.bgContext, now.duration);
+  }
+  if (isAnother) transportController.reset();
+  if (!isAnother && before.context?.focusRequestId === now.context?.focusRequestId) return;
+  const focused = findFocusedSticker(now);
+  if (focused && !isEntityInTimeWindow(focused, transportController.getTime())) {
+    transportController.seek(focused.timeWindow?.from ?? 0);
+  }
+}
+
+/** The first sticker that takes the output which the author asked to see. */
+export function findFocusedSticker({ context, currentStage: stage }: StageSession): StageEntity | undefined {
+  if (!context?.focusOutputId) return undefined;
+  const exit = normalizeInteractionExits({ stage }).find(({ id }) => id === context.focusOutputId);
+  return stage.entities.find(({ id }) => id === exit?.boundEntityIds[0]);
+}

@@ -1,0 +1,306 @@
+import { clamp, resolveStageVideoTime, roundTo, sliceLengthOf, type StageMedia } from '#core';
+import { SEEK_TOLERANCE_SEC, seekVideo } from './seekVideo.ts';
+
+export interface StageTransportState {
+  state: 'idle' | 'playing' | 'scrubbing';
+  videoTime: number;
+  duration: number;
+  isPlaying: boolean;
+  isScrubbing: boolean;
+}
+
+/** The player page, while the stage is on trial there. */
+export interface StageRemote {
+  command: (action: 'play' | 'pause' | 'seek', time?: number) => void;
+}
+
+const SHORTEST_DURATION_SEC = 0.1;
+const END_TOLERANCE_SEC = 0.05;
+/** A film that stands further before its slice has not been brought there yet. */
+const SLICE_LEAD_SEC = 0.5;
+
+class Listeners<Value> {
+  readonly #all = new Set<(value: Value) => void>();
+
+  add(listener: (value: Value) => void): () => void {
+    this.#all.add(listener);
+    return () => void this.#all.delete(listener);
+  }
+
+  /** One that fails holds up neither the others nor the playhead. */
+  tell(value: Value): void {
+    for (const listener of new Set(this.#all)) {
+      try {
+        listener(value);
+      } catch (error) {
+        console.error('[stage] 播放头订阅者出错:', error);
+      }
+    }
+  }
+}
+
+/**
+ * The stage editor's playhead. The background film gives the time while it plays, else a clock does; on trial the player page
+ * does, and this is its remote control.
+ */
+export class StageTransportController {
+  #state: StageTransportState['state'] = 'idle';
+  #time = 0;
+  #activeTime = 0;
+  #duration: number;
+  #background: StageMedia | null = null;
+  #video: HTMLVideoElement | null = null;
+  #videoEvents: AbortController | undefined;
+  #remote: StageRemote | null = null;
+  #frame = 0;
+  /** Grows with every play, pause and change of film, by which late answers know that they are out of date. */
+  #generation = 0;
+  readonly #onError: ((error: unknown) => void) | undefined;
+  readonly #times = new Listeners<number>();
+  readonly #activeTimes = new Listeners<number>();
+  readonly #states = new Listeners<StageTransportState>();
+  readonly #passes = new Listeners<'start' | 'end'>();
+  readonly #resets = new Listeners<void>();
+
+  constructor(duration = 10, onError?: (error: unknown) => void) {
+    this.#duration = Math.max(SHORTEST_DURATION_SEC, duration);
+    this.#onError = onError;
+  }
+
+  getTime = (): number => this.#time;
+  getActiveTime = (): number => this.#activeTime;
+  getDuration = (): number => this.#duration;
+  isPlaying = (): boolean => this.#state === 'playing';
+  isScrubbing = (): boolean => this.#state === 'scrubbing';
+  getState = (): StageTransportState => ({
+    state: this.#state,
+    videoTime: this.#time,
+    duration: this.#duration,
+    isPlaying: this.isPlaying(),
+    isScrubbing: this.isScrubbing(),
+  });
+
+  subscribeTime = (listener: (seconds: number) => void) => (listener(this.#time), this.#times.add(listener));
+  subscribeActiveTime = (listener: (seconds: number) => void) => (
+    listener(this.#activeTime),
+    this.#activeTimes.add(listener)
+  );
+  subscribeState = (listener: (state: StageTransportState) => void) => (
+    listener(this.getState()),
+    this.#states.add(listener)
+  );
+  subscribeMediaLifecycle = (listener: (event: 'start' | 'end') => void) => this.#passes.add(listener);
+  subscribeReset = (listener: () => void) => this.#resets.add(listener);
+
+  updateContext(background: StageMedia, seconds: number): void {
+    const duration = Math.max(SHORTEST_DURATION_SEC, seconds);
+    const hasChanged = Math.abs(duration - this.#duration) > 0.001;
+    this.#background = background;
+    this.#duration = duration;
+    if (!this.#remote && this.#time > duration) this.#setTime(duration);
+    if (hasChanged) this.#states.tell(this.getState());
+    if (!this.#remote) this.#syncMedia(true);
+  }
+
+  attachMedia(video: HTMLVideoElement | null): void {
+    if (video !== this.#video) {
+      if (this.#video) this.pause();
+      this.#generation++;
+    }
+    this.#videoEvents?.abort();
+    this.#video = video;
+    if (!video) return;
+    video.muted = video.defaultMuted = true;
+    const { signal } = (this.#videoEvents = new AbortController());
+    video.addEventListener('loadedmetadata', () => this.#syncMedia(true), { signal });
+    video.addEventListener('timeupdate', () => this.#isOnFilm() && !video.seeking && this.#readTime(video), { signal });
+    video.addEventListener('ended', () => this.#passEnded(video), { signal });
+    this.#syncMedia(true);
+  }
+
+  attachRemote(remote: StageRemote): void {
+    this.attachMedia(null);
+    cancelAnimationFrame(this.#frame);
+    this.#remote = remote;
+  }
+
+  detachRemote(remote: StageRemote): void {
+    if (remote !== this.#remote) return;
+    this.#remote = null;
+    this.#setState('idle');
+  }
+
+  reportRemoteState(videoTime: number, isPlaying: boolean, activeTime: number): void {
+    if (!this.#remote || !Number.isFinite(videoTime) || !Number.isFinite(activeTime) || activeTime < 0) return;
+    this.#time = Math.max(0, videoTime);
+    if (activeTime !== this.#activeTime) this.#activeTimes.tell((this.#activeTime = activeTime));
+    if (!this.isScrubbing()) this.#state = isPlaying ? 'playing' : 'idle';
+    this.#times.tell(this.#time);
+    this.#states.tell(this.getState());
+  }
+
+  play = async (): Promise<void> => {
+    if (this.isPlaying()) return;
+    this.#generation++;
+    const isCurrent = this.#watchPlay();
+    if (!this.#remote && this.#time >= this.#duration - END_TOLERANCE_SEC) this.#setTime(0);
+    this.#setState('playing');
+    if (this.#remote) return this.#remote.command('play');
+    if (!isCurrent()) return;
+    this.#startClock();
+    if (!this.#isOnFilm()) return;
+    this.#syncMedia(false, false);
+    await this.#startFilm();
+  };
+
+  pause = (): void => {
+    if (this.#state === 'idle') return;
+    this.#generation++;
+    cancelAnimationFrame(this.#frame);
+    this.#state = 'idle';
+    this.#remote?.command('pause');
+    this.#video?.pause();
+    this.#states.tell(this.getState());
+  };
+
+  togglePlay = (): void => (this.isPlaying() ? this.pause() : void this.play());
+
+  seek = (seconds: number): void => this.#moveTo(seconds, true);
+  scrub = (seconds: number): void => this.#moveTo(seconds, false);
+
+  startScrubbing(): void {
+    if (this.isPlaying()) this.pause();
+    this.#setState('scrubbing');
+  }
+
+  stopScrubbing(): void {
+    if (!this.isScrubbing()) return;
+    this.#state = 'idle';
+    this.#syncMedia(true);
+    this.#states.tell(this.getState());
+  }
+
+  reset = (): void => {
+    this.pause();
+    this.seek(0);
+    this.#resets.tell();
+  };
+
+  #setTime(seconds: number): void {
+    this.#times.tell((this.#time = seconds));
+  }
+
+  #setState(state: StageTransportState['state']): void {
+    this.#state = state;
+    this.#states.tell(this.getState());
+  }
+
+  #moveTo(seconds: number, isForced: boolean): void {
+    if (!Number.isFinite(seconds)) return;
+    this.#setTime(roundTo(clamp(seconds, 0, this.#duration), 3));
+    this.#syncMedia(isForced);
+  }
+
+  /** Tells later whether it is still this very play that goes on. */
+  #watchPlay(): () => boolean {
+    const generation = this.#generation;
+    return () => generation === this.#generation && this.isPlaying();
+  }
+
+  #isLoop = () => this.#background?.mode === 'scene_loop_slice';
+
+  /** A stage may last longer than its film. Behind the film's end only the clock runs: a film played there would start over. */
+  #isOnFilm(): boolean {
+    const video = this.#video;
+    if (!video || this.#background?.bgMediaType !== 'video' || this.#background.mode === 'scene_freeze_frame')
+      return false;
+    return !video.error && (this.#isLoop() || !(this.#time >= video.duration - SEEK_TOLERANCE_SEC));
+  }
+
+  #syncMedia(isForced: boolean, resumes = true): void {
+    if (this.#remote) return this.#remote.command('seek', this.#time);
+    const video = this.#video;
+    if (!video || !this.#background) return;
+    const target = resolveStageVideoTime(this.#time, this.#background, video.duration);
+    if (isForced || video.seeking || Math.abs(video.currentTime - target) > SEEK_TOLERANCE_SEC)
+      seekVideo(video, target);
+    if (!this.#isOnFilm()) video.pause();
+    else if (resumes && this.isPlaying() && video.paused) void this.#startFilm();
+  }
+
+  async #startFilm(): Promise<void> {
+    const isCurrent = this.#watchPlay();
+    try {
+      await this.#video?.play();
+    } catch (error) {
+      // A seek behind the film's end stops the film, but not the play.
+      if (!isCurrent() || (error instanceof DOMException && error.name === 'AbortError')) return;
+      this.pause();
+      return this.#onError?.(error);
+    }
+    if (isCurrent()) this.#passes.tell('start');
+  }
+
+  #startClock(): void {
+    cancelAnimationFrame(this.#frame);
+    let last = performance.now();
+    const step = (now: number) => {
+      if (!this.isPlaying()) return;
+      this.#frame = requestAnimationFrame(step);
+      const elapsed = Math.max(0, now - last) / 1000;
+      last = now;
+      const video = this.#video;
+      if (!video || video.ended || !this.#isOnFilm()) this.#advance(elapsed);
+      else if (!video.paused && !video.seeking) this.#readTime(video);
+    };
+    this.#frame = requestAnimationFrame(step);
+  }
+
+  #advance(seconds: number): void {
+    const next = this.#time + seconds;
+    if (next < this.#duration) return this.#setTime(roundTo(next, 3));
+    if (this.#isLoop()) return this.seek(0);
+    this.#setTime(this.#duration);
+    this.pause();
+  }
+
+  #readTime(video: HTMLVideoElement): void {
+    if (!this.isPlaying() || !this.#background) return;
+    if (this.#isLoop()) return this.#readLoopTime(video, this.#background);
+    const time = roundTo(video.currentTime, 3);
+    if (time < this.#duration) return this.#setTime(time);
+    const isCurrent = this.#watchPlay();
+    this.#setTime(this.#duration);
+    if (video.ended || video.duration <= this.#duration + END_TOLERANCE_SEC) this.#passes.tell('end');
+    if (isCurrent()) this.pause();
+  }
+
+  #readLoopTime(video: HTMLVideoElement, slice: StageMedia): void {
+    const { start, end } = slice.timeRange;
+    const isAtEnd = video.currentTime >= end - END_TOLERANCE_SEC;
+    if (!isAtEnd && video.currentTime >= start - SLICE_LEAD_SEC) {
+      return this.#setTime(roundTo(clamp(video.currentTime - start, 0, sliceLengthOf(slice)), 3));
+    }
+    const isRoundDone = isAtEnd && this.#time > 0;
+    const isCurrent = this.#watchPlay();
+    seekVideo(video, start);
+    this.#setTime(0);
+    if (isRoundDone) this.#passes.tell('end');
+    if (isRoundDone && isCurrent()) this.#passes.tell('start');
+  }
+
+  #passEnded(video: HTMLVideoElement): void {
+    if (!this.isPlaying()) return;
+    const isCurrent = this.#watchPlay();
+    this.#passes.tell('end');
+    if (!isCurrent()) return;
+    if (this.#isLoop()) {
+      seekVideo(video, this.#background!.timeRange.start);
+      this.#setTime(0);
+      void this.#startFilm();
+    } else if (this.#time >= this.#duration - END_TOLERANCE_SEC) {
+      this.#setTime(this.#duration);
+      this.pause();
+    }
+  }
+}

@@ -1,0 +1,143 @@
+/**
+ * An ending screen is the scene's own stage, else the default one of the active ending theme, else a template in the theme's
+ * presentation. Stages say "victory" where presentations say "completion".
+ */
+import { buildDefaultEndingTemplate, resolveEndingStage, resolvePlaybackEndingTheme } from '#core';
+import {
+  createDefaultThemes,
+  DEFAULT_ENDING_THEME,
+  type EndingCopy,
+  type EndingCopyVariant,
+  type EndingTheme,
+  type EndingThemePresentation,
+  type EndingType,
+  type PloqChapter,
+  type PloqScene,
+  type PloqSnapshot,
+  type PloqTheme,
+  resolveActiveTheme,
+  resolveEndingCopy,
+  type UniversalStageData,
+  UniversalStageDataSchema,
+} from '#schema';
+import { mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
+import type { StageTarget } from '../view/viewState.ts';
+
+type Main = PloqSnapshot['main'];
+type SceneEnding = Partial<Pick<PloqScene, 'endingStage' | 'inheritEndingTheme' | 'endingTheme'>>;
+
+/** What names a stage; `chapterIndex` is only where the search for its node begins. */
+export type StageAddress = Pick<StageTarget, 'targetType' | 'targetId' | 'endingVariant'> & { chapterIndex?: number };
+
+export const copyVariantOf = (variant: EndingType): EndingCopyVariant =>
+  variant === 'victory' ? 'completion' : 'failure';
+
+export function findActiveEndingIndex(themes: readonly PloqTheme[]): number {
+  const active = resolveActiveTheme(themes, 'ending');
+  return active ? themes.indexOf(active) : -1;
+}
+
+const createEndingTheme = () => resolveActiveTheme(createDefaultThemes(), 'ending')!;
+
+export function getActiveEndingTheme(main: Pick<Main, 'themes'>): PloqTheme {
+  const theme = resolveActiveTheme(main.themes, 'ending') ?? createEndingTheme();
+  return { ...theme, ending: { ...DEFAULT_ENDING_THEME, ...theme.ending } };
+}
+
+/** A work without an ending theme gets the default one. */
+function withActiveEndingTheme(main: Main, change: (theme: PloqTheme) => PloqTheme): Main {
+  const stored = main.themes?.length ? main.themes : createDefaultThemes();
+  const themes = findActiveEndingIndex(stored) < 0 ? [...stored, createEndingTheme()] : stored;
+  const index = findActiveEndingIndex(themes);
+  return { ...main, themes: themes.with(index, change(themes[index]!)) };
+}
+
+/** Each presentation of the patch replaces the theme's whole. */
+export function patchActiveEndingTheme(main: Main, patch: Partial<EndingTheme>): Main {
+  return withActiveEndingTheme(main, (theme) => ({
+    ...theme,
+    ending: { ...DEFAULT_ENDING_THEME, ...theme.ending, ...patch },
+  }));
+}
+
+export function resolveEndingSeedPresentation(
+  { main }: Pick<PloqSnapshot, 'main'>,
+  scene: SceneEnding,
+  variant: EndingType,
+): EndingThemePresentation {
+  return resolvePlaybackEndingTheme(scene, main.themes)[copyVariantOf(variant)];
+}
+
+export function buildEndingSeedStage(
+  presentation: EndingThemePresentation,
+  variant: EndingType,
+  texts: EndingCopy,
+): UniversalStageData {
+  return buildDefaultEndingTemplate(copyVariantOf(variant), presentation, texts);
+}
+
+/** Chapters may have been reordered since the stage was opened, so the id decides. */
+export function findTargetChapter({ chapters }: PloqSnapshot, target: StageAddress): number {
+  const kind = target.targetType === 'interaction' ? 'interactions' : 'scenes';
+  const holdsTarget = (chapter?: PloqChapter) => chapter?.[kind].some(({ id }) => id === target.targetId);
+  const { chapterIndex = 0 } = target;
+  return holdsTarget(chapters[chapterIndex]) ? chapterIndex : chapters.findIndex(holdsTarget);
+}
+
+export function findEndingScene(snapshot: PloqSnapshot, target: StageAddress): PloqScene | undefined {
+  if (target.targetType !== 'ending') return undefined;
+  return snapshot.chapters[findTargetChapter(snapshot, target)]?.scenes.find(({ id }) => id === target.targetId);
+}
+
+export function resolveEditorEndingStage(
+  snapshot: PloqSnapshot,
+  target: StageAddress,
+  lookup: (key: string) => string,
+): UniversalStageData {
+  const { endingVariant: variant = 'failure' } = target;
+  const scene = findEndingScene(snapshot, target);
+  const presentation = resolveEndingSeedPresentation(snapshot, scene ?? {}, variant);
+  const texts = resolveEndingCopy(copyVariantOf(variant), presentation, lookup);
+  return resolveEndingStage(scene, snapshot.main.themes, variant, presentation, texts);
+}
+
+export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingType, stage: unknown): PloqSnapshot {
+  const valid = shareUnchanged(stage, UniversalStageDataSchema.parse(stage));
+  const main = withActiveEndingTheme(snapshot.main, (theme) => ({
+    ...theme,
+    endingStage: { ...theme.endingStage, [variant]: valid },
+  }));
+  return { ...snapshot, main };
+}
+
+/** The scenes that end the story in this way. A victory is one wherever it leads; a failure leads nowhere. */
+export function endingScenesOf({ scenes, connections }: PloqChapter, variant: EndingType): PloqScene[] {
+  const sources = new Set(connections.map(({ source }) => source));
+  return scenes.filter(
+    ({ id, isEntry, endingType = 'failure' }) =>
+      !isEntry && endingType === variant && (variant === 'victory' || !sources.has(id)),
+  );
+}
+
+/** Lets scenes follow the default again. */
+export function applyDefaultEndingStage(
+  snapshot: PloqSnapshot,
+  variant: EndingType,
+  sceneIds: readonly string[],
+): PloqSnapshot {
+  const chosen = new Set(sceneIds);
+  if (chosen.size === 0) throw new Error('必须选择至少一个终局场景');
+  const missing = new Set(chosen);
+  const chapters = mapChanged(snapshot.chapters, (chapter) => {
+    const endings = new Set(endingScenesOf(chapter, variant));
+    const scenes = mapChanged(chapter.scenes, (scene) => {
+      if (!chosen.has(scene.id)) return scene;
+      if (!endings.has(scene)) throw new Error(`场景 ${scene.id} 不是所选类型的终局场景`);
+      missing.delete(scene.id);
+      return scene.endingStage?.[variant] ? { ...scene, endingStage: withoutField(scene.endingStage, variant) } : scene;
+    });
+    return withFields(chapter, { scenes });
+  });
+  if (missing.size > 0) throw new Error('存在未找到的终局场景');
+  return withFields(snapshot, { chapters });
+}

@@ -1,0 +1,156 @@
+/** New stickers, and copies of those that are there. */
+import { clampCenter, roundTo } from '#core';
+import {
+  nextStageEntityZIndex,
+  type StageEntity,
+  StageEntitySchema,
+  type StageEntityType,
+  type StageVisualConfig,
+} from '#schema';
+import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
+import { copyRecord } from '../edits/records.ts';
+
+type Stickers = readonly StageEntity[];
+type Size = [w: number, h: number];
+
+interface StickerKind {
+  name: string;
+  size: Size;
+  /** Of the zone to which it may be dragged. */
+  zone?: Size;
+  visual?: Partial<StageVisualConfig>;
+  fields?: object;
+}
+
+const PLATE = { backgroundType: 'color', backgroundColor: '#2c2c2e', borderRadius: 4, borderWidth: 1 } as const;
+const TEXT_PLATE: StickerKind = { name: '按钮贴片', size: [0.18, 0.065], visual: { ...PLATE, text: '按钮文字' } };
+const PICTURE = { zone: [0.25, 0.25], visual: { imageFit: 'contain' } } satisfies Partial<StickerKind>;
+
+const KINDS: Record<StageEntityType, StickerKind> = {
+  button: { ...TEXT_PLATE, fields: { styleInherit: true, layoutMode: 'layout', anchorMode: 'device' } },
+  qte: TEXT_PLATE,
+  counter: TEXT_PLATE,
+  image: { ...PICTURE, name: '图片贴片', size: [0.25, 0.25] },
+  video: { name: '视频贴片', size: [0.4, 0.225], fields: { ignoreEvents: true, video: {} } },
+  progress: {
+    name: '进度条',
+    size: [0.6, 0.02],
+    visual: PLATE,
+    fields: { ignoreEvents: true, progress: { input: { value: 50 } } },
+  },
+  lottie: { ...PICTURE, name: 'Lottie 动效', size: [0.2, 0.12], fields: { animated: { format: 'lottie' } } },
+  pag: { ...PICTURE, name: 'PAG 动效', size: [0.2, 0.12], fields: { animated: { format: 'pag' } } },
+  polygon: {
+    name: '异形贴片',
+    size: [0.22, 0.22],
+    visual: { borderWidth: 1, borderColor: '#ffffff' },
+    fields: { polygonConfig: { activePointId: 'pt_1' } },
+  },
+  canvas: {
+    name: '画布',
+    size: [1, 1],
+    visual: { borderWidth: 1, borderColor: 'rgba(255, 255, 255, 0.35)' },
+    fields: { canvasConfig: {} },
+  },
+};
+
+const canvasesOf = (stickers: Stickers) => stickers.filter(({ type }) => type === 'canvas');
+
+/** Canvases lie in the layers 1 to 9, below all other stickers. */
+function nextLayer(type: StageEntityType, stickers: Stickers): number {
+  if (type !== 'canvas') return nextStageEntityZIndex(stickers);
+  return Math.min(9, Math.max(0, ...canvasesOf(stickers).map(({ zIndex = 1 }) => zIndex)) + 1);
+}
+
+export function createDefaultStageEntity(type: StageEntityType, count: number, stickers: Stickers = []): StageEntity {
+  const { name, size, zone = TEXT_PLATE.size, visual, fields } = KINDS[type];
+  return StageEntitySchema.parse({
+    id: uniqueEntityId(stickers),
+    type,
+    name: `${name} ${(type === 'canvas' ? canvasesOf(stickers).length : count) + 1}`,
+    zIndex: nextLayer(type, stickers),
+    transform: { w: size[0], h: size[1] },
+    timeWindow: {},
+    visual: {
+      fontColor: '#ffffff',
+      backgroundColor: 'transparent',
+      gradientColorEnd: '#1c1c1e',
+      imageFit: 'cover',
+      borderRadius: 0,
+      borderColor: STUDIO_TOKEN.accent,
+      ...visual,
+    },
+    draggable: { targetZone: { x: 0.25, w: zone[0], h: zone[1] }, radialPivot: {} },
+    ...fields,
+  });
+}
+
+/** The prefix and the time; a counter tells those of one millisecond apart. */
+export function uniqueTimeId(prefix: string, taken: readonly { id: string }[]): string {
+  const ids = new Set(taken.map(({ id }) => id));
+  let id = `${prefix}-${Date.now()}`;
+  for (let count = 1; ids.has(id); count++) id = `${prefix}-${Date.now()}-${count}`;
+  return id;
+}
+
+export const uniqueEntityId = (stickers: readonly { id: string }[]): string => uniqueTimeId('ent', stickers);
+
+export function nextCopyName(name: string, stickers: readonly { name: string }[]): string {
+  const copy = `${name.replace(/\s*副本(\s*\d+)?$/, '') || name} 副本`;
+  const taken = new Set(stickers.map((sticker) => sticker.name));
+  const names = [copy, ...Array.from({ length: 98 }, (_, index) => `${copy} ${index + 2}`)];
+  return names.find((candidate) => !taken.has(candidate)) ?? `${copy} ${Date.now()}`;
+}
+
+export function renewSignalIds<Item extends { id?: string | undefined }>(
+  items: readonly Item[],
+  prefix: string,
+): Item[] {
+  return items.map((item, index) => (item.id ? { ...item, id: `${prefix}-s${index + 1}` } : { ...item }));
+}
+
+/** A button of the loading screen answers its own signal. Were the copy to share it, a tap on either would run both. */
+export function withOwnBootSignal(copy: StageEntity, sourceId: string): StageEntity {
+  const own = (signal: string) =>
+    signal.startsWith('BOOT:') && signal.endsWith(`:${sourceId}`) ? `BOOT:editor:${copy.id}` : signal;
+  return {
+    ...copy,
+    emitters: copy.emitters.map((emitter) => ({ ...emitter, signalName: own(emitter.signalName) })),
+    receivers: copy.receivers.map((receiver) => ({ ...receiver, listenSignal: own(receiver.listenSignal) })),
+  };
+}
+
+const OFFSET_STEP_PX = 10;
+const MAX_OFFSET_STEPS = 20;
+
+/** `box` is what the source is placed in, in pixels. */
+export function cloneStageEntity(
+  source: StageEntity,
+  stickers: Stickers,
+  box: { width: number; height: number },
+): StageEntity {
+  const id = uniqueEntityId(stickers);
+  const copy = copyRecord(source);
+  if (source.layoutMode !== 'layout') Object.assign(copy.transform, freePlaceBeside(source, stickers, box));
+  const renewed = {
+    id,
+    name: nextCopyName(source.name, stickers),
+    zIndex: nextLayer(source.type, stickers),
+    emitters: renewSignalIds(copy.emitters, id),
+    receivers: renewSignalIds(copy.receivers, id),
+  };
+  return withOwnBootSignal({ ...copy, ...renewed }, source.id);
+}
+
+function freePlaceBeside(source: StageEntity, stickers: Stickers, box: { width: number; height: number }) {
+  const { x, y, w, h } = source.transform;
+  const places = Array.from({ length: MAX_OFFSET_STEPS }, (_, index) => ({
+    x: clampCenter(x + ((index + 1) * OFFSET_STEP_PX) / Math.max(1, box.width), w),
+    y: clampCenter(y + ((index + 1) * OFFSET_STEP_PX) / Math.max(1, box.height), h),
+  }));
+  const others = stickers.filter(({ id }) => id !== source.id).map(({ transform }) => transform);
+  const isFree = (place: { x: number; y: number }) =>
+    others.every((other) => Math.abs(other.x - place.x) >= 0.0001 || Math.abs(other.y - place.y) >= 0.0001);
+  const place = places.find(isFree) ?? places.at(-1)!;
+  return { x: roundTo(place.x, 4), y: roundTo(place.y, 4) };
+}

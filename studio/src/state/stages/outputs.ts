@@ -1,0 +1,107 @@
+/** A stage's ways out into the story, and the variables that live only on it. */
+import { optionHandleId } from '#core';
+import type { PloqSnapshot, StageLocalVariable, StageOutput, UniversalStageData } from '#schema';
+import { filterChanged, mapChanged, withFields } from '../edits/records.ts';
+import type { StageAddress } from './endings.ts';
+import { uniqueTimeId } from './newStickers.ts';
+import { syncOptionNameToBoundStickers } from './optionNames.ts';
+import { findTargetInteraction } from './stageData.ts';
+
+type Stage = UniversalStageData;
+type ExitRules = Pick<StageOutput, 'id' | 'name' | 'requiredConditions' | 'variableEffects'>;
+
+export function createDefaultStageOutput(name: string, outputs: readonly StageOutput[] = []): StageOutput {
+  return { id: uniqueTimeId('out', outputs), name, requiredConditions: [], variableEffects: [] };
+}
+
+export function withBoundOutput(stage: Stage, stickerId: string, name: string): Stage {
+  const index = stage.entities.findIndex(({ id }) => id === stickerId);
+  if (index < 0) throw new Error(`未找到贴片实体 ${stickerId}`);
+  const output = createDefaultStageOutput(name, stage.outputs);
+  const bound = { ...stage.entities[index]!, triggerBinding: { mode: 'output' as const, outputId: output.id } };
+  return { ...stage, outputs: [...stage.outputs, output], entities: stage.entities.with(index, bound) };
+}
+
+export function updateStageOutput(stage: Stage, id: string, patch: Partial<StageOutput>): Stage {
+  const outputs = mapChanged(stage.outputs, (output) => (output.id === id ? withFields(output, patch) : output));
+  const { entities } = patch.name === undefined ? stage : syncOptionNameToBoundStickers(stage, id, patch.name);
+  return withFields(stage, { outputs, entities });
+}
+
+/** A way out that the node has besides those of its stage. */
+export interface StageExternalExit extends ExitRules {
+  type: 'timeout';
+  handleId: string;
+}
+
+/** A way out that a sticker may take. */
+export interface ResolvableStageExit extends ExitRules {
+  origin: 'local' | 'external';
+  externalType?: StageExternalExit['type'];
+  handleId: string;
+  isReadOnly: boolean;
+}
+
+const TIMEOUT_EXIT: StageExternalExit = {
+  id: 'timeout',
+  name: '倒计时超时',
+  type: 'timeout',
+  requiredConditions: [],
+  variableEffects: [],
+  handleId: 'timeout',
+};
+
+export function extractStageExternalExits(
+  target: StageAddress | null,
+  snapshot: PloqSnapshot | null,
+): StageExternalExit[] {
+  const interaction = target && snapshot && findTargetInteraction(snapshot, target);
+  return (interaction?.timeoutSeconds ?? 0) > 0 ? [TIMEOUT_EXIT] : [];
+}
+
+export function resolveAllStageExits(
+  outputs: readonly StageOutput[] = [],
+  externalExits: readonly StageExternalExit[] = [],
+): ResolvableStageExit[] {
+  return [
+    ...externalExits.map(({ type, ...exit }) => ({
+      ...exit,
+      origin: 'external' as const,
+      externalType: type,
+      isReadOnly: true,
+    })),
+    ...outputs.map(({ id, name, requiredConditions = [], variableEffects = [] }) => ({
+      id,
+      name: name || '未命名出口',
+      origin: 'local' as const,
+      handleId: optionHandleId(id),
+      isReadOnly: false,
+      requiredConditions,
+      variableEffects,
+    })),
+  ];
+}
+
+/** Nothing is added under an empty name, or one that is taken. */
+export function addStageVariable(
+  stage: Stage,
+  givenName: string,
+  type: StageLocalVariable['type'] = 'number',
+  defaultValue: StageLocalVariable['defaultValue'] = 0,
+): Stage {
+  const name = givenName.trim();
+  if (!name || stage.localVariables.some((variable) => variable.name === name)) return stage;
+  const variable = { id: crypto.randomUUID(), name, type, defaultValue, description: '' };
+  return { ...stage, localVariables: [...stage.localVariables, variable] };
+}
+
+export function updateStageVariable(stage: Stage, name: string, patch: Partial<StageLocalVariable>): Stage {
+  const patched = (variable: StageLocalVariable) => (variable.name === name ? withFields(variable, patch) : variable);
+  return withFields(stage, { localVariables: mapChanged(stage.localVariables, patched) });
+}
+
+export function deleteStageVariable(stage: Stage, name: string): Stage {
+  return withFields(stage, {
+    localVariables: filterChanged(stage.localVariables, (variable) => variable.name !== name),
+  });
+}

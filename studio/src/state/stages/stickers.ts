@@ -1,0 +1,65 @@
+/** Edits of the stickers on a stage. */
+import { resolveStickerLayoutModePatch, resolveStickerVisualPatch, type StageAnchorBoxes } from '#core';
+import {
+  type InteractionLayout,
+  normalizeBootCoverAssetVisibility,
+  normalizeBootVideoAssetVisibility,
+  type StageEntity,
+  type StageVisualConfig,
+  type UniversalStageData,
+} from '#schema';
+import { filterChanged, mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
+
+/** A nested record replaces the sticker's whole, but `visual` holds only what changes. A member without a value clears its field. */
+export type StickerPatch = Partial<Omit<StageEntity, 'visual'>> & { visual?: Partial<StageVisualConfig> | undefined };
+
+/** A patch that builds on the sticker is a function of the latest one. */
+export type StickerChange = StickerPatch | ((latest: StageEntity) => StickerPatch);
+
+/** Where the stickers are seen: one that leaves the theme's layout or look keeps what it showed there. */
+export interface StickerSetting {
+  boxes: StageAnchorBoxes;
+  themeLayout: InteractionLayout | undefined;
+}
+
+export function updateStageEntity(
+  stage: UniversalStageData,
+  id: string,
+  change: StickerChange,
+  setting: StickerSetting,
+): UniversalStageData {
+  const entities = mapChanged(stage.entities, (sticker) => {
+    if (sticker.id !== id) return sticker;
+    return patchSticker(sticker, typeof change === 'function' ? change(sticker) : change, stage.entities, setting);
+  });
+  return withFields(stage, { entities });
+}
+
+function patchSticker(
+  sticker: StageEntity,
+  given: StickerPatch,
+  stickers: readonly StageEntity[],
+  { boxes, themeLayout }: StickerSetting,
+): StageEntity {
+  const patch = { ...given };
+  if ('anchorMode' in given || 'anchorCanvasId' in given) patch.referenceRatio = undefined;
+  if (given.visual?.imageFit) patch.visual = { backgroundFit: undefined, ...given.visual };
+
+  const { transform: size, ...style } = resolveStickerVisualPatch(sticker, patch, themeLayout);
+  const mode = resolveStickerLayoutModePatch(sticker, patch, stickers, boxes, themeLayout);
+  let base = { ...sticker, ...patch, visual: { ...sticker.visual, ...patch.visual } };
+  if (patch.video || patch.visual) base = normalizeBootCoverAssetVisibility(normalizeBootVideoAssetVisibility(base));
+  const patched = { ...base, ...mode, ...style, transform: { ...base.transform, ...mode.transform, ...size } };
+  // As it will be stored: cleared fields are gone, and a patch that changes nothing gives the same sticker.
+  return shareUnchanged(sticker, JSON.parse(JSON.stringify(patched)) as StageEntity);
+}
+
+/** What stood on a deleted canvas stands on the picture from then on. */
+export function deleteStageEntity(stage: UniversalStageData, id: string): UniversalStageData {
+  const kept = filterChanged(stage.entities, (sticker) => sticker.id !== id);
+  if (kept === stage.entities) return stage;
+  const entities = kept.map((sticker): StageEntity =>
+    sticker.anchorCanvasId === id ? { ...withoutField(sticker, 'anchorCanvasId'), anchorMode: 'reference' } : sticker,
+  );
+  return { ...stage, entities };
+}
