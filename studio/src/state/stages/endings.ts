@@ -114,8 +114,7 @@ export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingTyp
 export function endingScenesOf({ scenes, connections }: PloqChapter, variant: EndingType): PloqScene[] {
   const sources = new Set(connections.map(({ source }) => source));
   return scenes.filter(
-    ({ id, isEntry, endingType = 'failure' }) =>
-      !isEntry && endingType === variant && (variant === 'victory' || !sources.has(id)),
+    ({ id, isEntry, endingType }) => !isEntry && endingType === variant && (variant === 'victory' || !sources.has(id)),
   );
 }
 

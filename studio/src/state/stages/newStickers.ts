@@ -59,7 +59,7 @@ const canvasesOf = (stickers: Stickers) => stickers.filter(({ type }) => type ==
 /** Canvases lie in the layers 1 to 9, below all other stickers. */
 function nextLayer(type: StageEntityType, stickers: Stickers): number {
   if (type !== 'canvas') return nextStageEntityZIndex(stickers);
-  return Math.min(9, Math.max(0, ...canvasesOf(stickers).map(({ zIndex = 1 }) => zIndex)) + 1);
+  return Math.min(9, Math.max(0, ...canvasesOf(stickers).map(({ zIndex }) => zIndex)) + 1);
 }
 
 export function createDefaultStageEntity(type: StageEntityType, count: number, stickers: Stickers = []): StageEntity {

@@ -70,7 +70,7 @@ export function resolveAllStageExits(
       externalType: type,
       isReadOnly: true,
     })),
-    ...outputs.map(({ id, name, requiredConditions = [], variableEffects = [] }) => ({
+    ...outputs.map(({ id, name, requiredConditions, variableEffects }) => ({
       id,
       name: name || '未命名出口',
       origin: 'local' as const,

@@ -25,7 +25,7 @@ export interface UpstreamSceneCandidate extends UpstreamScene {
 export function collectUpstreamSceneCandidates(target: Target, snapshot: Snapshot): UpstreamSceneCandidate[] {
   const chapter = target?.targetType === 'interaction' && snapshot?.chapters[findTargetChapter(snapshot, target)];
   if (!chapter) return [];
-  return chapter.connections.flatMap(({ source, target: into, sourceHandle: edgeSourceHandle = '' }) => {
+  return chapter.connections.flatMap(({ source, target: into, sourceHandle: edgeSourceHandle }) => {
     const scene = into === target.targetId && chapter.scenes.find(({ id }) => id === source);
     if (!scene) return [];
     const handle = scene.handles.find(({ id }) => id === edgeSourceHandle) ?? scene.handles[0];
@@ -52,7 +52,7 @@ export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, pref
   const chapters = snapshot.chapters.map((chapter) => ({
     ...chapter,
     connections: chapter.connections.filter(
-      ({ source, target: into, sourceHandle = '' }) =>
+      ({ source, target: into, sourceHandle }) =>
         into !== target?.targetId || (source === preferred.sceneId && sourceHandle === preferred.edgeSourceHandle),
     ),
   }));

@@ -26,7 +26,10 @@ export function createStageOperations({
 
   function addAndSelect(create: (stickers: StageEntity[]) => StageEntity | undefined): void {
     let added: StageEntity | undefined;
-    update((stage) => ((added = create(stage.entities)) ? { ...stage, entities: [...stage.entities, added] } : stage));
+    update((stage) => {
+      added = create(stage.entities);
+      return added ? { ...stage, entities: [...stage.entities, added] } : stage;
+    });
     if (added) setSelectedEntityId(added.id);
   }
 
