@@ -11,10 +11,12 @@
 import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
+import { writeProjectConfig } from './mcp/clientFiles.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
 import { registerProjectFsHandlers } from './project/fileHandlers.ts';
 import type { Studio } from './studio.ts';
+import { registerSurfaceCaptureHandlers } from './surfaceCapture.ts';
 
 export function registerHandlers(studio: Studio): void {
   registerBackendHandlers(studio);
@@ -24,8 +26,10 @@ export function registerHandlers(studio: Studio): void {
   registerUpdaterHandlers(studio);
   registerProjectFsHandlers(studio);
   registerMediaHandlers(studio.runtime, studio.project);
+  registerSurfaceCaptureHandlers(studio.runtime);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
+  registerMcpHandlers(studio);
   registerWindowHandlers(studio);
 }
 
@@ -109,6 +113,15 @@ function registerPerfLogHandlers({ runtime: { channels, system }, perfLog }: Stu
     const { pid, workingSetKb, peakWorkingSetKb } = memory;
     return { pid, workingSetMb: toMegabytes(workingSetKb), peakWorkingSetMb: toMegabytes(peakWorkingSetKb) };
   });
+}
+
+function registerMcpHandlers({ runtime: { channels }, mcpBridge, project }: Studio): void {
+  const { workspaces } = mcpBridge;
+  channels.handle('mcp:get-bridge-info', () => mcpBridge.getBridgeInfo());
+  channels.handle('mcp:set-active-project', (from, root, title) => workspaces.setProject(from, root, title ?? null));
+  channels.handle('mcp:write-project-config', (_, root) =>
+    writeProjectConfig(root || workspaces.activeState().projectRoot, mcpBridge.buildStdioConfig(), project.guard),
+  );
 }
 
 function registerWindowHandlers({ runtime: { channels }, windows }: Studio): void {

@@ -15,6 +15,8 @@ import { CloseFlush } from './closeFlush.ts';
 import { CrashReporting } from './diagnostics/crashReporting.ts';
 import { HardwareInfo } from './diagnostics/hardwareInfo.ts';
 import { PerfLog } from './diagnostics/perfLog.ts';
+import { ConnectorKeys } from './mcp/connectorKeys.ts';
+import { McpBridgeServerManager } from './mcp/server.ts';
 import { createProjectServices } from './project/services.ts';
 import { savesEnd } from './project/snapshotJournal.ts';
 import type { DesktopRuntime } from './runtime/index.ts';
@@ -57,10 +59,25 @@ export function createStudio(runtime: DesktopRuntime) {
     () => tokens.ensureValidToken(),
     (event) => windows.broadcast('vts:task-event', event as TaskEvent),
   );
+  const project = createProjectServices(runtime);
+  const mcpBridge = new McpBridgeServerManager({
+    runtime,
+    windows,
+    tokens,
+    keys: new ConnectorKeys(tokens),
+    recent: project.recent,
+    serverScriptPath: app.isPackaged
+      ? join(app.resourcesFolder, 'mcp/vantoro-mcp.mjs')
+      : fileURLToPath(new URL('../mcp/vantoro-mcp.mjs', import.meta.url)),
+  });
+  /** The studio works without it; each sign-in tries again. */
+  const startMcpBridge = () =>
+    mcpBridge.start().catch((error: unknown) => console.error('[mcpBridge] 启动失败:', error));
   /** Tells everybody who is signed in now. */
   const broadcastAuthUpdate = (token: DesktopToken | null = tokens.getCurrentToken()) => {
     taskEvents.resumeTaskEventBusForAuth(token !== null);
     windows.broadcast('auth:token-updated', token);
+    if (token) void startMcpBridge();
   };
   const signIn = async (token: DesktopToken) => {
     await tokens.setCurrentToken(token);
@@ -83,7 +100,9 @@ export function createStudio(runtime: DesktopRuntime) {
     served,
     icon,
     isGpuDisabled,
-    project: createProjectServices(runtime),
+    project,
+    mcpBridge,
+    startMcpBridge,
     perfLog: new PerfLog(app.userDataFolder),
     apiStreams: new ApiStreams(),
     allowedApiOrigins: buildAllowedApiOrigins(VTS_API_BASE),

@@ -141,7 +141,8 @@ export class StudioWindows {
   }
 }
 
-function isStudioPage(address: string, pageOrigin: string): boolean {
+export function isStudioPage(address: string, pageOrigin: string): boolean {
+  if (!URL.canParse(address)) return false;
   const { origin, pathname } = new URL(address);
   return origin === pageOrigin && ['/', '/index.html'].includes(pathname);
 }

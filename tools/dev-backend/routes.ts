@@ -23,7 +23,14 @@ export type Routes = Record<string, (call: ApiCall) => Answer | Promise<Answer>>
 
 export const DEV_TOKEN = 'dev-token';
 
-const USER = { userId: 'dev-user', username: 'dev', nickname: '本地作者', avatarUrl: '', isAdmin: true, credits: 1200 };
+export const USER = {
+  userId: 'dev-user',
+  username: 'dev',
+  nickname: '本地作者',
+  avatarUrl: '',
+  isAdmin: true,
+  credits: 1200,
+};
 
 /** What the backend answers by itself; a path that ends in "/*" stands for everything below it. */
 export const routes: Routes = {

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { connectorKeyRoutes } from './connectorKeys.ts';
 import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
 
 export { DEV_SIGN_IN, DEV_TOKEN };
@@ -25,7 +26,7 @@ export interface DevBackend {
 export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const calls: ApiCall[] = [];
   const faults = new Map<string, Fault>();
-  const routes: Routes = { ...everyRoute };
+  const routes: Routes = { ...everyRoute, ...connectorKeyRoutes() };
   const sockets = new WebSocketServer({ noServer: true });
   const events: { seq: number; topic: string; type: string; payload: unknown }[] = [];
 
@@ -100,6 +101,8 @@ const OPEN_PATHS = [
   '/api/auth/wechat/auth-url',
   '/api/auth/wechat/exchange',
   '/api/app/update/',
+  '/api/connector/keys/resolve',
+  '/api/connector/keys/session',
   '/api/telemetry/',
 ];
 

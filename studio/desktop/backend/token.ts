@@ -177,7 +177,7 @@ export class DesktopTokens {
     }
   }
 
-  async checkUserSession(): Promise<UserSession> {
+  async checkUserSession(signal?: AbortSignal): Promise<UserSession> {
     const refused = (reason: string): UserSession => ({ authenticated: false, isAdmin: false, reason });
     const address = `${this.#base}/api/auth/me`;
     const unreachable = refused(`无法连接鉴权服务器（${this.#base}）`);
@@ -186,6 +186,7 @@ export class DesktopTokens {
     try {
       const answer = await fetch(address, {
         headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
+        signal,
       });
       clearOutage(SESSION_OUTAGE_KEY);
       if (answer.status === 401) return refused('会话失效或未授权');

@@ -245,22 +245,22 @@ const llm = {
 
 const mcp = {
   setActiveProject: call('mcp:set-active-project', type<(projectRoot: string | null, title?: string | null) => void>),
-  getBridgeInfo: call('mcp:get-bridge-info', type<() => unknown>),
-  writeProjectConfig: call('mcp:write-project-config', type<(projectRoot: string) => unknown>),
+  getBridgeInfo: call('mcp:get-bridge-info', type<() => R.McpBridgeInfo>),
+  writeProjectConfig: call('mcp:write-project-config', type<(projectRoot: string) => R.McpConfigResult>),
   sendMcpResponse: post(
     'vts:mcp-response',
-    type<(callId: string, success: boolean, data?: unknown, error?: string) => void>,
-    ['callId', 'success', 'data', 'error'],
+    type<(callId: string, success: boolean, data?: unknown, error?: string, code?: string) => void>,
+    ['callId', 'success', 'data', 'error', 'code'],
   ),
-  onCreateProject: event('vts:mcp-create-project', type<{ callId: string; title: string }>),
+  onCreateProject: event('vts:mcp-create-project', type<R.McpCall & { title: string }>),
   onOpenProject: event('vts:mcp-open-project', type<{ callId?: string; projectRoot: string; title: string }>),
-  onCallApi: event('vts:mcp-call-api', type<{ callId: string; apiId: string; params: unknown }>),
-  onAgentTask: event('vts:mcp-agent-task', type<R.AgentTaskRequest>),
-  onAgentChat: event('vts:mcp-agent-chat', type<R.AgentChatRequest>),
-  onAgentSteer: event('vts:mcp-agent-steer', type<{ callId: string; taskId: string; instruction: string }>),
-  onAgentTranscript: event('vts:mcp-agent-transcript', type<{ callId: string; sessionId: string }>),
-  onProjectState: event('vts:mcp-project-state', type<{ callId: string }>),
-  onGetTools: event('vts:mcp-get-tools', type<{ callId: string }>),
+  onCallApi: event('vts:mcp-call-api', type<R.McpCall & { apiId: string; params: unknown }>),
+  onAgentTask: event('vts:mcp-agent-task', type<R.McpCall & R.AgentTaskRequest>),
+  onAgentChat: event('vts:mcp-agent-chat', type<R.McpCall & R.AgentChatRequest>),
+  onAgentSteer: event('vts:mcp-agent-steer', type<R.McpCall & { taskId: string; instruction: string }>),
+  onAgentTranscript: event('vts:mcp-agent-transcript', type<R.McpCall & { sessionId?: string }>),
+  onProjectState: event('vts:mcp-project-state', type<R.McpCall>),
+  onGetTools: event('vts:mcp-get-tools', type<R.McpCall>),
 } as const;
 
 export const BRIDGE = {

@@ -157,8 +157,38 @@ export interface TranscodeProgress {
   hardwareEncoder?: string;
 }
 
-/** A picture of a page or of a part of it, the image as base64 text. */
-export type Capture = Fields;
+// ---- Captures for AI tools
+
+export type CaptureSurface = 'stage' | 'preview' | 'simulator';
+
+interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Where a surface lies on its page, beside what it says of itself. */
+export interface SurfaceInspection extends Fields {
+  pixelRatio: number;
+  bounds: Bounds;
+}
+
+/** A refusal is returned: what a script throws in a page comes back with its stack. */
+export type SurfaceReport =
+  | { inspection: SurfaceInspection; page: { width: number; height: number } }
+  | { refusal: string };
+
+export interface Capture extends SurfaceInspection {
+  captureBounds: Bounds;
+  captureCoordinateSpace: string;
+  /** The window was minimised, and painted for this picture alone. */
+  woken: boolean;
+  dataUrl: string;
+  width: number;
+  height: number;
+  mimeType: 'image/png';
+}
 
 // ---- Backend
 
@@ -283,19 +313,48 @@ export interface PageMemory {
 
 // ---- Requests of outside AI tools
 
-export interface AgentTaskRequest {
+export interface McpBridgeInfo {
+  active: boolean;
+  /** 0 while the bridge is not running. */
+  port: number;
+  token: string | null;
+  projectRoot: string | null;
+  serverScriptPath: string;
+  launchCommand: string;
+  launchEnv: Record<string, string>;
+}
+
+export interface McpConfigResult {
+  success: boolean;
+  filePath: string;
+  files: string[];
+  error?: string;
+  /** Names the files that could not be written, when another could. */
+  warning?: string;
+}
+
+/** The page's reply names the call. */
+export interface McpCall {
   callId: string;
+}
+
+export interface AgentSender {
+  type: string;
+  name: string;
+}
+
+export interface AgentTaskRequest {
   prompt: string;
   mode?: string;
   sessionId?: string;
-  sender?: string;
+  sender?: AgentSender;
   wait?: boolean;
+  timeoutSeconds?: number;
 }
 
 export interface AgentChatRequest {
-  callId: string;
   message: string;
   sessionId?: string;
-  sender?: string;
+  sender?: AgentSender;
   systemPersona?: string;
 }

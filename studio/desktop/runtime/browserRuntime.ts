@@ -18,14 +18,13 @@ import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
 import { grantPermissions, keepDownloads, systemServices } from './systemServices.ts';
 import { StartError } from './startError.ts';
 import { findTestRun, type TestRun } from './testRun.ts';
-
-const NAME = 'Vantoro.AI Studio';
+import { NAME, settingsFolder, usualUserDataFolder } from './userData.ts';
 
 /** `bridgeSource` is the source of a function that makes a page's global object from its transport. */
 export function createRuntime(bridgeSource: string): DesktopRuntime {
   const isPackaged = import.meta.env.MODE === 'packaged';
   const testRun = findTestRun(isPackaged);
-  const userDataFolder = testRun ? join(testRun.folder, 'user-data') : join(settingsFolder(), NAME);
+  const userDataFolder = testRun ? join(testRun.folder, 'user-data') : usualUserDataFolder();
   const browserSettings: BrowserSettings = {
     profileFolder: join(userDataFolder, 'browser'),
     isTestRun: testRun !== null,
@@ -155,12 +154,6 @@ function pageChord(accelerator: string): string {
     .split('+')
     .map((part) => letters[part] ?? part.toLowerCase())
     .join('-');
-}
-
-function settingsFolder(): string {
-  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support');
-  if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData/Roaming');
-  return process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config');
 }
 
 /** Test runs never touch the real user folders. */

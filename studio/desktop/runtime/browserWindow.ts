@@ -45,6 +45,7 @@ export class BrowserWindow implements DesktopWindow {
   private early: string[] = [];
   private silentPings = 0;
   private isFocused = false;
+  private isHidden = false;
 
   readonly on = ((event: string, listener: () => void) => {
     this.events.on(event, listener);
@@ -78,12 +79,14 @@ export class BrowserWindow implements DesktopWindow {
   async show(): Promise<void> {
     // A maximised window stays as large as it is.
     if ((await this.state()).minimised) await this.setWindowState('normal');
+    this.isHidden = false;
     await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
     await this.page.session.send('Page.bringToFront');
   }
 
   /** No window can be invisible here: it is minimised, and its page kept painting as if it were shown. */
   async hide(): Promise<void> {
+    this.isHidden = true;
     await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     await this.minimise();
   }
@@ -139,6 +142,15 @@ export class BrowserWindow implements DesktopWindow {
 
   run<T>(script: string): Promise<T> {
     return this.page.session.run<T>(script);
+  }
+
+  async whilePainting<T>(work: () => Promise<T>): Promise<T> {
+    await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    try {
+      return await work();
+    } finally {
+      this.page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: this.isHidden });
+    }
   }
 
   async capture(clip?: Rectangle): Promise<Uint8Array> {

@@ -16,6 +16,7 @@ export class FakeWindow extends EventEmitter {
   hasPage = true;
   address = '';
   fullScreen = false;
+  minimised = false;
   /** What run() answers. */
   answer: unknown;
 
@@ -65,11 +66,14 @@ export class FakeWindow extends EventEmitter {
   async setBounds(_to: Partial<Rectangle>): Promise<void> {}
   async state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }> {
     const { x = 0, y = 0, width, height } = this.options;
-    return { x, y, width, height, minimised: false, fullScreen: this.fullScreen };
+    return { x, y, width, height, minimised: this.minimised, fullScreen: this.fullScreen };
   }
   async run<T>(script: string): Promise<T> {
     this.did.push(`run ${script}`);
     return this.answer as T;
+  }
+  whilePainting<T>(work: () => Promise<T>): Promise<T> {
+    return work();
   }
   async capture(): Promise<Uint8Array> {
     return new Uint8Array();

@@ -116,6 +116,8 @@ export interface DesktopWindow {
   send<Channel extends keyof Events>(channel: Channel, ...payload: EventArguments<Events[Channel]>): void;
   /** Runs a script in the page itself. */
   run<T>(script: string): Promise<T>;
+  /** Keeps the page of a minimised window painting until the work is done; the window stays where it is. */
+  whilePainting<T>(work: () => Promise<T>): Promise<T>;
   /** PNG of the page, or of a part of it. */
   capture(clip?: Rectangle): Promise<Uint8Array>;
   memory(): Promise<{ pid: number; workingSetKb: number; peakWorkingSetKb: number } | null>;

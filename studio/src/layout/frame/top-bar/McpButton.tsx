@@ -4,21 +4,17 @@ import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
-
-interface BridgeInfo {
-  active?: boolean;
-  port?: number;
-}
 
 /** Leads to the set-up of outside AI clients, and tells whether they can reach the studio. */
 export function McpButton({ projectRoot }: { projectRoot: string | null }) {
   const { t } = useLanguage();
   const { user } = useAuth();
-  const [info, setInfo] = useState<BridgeInfo | null>(null);
+  const [info, setInfo] = useState<McpBridgeInfo | null>(null);
   useEffect(() => {
     let isShown = true;
-    const take = (answer: unknown) => {
+    const take = (answer: McpBridgeInfo) => {
       if (isShown && answer) setInfo(answer);
     };
     // Without an answer the last one holds.

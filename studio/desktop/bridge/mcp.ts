@@ -1,0 +1,22 @@
+// What the main process and the pages both say to outside AI clients.
+
+export const MCP_SERVER_NAME = 'vantoro-studio';
+
+/** Tells a model which tool to call next, and which after that. */
+// oxlint-disable-next-line unicorn/no-thenable -- clients read the field by this name, and it holds a text
+export const twoSteps = (tool: string, then: string) => ({ tool, then });
+
+/** The answer to a request that needs a signed-in account. */
+export const paidFeaturePayload = (
+  feature: string,
+  message = `功能 ${feature} 需要 Studio 账号登录；本地创作工具不受影响。`,
+) => ({
+  success: false,
+  code: 'E_PAID_FEATURE_ACCOUNT_REQUIRED',
+  category: 'paid_feature',
+  feature,
+  waitingFor: 'studio_login',
+  retryable: true,
+  message,
+  nextAction: twoSteps('vantoro_auth_openLogin', 'vantoro_auth_waitForLogin'),
+});

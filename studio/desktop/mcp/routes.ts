@@ -1,0 +1,203 @@
+// What the bridge answers once a request is let in. Questions about the open work go to the page of the active window.
+import { resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { DesktopTokens } from '../backend/token.ts';
+import { paidFeaturePayload, twoSteps } from '../bridge/mcp.ts';
+import type { AgentSender, Fields } from '../bridge/records.ts';
+import type { RecentProjects } from '../project/recentProjects.ts';
+import type { DesktopWindow } from '../runtime/index.ts';
+import type { StudioWindows } from '../windows.ts';
+import { type ConnectorKeys, type ConnectorKeyState, KEY_SETTINGS, RESOLVE_TIMEOUT_MS } from './connectorKeys.ts';
+import type { McpChannel, McpRequest, PageCalls } from './pageCalls.ts';
+import type { WorkspaceRegistry } from './workspaces.ts';
+
+export interface RouteNeeds {
+  workspaces: WorkspaceRegistry;
+  pages: PageCalls;
+  keys: ConnectorKeys;
+  windows: Pick<StudioWindows, 'whenReady'>;
+  tokens: Pick<DesktopTokens, 'checkUserSession'>;
+  recent: Pick<RecentProjects, 'getRecentProjectEntries'>;
+}
+
+/** An answer other than success. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    readonly body: Fields,
+  ) {
+    super(`The bridge refuses with ${status}`);
+  }
+}
+
+export const refusal = (status: number, error: string): Refusal => new Refusal(status, { success: false, error });
+
+const SHORT_MS = 15_000;
+const LONG_MS = 60_000;
+const CHAT_MS = 90_000;
+const NO_PROJECT = 'E_NO_ACTIVE_PROJECT：请先在 Studio 中打开一部作品';
+const PAID_PATHS = ['/api/agent/task', '/api/agent/chat', '/api/agent/steer'];
+
+/** The data of a successful answer. */
+export async function runRoute(needs: RouteNeeds, path: string, body: Fields, query: URLSearchParams) {
+  if (PAID_PATHS.includes(path) && !(await checkSignIn(needs)).authenticated) {
+    throw new Refusal(200, paidFeaturePayload('agent.chat'));
+  }
+  const needsProject =
+    path === '/api/project/state' || (path.startsWith('/api/agent/') && path !== '/api/agent/transcript');
+  if (needsProject && needs.workspaces.activeState().status !== 'ready') {
+    throw new Refusal(409, {
+      success: false,
+      code: 'E_NO_ACTIVE_PROJECT',
+      category: 'project',
+      retryable: true,
+      error: NO_PROJECT,
+      nextAction: twoSteps('vantoro_projects_listRecent', 'vantoro_workspace_openProject'),
+    });
+  }
+  if (!Object.hasOwn(ROUTES, path)) throw refusal(404, `未知端点: ${path}`);
+  return ROUTES[path]!(needs, body, query);
+}
+
+const ROUTES: Record<string, (needs: RouteNeeds, body: Fields, query: URLSearchParams) => unknown> = {
+  '/api/status': describeStudio,
+  '/api/auth/status': checkSignIn,
+  '/api/auth/wait-login': (needs, { timeoutMs }) => waitForLogin(needs, within(timeoutMs, 1000, 120_000) ?? 60_000),
+  '/api/auth/open-login': openLogin,
+  '/api/projects/list': async ({ recent }) => ({ projects: await recent.getRecentProjectEntries() }),
+  '/api/workspace/state': ({ workspaces }) => workspaces.activeState(),
+  '/api/projects/create': createProject,
+  '/api/projects/open': openProject,
+  '/api/project/state': (needs) => ask(needs, 'vts:mcp-project-state', {}, SHORT_MS),
+  '/api/tools': (needs) => ask(needs, 'vts:mcp-get-tools', {}, SHORT_MS),
+  '/api/call-core-api': (needs, { apiId, params }) => {
+    if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
+    if (needs.workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
+    return ask(needs, 'vts:mcp-call-api', { apiId: text(apiId), params: params ?? {} }, LONG_MS);
+  },
+  '/api/agent/task': (needs, body) => {
+    const prompt = text(body.prompt);
+    if (!prompt) throw refusal(400, '缺少 prompt 参数');
+    const timeoutSeconds = within(body.timeoutSeconds || undefined, 1, 600) ?? 120;
+    const task = { prompt, mode: text(body.mode) || 'agent', wait: body.wait !== false, timeoutSeconds };
+    return ask(needs, 'vts:mcp-agent-task', { ...task, ...originOf(body) }, timeoutSeconds * 1000);
+  },
+  '/api/agent/chat': (needs, body) => {
+    const message = text(body.message);
+    if (!message) throw refusal(400, '缺少 message 参数');
+    const systemPersona = text(body.systemPersona) || undefined;
+    return ask(needs, 'vts:mcp-agent-chat', { message, systemPersona, ...originOf(body) }, CHAT_MS);
+  },
+  '/api/agent/steer': (needs, body) => {
+    const steering = { taskId: text(body.taskId), instruction: text(body.instruction) };
+    if (!steering.taskId || !steering.instruction) throw refusal(400, '缺少 taskId 或 instruction 参数');
+    return ask(needs, 'vts:mcp-agent-steer', steering, SHORT_MS);
+  },
+  '/api/agent/transcript': (needs, _, query) =>
+    ask(needs, 'vts:mcp-agent-transcript', { sessionId: query.get('sessionId') || undefined }, SHORT_MS),
+};
+
+function ask<Channel extends McpChannel>(
+  { pages, workspaces }: RouteNeeds,
+  channel: Channel,
+  request: McpRequest<Channel>,
+  timeoutMs: number,
+): Promise<unknown> {
+  return pages.invokeRenderer(workspaces.activeWindow, channel, request, timeoutMs);
+}
+
+const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? `${value}` : '');
+
+function within(value: unknown, min: number, max: number): number | undefined {
+  const number = Number(value ?? NaN);
+  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : undefined;
+}
+
+function originOf(body: Fields): { sessionId?: string; sender?: AgentSender } {
+  const { type, name } = (body.sender ?? {}) as Fields;
+  const sender = text(name) ? { type: text(type) || 'external_agent', name: text(name) } : undefined;
+  return { sessionId: text(body.sessionId) || undefined, sender };
+}
+
+// Works
+
+function createProject(needs: RouteNeeds, body: Fields): Promise<unknown> {
+  const window = idleWindow(needs, '正在创建或打开另一部作品，请稍后重试');
+  const title = text(body.title) || '未命名作品';
+  return needs.workspaces.whileOpening(window, () => ask(needs, 'vts:mcp-create-project', { title }, LONG_MS));
+}
+
+function openProject(needs: RouteNeeds, body: Fields): unknown {
+  const window = idleWindow(needs, '作品正在打开，请稍后重试');
+  const workspace = needs.workspaces.activeState();
+  // However it is spelled, the open work isn't read a second time.
+  const projectRoot = text(body.projectRoot) && resolve(text(body.projectRoot));
+  if (projectRoot === workspace.projectRoot) return workspace;
+  const request = { projectRoot, title: text(body.title) };
+  return needs.workspaces.whileOpening(window, () => ask(needs, 'vts:mcp-open-project', request, LONG_MS));
+}
+
+function idleWindow({ workspaces }: RouteNeeds, whenBusy: string): DesktopWindow {
+  if (workspaces.activeState().status === 'opening') throw new Error(whenBusy);
+  if (!workspaces.activeWindow) throw new Error('Studio 窗口不可用');
+  return workspaces.activeWindow;
+}
+
+// Account
+
+async function checkSignIn({ tokens, keys }: RouteNeeds) {
+  const { authenticated, reason = null } = await tokens.checkUserSession(AbortSignal.timeout(RESOLVE_TIMEOUT_MS));
+  const ownSource = authenticated ? 'session' : 'none';
+  return { authenticated, authSource: keys.getConnectorKeyState().valid ? 'connector_key' : ownSource, reason };
+}
+
+async function waitForLogin(needs: RouteNeeds, timeoutMs: number) {
+  const deadline = Date.now() + timeoutMs;
+  for (;;) {
+    const { authenticated, reason } = await checkSignIn(needs);
+    if (authenticated || Date.now() >= deadline) return { authenticated, reason, timedOut: !authenticated };
+    await sleep(1000);
+  }
+}
+
+async function openLogin({ workspaces, windows }: RouteNeeds) {
+  const window = workspaces.activeWindow;
+  if (window) {
+    windows.whenReady(window, () => window.send('auth:open-login'));
+    await window.show();
+  }
+  return { opened: window !== null, requiresUserAction: window !== null };
+}
+
+async function describeStudio(needs: RouteNeeds) {
+  const signIn = await checkSignIn(needs);
+  const workspace = needs.workspaces.activeState();
+  const isAtHome = workspace.status === 'home';
+  return {
+    connector: describeConnector(needs.keys.getConnectorKeyState()),
+    studio: { running: true, ...signIn },
+    workspace,
+    phase: isAtHome ? 'no_project' : workspace.status,
+    waitingFor: isAtHome ? 'project_selection' : null,
+    paidFeatures: { loginRequired: !signIn.authenticated },
+    nextAction: isAtHome ? { tool: 'vantoro_projects_listRecent' } : null,
+    message: signIn.authenticated ? 'Studio 已登录。' : '本地创作可用；AI 智能体等付费能力需要 Studio 账号登录。',
+  };
+}
+
+function describeConnector({ present, valid, code, keyPrefix, identity, message }: ConnectorKeyState) {
+  if (valid) return { authorizationRequired: false, keyConfigured: true, keyPrefix, account: identity };
+  if (!present) {
+    const hint = `如需让 MCP 识别账号权益，请在 Studio「${KEY_SETTINGS}」生成密钥并填入客户端配置`;
+    return { authorizationRequired: false, keyConfigured: false, hint };
+  }
+  return {
+    authorizationRequired: true,
+    keyConfigured: true,
+    code,
+    keyPrefix,
+    message,
+    localToolsAvailable: true,
+    nextAction: `Studio ${KEY_SETTINGS} → 重新生成并复制`,
+  };
+}

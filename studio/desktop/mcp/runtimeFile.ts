@@ -1,0 +1,56 @@
+// The file through which programs of the same user find the running studio. The MCP server script reads it too.
+import { readFileSync, rmSync } from 'node:fs';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+export const PROTOCOL_VERSION = 2;
+/** Tells the MCP server script where the file lies: clients pass on too little of the environment to guess it. */
+export const RUNTIME_FILE_VARIABLE = 'VANTORO_BRIDGE_FILE';
+
+export interface RuntimeInfo {
+  protocolVersion: number;
+  pid: number;
+  port: number;
+  token: string;
+  appInstanceId: string;
+  createdAt: number;
+}
+
+export const runtimeFilePath = (userDataFolder: string): string =>
+  join(userDataFolder, 'runtime', 'studio-bridge-v2.json');
+
+/** Null when it is missing or damaged. */
+export function readRuntimeInfo(file: string): RuntimeInfo | null {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as RuntimeInfo | null;
+  } catch {
+    return null;
+  }
+}
+
+/** Its token opens every work, so only its owner may read it. */
+export async function writeRuntimeInfo(file: string, info: RuntimeInfo): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  const temporary = `${file}.${info.pid}.tmp`;
+  await writeFile(temporary, JSON.stringify(info, null, 2), { mode: 0o600 });
+  await rename(temporary, file);
+}
+
+/** Done at once, for a process that is ending waits for nothing. */
+export function removeRuntimeInfo(file: string, shouldGo: (info: RuntimeInfo) => boolean): void {
+  const info = readRuntimeInfo(file);
+  try {
+    if (info && shouldGo(info)) rmSync(file, { force: true });
+  } catch (error) {
+    console.warn('[mcpBridge] 未能删除运行时文件:', error);
+  }
+}
+
+export function isOfEndedProcess({ pid }: RuntimeInfo): boolean {
+  try {
+    process.kill(pid, 0);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'EPERM';
+  }
+}

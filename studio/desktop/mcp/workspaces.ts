@@ -1,0 +1,48 @@
+import type { DesktopWindow } from '../runtime/index.ts';
+
+export interface WorkspaceState {
+  /** "opening" while an outside client creates or opens a work in the window. */
+  status: 'home' | 'opening' | 'ready';
+  projectRoot: string | null;
+  title: string | null;
+  /** How often the window has reported its work. */
+  revision: number;
+}
+
+const AT_HOME: WorkspaceState = { status: 'home', projectRoot: null, title: null, revision: 0 };
+
+/** Which work each studio window shows, as its page reports it. Outside clients work in the window last focused. */
+export class WorkspaceRegistry {
+  readonly #states = new WeakMap<DesktopWindow, WorkspaceState>();
+
+  constructor(private readonly windows: { readonly lastFocusedWindow: DesktopWindow | null }) {}
+
+  get activeWindow(): DesktopWindow | null {
+    const window = this.windows.lastFocusedWindow;
+    return window && !window.isDestroyed ? window : null;
+  }
+
+  activeState(): WorkspaceState {
+    return this.#stateOf(this.activeWindow);
+  }
+
+  setProject(window: DesktopWindow, projectRoot: string | null, title: string | null): void {
+    const revision = this.#stateOf(window).revision + 1;
+    this.#states.set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
+  }
+
+  /** The window counts as opening until the work is done, however that ends and wherever the focus is by then. */
+  async whileOpening<Result>(window: DesktopWindow, work: () => Promise<Result>): Promise<Result> {
+    this.#states.set(window, { ...this.#stateOf(window), status: 'opening' });
+    try {
+      return await work();
+    } finally {
+      const state = this.#stateOf(window);
+      this.#states.set(window, { ...state, status: state.projectRoot ? 'ready' : 'home' });
+    }
+  }
+
+  #stateOf(window: DesktopWindow | null): WorkspaceState {
+    return (window && this.#states.get(window)) ?? AT_HOME;
+  }
+}
