@@ -1,3 +1,4 @@
+import { lazy } from 'react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { CreditsLedgerDialog } from '#studio/auth/credits/CreditsLedgerDialog.tsx';
 import { UpdateNoticeDialog } from '#studio/auth/UpdateNoticeDialog.tsx';
@@ -7,6 +8,10 @@ import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
 import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
 import { SettingsWindow } from '#studio/settings/window/SettingsWindow.tsx';
 
+const InteractionLayoutDialog = lazy(async () => ({
+  default: (await import('#studio/layout/interaction-layout/InteractionLayoutDialog.tsx')).InteractionLayoutDialog,
+}));
+
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
 export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.about', component: AboutDialog });
@@ -14,6 +19,7 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.creditsLedger', component: CreditsLedgerDialog });
   registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
   registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
+  registry.register({ id: 'builtin.dialog.interactionLayout', component: InteractionLayoutDialog });
   registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
 }

@@ -1,9 +1,15 @@
+import { Scale } from 'lucide-react';
+import { lazy, Suspense } from 'react';
 import { IconFont } from '#studio/components/icons/index.ts';
 import { StoryAssetsContent } from '#studio/layout/story-assets/StoryAssetsContent.tsx';
 import { VariablesPanel } from '#studio/layout/variables/index.ts';
 import type { PanelRegistry } from '#studio/registries/index.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 import { InspectorPanelWrapper } from './InspectorPanelWrapper.tsx';
+
+const DetectiveWorkbenchPane = lazy(async () => ({
+  default: (await import('#studio/layout/detective/DetectiveWorkbenchPane.tsx')).DetectiveWorkbenchPane,
+}));
 
 /** The studio's own panels of the left sidebar. */
 export function registerBuiltinPanels(registry: PanelRegistry): void {
@@ -33,5 +39,17 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     },
     when: [{ key: 'canShowInspector' }],
     render: InspectorPanelWrapper,
+  });
+  registry.register({
+    id: 'builtin.panel.detective',
+    order: 6,
+    icon: <Scale size={18} aria-hidden />,
+    getLabel: () => '探案工作台',
+    when: [{ key: 'canShowDetective' }],
+    render: () => (
+      <Suspense>
+        <DetectiveWorkbenchPane />
+      </Suspense>
+    ),
   });
 }

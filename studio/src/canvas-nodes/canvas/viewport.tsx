@@ -69,7 +69,7 @@ export function CanvasViewport({
   });
   useLayoutEffect(() => {
     if (isReady) void position().then(setError);
-  }, [isReady, focusNodeId, focusNodeSeq]);
+  }, [isReady, nodeCount, focusNodeId, focusNodeSeq]);
 
   return (
     error && (

@@ -6,3 +6,4 @@ export * from './RowSelect.tsx';
 export * from './colors.ts';
 export * from './ColorPickerInput.tsx';
 export * from './UnityDurationInput.tsx';
+export * from './Checkbox.tsx';

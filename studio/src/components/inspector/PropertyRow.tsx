@@ -5,11 +5,13 @@ export interface PropertyRowProps {
   /** Hover title of the label, which else is the label itself: it may be cut short. */
   tooltip?: string;
   help?: string;
+  /** Why the last value was refused. */
+  error?: string;
   children?: ReactNode;
 }
 
 /** One row of a panel: what it is called, and what edits it. All rows share one line between the two. */
-export function PropertyRow({ label, tooltip, help, children }: PropertyRowProps) {
+export function PropertyRow({ label, tooltip, help, error, children }: PropertyRowProps) {
   return (
     <div className="prop-row" role="group" aria-label={label}>
       {label && (
@@ -19,6 +21,16 @@ export function PropertyRow({ label, tooltip, help, children }: PropertyRowProps
       )}
       <div className="prop-control">{children}</div>
       {help && <p className="prop-help">{help}</p>}
+      <ErrorLine text={error} />
     </div>
   );
+}
+
+/** Says in place why something was not done; nothing without a text. */
+export function ErrorLine({ text }: { text: string | undefined }) {
+  return text ? (
+    <p className="prop-error" role="alert">
+      {text}
+    </p>
+  ) : null;
 }

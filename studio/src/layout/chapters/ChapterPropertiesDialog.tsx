@@ -7,9 +7,11 @@ import { RowSelect } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import { ChapterAccessControl } from '#studio/layout/commercial/TargetControls.tsx';
 
 interface ChapterPropertiesDialogProps {
   chapter: PloqChapter;
+  chapterIndex: number;
   /** Without them the cover can't be changed. */
   images: PloqAssetFolder | undefined;
   onAutoExtractCover: ((onCover: (coverAssetId: string) => void) => void) | undefined;
@@ -18,7 +20,7 @@ interface ChapterPropertiesDialogProps {
 }
 
 export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
-  const { chapter, images, onAutoExtractCover, onSave, onClose } = props;
+  const { chapter, chapterIndex, images, onAutoExtractCover, onSave, onClose } = props;
   const { t } = useLanguage();
   const [title, setTitle] = useState(chapter.title);
   const [coverImageAssetId, setCover] = useState(chapter.coverImageAssetId);
@@ -98,14 +100,13 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
           onChange={setFill}
         />
       </div>
-      {onAutoExtractCover && (
+      <ChapterAccessControl chapterIndex={chapterIndex} />
         <p className="hv-note">
           {t(
             'left_sidebar.outline.chapter_save_note',
             '访问设置与自动生成封面即时保存，可撤销；名称与手动选择的封面点击确认后保存。',
           )}
         </p>
-      )}
     </DialogWindow>
   );
 }

@@ -116,6 +116,7 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
         <ChapterPropertiesDialog
           key={edited.unitId}
           chapter={edited}
+          chapterIndex={editedIndex}
           images={onUpdateChapter && props.images}
           onAutoExtractCover={onAutoExtractCovers && ((onCover) => onAutoExtractCovers(editedIndex, onCover))}
           onSave={(fields) => onUpdateChapter?.(editedIndex, fields)}

@@ -1,4 +1,5 @@
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { ProjectMetaHeaderSection } from '#studio/layout/work-settings/ProjectMetaHeader.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
 import { WorkChapters } from './WorkChapters.tsx';
 
@@ -13,6 +14,7 @@ export function StoryAssetsContent() {
         <h2>{t('left_sidebar.story_assets.title', '作品与资产')}</h2>
       </header>
       <div className="story-assets-work">
+        <ProjectMetaHeaderSection />
         <WorkChapters />
       </div>
     </div>

@@ -1,3 +1,4 @@
+import { Checkbox } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 
 interface CheckRowProps {
@@ -12,10 +13,9 @@ interface CheckRowProps {
 export function CheckRow({ label, text, help, checked, onChange }: CheckRowProps) {
   return (
     <PropertyRow label={label} help={help}>
-      <label className="inventory-choice">
-        <input type="checkbox" checked={checked} onChange={(event) => onChange(event.target.checked)} />
+      <Checkbox checked={checked} onChange={onChange}>
         {text}
-      </label>
+      </Checkbox>
     </PropertyRow>
   );
 }

@@ -108,6 +108,11 @@ export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterInde
   });
 }
 
+/** Centres a node of the chapter that is shown; one that was just made is waited for. */
+export function focusChapterNode(nodeId: string): void {
+  setView({ forceViewportTab: 'blueprint', focusNodeId: nodeId, focusNodeSeq: getView().focusNodeSeq + 1 });
+}
+
 function switchViewport({ tab }: { tab: ViewportTab }): void {
   exitFocusMode();
   setView({ forceViewportTab: tab });

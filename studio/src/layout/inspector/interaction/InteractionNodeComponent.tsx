@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { CommercialExitControl } from '#studio/layout/commercial/TargetControls.tsx';
 import { useStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
@@ -61,6 +62,7 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
         connectedExitIds={useMemo(() => findConnectedExits(snapshot, id, stage), [snapshot, id, stage])}
         targets={useBranchTargets(data, snapshot)}
         mutations={mutations}
+        renderCommercial={(exitId) => <CommercialExitControl interactionId={id} exitId={exitId} />}
         onOpenStageEditor={
           openStage &&
           ((focusOutputId) =>

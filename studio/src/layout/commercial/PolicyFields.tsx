@@ -1,0 +1,126 @@
+import { useState } from 'react';
+import type { PloqCommercialPolicy } from '#schema';
+import { Checkbox, DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '#studio/components/inspector/index.ts';
+
+type Restricted = Extract<PloqCommercialPolicy, { mode: 'restricted' }>;
+type Method = Restricted['methods'][number];
+
+const DEFAULT_PRICE = 10;
+
+export const defaultUnlockPolicy = (): Restricted => ({
+  mode: 'restricted',
+  methods: ['coins', 'subscription'],
+  coinPrice: DEFAULT_PRICE,
+});
+
+const MODES = {
+  work: [
+    { value: 'free', label: '全部免费' },
+    { value: 'restricted', label: '需要解锁' },
+  ],
+  chapter: [
+    { value: 'inherit', label: '跟随作品' },
+    { value: 'free', label: '免费' },
+    { value: 'restricted', label: '单独解锁' },
+  ],
+  exit: [
+    { value: 'free', label: '免费' },
+    { value: 'inherit', label: '继承配置' },
+    { value: 'restricted', label: '单独配置' },
+  ],
+} as const;
+
+const METHODS = [
+  ['coins', '金币'],
+  ['subscription', '会员'],
+  ['ad', '看广告'],
+] as const;
+
+interface CommercialPolicyFieldsProps {
+  /** What the policy is for. */
+  subject: keyof typeof MODES;
+  policy: PloqCommercialPolicy;
+  onChange: (change: (latest: PloqCommercialPolicy) => PloqCommercialPolicy) => void;
+}
+
+export function CommercialPolicyFields({ subject, policy, onChange }: CommercialPolicyFieldsProps) {
+  const label = subject === 'exit' ? '收费方式' : '访问方式';
+  const changeRestricted = (change: (latest: Restricted) => Restricted) =>
+    onChange((latest) => (latest.mode === 'restricted' ? change(latest) : latest));
+  return (
+    <>
+      <PropertyRow label={label}>
+        <RowSelect<PloqCommercialPolicy['mode']>
+          ariaLabel={label}
+          value={policy.mode}
+          options={MODES[subject]}
+          onChange={(mode) => {
+            // Picking it again would put the default in the place of the author's price.
+            if (mode !== policy.mode) onChange(() => (mode === 'restricted' ? defaultUnlockPolicy() : { mode }));
+          }}
+        />
+      </PropertyRow>
+      {policy.mode === 'restricted' && (
+        <>
+          <p className="prop-status">玩家可任选一种方式解锁；会员无需再次支付金币。</p>
+          <div className="commercial-methods">
+            {METHODS.map(([method, text]) => (
+              <Checkbox
+                key={method}
+                checked={policy.methods.includes(method)}
+                disabled={policy.methods.every((ticked) => ticked === method)}
+                onChange={(isTicked) => changeRestricted((latest) => withMethod(latest, method, isTicked))}
+              >
+                {text}
+              </Checkbox>
+            ))}
+          </div>
+          {policy.methods.includes('ad') && (
+            <p className="prop-status is-warning">
+              广告解锁需播放平台接入真实广告验证；未接入时不会开放此方式，请保留金币或会员作为可用方式。
+            </p>
+          )}
+          {policy.methods.includes('coins') && (
+            <CountRow
+              label="金币价格"
+              value={policy.coinPrice ?? 0}
+              onChange={(coinPrice) =>
+                changeRestricted((latest) => (latest.methods.includes('coins') ? { ...latest, coinPrice } : latest))
+              }
+            />
+          )}
+        </>
+      )}
+    </>
+  );
+}
+
+/** The last method stays, and the price goes with the coins. */
+function withMethod(policy: Restricted, method: Method, isTicked: boolean): Restricted {
+  const others = policy.methods.filter((other) => other !== method);
+  const methods = isTicked ? [...others, method] : others;
+  if (methods.length === 0) return policy;
+  const price = methods.includes('coins') && { coinPrice: policy.coinPrice ?? DEFAULT_PRICE };
+  return { mode: 'restricted', methods, ...price };
+}
+
+interface CountRowProps {
+  label: string;
+  value: number;
+  onChange: (value: number) => void;
+}
+
+/** A whole number from 0. */
+export function CountRow({ label, value, onChange }: CountRowProps) {
+  const [isRefused, setRefused] = useState(false);
+  const commit = (entry: number) => {
+    setRefused(!Number.isSafeInteger(entry));
+    if (Number.isSafeInteger(entry)) onChange(entry);
+  };
+  return (
+    <PropertyRow label={label} error={isRefused ? `请输入整数，当前仍为 ${value}` : undefined}>
+      <DebouncedNumberField ariaLabel={label} min={0} value={value} onCommit={commit} />
+    </PropertyRow>
+  );
+}

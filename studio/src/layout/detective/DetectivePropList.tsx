@@ -1,0 +1,73 @@
+import { Plus, Sparkles, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { getPropCategoryLabel, type PloqProp } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
+import { withoutProp } from '#studio/state/document/variableDeletion.ts';
+import { CreatePropModal } from './CreatePropModal.tsx';
+import { insertInterrogationPreset } from './presets.ts';
+import { useInsertPreset } from './useInsertPreset.ts';
+
+/** The evidence of the case. */
+export function DetectivePropList() {
+  const props = useWork(({ variables }) => variables.props) ?? [];
+  const [filter, setFilter] = useState('all');
+  const [isCreating, setCreating] = useState(false);
+  const shown = props.filter(({ category }) => filter === 'all' || category === filter);
+  const filters = { all: `全部 (${props.length})`, physical: '核心物证', testimony: '人证口供', timeline: '时间线' };
+  return (
+    <section className="detective-block">
+      <h3>
+        案件物证库 <span className="detective-badge">{props.length}</span>
+        <StudioButton size="compact" className="ml-auto" onClick={() => setCreating(true)}>
+          <Plus /> 录入物证
+        </StudioButton>
+      </h3>
+      <div className="preset-chips">
+        {Object.entries(filters).map(([value, label]) => (
+          <button key={value} type="button" className="preset-chip" aria-pressed={value === filter} onClick={() => setFilter(value)}>
+            {label}
+          </button>
+        ))}
+      </div>
+      {shown.length === 0 && <p className="prop-note">暂无已录入物证，点击上方「录入物证」添加案情线索</p>}
+      {shown.map((prop) => (
+        <PropCard key={prop.id} prop={prop} />
+      ))}
+      <CreatePropModal isOpen={isCreating} onClose={() => setCreating(false)} />
+    </section>
+  );
+}
+
+function PropCard({ prop }: { prop: PloqProp }) {
+  const { id, name, category, relatedCharacters, description } = prop;
+  const { edit } = useOpenWork();
+  const insertPreset = useInsertPreset();
+  const interrogate = () =>
+    insertPreset((work, chapterIndex) => insertInterrogationPreset(work, chapterIndex, prop), {
+      noChapter: '生成对质环节失败，请确认当前章节是否存在',
+      done: () => `已在画布一键生成针对物证「${name}」的审讯对质链路！`,
+    });
+  const remove = () => {
+    if (edit((work) => withoutProp(work, id))) notify('success', `已删除物证「${name}」`);
+  };
+  return (
+    <article className="detective-card" aria-label={name}>
+      <div className="detective-card-row">
+        <strong title={name}>{name}</strong>
+        <span className="detective-badge">{getPropCategoryLabel(category)}</span>
+      </div>
+      {relatedCharacters.length > 0 && <p>涉案人物：{relatedCharacters.join('、')}</p>}
+      {description && <p>{description}</p>}
+      <div className="detective-card-row justify-end">
+        <StudioButton size="compact" title={`在画布一键生成针对物证「${name}」的审讯对质节点`} onClick={interrogate}>
+          <Sparkles /> 生成对质
+        </StudioButton>
+        <IconButton label="删除物证" onClick={remove}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </article>
+  );
+}

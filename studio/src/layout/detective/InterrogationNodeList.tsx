@@ -1,0 +1,50 @@
+import { useMemo } from 'react';
+import { OFFICIAL_DETECTIVE_ID } from '#core';
+import { isPlainObject, type PloqChapter } from '#schema';
+import { useWork } from '#studio/state/document/openWork.ts';
+import { focusChapterNode } from '#studio/state/view/navigation.ts';
+import { getView, selectChapter } from '#studio/state/view/viewState.ts';
+
+/** Where older works keep the same record. */
+const LEGACY_KEY = 'ext.detective.present';
+
+function collectInterrogations(chapters: readonly PloqChapter[]) {
+  return chapters.flatMap(({ title, interactions }, chapterIndex) =>
+    interactions.flatMap(({ id, label, ext }) => {
+      const config = ext?.[OFFICIAL_DETECTIVE_ID] ?? ext?.[LEGACY_KEY];
+      if (!isPlainObject(config) || config.enabled !== true) return [];
+      const prompt = typeof config.prompt === 'string' ? config.prompt : '';
+      return [{ id, label, prompt, propId: config.correctPropId, chapterIndex, chapterTitle: title || '第一章' }];
+    }),
+  );
+}
+
+function reveal(nodeId: string, chapterIndex: number): void {
+  if (chapterIndex !== getView().selectedChapterIndex) selectChapter(chapterIndex);
+  focusChapterNode(nodeId);
+}
+
+/** Every interaction of the work at which evidence is presented. */
+export function InterrogationNodeList() {
+  const chapters = useWork((work) => work.chapters);
+  const props = useWork(({ variables }) => variables.props);
+  const items = useMemo(() => collectInterrogations(chapters ?? []), [chapters]);
+  return (
+    <section className="detective-block">
+      <h3>
+        审讯对质场次 <span className="detective-badge">{items.length}</span>
+      </h3>
+      {items.length === 0 && <p className="prop-note">当前工程尚未设置对质节点，可在画布中选中交互节点一键挂载</p>}
+      {items.map(({ id, label, prompt, propId, chapterIndex, chapterTitle }) => (
+        <button key={id} type="button" className="detective-card" title="点击定位画布该节点" onClick={() => reveal(id, chapterIndex)}>
+          <span className="detective-card-row">
+            <strong>{label || id}</strong>
+            <span className="detective-badge">{chapterTitle}</span>
+          </span>
+          <span>“{prompt || '请出示现场证据'}”</span>
+          <span>关键物证：{props?.find((prop) => prop.id === propId)?.name ?? '未指定'}</span>
+        </button>
+      ))}
+    </section>
+  );
+}

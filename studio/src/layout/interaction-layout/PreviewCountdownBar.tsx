@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout } from '#schema';
+
+export interface DeviceSize {
+  width: number;
+  height: number;
+}
+
+const TICK_MS = 80;
+const TICKS_PER_LOOP = 10_000 / TICK_MS;
+const URGENT_COLOR = '#ef4444';
+
+/** Falls from 1 towards 0, and starts again. */
+function usePreviewCountdown(): number {
+  const [ticks, setTicks] = useState(0);
+  useEffect(() => {
+    const timer = setInterval(() => setTicks((count) => (count + 1) % TICKS_PER_LOOP), TICK_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return (TICKS_PER_LOOP - ticks) / TICKS_PER_LOOP;
+}
+
+/** The progress lives here, so that a tick redraws nothing else. */
+export function PreviewCountdownBar({ layout, device }: { layout: InteractionLayout; device: DeviceSize }) {
+  const { countdownPosition: position, countdownHeight: height, countdownMargin: margin, overlayPadding } = layout;
+  const progress = usePreviewCountdown();
+  const color = progress <= 0.2 ? URGENT_COLOR : layout.countdownColor || DEFAULT_INTERACTION_LAYOUT.countdownColor;
+  if (position !== 'overlay-edge') {
+    return (
+      <div className="layout-preview-strip" style={{ [position]: margin, insetInline: overlayPadding, height, color }}>
+        <div style={{ scale: `${progress} 1` }} />
+      </div>
+    );
+  }
+  const near = margin + height / 2;
+  const [right, bottom] = [Math.max(near, device.width - near), Math.max(near, device.height - near)];
+  const middle = (near + right) / 2;
+  return (
+    <svg className="layout-preview-edge" {...device} style={{ color }} strokeWidth={height} aria-hidden>
+      {[near, right].map((side, index) => (
+        <path key={index} d={`M${middle} ${bottom}H${side}V${near}H${middle}`} pathLength={1} strokeDashoffset={1 - progress} />
+      ))}
+    </svg>
+  );
+}

@@ -1,0 +1,71 @@
+/** The layout as the dialog shows it. Each field follows its own value, so that a change redraws little. */
+import { createContext, use, useSyncExternalStore } from 'react';
+import type { InteractionLayout } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+
+/** The layout of a branch holds only what its author set. */
+export type LayoutPatch = Partial<InteractionLayout>;
+
+const SEND_DELAY_MS = 150;
+
+/** Changes show at once and are sent in batches. */
+export function createLayoutDraft(layout: LayoutPatch, send: (patch: LayoutPatch) => void) {
+  const store = createSignalStore(layout);
+  let pending: LayoutPatch | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isOpen = false;
+
+  const flush = () => {
+    clearTimeout(timer);
+    const patch = pending;
+    pending = undefined;
+    if (patch) send(patch);
+  };
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    update: (patch: LayoutPatch) => {
+      store.set((shown) => ({ ...shown, ...patch }));
+      pending = { ...pending, ...patch };
+      clearTimeout(timer);
+      // Fields that go away with the dialog hand in their last value after it has closed.
+      if (isOpen) timer = setTimeout(flush, SEND_DELAY_MS);
+      else flush();
+    },
+    /** Gives the function that closes it. */
+    open: () => {
+      isOpen = true;
+      return () => {
+        isOpen = false;
+        flush();
+      };
+    },
+  };
+}
+
+export const LayoutDraftContext = createContext<ReturnType<typeof createLayoutDraft> | null>(null);
+
+export const useLayoutDraft = () => use(LayoutDraftContext)!;
+
+/** `select` must not make a new object. */
+export function useLayout<Part>(select: (layout: LayoutPatch) => Part): Part {
+  const { subscribe, get } = useLayoutDraft();
+  return useSyncExternalStore(subscribe, () => select(get()));
+}
+
+export type FieldOf<Value> = {
+  [Name in keyof InteractionLayout]-?: InteractionLayout[Name] extends Value ? Name : never;
+}[keyof InteractionLayout];
+
+/** The fallback shows while the field is absent; it is not written. */
+export function useLayoutField<Value>(name: FieldOf<Value>, fallback: Value): [Value, (value: Value) => void] {
+  const { update } = useLayoutDraft();
+  const value = useLayout((layout) => layout[name]) as Value | undefined;
+  return [value ?? fallback, (next) => update({ [name]: next })];
+}
+
+export function useLayoutText(): (key: string, fallback: string) => string {
+  const { t } = useLanguage();
+  return (key, fallback) => t(`inspector.interaction.${key}`, fallback);
+}
