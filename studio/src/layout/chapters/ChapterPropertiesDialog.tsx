@@ -101,12 +101,12 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
         />
       </div>
       <ChapterAccessControl chapterIndex={chapterIndex} />
-        <p className="hv-note">
-          {t(
-            'left_sidebar.outline.chapter_save_note',
-            '访问设置与自动生成封面即时保存，可撤销；名称与手动选择的封面点击确认后保存。',
-          )}
-        </p>
+      <p className="hv-note">
+        {t(
+          'left_sidebar.outline.chapter_save_note',
+          '访问设置与自动生成封面即时保存，可撤销；名称与手动选择的封面点击确认后保存。',
+        )}
+      </p>
     </DialogWindow>
   );
 }

@@ -38,7 +38,8 @@ export function CommercialWorkSettings() {
             onChange={(freeChapterCount) => setDraft((latest = shown) => ({ ...latest, freeChapterCount }))}
           />
           <p className="prop-status">
-            按章节当前顺序计算，仅影响跟随作品的章节入口；单章例外和交互出口不会被前 N 章免费覆盖。出口级规则在对应分支明确配置，不会自动给未配置出口或贴片加锁。
+            按章节当前顺序计算，仅影响跟随作品的章节入口；单章例外和交互出口不会被前 N
+            章免费覆盖。出口级规则在对应分支明确配置，不会自动给未配置出口或贴片加锁。
           </p>
           <footer>
             {draft && (

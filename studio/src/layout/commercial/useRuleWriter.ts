@@ -11,7 +11,7 @@ export function useRuleWriter() {
     error,
     clearError: () => setError(''),
     /** False when nothing was written. */
-    write(operation: (context: StudioExecutionContext) => void): boolean {
+    write: (operation: (context: StudioExecutionContext) => void): boolean => {
       if (!context) return false;
       try {
         operation(context);

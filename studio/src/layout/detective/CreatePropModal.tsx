@@ -27,9 +27,18 @@ export function CreatePropModal({ isOpen, onClose }: { isOpen: boolean; onClose:
   const create = () => {
     const name = texts.name.trim();
     if (!name) return void notify('error', '请输入线索或物证名称');
-    const relatedCharacters = texts.characters.split(/[,，]/).map((character) => character.trim()).filter(Boolean);
-    const prop = newClue(`prop-${Date.now()}-${randomDigits(6)}`, { name, category, relatedCharacters, description: texts.description.trim() });
-    if (!edit((work) => ({ ...work, variables: { ...work.variables, props: [...work.variables.props, prop] } }))) return;
+    const relatedCharacters = texts.characters
+      .split(/[,，]/)
+      .map((character) => character.trim())
+      .filter(Boolean);
+    const prop = newClue(`prop-${Date.now()}-${randomDigits(6)}`, {
+      name,
+      category,
+      relatedCharacters,
+      description: texts.description.trim(),
+    });
+    if (!edit((work) => ({ ...work, variables: { ...work.variables, props: [...work.variables.props, prop] } })))
+      return;
     notify('success', `已成功录入物证「${name}」`);
     setTexts(EMPTY);
     onClose();
@@ -66,7 +75,11 @@ export function CreatePropModal({ isOpen, onClose }: { isOpen: boolean; onClose:
           <input {...field('characters', '关联嫌疑人')} placeholder="如：露比, 市长 (逗号分隔)" />
         </PropertyRow>
         <PropertyRow label="勘验证词 / 说明">
-          <textarea {...field('description', '勘验证词 / 说明')} rows={3} placeholder="在此记录案发现场发现该线索的具体细节..." />
+          <textarea
+            {...field('description', '勘验证词 / 说明')}
+            rows={3}
+            placeholder="在此记录案发现场发现该线索的具体细节..."
+          />
         </PropertyRow>
       </div>
     </DialogWindow>

@@ -26,7 +26,13 @@ export function DetectivePropList() {
       </h3>
       <div className="preset-chips">
         {Object.entries(filters).map(([value, label]) => (
-          <button key={value} type="button" className="preset-chip" aria-pressed={value === filter} onClick={() => setFilter(value)}>
+          <button
+            key={value}
+            type="button"
+            className="preset-chip"
+            aria-pressed={value === filter}
+            onClick={() => setFilter(value)}
+          >
             {label}
           </button>
         ))}

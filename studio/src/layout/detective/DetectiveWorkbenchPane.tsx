@@ -2,14 +2,43 @@ import { Scale, Search, Sparkles, SquareCheck, Users } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { DetectivePropList } from './DetectivePropList.tsx';
 import { InterrogationNodeList } from './InterrogationNodeList.tsx';
-import { insertInterrogationPreset, insertInvestigationPreset, insertMultiCharacterPreset, insertVotingDebriefPreset } from './presets.ts';
+import {
+  insertInterrogationPreset,
+  insertInvestigationPreset,
+  insertMultiCharacterPreset,
+  insertVotingDebriefPreset,
+} from './presets.ts';
 import { useInsertPreset } from './useInsertPreset.ts';
 
 const PRESET_CARDS = [
-  { Icon: Users, title: '多角色分流与主线汇合', tag: '公线+角色暗线', description: '生成：案发全员主线 → 认领身份节点 → 侦探/露比/市长 3 条平行暗线 → 全员大厅圆桌公聊汇合点。', insert: insertMultiCharacterPreset },
-  { Icon: Search, title: '现场搜证与物证绑定', tag: '自动注册物证', description: '生成：案发书房全景 → 3 处搜证出口（暗格抽屉/死者遗物/窗台鞋印） → 自动在物证库注册并绑定效果。', insert: insertInvestigationPreset },
-  { Icon: Scale, title: '呈堂证供对质审讯', tag: '出示证物对质', description: '生成：嫌疑人挑衅 → 对质审讯节点（挂载证物托盘） → 击溃破防招供短片 / 矢口否认狡辩短片。', insert: insertInterrogationPreset },
-  { Icon: SquareCheck, title: '全员投票指认与真相复盘', tag: '结案大结局', description: '生成：指认真凶交互节点 → 胜利结局（案件真相还原全程长视频）与失败结局（真凶逍遥法外）。', insert: insertVotingDebriefPreset },
+  {
+    Icon: Users,
+    title: '多角色分流与主线汇合',
+    tag: '公线+角色暗线',
+    description: '生成：案发全员主线 → 认领身份节点 → 侦探/露比/市长 3 条平行暗线 → 全员大厅圆桌公聊汇合点。',
+    insert: insertMultiCharacterPreset,
+  },
+  {
+    Icon: Search,
+    title: '现场搜证与物证绑定',
+    tag: '自动注册物证',
+    description: '生成：案发书房全景 → 3 处搜证出口（暗格抽屉/死者遗物/窗台鞋印） → 自动在物证库注册并绑定效果。',
+    insert: insertInvestigationPreset,
+  },
+  {
+    Icon: Scale,
+    title: '呈堂证供对质审讯',
+    tag: '出示证物对质',
+    description: '生成：嫌疑人挑衅 → 对质审讯节点（挂载证物托盘） → 击溃破防招供短片 / 矢口否认狡辩短片。',
+    insert: insertInterrogationPreset,
+  },
+  {
+    Icon: SquareCheck,
+    title: '全员投票指认与真相复盘',
+    tag: '结案大结局',
+    description: '生成：指认真凶交互节点 → 胜利结局（案件真相还原全程长视频）与失败结局（真凶逍遥法外）。',
+    insert: insertVotingDebriefPreset,
+  },
 ];
 
 /** For authors of murder mysteries: ready-made structures, the evidence, and where it is presented. */

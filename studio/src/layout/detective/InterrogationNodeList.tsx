@@ -36,7 +36,13 @@ export function InterrogationNodeList() {
       </h3>
       {items.length === 0 && <p className="prop-note">当前工程尚未设置对质节点，可在画布中选中交互节点一键挂载</p>}
       {items.map(({ id, label, prompt, propId, chapterIndex, chapterTitle }) => (
-        <button key={id} type="button" className="detective-card" title="点击定位画布该节点" onClick={() => reveal(id, chapterIndex)}>
+        <button
+          key={id}
+          type="button"
+          className="detective-card"
+          title="点击定位画布该节点"
+          onClick={() => reveal(id, chapterIndex)}
+        >
           <span className="detective-card-row">
             <strong>{label || id}</strong>
             <span className="detective-badge">{chapterTitle}</span>

@@ -1,8 +1,7 @@
 /** Puts a ready-made piece of story into a chapter, to the right of all that is there. */
-import { OFFICIAL_DETECTIVE_ID } from '#core';
+import { OFFICIAL_DETECTIVE_ID, optionHandleId } from '#core';
 import {
   createStageBranch,
-  optionHandleId,
   type PloqCanvasPosition,
   type PloqChapter,
   PloqInteractionSchema,
@@ -15,7 +14,15 @@ import {
 } from '#schema';
 import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, makeNumbering } from '#studio/state/edits/ids.ts';
-import { interrogationAbout, INVESTIGATION, MULTI_CHARACTER, type PresetChoice, type PresetClue, type StoryPreset, VOTING_DEBRIEF } from './presetTables.ts';
+import {
+  interrogationAbout,
+  INVESTIGATION,
+  MULTI_CHARACTER,
+  type PresetChoice,
+  type PresetClue,
+  type StoryPreset,
+  VOTING_DEBRIEF,
+} from './presetTables.ts';
 
 export interface PresetInsertion {
   nextSnapshot: PloqSnapshot;
@@ -69,14 +76,27 @@ function insert(
   const ids = new Map(preset.map((node) => [node.key, newId('options' in node ? 'nt' : 'sc')]));
   const anchor = getNextLayoutAnchor(chapter);
   const nextNumber = makeNumbering([...chapter.scenes, ...chapter.interactions]);
-  const [scenes, interactions, connections] = [[...chapter.scenes], [...chapter.interactions], [...chapter.connections]];
+  const [scenes, interactions, connections] = [
+    [...chapter.scenes],
+    [...chapter.interactions],
+    [...chapter.connections],
+  ];
   const clues: PloqProp[] = [];
 
   for (const node of preset) {
     const { key, label, summary, characters = [], at } = node;
     const id = ids.get(key)!;
     const canvasPosition = { x: anchor.x + at[0], y: anchor.y + at[1] };
-    const common = { id, unitId: chapter.unitId, number: nextNumber(), label, slugline: label, summary, characters, canvasPosition };
+    const common = {
+      id,
+      unitId: chapter.unitId,
+      number: nextNumber(),
+      label,
+      slugline: label,
+      summary,
+      characters,
+      canvasPosition,
+    };
     const connect = (sourceHandle: string, next: string) =>
       connections.push({ source: id, sourceHandle, target: ids.get(next)! });
 
@@ -84,14 +104,22 @@ function insert(
       const { stage, found } = buildBranches(node, newId);
       clues.push(...found);
       interactions.push(
-        PloqInteractionSchema.parse({ ...common, choicePrompt: node.prompt, options: [], stage, ext: extOf(stage.outputs) }),
+        PloqInteractionSchema.parse({
+          ...common,
+          choicePrompt: node.prompt,
+          options: [],
+          stage,
+          ext: extOf(stage.outputs),
+        }),
       );
       stage.outputs.forEach((output, index) => connect(optionHandleId(output.id), node.options[index]!.next));
     } else {
       const exit = { ...createEndExit(id, node.seconds), ...(!node.hasDefaultExit && { id: newId('handle') }) };
       const isEntry = chapter.scenes.length === 0 && node === preset[0];
       const endingType = node.endingType ?? 'failure';
-      scenes.push(PloqSceneSchema.parse({ ...common, totalDuration: node.seconds, handles: [exit], isEntry, endingType }));
+      scenes.push(
+        PloqSceneSchema.parse({ ...common, totalDuration: node.seconds, handles: [exit], isEntry, endingType }),
+      );
       if (node.next) connect(exit.id, node.next);
     }
   }
@@ -117,7 +145,6 @@ function buildBranches({ options }: PresetChoice, newId: (prefix: string) => str
       outputId: newId('opt'),
       name: text,
       variableEffects: prop ? [{ variableName: prop.id, operator: '=', value: true }] : [],
-      existingEntities: stage.entities,
     });
     stage.outputs.push(output);
     stage.entities.push(button);

@@ -1,7 +1,18 @@
 import { DebouncedNumberField, SegmentedControl } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
-import { ColorField, COUNTDOWN_POS_OPTS, LayoutGroup, PropAnchorEditor, PropCheck, PropColor, PropNumber, PropSelect, PropToggleRow, TEXT_ALIGN_OPTS } from './controls.tsx';
+import {
+  ColorField,
+  COUNTDOWN_POS_OPTS,
+  LayoutGroup,
+  PropAnchorEditor,
+  PropCheck,
+  PropColor,
+  PropNumber,
+  PropSelect,
+  PropToggleRow,
+  TEXT_ALIGN_OPTS,
+} from './controls.tsx';
 import { useLayout, useLayoutDraft, useLayoutField, useLayoutText } from './layoutDraft.ts';
 
 /** What surrounds the buttons: their rows, the countdown, the prompt and the veil over the video. */
@@ -42,7 +53,15 @@ function PerRowLimit() {
         value={count}
         onChange={setCount}
         trailing={
-          <DebouncedNumberField className="unity-input" ariaLabel={label} title={label} min={0} max={8} value={count} onCommit={(entry) => setCount(Math.round(entry))} />
+          <DebouncedNumberField
+            className="unity-input"
+            ariaLabel={label}
+            title={label}
+            min={0}
+            max={8}
+            value={count}
+            onCommit={(entry) => setCount(Math.round(entry))}
+          />
         }
       />
     </PropertyRow>
@@ -57,7 +76,10 @@ function MenuRows() {
     {
       value: 'percent',
       label: text('layout_sizing_percent', '百分百'),
-      description: text('layout_sizing_percent_desc', '按实际列数等分容器宽度撑满；可用最大宽度封顶（如单按钮 60% 屏宽）'),
+      description: text(
+        'layout_sizing_percent_desc',
+        '按实际列数等分容器宽度撑满；可用最大宽度封顶（如单按钮 60% 屏宽）',
+      ),
     },
     {
       value: 'px',
@@ -73,11 +95,21 @@ function MenuRows() {
         </PropertyRow>
       </div>
       {sizing === 'percent' && (
-        <PropNumber field="optionMaxWidth" label={text('layout_max_width', '最大宽度')} max={1080} fallback={0} hintAtZero={text('layout_max_width_unlimited', '不限制')} />
+        <PropNumber
+          field="optionMaxWidth"
+          label={text('layout_max_width', '最大宽度')}
+          max={1080}
+          fallback={0}
+          hintAtZero={text('layout_max_width_unlimited', '不限制')}
+        />
       )}
       <PropNumber field="optionMargin" label={text('layout_margin', '按钮间距')} max={120} fallback={12} />
       <PropAnchorEditor field="optionsAnchor" disableAlign={sizing === 'percent' && !isCapped} />
-      <PropCheck field="hideDisabledOptions" label={text('layout_hide_disabled_options', '隐藏不可选按钮')} fallback={false} />
+      <PropCheck
+        field="hideDisabledOptions"
+        label={text('layout_hide_disabled_options', '隐藏不可选按钮')}
+        fallback={false}
+      />
     </>
   );
 }
@@ -91,10 +123,34 @@ function CountdownRows() {
   return (
     <>
       <PropCheck field="showCountdown" label={text('layout_show_countdown', '显示倒计时')} fallback />
-      <PropSelect field="countdownPosition" label={text('layout_countdown_pos', '流秒条位置')} options={COUNTDOWN_POS_OPTS} fallback="top" disabled={disabled} />
-      <PropNumber field="countdownHeight" label={text('layout_countdown_height', '流秒条高度')} min={1} max={20} fallback={1} disabled={disabled} />
-      <PropNumber field="countdownMargin" label={text('layout_countdown_margin', '流秒条边距')} max={64} fallback={0} hintAtZero={text('layout_slider_flush', '贴边')} disabled={disabled} />
-      <PropToggleRow label={colorLabel} checked={hasColor} onChange={(isOn) => update({ countdownColor: isOn ? STUDIO_TOKEN.warn : '' })}>
+      <PropSelect
+        field="countdownPosition"
+        label={text('layout_countdown_pos', '流秒条位置')}
+        options={COUNTDOWN_POS_OPTS}
+        fallback="top"
+        disabled={disabled}
+      />
+      <PropNumber
+        field="countdownHeight"
+        label={text('layout_countdown_height', '流秒条高度')}
+        min={1}
+        max={20}
+        fallback={1}
+        disabled={disabled}
+      />
+      <PropNumber
+        field="countdownMargin"
+        label={text('layout_countdown_margin', '流秒条边距')}
+        max={64}
+        fallback={0}
+        hintAtZero={text('layout_slider_flush', '贴边')}
+        disabled={disabled}
+      />
+      <PropToggleRow
+        label={colorLabel}
+        checked={hasColor}
+        onChange={(isOn) => update({ countdownColor: isOn ? STUDIO_TOKEN.warn : '' })}
+      >
         <ColorField field="countdownColor" label={colorLabel} fallback={STUDIO_TOKEN.warn} disabled={disabled} />
       </PropToggleRow>
     </>
@@ -108,9 +164,27 @@ function TitleRows() {
     <>
       <PropCheck field="showTitle" label={text('layout_show_title', '显示标题')} fallback />
       <PropAnchorEditor field="titleAnchor" disabled={disabled} />
-      <PropNumber field="titleFontSize" label={text('layout_font_size', '提词字号')} min={10} max={48} fallback={18} disabled={disabled} />
-      <PropColor field="titleTextColor" label={text('layout_prompt_text_color', '提示文本颜色')} fallback="#f5f5f7" disabled={disabled} />
-      <PropSelect field="titleTextAlign" label={text('layout_text_align', '文字对齐')} options={TEXT_ALIGN_OPTS} fallback="center" disabled={disabled} />
+      <PropNumber
+        field="titleFontSize"
+        label={text('layout_font_size', '提词字号')}
+        min={10}
+        max={48}
+        fallback={18}
+        disabled={disabled}
+      />
+      <PropColor
+        field="titleTextColor"
+        label={text('layout_prompt_text_color', '提示文本颜色')}
+        fallback="#f5f5f7"
+        disabled={disabled}
+      />
+      <PropSelect
+        field="titleTextAlign"
+        label={text('layout_text_align', '文字对齐')}
+        options={TEXT_ALIGN_OPTS}
+        fallback="center"
+        disabled={disabled}
+      />
     </>
   );
 }
@@ -125,7 +199,13 @@ function OverlayRows() {
       <PropToggleRow label={label} checked={isShown} onChange={setShown}>
         <ColorField field="overlayBackgroundColor" label={label} fallback="#000000" disabled={!isShown} />
       </PropToggleRow>
-      <PropNumber field="overlayBlur" label={text('layout_overlay_blur', '背景模糊')} max={40} fallback={4} hintAtZero={text('layout_slider_none', '无')} />
+      <PropNumber
+        field="overlayBlur"
+        label={text('layout_overlay_blur', '背景模糊')}
+        max={40}
+        fallback={4}
+        hintAtZero={text('layout_slider_none', '无')}
+      />
     </>
   );
 }

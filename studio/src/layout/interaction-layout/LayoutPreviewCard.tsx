@@ -36,7 +36,14 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
   };
   const countLabel = text('layout_preview_sample_count', '示例选项数');
   const sideField = (side: keyof DeviceSize, label: string) => (
-    <DebouncedNumberField className="unity-input" ariaLabel={label} min={100} max={4000} value={custom[side]} onCommit={(entry) => setCustom((size) => ({ ...size, [side]: Math.round(entry) }))} />
+    <DebouncedNumberField
+      className="unity-input"
+      ariaLabel={label}
+      min={100}
+      max={4000}
+      value={custom[side]}
+      onCommit={(entry) => setCustom((size) => ({ ...size, [side]: Math.round(entry) }))}
+    />
   );
   return (
     <section className="layout-preview-card">
@@ -45,7 +52,14 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
         {branchText === undefined && (
           <>
             <span className="unity-unit">{countLabel}</span>
-            <DebouncedNumberField className="unity-input" ariaLabel={countLabel} min={1} max={8} value={sampleCount} onCommit={(entry) => setSampleCount(Math.round(entry))} />
+            <DebouncedNumberField
+              className="unity-input"
+              ariaLabel={countLabel}
+              min={1}
+              max={8}
+              value={sampleCount}
+              onCommit={(entry) => setSampleCount(Math.round(entry))}
+            />
           </>
         )}
         <RowSelect
@@ -58,7 +72,11 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
             setRotated(false);
           }}
         />
-        <IconButton label={text('layout_preview_rotate', '旋转方向')} aria-pressed={isRotated} onClick={() => setRotated(!isRotated)}>
+        <IconButton
+          label={text('layout_preview_rotate', '旋转方向')}
+          aria-pressed={isRotated}
+          onClick={() => setRotated(!isRotated)}
+        >
           <RotateCw />
         </IconButton>
       </header>

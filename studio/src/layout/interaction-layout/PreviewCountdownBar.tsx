@@ -38,7 +38,12 @@ export function PreviewCountdownBar({ layout, device }: { layout: InteractionLay
   return (
     <svg className="layout-preview-edge" {...device} style={{ color }} strokeWidth={height} aria-hidden>
       {[near, right].map((side, index) => (
-        <path key={index} d={`M${middle} ${bottom}H${side}V${near}H${middle}`} pathLength={1} strokeDashoffset={1 - progress} />
+        <path
+          key={index}
+          d={`M${middle} ${bottom}H${side}V${near}H${middle}`}
+          pathLength={1}
+          strokeDashoffset={1 - progress}
+        />
       ))}
     </svg>
   );

@@ -194,16 +194,40 @@ export function PropAnchorEditor({ field, disabled = false, disableAlign = false
   return (
     <>
       <PropertyRow label="起点线">
-        <SliderInput title="起点线" unit="%" value={anchor.originLine} disabled={disabled} onChange={(originLine) => change({ originLine })} />
+        <SliderInput
+          title="起点线"
+          unit="%"
+          value={anchor.originLine}
+          disabled={disabled}
+          onChange={(originLine) => change({ originLine })}
+        />
       </PropertyRow>
       <PropertyRow label="展开方向">
-        <SegmentedControl options={EXPAND_OPTS} value={anchor.expandDirection} disabled={disabled} onChange={(expandDirection) => change({ expandDirection })} />
+        <SegmentedControl
+          options={EXPAND_OPTS}
+          value={anchor.expandDirection}
+          disabled={disabled}
+          onChange={(expandDirection) => change({ expandDirection })}
+        />
       </PropertyRow>
       <PropertyRow label="距离偏移">
-        <SliderInput title="距离偏移" unit="px" min={-500} max={500} value={anchor.offset} disabled={disabled} onChange={(offset) => change({ offset })} />
+        <SliderInput
+          title="距离偏移"
+          unit="px"
+          min={-500}
+          max={500}
+          value={anchor.offset}
+          disabled={disabled}
+          onChange={(offset) => change({ offset })}
+        />
       </PropertyRow>
       <PropertyRow label="水平对齐">
-        <SegmentedControl options={TEXT_ALIGN_OPTS} value={anchor.align} disabled={disabled || disableAlign} onChange={(align) => change({ align })} />
+        <SegmentedControl
+          options={TEXT_ALIGN_OPTS}
+          value={anchor.align}
+          disabled={disabled || disableAlign}
+          onChange={(align) => change({ align })}
+        />
       </PropertyRow>
     </>
   );

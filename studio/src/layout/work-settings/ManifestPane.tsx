@@ -88,28 +88,60 @@ function CoreRows({ meta }: { meta: PloqMeta }) {
   const { text, set, type, setSpeed } = useManifest();
   const { enabled, rate } = meta.longPressSpeed;
   const orientation = text('orientation', '屏幕方向');
-  const speedTip = text('long_press_speed_tip', '播放时按住画面任意位置 0.5 秒进入该倍速，松手恢复原速；倍速中顶部显示指示器');
+  const speedTip = text(
+    'long_press_speed_tip',
+    '播放时按住画面任意位置 0.5 秒进入该倍速，松手恢复原速；倍速中顶部显示指示器',
+  );
   return (
     <>
-      <TextRow label={text('title_label', '作品标题')} placeholder="请输入作品标题" value={meta.title} onCommit={type('title')} />
+      <TextRow
+        label={text('title_label', '作品标题')}
+        placeholder="请输入作品标题"
+        value={meta.title}
+        onCommit={type('title')}
+      />
       <PropertyRow label={orientation}>
         <RowSelect<PloqMeta['screenOrientation']>
           ariaLabel={orientation}
           value={meta.screenOrientation}
-          options={[{ value: 'portrait', label: '竖屏' }, { value: 'landscape', label: '横屏' }]}
+          options={[
+            { value: 'portrait', label: '竖屏' },
+            { value: 'landscape', label: '横屏' },
+          ]}
           onChange={(screenOrientation) => set({ screenOrientation })}
         />
       </PropertyRow>
       <div title={speedTip} data-hint-anchor="manifest-long-press-speed">
         <PropertyRow label={text('long_press_speed', '长按倍速')} tooltip={speedTip}>
-          <ToggleSwitch label={text('long_press_speed_enable', '启用长按倍速')} checked={enabled} onChange={(isOn) => setSpeed({ enabled: isOn })} />
-          <SegmentedControl className="flex-1" options={RATES} value={rate} disabled={!enabled} onChange={(next) => setSpeed({ rate: next })} />
+          <ToggleSwitch
+            label={text('long_press_speed_enable', '启用长按倍速')}
+            checked={enabled}
+            onChange={(isOn) => setSpeed({ enabled: isOn })}
+          />
+          <SegmentedControl
+            className="flex-1"
+            options={RATES}
+            value={rate}
+            disabled={!enabled}
+            onChange={(next) => setSpeed({ rate: next })}
+          />
         </PropertyRow>
       </div>
       <PropertyRow label={text('game_cover', '游戏封面')}>
-        <WorkAssetPicker kind="images" value={meta.gameCoverAssetId} emptyLabel={text('no_game_cover', '— 未设置封面 —')} onChange={(gameCoverAssetId) => set({ gameCoverAssetId })} />
+        <WorkAssetPicker
+          kind="images"
+          value={meta.gameCoverAssetId}
+          emptyLabel={text('no_game_cover', '— 未设置封面 —')}
+          onChange={(gameCoverAssetId) => set({ gameCoverAssetId })}
+        />
       </PropertyRow>
-      <TextRow label={text('logline', '作品简介')} rows={3} placeholder="用一句话概括核心卖点与核心冲突..." value={meta.logline} onCommit={type('logline')} />
+      <TextRow
+        label={text('logline', '作品简介')}
+        rows={3}
+        placeholder="用一句话概括核心卖点与核心冲突..."
+        value={meta.logline}
+        onCommit={type('logline')}
+      />
     </>
   );
 }
@@ -120,19 +152,53 @@ function BriefRows({ meta }: { meta: PloqMeta }) {
   const length = text('length_hint', '故事篇幅');
   return (
     <>
-      <TextRow label={text('synopsis', '故事梗概')} rows={8} placeholder="请输入详细的剧情梗概、大纲简介或背景起承转合设定..." value={meta.synopsisText} onCommit={type('synopsisText')} />
+      <TextRow
+        label={text('synopsis', '故事梗概')}
+        rows={8}
+        placeholder="请输入详细的剧情梗概、大纲简介或背景起承转合设定..."
+        value={meta.synopsisText}
+        onCommit={type('synopsisText')}
+      />
       {/* Taken when the field is left: a pause after a comma must not swallow the comma. */}
-      <TextRow label={text('genres', '作品题材')} placeholder="悬疑, 解谜（逗号分隔）" debounceMs={Infinity} value={brief.genres.join(', ')} onCommit={(genres) => setBrief({ genres: parseGenres(genres) })} />
+      <TextRow
+        label={text('genres', '作品题材')}
+        placeholder="悬疑, 解谜（逗号分隔）"
+        debounceMs={Infinity}
+        value={brief.genres.join(', ')}
+        onCommit={(genres) => setBrief({ genres: parseGenres(genres) })}
+      />
       <PropertyRow label={text('audience_and_tone', '受众风格')}>
         <span className="prop-status">众</span>
-        <DebouncedTextField ariaLabel="众" placeholder="全年龄" value={brief.audience} onCommit={(audience) => setBrief({ audience })} />
+        <DebouncedTextField
+          ariaLabel="众"
+          placeholder="全年龄"
+          value={brief.audience}
+          onCommit={(audience) => setBrief({ audience })}
+        />
         <span className="prop-status">调</span>
-        <DebouncedTextField ariaLabel="调" placeholder="暗黑" value={brief.tone} onCommit={(tone) => setBrief({ tone })} />
+        <DebouncedTextField
+          ariaLabel="调"
+          placeholder="暗黑"
+          value={brief.tone}
+          onCommit={(tone) => setBrief({ tone })}
+        />
       </PropertyRow>
       <PropertyRow label={length}>
-        <RowSelect ariaLabel={length} options={LENGTHS} value={brief.lengthHint} placeholder={brief.lengthHint} onChange={(lengthHint) => setBrief({ lengthHint })} />
+        <RowSelect
+          ariaLabel={length}
+          options={LENGTHS}
+          value={brief.lengthHint}
+          placeholder={brief.lengthHint}
+          onChange={(lengthHint) => setBrief({ lengthHint })}
+        />
       </PropertyRow>
-      <TextRow label={text('notes', '备注说明')} rows={2} placeholder="可填写一些开发或审核备注信息..." value={brief.notes} onCommit={(notes) => setBrief({ notes })} />
+      <TextRow
+        label={text('notes', '备注说明')}
+        rows={2}
+        placeholder="可填写一些开发或审核备注信息..."
+        value={brief.notes}
+        onCommit={(notes) => setBrief({ notes })}
+      />
     </>
   );
 }
@@ -143,9 +209,19 @@ function TechnicalRows({ meta }: { meta: PloqMeta }) {
     <>
       <BundleIdRow bundleId={meta.bundleId} />
       <TextRow label={text('version', '版本号')} value={meta.schemaVersion} onCommit={type('schemaVersion')} />
-      <TextRow label={text('created_at', '创建时间')} type="datetime-local" value={toDateTimeLocal(meta.createdAt)} onCommit={(time) => type('createdAt')(fromDateTimeLocal(time))} />
+      <TextRow
+        label={text('created_at', '创建时间')}
+        type="datetime-local"
+        value={toDateTimeLocal(meta.createdAt)}
+        onCommit={(time) => type('createdAt')(fromDateTimeLocal(time))}
+      />
       <PropertyRow label={text('game_video', '游戏视频')}>
-        <WorkAssetPicker kind="videos" value={meta.gameVideoAssetId} emptyLabel={text('no_game_video', '— 未设置视频 —')} onChange={(gameVideoAssetId) => set({ gameVideoAssetId })} />
+        <WorkAssetPicker
+          kind="videos"
+          value={meta.gameVideoAssetId}
+          emptyLabel={text('no_game_video', '— 未设置视频 —')}
+          onChange={(gameVideoAssetId) => set({ gameVideoAssetId })}
+        />
       </PropertyRow>
     </>
   );
@@ -164,7 +240,14 @@ function BundleIdRow({ bundleId }: { bundleId: string }) {
   return (
     <PropertyRow label={label} error={isRefused ? '只能包含字母、数字、下划线和连字符（1-128 位）' : undefined}>
       {/* Made anew after a refusal, so that it shows the id that holds. */}
-      <DebouncedTextField key={refusals} ariaLabel={label} placeholder={text('bundle_id_placeholder', '输入唯一项目 ID')} debounceMs={Infinity} value={bundleId} onCommit={commit} />
+      <DebouncedTextField
+        key={refusals}
+        ariaLabel={label}
+        placeholder={text('bundle_id_placeholder', '输入唯一项目 ID')}
+        debounceMs={Infinity}
+        value={bundleId}
+        onCommit={commit}
+      />
     </PropertyRow>
   );
 }

@@ -55,7 +55,10 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
           const [background, borderColor, color] = preset.swatch;
           return (
             <StudioButton key={preset.id} title={preset.desc} onClick={() => apply(preset)}>
-              <span className="look-swatch" style={{ borderColor, background: `linear-gradient(90deg, ${background} 50%, ${color} 50%)` }} />
+              <span
+                className="look-swatch"
+                style={{ borderColor, background: `linear-gradient(90deg, ${background} 50%, ${color} 50%)` }}
+              />
               {preset.name}
             </StudioButton>
           );
@@ -63,7 +66,10 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
       </div>
       <ThemeLayoutQuickControls layout={theme.layout} onChoose={update} onAdjust={adjust} />
       <StudioButton
-        title={t('left_sidebar.themes.open_layout_designer_tip', '打开高级排版设计器：提供真机沙盒实时预览，支持对倒计时条、字号、圆角、边框、多列网格及背景材质进行深度配置')}
+        title={t(
+          'left_sidebar.themes.open_layout_designer_tip',
+          '打开高级排版设计器：提供真机沙盒实时预览，支持对倒计时条、字号、圆角、边框、多列网格及背景材质进行深度配置',
+        )}
         onClick={openDesigner}
       >
         <SlidersHorizontal />
@@ -73,8 +79,15 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
   );
 }
 
-const COLUMNS = [{ value: 1, label: '单列纵排' }, { value: 2, label: '双列并排' }];
-const BORDERS = [{ value: 0, label: '无边框' }, { value: 1, label: '细 1px' }, { value: 2, label: '中 2px' }];
+const COLUMNS = [
+  { value: 1, label: '单列纵排' },
+  { value: 2, label: '双列并排' },
+];
+const BORDERS = [
+  { value: 0, label: '无边框' },
+  { value: 1, label: '细 1px' },
+  { value: 2, label: '中 2px' },
+];
 /** Each stands for the radii from `from` on. */
 const CORNERS = [
   { value: 0, from: 0, label: '直角' },
@@ -104,11 +117,18 @@ function ThemeLayoutQuickControls({ layout, onChoose, onAdjust }: QuickControlsP
   return (
     <>
       <PropertyRow label="排列布局" tooltip="选项按钮每行显示的个数">
-        <SegmentedControl options={COLUMNS} value={layout.optionsPerRow >= 2 ? 2 : 1} onChange={(optionsPerRow) => onChoose({ optionsPerRow })} />
+        <SegmentedControl
+          options={COLUMNS}
+          value={layout.optionsPerRow >= 2 ? 2 : 1}
+          onChange={(optionsPerRow) => onChoose({ optionsPerRow })}
+        />
       </PropertyRow>
       <PropertyRow
         label={t('inspector.interaction.layout_options_sizing', '宽度模式')}
-        tooltip={t('inspector.interaction.layout_sizing_percent_desc', '每行按该行选项数等分容器宽度撑满（残行同样铺满不留缺口）；可用最大宽度封顶')}
+        tooltip={t(
+          'inspector.interaction.layout_sizing_percent_desc',
+          '每行按该行选项数等分容器宽度撑满（残行同样铺满不留缺口）；可用最大宽度封顶',
+        )}
       >
         <SegmentedControl<InteractionLayout['optionsSizing']>
           options={[
@@ -130,7 +150,11 @@ function ThemeLayoutQuickControls({ layout, onChoose, onAdjust }: QuickControlsP
         />
       </PropertyRow>
       <PropertyRow label="按钮圆角">
-        <SegmentedControl options={CORNERS} value={CORNERS.findLast(({ from }) => layout.optionRadius >= from)?.value} onChange={(optionRadius) => onChoose({ optionRadius })} />
+        <SegmentedControl
+          options={CORNERS}
+          value={CORNERS.findLast(({ from }) => layout.optionRadius >= from)?.value}
+          onChange={(optionRadius) => onChoose({ optionRadius })}
+        />
       </PropertyRow>
       {colorRow('倒计时条', 'countdownColor')}
     </>
@@ -165,7 +189,14 @@ function MusicSection({ theme: { id, bgm } }: { theme: PloqTheme }) {
         <Checkbox label={loop} checked={bgm.loop} onChange={(isOn) => update({ loop: isOn })} />
       </PropertyRow>
       <PropertyRow label={volume}>
-        <SliderInput title={volume} unit="%" showInput={false} value={bgm.volume} disabled={!bgm.audioAssetId} onChange={(level) => update({ volume: level }, 'theme-volume')} />
+        <SliderInput
+          title={volume}
+          unit="%"
+          showInput={false}
+          value={bgm.volume}
+          disabled={!bgm.audioAssetId}
+          onChange={(level) => update({ volume: level }, 'theme-volume')}
+        />
       </PropertyRow>
     </>
   );
