@@ -1,11 +1,4 @@
-import {
-  findAssetInAnyTree,
-  logicalAssetPath,
-  type LocalPathResolver,
-  type PloqResources,
-  poolEntryUrl,
-  resolveLocalPath,
-} from '#schema';
+import type { LocalPathResolver } from '#schema';
 
 /** Cloud drafts name web addresses where a path would stand. */
 const isAddress = (text: string) => text.startsWith('//') || /^[a-z][a-z\d+.-]+:/i.test(text);
@@ -29,12 +22,4 @@ export function exportedFiles(index: MediaIndex): LocalPathResolver {
     const entry = Object.hasOwn(index, path) ? index[path] : undefined;
     return entry ? `./assets/${entry.fileName}` : '';
   };
-}
-
-/** The address of an asset of any kind; a value that is none, as in some media variables, stays as it is. */
-export function findAssetAddress(resources: PloqResources | undefined, reference: string): string {
-  const id = logicalAssetPath(reference.trim());
-  const entry = findAssetInAnyTree(resources, id);
-  const address = entry ? poolEntryUrl(entry.url?.trim() ?? '', entry.ossKey?.trim() ?? '') : resolveLocalPath(id);
-  return address || reference;
 }

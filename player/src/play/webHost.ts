@@ -1,4 +1,4 @@
-import { findAssetAddress } from '../host/assetAddresses.ts';
+import { findAssetAddress } from '#schema';
 import { FilmScreen } from '../media/filmScreen.ts';
 import { Mixer } from '../media/mixer.ts';
 import type { PlaySession, SessionHost } from './playSession.ts';

@@ -1,28 +1,25 @@
 /** What a stage shows at a moment. Entities that look the same as before stay the same object, so they are not drawn again. */
 import {
-  computeStageEntityGeometry,
   formatStageDataBinding,
-  presentStageEntities,
-  resolveEntityTargetBox,
-  resolveStageBaseBoxes,
+  placeStageEntity,
+  presentOnSurface,
   resolveStageEntityMedia,
-  resolveStageLayoutBoxes,
   resolveStageMediaVariable,
+  resolveStageSurface,
+  stageEntityRatio,
   type StageBox,
   type StageEntityGeometry,
   type StageRuntimeEngine,
   type StageSystemTexts,
 } from '#core';
 import {
+  findAssetAddress,
   type InteractionLayout,
   type PloqResources,
-  readStageVariable,
-  resolveStageProgress,
   type StageEntity,
   type StageEntityState,
   type UniversalStageData,
 } from '#schema';
-import { findAssetAddress } from '../host/assetAddresses.ts';
 
 export interface EntityView {
   id: string;
@@ -83,7 +80,7 @@ export class StagePicture {
         text: formatStageDataBinding(entity.dataBinding, variables, entity.visual.text, input.systemTexts),
         mediaUrl: source,
         posterUrl: poster,
-        ratio: ratioOf(entity, variables),
+        ratio: stageEntityRatio(entity, variables),
         isExiting: engine.isEntityExiting(id),
       };
       views.set(id, sameOr(this.#views.get(id), view));
@@ -128,35 +125,18 @@ export class StagePicture {
     this.#arranged = arranged.join('\n');
 
     const { stage, width, height, themeLayout } = input;
-    const ratio = input.backgroundRatio || stage.bgNaturalRatio || undefined;
-    const boxes = resolveStageLayoutBoxes(width, height, ratio);
-    const baseBoxes = resolveStageBaseBoxes(stage, ratio);
-    const shown = new Set(arranged);
-    const entities = presentStageEntities(stage.entities, {
-      devBox: boxes.devBox,
-      layoutParams: themeLayout,
-      themeLayout,
-      isVisible: ({ id }) => shown.has(id),
-    });
+    const surface = resolveStageSurface(stage, width, height, input.backgroundRatio);
+    const entities = presentOnSurface(stage.entities, surface, themeLayout, arranged);
     this.#placed = new Map(
       entities.map((presented) => {
         const held = engine.getEntityStateOverride(presented.id);
         const known = before.get(presented.id);
         if (known && known.held === held) return [presented.id, known];
         const entity = held ? withHeldLooks(presented, held) : presented;
-        const target = resolveEntityTargetBox(entity, boxes, entities);
-        const baseBox = resolveEntityTargetBox(entity, baseBoxes, entities);
-        return [entity.id, { entity, held, target, geometry: computeStageEntityGeometry(entity, target, baseBox) }];
+        return [entity.id, { entity, held, ...placeStageEntity(entity, surface, entities) }];
       }),
     );
   }
-}
-
-function ratioOf({ progress, animated }: StageEntity, variables: StageVariables): number {
-  if (progress) return resolveStageProgress(progress, variables).ratio;
-  const { variableName = '', min = 0, max = 0 } = animated?.variableBinding ?? {};
-  const value = Number(readStageVariable(variableName, { variables }));
-  return Number.isFinite(value) && max > min ? Math.min(1, Math.max(0, (value - min) / (max - min))) : 0;
 }
 
 function isSameSurface(a: PictureInput, b: PictureInput): boolean {

@@ -3,7 +3,7 @@ import type { InjectionKey, Ref } from 'vue';
 import { type ClickRefusal, StageRuntimeEngine, type StagePlayModeChange, type StageTakeoverEvent } from '#core';
 import type { StageEmitterEvent, StageEntity, StageMotionSpec, UniversalStageData, VariableValue } from '#schema';
 import { type DragField, restingHand } from './drag.ts';
-import { FrameLoop } from './frameLoop.ts';
+import { FrameLoop } from '#core/drawing/index.ts';
 import { type EntityDrag, Gestures } from './gestures.ts';
 import { HandDrag, type HandDragOptions } from './handDrag.ts';
 import { Mover } from './motion/mover.ts';

@@ -1,7 +1,6 @@
 /** Sounds that follow the player's hand: steps that tick by, and a sound whose speed and pitch it sets. */
 import type { StageMotionPayload } from '#core';
-import type { PloqResources, StageSignalReceiver } from '#schema';
-import { findAssetAddress } from '../host/assetAddresses.ts';
+import { findAssetAddress, type PloqResources, type StageSignalReceiver } from '#schema';
 
 interface Rubbing {
   audio: HTMLAudioElement;

@@ -1,6 +1,7 @@
 /** From an asset reference, as records store it, to an address that can be loaded. */
 import {
   findAssetById,
+  findAssetInAnyTree,
   logicalAssetPath,
   poolEntryUrl,
   type PloqAssetKind,
@@ -23,4 +24,12 @@ export function resolveAssetUrl(
 
 export function resolveSceneVideoUrl(resources: PloqResources | null | undefined, videoAssetId: string): string {
   return resolveAssetUrl(resources, 'videos', videoAssetId);
+}
+
+/** The address of an asset of any kind; a value that is none, as in some media variables, stays as it is. */
+export function findAssetAddress(resources: PloqResources | undefined, reference: string): string {
+  const id = logicalAssetPath(reference.trim());
+  const entry = findAssetInAnyTree(resources, id);
+  const address = entry ? poolEntryUrl(entry.url?.trim() ?? '', entry.ossKey?.trim() ?? '') : resolveLocalPath(id);
+  return address || reference;
 }

@@ -1,3 +1,4 @@
+export * from './drawing.ts';
 export * from './effects.ts';
 export { flowGlowGeometry, type FlowGlowGeometry } from './geometry.ts';
 export * from './model.ts';

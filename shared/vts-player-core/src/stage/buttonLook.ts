@@ -26,8 +26,8 @@ export interface StageButtonLookInput {
   hovered: boolean;
 }
 
-const FONT_WEIGHTS: Partial<Record<string, string>> = { bold: '700', medium: '600' };
-const FLEX_ENDS: Partial<Record<string, string>> = { left: 'flex-start', right: 'flex-end' };
+export const FONT_WEIGHTS: Partial<Record<string, string>> = { bold: '700', medium: '600' };
+export const FLEX_ENDS: Partial<Record<string, string>> = { left: 'flex-start', right: 'flex-end' };
 const px = (length: number) => `${length}px`;
 
 /** Browsers refuse to draw smaller text, so it is laid out at this size and shrunk as a whole. */

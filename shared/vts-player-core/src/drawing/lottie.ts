@@ -1,33 +1,34 @@
 import { DotLottie } from '@lottiefiles/dotlottie-web';
 import wasmUrl from '@lottiefiles/dotlottie-web/dotlottie-player.wasm?url';
 import { isDotLottie } from '#core';
-import type { StageVisualConfig } from '#schema';
-import type { CanvasPlayer } from './players.ts';
+import type { FramePlayer } from './players.ts';
 
 // Otherwise it would ask a public server for it.
 DotLottie.setWasmUrl(new URL(wasmUrl, import.meta.url).href);
 
-/** The layer says which frame shows, so the player itself never runs. */
-export async function open(
-  canvas: HTMLCanvasElement,
-  data: ArrayBuffer,
-  fit: StageVisualConfig['imageFit'],
-): Promise<CanvasPlayer> {
+export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promise<FramePlayer> {
   const player = new DotLottie({
     canvas,
     data: isDotLottie(data) ? data : new TextDecoder().decode(data),
     autoplay: false,
     useFrameInterpolation: true,
-    layout: { fit: fit === 'fill' || fit === 'cover' ? fit : 'contain', align: [0.5, 0.5] },
-    renderConfig: { autoResize: false, devicePixelRatio: 1 },
+    renderConfig: { autoResize: false, devicePixelRatio: 1, freezeOnOffscreen: false },
   });
+  // The library would size the canvas by its box on screen, which is another one when the stage is zoomed or the sticker turned.
+  Object.assign(player, { _syncCanvasSize() {} });
   await new Promise<void>((resolve, reject) => {
     player.addEventListener('load', () => resolve());
-    player.addEventListener('loadError', ({ error }) => reject(error));
+    player.addEventListener('loadError', ({ error }) => {
+      reject(new Error('动效解析失败', { cause: error }));
+      player.destroy();
+    });
   });
   return {
     getDuration: () => player.duration,
+    getTotalFrames: () => player.totalFrames,
     setProgress: (progress) => player.setFrame(progress * Math.max(0, player.totalFrames - 1)),
+    setFit: (fit) =>
+      player.setLayout({ fit: fit === 'fill' ? 'fill' : fit === 'cover' ? 'cover' : 'contain', align: [0.5, 0.5] }),
     play() {},
     pause() {},
     resize: () => player.resize(),

@@ -1,0 +1,37 @@
+/** The core says how stickers look; here its drawings become elements. */
+import { computed, type ComputedRef, h, inject, type VNode } from 'vue';
+import type { Drawing, StickerLook } from '#core';
+import type { EntityView } from '../picture.ts';
+import { stageRunKey } from '../stageRun.ts';
+
+function toElement({ tag, className, attrs, style, children = [] }: Drawing, ...more: VNode[]): VNode {
+  const content = children.map((child) => (typeof child === 'string' ? child : toElement(child)));
+  return h(tag, { class: className, ...attrs, style }, [...content, ...more]);
+}
+
+/** What its slot holds comes last inside the drawing's outer element. */
+export function Drawn(
+  { drawing }: { drawing: Drawing | undefined },
+  { slots }: { slots: { default?: () => VNode[] } },
+) {
+  return drawing ? toElement(drawing, ...(slots.default?.() ?? [])) : null;
+}
+Drawn.props = ['drawing'];
+
+/** Motions set these colours on the entity's box while they run; at rest they are the entity's own. */
+const moving = (property: string, color: string) => color && `var(${property}, ${color})`;
+
+export function useLook(getView: () => EntityView): ComputedRef<StickerLook> {
+  const run = inject(stageRunKey)!;
+  return computed(() => {
+    const view = getView();
+    const { visual } = view.entity;
+    const paint = {
+      ...visual,
+      fontColor: moving('--ink', visual.fontColor),
+      backgroundColor: moving('--fill', visual.backgroundColor),
+      borderColor: moving('--edge', visual.borderColor),
+    };
+    return { ...view, paint, resources: run.resources };
+  });
+}

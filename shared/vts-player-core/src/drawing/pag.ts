@@ -1,0 +1,73 @@
+import { PAGInit } from 'libpag';
+import wasmUrl from 'libpag.wasm?url';
+import type { FramePlayer } from './players.ts';
+
+type Runtime = Awaited<ReturnType<typeof PAGInit>>;
+
+const PAG_INIT_TIMEOUT_MS = 20_000;
+
+let runtime: Promise<Runtime> | undefined;
+
+function getGlobalPAG(): Promise<Runtime> {
+  if (runtime) return runtime;
+  const address = new URL(wasmUrl, import.meta.url).href;
+  runtime = new Promise((resolve, reject) => {
+    const giveUp = () => reject(new Error(`PAG WASM initialization timed out after ${PAG_INIT_TIMEOUT_MS}ms`));
+    const timer = setTimeout(giveUp, PAG_INIT_TIMEOUT_MS);
+    PAGInit({ locateFile: (file) => (file.endsWith('.wasm') ? address : file) })
+      .finally(() => clearTimeout(timer))
+      .then(resolve, reject);
+  });
+  // Another animation may try again.
+  runtime.catch(() => (runtime = undefined));
+  return runtime;
+}
+
+/** The library's own numbers. */
+const scaleModeOf = (fit: string) => (fit === 'fill' ? 1 : fit === 'cover' ? 3 : 2);
+
+export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promise<FramePlayer> {
+  const { PAGFile, PAGView } = await getGlobalPAG();
+  const file = await PAGFile.load(data).catch((cause: unknown) => {
+    throw new Error('PAG 动效解析失败', { cause });
+  });
+  // A page has 16 WebGL contexts; this way all views share one.
+  const view = await PAGView.init(file, canvas, { useScale: false, useCanvas2D: true });
+  if (!view) throw new Error('PAG 加载失败');
+  const durationSec = file.duration() / 1e6;
+  const totalFrames = Math.max(1, Math.round(durationSec * (file.frameRate() || 30)));
+
+  let drawing: Promise<void> | undefined;
+  let wanted: number | undefined;
+  // Drawing takes its time; whatever is asked for meanwhile waits, and only the newest frame counts.
+  const drawWanted = async () => {
+    while (wanted !== undefined) {
+      view.setProgress(wanted);
+      wanted = undefined;
+      await view.flush();
+    }
+  };
+  const setProgress = (progress: number): void => {
+    wanted = progress;
+    drawing ??= drawWanted().finally(() => {
+      drawing = undefined;
+      if (wanted !== undefined) setProgress(wanted);
+    });
+  };
+  return {
+    getDuration: () => durationSec,
+    getTotalFrames: () => totalFrames,
+    setProgress,
+    setFit: (fit) => view.setScaleMode(scaleModeOf(fit)),
+    play() {},
+    pause() {},
+    resize: () => view.updateSize(),
+    destroy() {
+      wanted = undefined;
+      void Promise.resolve(drawing).finally(() => {
+        view.destroy();
+        file.destroy();
+      });
+    },
+  };
+}

@@ -1,0 +1,21 @@
+/** The players of vector animations, which only ever show the frame they are told. Each is fetched when it is first needed. */
+import type { IAnimationPlayer } from '#core';
+
+export type AnimationKind = 'lottie' | 'pag';
+
+/** Any other value shows the whole animation. */
+export type AnimationFit = 'contain' | 'cover' | 'fill' | (string & {});
+
+export interface FramePlayer extends IAnimationPlayer {
+  getTotalFrames(): number;
+  setFit(fit: AnimationFit): void;
+  /** The canvas has another size. */
+  resize(): void;
+  destroy(): void;
+}
+
+export async function fetchAnimation(url: string, failure = '加载动效失败'): Promise<ArrayBuffer> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`${failure} HTTP ${response.status}`);
+  return response.arrayBuffer();
+}

@@ -1,0 +1,11 @@
+export type DrawingStyle = Record<string, string | number | undefined>;
+
+/** Elements as plain records, which each page turns into those of its own view library. */
+export interface Drawing {
+  tag: string;
+  className?: string;
+  /** Those of HTML elements are named as in script, those of SVG elements as SVG writes them. */
+  attrs?: Record<string, string | number | boolean | undefined>;
+  style?: DrawingStyle | undefined;
+  children?: (Drawing | string)[];
+}

@@ -1,0 +1,33 @@
+import clsx from 'clsx';
+import { useEffect, useState } from 'react';
+import type { StageEntityProps } from './stickerProps.ts';
+
+/** Stands where a sticker's media should be. It reads the same at every zoom. */
+export function Placeholder({ of, note, isFailure }: { of: StageEntityProps; note: string; isFailure?: boolean }) {
+  const { entity, monitorScale } = of;
+  return (
+    <div
+      className={clsx('stage-placeholder', isFailure && 'is-failure')}
+      role={isFailure ? 'alert' : undefined}
+      data-stage-capture-helper={isFailure ? undefined : 'true'}
+      style={{ fontSize: 11 / monitorScale }}
+    >
+      <b>{entity.name}</b>
+      <span>{note}</span>
+    </div>
+  );
+}
+
+/** Pictures are also drawn as backgrounds and borders, which tell of no failure. */
+export function MissingPicture({ of }: { of: StageEntityProps }) {
+  const { mediaUrl } = of;
+  const [brokenUrl, setBrokenUrl] = useState('');
+  useEffect(() => {
+    const probe = new Image();
+    probe.onerror = () => setBrokenUrl(mediaUrl);
+    probe.crossOrigin = 'anonymous';
+    probe.src = mediaUrl;
+    return () => void (probe.onerror = null);
+  }, [mediaUrl]);
+  return brokenUrl === mediaUrl && <Placeholder of={of} note="图片加载失败，请检查素材" isFailure />;
+}
