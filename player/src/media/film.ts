@@ -30,6 +30,11 @@ export class Film {
     return readyState >= HAVE_PICTURE && !seeking && !error;
   }
 
+  /** A film in a format that this device can't decode plays its sound all the same, and reports no error. */
+  get isBlind(): boolean {
+    return this.element.readyState >= HAVE_PICTURE && this.element.videoWidth === 0;
+  }
+
   holds(address: string, at: number): boolean {
     return this.address === address && this.#heldAt !== undefined && Math.abs(this.#heldAt - at) < SAME_FRAME_SEC;
   }
@@ -112,6 +117,7 @@ function untilPicture(element: HTMLVideoElement): Promise<void> {
 }
 
 function describeError({ code, message }: MediaError): string {
-  const reason = code === MediaError.MEDIA_ERR_NETWORK ? '视频加载中断' : '视频无法解码或文件不存在';
-  return message ? `${reason}（${message}）` : reason;
+  // The browser's own words are nothing for viewers.
+  if (message) console.warn('[player] 视频错误:', message);
+  return code === MediaError.MEDIA_ERR_NETWORK ? '视频加载中断' : '视频无法解码或文件不存在';
 }

@@ -14,6 +14,7 @@ const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
 /** Two frames of the page, after which another film is on the screen. */
 const CHANGE_SEC = 0.033;
+const BLIND_FILM = '此设备无法解码这段视频的画面，将它转码为 H.264 后即可显示';
 
 /**
  * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
@@ -22,6 +23,11 @@ const CHANGE_SEC = 0.033;
 export class FilmScreen implements Screen {
   readonly element = document.createElement('div');
   readonly #image = document.createElement('img');
+  readonly #blindNote = Object.assign(document.createElement('p'), {
+    className: 'film-screen-note',
+    hidden: true,
+    textContent: BLIND_FILM,
+  });
   readonly #films: Film[] = [];
   readonly #events: ScreenEvents;
   readonly #effects: CinematicEffects;
@@ -45,7 +51,7 @@ export class FilmScreen implements Screen {
     this.#image.crossOrigin = 'anonymous';
     this.#image.hidden = true;
     pictures.append(this.#image);
-    this.element.append(pictures);
+    this.element.append(pictures, this.#blindNote);
     this.#effects = new CinematicEffects(pictures, this.element);
     this.#resizes.observe(this.element);
   }
@@ -183,6 +189,8 @@ export class FilmScreen implements Screen {
     film?.element.classList.remove('is-waiting');
     this.#image.hidden = true;
     this.#film = film;
+    this.#blindNote.hidden = !film?.isBlind;
+    if (film?.isBlind) this.#events.onWarning(`${BLIND_FILM}：${film.address}`);
     before?.element.classList.add('is-waiting');
     before?.pause();
   }
@@ -276,6 +284,7 @@ export class FilmScreen implements Screen {
     this.#coming = undefined;
     this.#wanted = [];
     this.#image.hidden = true;
+    this.#blindNote.hidden = true;
     this.#effects.hold(undefined);
     for (const film of this.#films.splice(0)) film.release();
   }

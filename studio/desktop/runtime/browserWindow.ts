@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
+import { handOnDrop } from './filePaths.ts';
 import type { DesktopWindow, Preventable, Rectangle, WindowOptions } from './index.ts';
 import { BrowserGoneError, type Session } from './pipeClient.ts';
 import { pageMemory } from './pageMemory.ts';
@@ -204,6 +205,8 @@ export class BrowserWindow implements DesktopWindow {
     // The last words of a page may come after its end.
     if (this.isDestroyed) return;
     if (event === 'close') this.close();
+    else if (event === 'drop')
+      handOnDrop(this).catch((error: unknown) => console.warn('[runtime] a drop was lost:', error));
     else if (event === 'leaving') this.emit('leaving');
     else if (event === 'open') this.emit('open-refused', detail);
     else if (event === 'full-screen') this.emit('full-screen', detail);

@@ -4,6 +4,7 @@
 (() => {
   const config = CONFIG;
   let mayLeave = false;
+  const droppedPaths = new WeakMap();
 
   mapAddresses(globalThis);
   // A key pressed in a frame would reload the page around it, or lead away from it.
@@ -238,10 +239,47 @@
    * files up, fills in the answer and lets the page go on.
    */
   function pathsOf(files) {
+    if (files.every((file) => droppedPaths.has(file))) return files.map((file) => droppedPaths.get(file));
     let paths = files.map(() => '');
     // oxlint-disable-next-line no-debugger
     debugger;
     return paths;
+  }
+
+  /**
+   * A halted page loses the keys that are pressed meanwhile. A drop of files therefore waits, with the page running, until the
+   * main process has taken it from here and found its paths.
+   */
+  function holdDrops(tellWindow) {
+    const held = [];
+    Object.defineProperty(globalThis, 'takeHeldDrop', { value: () => held.shift() });
+    const hold = (event) => {
+      const { target, dataTransfer, isTrusted } = event;
+      if (!isTrusted || !dataTransfer?.files.length || target.type === 'file') return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      // The drop's own data can be read only while it is handled.
+      const copy = new DataTransfer();
+      for (const file of dataTransfer.files) copy.items.add(file);
+      for (const type of dataTransfer.types) if (type !== 'Files') copy.setData(type, dataTransfer.getData(type));
+      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
+      const hand = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey };
+      const files = [...copy.files];
+      const handOn = (paths) => {
+        paths.forEach((path, index) => droppedPaths.set(files[index], path));
+        const drop = new DragEvent('drop', {
+          ...hand,
+          dataTransfer: copy,
+          bubbles: true,
+          cancelable: true,
+          composed: true,
+        });
+        (target.isConnected ? target : document.elementFromPoint(clientX, clientY))?.dispatchEvent(drop);
+      };
+      held.push(Object.assign(files, { handOn }));
+      tellWindow('drop');
+    };
+    addEventListener('drop', hold, true);
   }
 
   function behaveAsWindow(tellWindow, post) {
@@ -254,6 +292,7 @@
     refuseWindows(tellWindow, post);
     refuseBrowserWays(window, post);
     reportState(tellWindow);
+    holdDrops(tellWindow);
     // It exists in every app window, and pages take it for a sign of an overlaid title bar.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }

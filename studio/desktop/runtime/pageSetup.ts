@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { EMPTY_PAGE } from './browserProcess.ts';
 import type { BrowserWindow, Page } from './browserWindow.ts';
+import { answerPaths } from './filePaths.ts';
 import { type DocumentGuard, type Loopback, PAGE_ORIGIN } from './loopback.ts';
 import pageScript from './pageScript.js?raw';
 import type { PipeClient, Session } from './pipeClient.ts';
@@ -20,10 +21,6 @@ export interface PageSettings {
   isPackaged: boolean;
   /** Keys of the application menu, as the page script writes them: "c-s-n". */
   menuKeys: string[];
-}
-
-interface PausedPage {
-  callFrames: { functionName: string; callFrameId: string }[];
 }
 
 /** A reload or a navigation announces itself this shortly before "beforeunload"; a close doesn't. */
@@ -212,27 +209,6 @@ async function relayConsole(window: BrowserWindow): Promise<void> {
     });
   });
   await session.send('Runtime.enable');
-}
-
-/** The bridge's pathsOf() waits at a "debugger" statement: the only way to answer a page at once and see its files. */
-async function answerPaths(window: BrowserWindow, { callFrames: [frame] }: PausedPage): Promise<void> {
-  if (frame?.functionName !== 'pathsOf') return;
-  const { session } = window.page;
-  const evaluate = async (expression: string) => {
-    const { result } = await session.send('Debugger.evaluateOnCallFrame', {
-      callFrameId: frame.callFrameId,
-      expression,
-    });
-    return result;
-  };
-  const { value: count } = await evaluate('files.length');
-  const paths: string[] = [];
-  for (let i = 0; i < count; i++) {
-    const { objectId } = await evaluate(`files[${i}]`);
-    paths.push((await session.send('DOM.getFileInfo', { objectId: objectId! })).path);
-  }
-  window.emit('files-given', paths);
-  await evaluate(`paths = ${JSON.stringify(paths)}`);
 }
 
 /** Title, icon and least size of a window whose page is blank and written by its opener. */

@@ -76,7 +76,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const edges = useSignalStore(canvas.edges);
   const changes = useLiveChanges(canvas, selection);
 
-  const menu = useCanvasContextMenu(canvas);
+  const menu = useCanvasContextMenu(canvas, isActive);
   const { consumeRightDrag } = useCanvasRightDragPan();
   const flowHandlers = useCanvasFlowHandlers({ canvas, menu, gestures, consumeRightDrag });
   const isEmpty = useEmptyChapterCanvas(snapshot, flow);

@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { findStoryNode, isScene } from '#studio/state/edits/connections.ts';
 import { getVisibleCanvasChapter, type StoryCanvasNode } from '../graph/index.ts';
@@ -7,12 +7,36 @@ import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { commandRegistry, menuRegistry, useRegistry } from '#studio/registries/index.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { findNodeElement } from './connections.ts';
 import type { CanvasMenu, LiveCanvas } from './liveCanvas.ts';
 
 /** Opens the canvas's one menu: about the empty canvas, a node or several. */
-export function useCanvasContextMenu({ menu }: Pick<LiveCanvas, 'menu'>) {
+export function useCanvasContextMenu({ menu }: Pick<LiveCanvas, 'menu'>, isActive: boolean) {
   const [handlers] = useState(() => createMenuHandlers(menu));
+  useEffect(() => {
+    if (!isActive) return undefined;
+    const openByKey = (event: KeyboardEvent) => {
+      const place = isMenuKey(event) && findSelectedCard();
+      if (place) handlers.onSelectionContextMenu({ ...place, preventDefault: () => event.preventDefault() });
+    };
+    window.addEventListener('keydown', openByKey);
+    return () => window.removeEventListener('keydown', openByKey);
+  }, [handlers, isActive]);
   return handlers;
+}
+
+/** Fields and other panels have menus of their own. */
+function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
+  if (key !== 'ContextMenu' && !(key === 'F10' && shiftKey)) return false;
+  return target === document.body || (target as Element).matches(':has(.react-flow), .react-flow *, .canvas-toolbar *');
+}
+
+function findSelectedCard(): Pick<PointerPlace, 'clientX' | 'clientY'> | undefined {
+  const [id] = getEffectiveCanvasSelectedIds();
+  if (id === undefined) return undefined;
+  // A card far from the view is not drawn.
+  const box = (findNodeElement(id) ?? document.querySelector('.react-flow'))?.getBoundingClientRect();
+  return box && { clientX: box.x + box.width / 2, clientY: box.y + box.height / 2 };
 }
 
 type PointerPlace = Pick<globalThis.MouseEvent, 'preventDefault' | 'clientX' | 'clientY'>;
@@ -39,7 +63,7 @@ export function createMenuHandlers(menu: LiveCanvas['menu']) {
       open(event, { targetNodeId: id, ...(isOneOfMany && { selectedNodeIds: selected }) });
     },
 
-    onSelectionContextMenu: (event: MouseEvent) => {
+    onSelectionContextMenu: (event: PointerPlace) => {
       const selected = getEffectiveCanvasSelectedIds();
       open(event, { targetNodeId: selected[0] ?? null, ...(selected.length > 1 && { selectedNodeIds: selected }) });
     },

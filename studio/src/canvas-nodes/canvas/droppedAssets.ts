@@ -112,16 +112,20 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   try {
     const imported = await bridge.importPaths(paths, projectRoot);
     const start = findRoomForRow(canvas, imported.paths.length, position);
+    const unreadable: string[] = [];
     for (const [index, path] of imported.paths.entries()) {
       const relative = toPosixRelative(path, projectRoot);
       const videoAssetName = relative.split('/').at(-1)!;
-      const media = isVideo(relative)
-        ? { videoAssetId: relative, ...lasting(await measureVideo(canvas, relative)) }
-        : { coverAssetId: relative };
+      const seconds = isVideo(relative) ? await measureVideo(canvas, relative) : undefined;
+      if (seconds === 0) unreadable.push(videoAssetName);
+      const media =
+        seconds === undefined ? { coverAssetId: relative } : { videoAssetId: relative, ...lasting(seconds) };
       const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
       onAddNode?.('scene', null, place, { ...media, videoAssetName });
     }
-    if (imported.paths.length > 0) notify('success', `已导入 ${imported.paths.length} 个素材并生成场景节点`);
+    const count = imported.paths.length - unreadable.length;
+    if (count > 0) notify('success', `已导入 ${count} 个素材并生成场景节点`);
+    if (unreadable.length > 0) notify('warning', `视频无法读取，文件可能已损坏: ${unreadable.join('、')}`);
     if (imported.failures.length > 0) {
       const names = imported.failures.map((failure) => failure.path.split(/[/\\]/).at(-1));
       notify('error', `导入素材失败: ${names.join('、')}`);

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { PloqCanvasPosition } from '#schema';
 import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/state/view/selection.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { editHistory } from '#studio/state/history/index.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import type { LiveCanvas } from './liveCanvas.ts';
 import type { CanvasProps } from './props.ts';
@@ -32,7 +33,11 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   useShortcut('canvas.findNode', onOpenFind, whileActive());
 
   const canDelete = props.onDeleteNodes || props.onDeleteNode || props.onUpdateConnections;
-  useShortcut('canvas.deleteSelected', () => deleteSelected(canvas), whileActive(canDelete));
+  useShortcut(
+    'canvas.deleteSelected',
+    () => editHistory.inOneStep(() => deleteSelected(canvas)),
+    whileActive(canDelete),
+  );
 
   const selectCreated = (nodeIds: string[] = []) => {
     if (nodeIds.length > 0) select?.(nodeIds);

@@ -8,6 +8,7 @@ import { useNodeVideoThumbnail } from '#studio/state/media/firstFrames.ts';
 import { useHoverPlayback } from './hoverPlayback.ts';
 import { NodeMediaEmptyHint } from './NodeMediaEmptyHint.tsx';
 import { PreviewControls } from './PreviewControls.tsx';
+import { useIsUndecodable } from './undecodable.ts';
 
 /** A card that only passes through the view never asks for a still. */
 const SETTLE_DELAY_MS = 200;
@@ -37,7 +38,7 @@ export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideo
         <>
           {/* A still scene shows its cover, in the player as well. */}
           {!hasFailed && video.posterUrl && <Poster src={video.posterUrl} />}
-          <div className="sn-summary" ref={keepWheelWhileScrolling}>
+          <div className="sn-summary" data-failed={hasFailed || undefined} ref={keepWheelWhileScrolling}>
             {fallback ?? (
               <NodeMediaEmptyHint
                 title={
@@ -64,9 +65,11 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   const { firstFrame, nodeHoverPlay } = usePerfState().knobs;
   const playback = useHoverPlayback(videoSrc, nodeHoverPlay);
   const { isHovered, isArmed, isPlaying } = playback;
-  const isWanted = useIsSettled() && !posterUrl && (firstFrame === 'mount' || (firstFrame === 'hover' && isHovered));
+  const isSettled = useIsSettled();
+  const isWanted = isSettled && !posterUrl && (firstFrame === 'mount' || (firstFrame === 'hover' && isHovered));
   const still = useNodeVideoThumbnail(videoSrc, useProjectRoot(), isWanted, onError);
   const poster = posterUrl || still;
+  const isUndecodable = useIsUndecodable(videoSrc, isSettled && Boolean(poster), Boolean(still));
   const enlarge = () => {
     playback.pause();
     openAssetPreview({ assetId: previewAssetId, url: videoSrc });
@@ -75,7 +78,7 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
     <div className="sn-video" {...playback.hoverHandlers}>
       {poster && <Poster src={poster} />}
       {/* Hundreds of idle media elements would make the canvas heavy. */}
-      {isArmed && (
+      {isArmed && !isUndecodable && (
         <video
           ref={playback.bindVideo}
           muted
@@ -87,8 +90,13 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
           {...playback.videoHandlers}
         />
       )}
-      {isHovered && <PreviewControls playback={playback} onEnlarge={enlarge} />}
-      {!isPlaying && (
+      {isUndecodable && (
+        <span className="sn-undecodable">
+          {t('canvas.card.undecodable', '本机无法解码画面，转码为 H.264 后即可播放')}
+        </span>
+      )}
+      {isHovered && !isUndecodable && <PreviewControls playback={playback} onEnlarge={enlarge} />}
+      {!isPlaying && !isUndecodable && (
         <span className="sn-play-badge" title={t('canvas.card.hover_to_play', '点按可触发悬浮播放')}>
           <IconFont name="bofang" size={16} color="var(--color-text)" />
         </span>

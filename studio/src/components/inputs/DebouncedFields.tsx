@@ -1,5 +1,5 @@
 import clsx from 'clsx';
-import type { CSSProperties, KeyboardEvent, MouseEventHandler } from 'react';
+import { type CSSProperties, type InputEvent, type KeyboardEvent, type MouseEventHandler, useRef } from 'react';
 import { isComposing } from '../keyboard.ts';
 import { DEFAULT_DEBOUNCE_MS, useBufferedEdit } from './bufferedEdit.ts';
 
@@ -141,6 +141,7 @@ export function DebouncedNumberField({
   className,
   ...rest
 }: DebouncedNumberFieldProps) {
+  const input = useRef<HTMLInputElement>(null);
   const field = useBufferedEdit<number | null, string>({
     value: value ?? null,
     onCommit: onCommit as (value: number | null) => void,
@@ -149,12 +150,14 @@ export function DebouncedNumberField({
     fromDraft: (text) => {
       const number = Number.parseFloat(text);
       if (!Number.isNaN(number)) return Math.min(max, Math.max(min, number));
-      return allowEmpty ? null : undefined;
+      // The field also calls empty what it can't read.
+      return allowEmpty && !input.current?.validity.badInput ? null : undefined;
     },
   });
   return (
     <input
       {...rest}
+      ref={input}
       type="number"
       aria-label={ariaLabel}
       className={clsx('studio-input', className)}
@@ -162,9 +165,15 @@ export function DebouncedNumberField({
       max={Number.isFinite(max) ? max : undefined}
       step={step}
       value={field.draft}
+      onBeforeInput={refuseLetters}
       onChange={(event) => field.edit(event.target.value)}
       onBlur={field.finish}
       onKeyDown={leaveOnEnter}
     />
   );
+}
+
+/** The field would drop the letter, and with it the selected number that it was typed over. */
+function refuseLetters(event: InputEvent<HTMLInputElement>): void {
+  if (!/[\p{Nd}.,+\-eE．。－]/u.test(event.data)) event.preventDefault();
 }

@@ -68,6 +68,15 @@ test('a number that may be absent is emptied once', async () => {
   expect(onCommit.mock.calls).toEqual([[null]]);
 });
 
+test.each(['abc', 'e', '-'])('%s typed over a number that may be absent leaves it as it was', async (typed) => {
+  const onCommit = spy<number | null>();
+  const screen = await render(<DebouncedNumberField allowEmpty value={2.5} onCommit={onCommit} />);
+  await screen.getByRole('spinbutton').click();
+  await userEvent.keyboard(`{Control>}a{/Control}${typed}{Tab}`);
+  await expect.element(screen.getByRole('spinbutton')).toHaveValue(2.5);
+  expect(onCommit).not.toHaveBeenCalled();
+});
+
 test('slider and number field show the same share in percent', async () => {
   const onChange = spy<number>();
   const screen = await render(<SliderInput value={0.456} isPercentage onChange={onChange} />);

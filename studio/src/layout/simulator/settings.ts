@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { PloqScreenOrientation } from '#schema';
+import type { DevicePreset } from './device-shell/devices.ts';
 import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 
 export interface SimulatorSettings {
@@ -36,11 +37,17 @@ export function resolveInitialSimulatorState(
 
 const findPreset = (presetId: string) => DEVICE_PRESETS.find(({ id }) => id === presetId);
 
+/** A stored device that is no longer listed counts as landscape, however it was held. */
+function unlistedDevice(isRotated: boolean): DevicePreset {
+  const [phone] = DEVICE_PRESETS;
+  return isRotated ? phone : { ...phone, width: phone.height, height: phone.width };
+}
+
 type Held = Pick<SimulatorSettings, 'presetId' | 'isRotated' | 'customW' | 'customH'>;
 
 /** The screen as the author holds it. */
 export function resolveScreen({ presetId, isRotated, customW, customH }: Held) {
-  const preset = findPreset(presetId) ?? DEVICE_PRESETS[0];
+  const preset = findPreset(presetId) ?? unlistedDevice(isRotated);
   const [width, height] = [customW ?? preset.width, customH ?? preset.height];
   return { deviceType: preset.type, width: isRotated ? height : width, height: isRotated ? width : height };
 }

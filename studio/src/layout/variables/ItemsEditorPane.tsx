@@ -42,7 +42,7 @@ function ItemSheet({ prop, images, onChange }: ItemSheetProps) {
   const { name, isPersistent, category, relatedCharacters, changeToast, description } = prop;
   const nameLabel = t('left_sidebar.items.name_label', '道具名称');
   const holdings = [
-    { text: '持有', isHeld: true },
+    { text: t('left_sidebar.items.held', '持有'), isHeld: true },
     { text: t('inspector.interaction.prop_not_own', '未持有'), isHeld: false },
   ];
   return (

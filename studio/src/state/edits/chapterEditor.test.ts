@@ -174,7 +174,7 @@ test('the chapter selection stays on its chapter, also for the edits of the same
   expect(selected.chapterIndex).toBe(0);
 });
 
-test('duplicating leaves the clipboard as it was', () => {
+test('duplicating leaves the clipboard as it was; the inspector shows the copy', () => {
   const positions = new Map([['scene-entry', { x: 0, y: 0 }]]);
   editor.handleCopyNodes(['scene-entry'], positions);
   const added = editor.handleAddNode('scene')!;
@@ -186,6 +186,7 @@ test('duplicating leaves the clipboard as it was', () => {
     canvasPosition: { x: 48, y: 48 },
     isEntry: false,
   });
+  expect(selected.node).toMatchObject({ id: pasted, data: { label: '开场 副本' } });
 });
 
 test('with no work open nothing happens', () => {

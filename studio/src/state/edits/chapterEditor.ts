@@ -221,7 +221,19 @@ export class ChapterEditor {
     const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, PASTE_OFFSET, suffix);
     if (!pasted) return [];
     this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
+    this.#inspectCopies(pasted.nextSnapshot, pasted.newNodeIds);
     return pasted.newNodeIds;
+  }
+
+  /** What is typed next must not go into the original. Several copies have the inspector of a selection. */
+  #inspectCopies(work: PloqSnapshot, [id, ...others]: string[]): void {
+    const node = id && others.length === 0 ? findNode(work, id) : undefined;
+    if (!node) return this.#input.handleSelectNode(null);
+    const position = node.canvasPosition ?? PASTE_OFFSET;
+    const created = isScene(node)
+      ? buildCreatedSceneSelection(work, node, node.id, position)
+      : buildCreatedInteractionSelection(work, node, node.id, position);
+    this.#input.handleSelectNode({ ...created, data: withStoredFields(created.data, node) });
   }
 
   // Deleting and bringing back

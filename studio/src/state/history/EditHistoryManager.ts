@@ -40,9 +40,14 @@ export class EditHistoryManager {
   #state: EditHistoryState | undefined;
   #applyingDepth = 0;
   #suppressNextPush = false;
+  #gathered: EditCommand[] | undefined;
 
   push(input: EditCommandInput): EditCommand {
     const command = { ...input, id: input.id ?? `edit-${++this.#seq}` };
+    if (this.#gathered) {
+      this.#gathered.push(command);
+      return command;
+    }
     const now = Date.now();
     const top = this.#undoStack.at(-1);
     if (top && continues(top, command, now)) {
@@ -55,6 +60,21 @@ export class EditHistoryManager {
     this.#redoStack = [];
     this.#emit();
     return command;
+  }
+
+  /** What the edits push becomes one step, named like the last of them. */
+  inOneStep(edits: () => void): void {
+    const commands: EditCommand[] = [];
+    this.#gathered = commands;
+    try {
+      edits();
+    } finally {
+      this.#gathered = undefined;
+      const last = commands.at(-1);
+      const undo = () => commands.toReversed().forEach((command) => command.undo());
+      const redo = () => commands.forEach((command) => command.redo());
+      if (last) this.push({ ...last, undo, redo });
+    }
   }
 
   /** For a writer that has pushed its own step: the next write that would be recorded is not. */

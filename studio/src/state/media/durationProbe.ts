@@ -1,24 +1,36 @@
 const PROBE_TIMEOUT_MS = 10_000;
 
 /** Reads a video's length in seconds from its metadata; null when it can't be read. */
-export function detectVideoDuration(address: string): Promise<number | null> {
+export async function detectVideoDuration(address: string): Promise<number | null> {
+  const seconds = (await probeVideo(address))?.seconds ?? 0;
+  return Number.isFinite(seconds) && seconds > 0 ? seconds : null;
+}
+
+interface VideoProbe {
+  seconds: number;
+  /** False for a format that this machine can't decode, even where its sound plays. */
+  hasPicture: boolean;
+}
+
+/** Null when the video doesn't answer. */
+export function probeVideo(address: string): Promise<VideoProbe | null> {
   return new Promise((resolve) => {
     const video = document.createElement('video');
     const finished = new AbortController();
-    const settle = (duration: number | null) => {
+    const settle = (probe: VideoProbe | null) => {
       if (finished.signal.aborted) return;
       finished.abort();
       clearTimeout(timer);
       // Lets go of the media.
       video.removeAttribute('src');
       video.load();
-      resolve(duration);
+      resolve(probe);
     };
     const timer = setTimeout(() => settle(null), PROBE_TIMEOUT_MS);
     const on = (event: string, listener: () => void) =>
       video.addEventListener(event, listener, { signal: finished.signal });
-    on('loadedmetadata', () => settle(Number.isFinite(video.duration) && video.duration > 0 ? video.duration : null));
-    on('error', () => settle(null));
+    on('loadedmetadata', () => settle({ seconds: video.duration, hasPicture: video.videoWidth > 0 }));
+    on('error', () => settle({ seconds: 0, hasPicture: false }));
     on('abort', () => settle(null));
     video.preload = 'metadata';
     video.muted = true;

@@ -33,7 +33,7 @@ export function SidebarShell({
   projectRoot,
 }: SidebarShellProps) {
   const { width, setWidth, storeWidth } = useSidebarWidth({ side, storageKey, contentWidth, projectRoot });
-  const drawer = useDrawer();
+  const drawer = useDrawer(side);
   const isHidden = collapsed || (drawer.isNarrow && !drawer.isOpen);
   const pick = (id: string) => {
     drawer.setIsOpen(isHidden || id !== activeId);

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { SidebarSide } from './width.ts';
 
-/** In step with the style sheet: windows as narrow as this have no room for a panel beside the work. */
+/** In step with the style sheet: windows as narrow as this have no room for two panels beside the work. */
 const NARROW = '(width <= 1100px)';
 
 function subscribe(onChange: () => void): () => void {
@@ -9,9 +10,12 @@ function subscribe(onChange: () => void): () => void {
   return () => query.removeEventListener('change', onChange);
 }
 
-/** In a narrow window a panel lies over the work, from a click on its button to the next press beside it. */
-export function useDrawer() {
-  const isNarrow = useSyncExternalStore(subscribe, () => window.matchMedia(NARROW).matches);
+/**
+ * In a narrow window the right panel lies over the work, from a click on its button to the next press beside it. The left one
+ * stays beside the work: it follows the selection.
+ */
+export function useDrawer(side: SidebarSide) {
+  const isNarrow = useSyncExternalStore(subscribe, () => side === 'right' && window.matchMedia(NARROW).matches);
   const [isOpen, setIsOpen] = useState(false);
   const isPressInside = useRef(false);
 

@@ -7,6 +7,8 @@ test('another device is held as the last one was', () => {
   const upright = { presetId: 'iphone-12-pro', isRotated: false, customW: null, customH: null };
   const lying = { ...upright, isRotated: true };
   expect(resolveScreen(lying)).toEqual({ deviceType: 'mobile', width: 844, height: 390 });
+  for (const held of [upright, lying])
+    expect(resolveScreen({ ...held, presetId: 'gone' })).toEqual(resolveScreen(lying));
   const shown = (held: typeof upright, presetId: string) => {
     const { width, height } = resolveScreen(choosePreset(held, presetId));
     return `${width}×${height}`;

@@ -1,0 +1,93 @@
+// The small things of a working day, in a copy of the sample.
+import { execFileSync } from 'node:child_process';
+import { cpSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { centreOf, dropFiles, makeClips } from './hand.ts';
+import { test as base, expect, StudioApp } from './studio-app.ts';
+
+const test = base.extend({
+  studio: async ({}, provide) => {
+    const studio = new StudioApp();
+    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+    const { page } = await studio.start({ args: ['--project', 'work'] });
+    await expect(
+      page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first(),
+    ).toBeAttached();
+    await page.getByRole('button', { name: '适应视图' }).click();
+    await provide(studio);
+    await studio.end();
+  },
+});
+
+const cardsOf = (page: Page, name = '') => page.locator('.react-flow__node', { hasText: name });
+const select = (page: Page, name: string) => cardsOf(page, name).first().locator('.sn-title').click();
+
+test('keys act on the selected card: duplicate, its menu, one undo for one deletion', async ({ page }) => {
+  await select(page, '桌上的火柴');
+  await page.keyboard.press('Control+d');
+  await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toHaveValue('桌上的火柴 副本');
+  await page.keyboard.press('Shift+F10');
+  await expect(page.getByRole('menuitem', { name: '从本节点试玩' })).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  const lines = page.locator('.react-flow__edge');
+  const count = await lines.count();
+  await lines.first().dispatchEvent('click');
+  await cardsOf(page, '副本')
+    .locator('.sn-title')
+    .click({ modifiers: ['Shift'] });
+  await page.keyboard.press('Delete');
+  await expect(lines).toHaveCount(count - 1);
+  await expect(cardsOf(page, '副本')).toHaveCount(0);
+  await page.keyboard.press('Control+z');
+  await expect(lines).toHaveCount(count);
+  await expect(cardsOf(page, '副本')).toHaveCount(1);
+});
+
+test('keys pressed just after a drop all arrive, and films that cannot be shown say so', async ({ page, studio }) => {
+  const [prores, broken] = [join(studio.folder, 'prores.mov'), join(studio.folder, 'broken.mp4')];
+  const sources = [
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc2=size=320x180:duration=20:rate=2',
+    '-f',
+    'lavfi',
+    '-i',
+    'sine=duration=20',
+  ];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...sources, '-c:v', 'prores', '-c:a', 'aac', prores]);
+  writeFileSync(broken, 'no film');
+  await select(page, '桌上的火柴');
+  await page.keyboard.press('Control+c');
+  await dropFiles(page, [prores, broken, ...makeClips(studio.folder)], 700, 720);
+  for (let press = 0; press < 4; press++) await page.keyboard.press('Control+v');
+  await expect(page.getByText('视频无法读取，文件可能已损坏: broken.mp4')).toBeVisible();
+  await page.getByRole('button', { name: '适应视图' }).click();
+  await expect(cardsOf(page, '副本')).toHaveCount(4);
+  await expect(cardsOf(page, '本机无法解码画面')).toHaveText([/prores/]);
+
+  await cardsOf(page, 'prores').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '从本节点试玩' }).click();
+  await expect(page.frameLocator('iframe[title="试玩"]').getByText('此设备无法解码这段视频的画面')).toBeVisible();
+});
+
+test('a branch is added beside the countdown handle, and the work starts by keyboard', async ({ page }) => {
+  await cardsOf(page, '灯灭了').hover();
+  await page.mouse.click(...(await centreOf(cardsOf(page, '灯灭了').getByRole('button', { name: '添加分支' }))));
+  await expect(cardsOf(page, '灯灭了')).toContainText('分支 3');
+
+  await page.getByRole('button', { name: '试玩', exact: true }).click();
+  const start = page.frameLocator('iframe[title="试玩"]').getByRole('button', { name: '开始' });
+  await start.press('Space');
+  await expect(start).toBeHidden();
+});
+
+test('a close that cannot save says what the next one would cost', async ({ page, studio }) => {
+  await select(page, '桌上的火柴');
+  renameSync(join(studio.folder, 'work'), join(studio.folder, 'moved'));
+  await page.keyboard.press('Control+d');
+  await page.close({ runBeforeUnload: true });
+  await expect(page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/)).toBeVisible();
+});
