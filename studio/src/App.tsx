@@ -3,6 +3,7 @@ import { useUpdateNotice } from './auth/UpdateNoticeDialog.tsx';
 import { useDialog } from './components/dialog/dialogs.tsx';
 import { Notices } from './components/notice.tsx';
 import { ViewBoundary } from './components/ViewBoundary.tsx';
+import { useMcpBridgeEffect } from './mcp/requests.ts';
 import { isDesktopRuntime } from './platform/desktopBridge.ts';
 import { setDialogPush } from './registries/index.ts';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
@@ -73,6 +74,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   useCloseHandshake(desktopMode);
   useProjectFolderTitle(desktopMode, projectRoot, snapshot?.main.meta.title);
   useNamedProject(desktopMode);
+  useMcpBridgeEffect();
 
   useUpdateNotice(desktopMode);
   useDocumentEditShortcuts();

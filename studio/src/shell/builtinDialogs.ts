@@ -1,4 +1,4 @@
-import { lazy } from 'react';
+import { createElement, lazy } from 'react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { CreditsLedgerDialog } from '#studio/auth/credits/CreditsLedgerDialog.tsx';
 import { UpdateNoticeDialog } from '#studio/auth/UpdateNoticeDialog.tsx';
@@ -6,11 +6,15 @@ import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import type { DialogRegistry } from '#studio/registries/index.ts';
 import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
 import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
+import { featurePanels } from '#studio/settings/window/panels.tsx';
 import { SettingsWindow } from '#studio/settings/window/SettingsWindow.tsx';
 
 const InteractionLayoutDialog = lazy(async () => ({
   default: (await import('#studio/layout/interaction-layout/InteractionLayoutDialog.tsx')).InteractionLayoutDialog,
 }));
+const loadMcpSetup = () => import('#studio/mcp/setup/McpConfigDialog.tsx');
+const McpConfigDialog = lazy(async () => ({ default: (await loadMcpSetup()).McpConfigDialog }));
+const McpSettingsPanel = lazy(async () => ({ default: (await loadMcpSetup()).McpSettingsPanel }));
 
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
 export function registerBuiltinDialogs(registry: DialogRegistry): void {
@@ -22,4 +26,6 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.interactionLayout', component: InteractionLayoutDialog });
   registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
+  featurePanels.set('mcp', createElement(McpSettingsPanel));
+  registry.register({ id: 'builtin.dialog.mcpConfig', component: McpConfigDialog });
 }

@@ -4,8 +4,16 @@ import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBrid
 import { translate } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { createQueue } from '../../desktop/bridge/queue.ts';
+import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { openProjectFolderAtPath, projectSaveController, renameOpenedProject } from '#studio/state/saving/index.ts';
+import {
+  createNewProjectFolder,
+  type OpenedProject,
+  openProjectFolderAtPath,
+  projectSaveController,
+  renameOpenedProject,
+} from '#studio/state/saving/index.ts';
 import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 
 const TITLE_DELAY_MS = 400;
@@ -94,27 +102,50 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
   return done;
 }
 
-async function openNamedFolder(folder: string): Promise<void> {
-  if (folder === openDocument.work.projectRoot) return;
-  const meta = await getProjectBridge().readMeta(folder);
-  if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
+/** The open work stays as it is until the next one has been read. */
+export async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
   leaveField();
   await saveOpenWork();
-  const { snapshot, projectRoot } = await openProjectFolderAtPath(folder, meta.title ?? '');
-  openDocument.open(snapshot, projectRoot);
+  const next = await read();
+  if (!next || next.projectRoot === openDocument.work.projectRoot) return;
+  // The author may have gone on editing meanwhile.
+  await saveOpenWork();
+  openDocument.open(next.snapshot, next.projectRoot);
 }
 
-/** Opens the folder that was named when the studio was started, or started once more. */
+async function openNamedFolder(folder: string, title: string): Promise<void> {
+  if (folder === openDocument.work.projectRoot) return;
+  const meta = folder && (await getProjectBridge().readMeta(folder));
+  if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
+  await switchTo(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
+}
+
+/** Opens the folder that was named when the studio was started, and opens or creates what outside clients ask for. */
 export function useNamedProject(desktopMode: boolean): void {
   useEffect(() => {
-    if (!desktopMode) return undefined;
-    let opening = Promise.resolve();
-    return globalThis.vantoroDesktop?.mcp.onOpenProject(({ callId, projectRoot: folder }) => {
-      // Requests with an id come from outside tools, which wait for an answer.
-      if (callId) return;
-      opening = opening
-        .then(() => openNamedFolder(folder))
-        .catch((error: unknown) => void notify('error', errorText(error)));
-    });
+    const mcp = globalThis.vantoroDesktop?.mcp;
+    if (!desktopMode || !mcp) return undefined;
+    const inOrder = createQueue();
+    let underWay = 0;
+    const run = (work: () => Promise<void>) => {
+      underWay++;
+      return inOrder(work).finally(() => underWay--);
+    };
+    // A launch waits for its turn; an outside client is told to ask again.
+    const serve = (callId: string, whenBusy: string, work: () => Promise<void>) =>
+      replyTo(callId, () => (underWay > 0 ? Promise.reject(new Error(whenBusy)) : run(work).then(reportOpenWork)));
+    const listening = [
+      mcp.onOpenProject(({ callId, projectRoot, title }) => {
+        const open = () => openNamedFolder(projectRoot, title);
+        if (callId) return serve(callId, '正在创建或打开另一部作品，请稍后重试', open);
+        return run(open).catch((error: unknown) => notify('error', errorText(error)));
+      }),
+      mcp.onCreateProject(({ callId, title }) =>
+        serve(callId, '正在打开另一部作品，请稍后重试', () =>
+          switchTo(() => createNewProjectFolder(title.trim() || '未命名作品')),
+        ),
+      ),
+    ];
+    return () => listening.forEach((stop) => stop());
   }, [desktopMode]);
 }

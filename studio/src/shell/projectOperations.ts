@@ -9,25 +9,11 @@ import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { downloadPloq } from '#studio/state/document/publishing.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
-import {
-  type OpenedProject,
-  openExistingProjectFolder,
-  parsePloqIntoNewProjectFolder,
-} from '#studio/state/saving/index.ts';
+import { openExistingProjectFolder, parsePloqIntoNewProjectFolder } from '#studio/state/saving/index.ts';
 import { showWorkPane } from '#studio/state/view/navigation.ts';
-import { saveOpenWork } from './openProject.ts';
+import { saveOpenWork, switchTo } from './openProject.ts';
 
 const report = (error: unknown) => void notify('error', errorText(error));
-
-/** The open work stays as it is until the next one has been read. */
-async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
-  await saveOpenWork();
-  const next = await read();
-  if (!next || next.projectRoot === openDocument.work.projectRoot) return;
-  // The author may have gone on editing meanwhile.
-  await saveOpenWork();
-  openDocument.open(next.snapshot, next.projectRoot);
-}
 
 export const handleOpenProjectFolder = (): void => void switchTo(openExistingProjectFolder).catch(report);
 

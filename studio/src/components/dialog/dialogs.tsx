@@ -1,4 +1,4 @@
-import { type ComponentType, createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useMemo, useState } from 'react';
 import { notify } from '../notice.tsx';
 import { ViewBoundary } from '../ViewBoundary.tsx';
 
@@ -91,13 +91,15 @@ export function DialogLayer({ instance }: { instance: DialogInstance }) {
   };
   return (
     <ViewBoundary onFailure={giveUp}>
-      <View
-        {...props}
-        open
-        onCancel={thenClose(props.onCancel)}
-        onConfirm={thenClose(props.onConfirm)}
-        onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
-      />
+      <Suspense>
+        <View
+          {...props}
+          open
+          onCancel={thenClose(props.onCancel)}
+          onConfirm={thenClose(props.onConfirm)}
+          onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
+        />
+      </Suspense>
     </ViewBoundary>
   );
 }

@@ -1,4 +1,5 @@
 import { Download, FolderOpen, Languages } from 'lucide-react';
+import { type ReactNode, Suspense } from 'react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -20,12 +21,15 @@ export interface SettingsHost {
   onRestore?: (entry: RecycleBinEntry) => boolean;
 }
 
+/** By section, the panels of features that the settings can't import. They may load on first use. */
+export const featurePanels = new Map<string, ReactNode>();
+
 export function SettingsPanel({ section, host }: { section: string; host: SettingsHost }) {
   if (section === 'general') return <GeneralSettingsPanel />;
   if (section === 'performance') return <PerformanceSettingsDialog embedded onCancel={() => undefined} />;
   if (section === 'data') return <DataSafetySettingsPanel {...host} />;
   if (section === 'about') return <AboutDialog open embedded onCancel={() => undefined} />;
-  return null;
+  return <Suspense>{featurePanels.get(section)}</Suspense>;
 }
 
 const LANGUAGES = [

@@ -1,4 +1,4 @@
-import { Database, Gauge, Info, Settings2 } from 'lucide-react';
+import { Database, Gauge, Info, Plug, Settings2 } from 'lucide-react';
 import type { SettingsSection } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
@@ -29,6 +29,15 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
     groupFallback: '功能',
     icon: Gauge,
     keywords: ['渲染', 'GPU', '性能配置', 'performance'],
+  },
+  {
+    id: 'mcp',
+    labelKey: 'settings.section.mcp',
+    labelFallback: '外部智能体 (MCP)',
+    groupKey: 'settings.group.features',
+    groupFallback: '功能',
+    icon: Plug,
+    keywords: ['MCP', '智能体', '协同', '外部智能体', 'agent'],
   },
   {
     id: 'data',

@@ -31,7 +31,7 @@ export function McpButton({ projectRoot }: { projectRoot: string | null }) {
       variant="ghost"
       size="compact"
       title={title}
-      onClick={() => dialogRegistry.open('builtin.dialog.mcpConfig', { projectRoot })}
+      onClick={() => dialogRegistry.open('builtin.dialog.mcpConfig')}
     >
       <Plug />
       MCP

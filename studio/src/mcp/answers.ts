@@ -1,0 +1,67 @@
+/** What this window answers to outside AI clients. */
+import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
+import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
+import type { AgentChatRequest, AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
+import type { OpenWork } from '#studio/state/document/openWork.ts';
+import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
+
+const contextOf = (work: OpenWork) =>
+  createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
+
+export async function callApi(work: OpenWork, apiId: string, params: unknown): Promise<unknown> {
+  const registry = await loadStudioApis();
+  if (!registry.get(apiId)) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
+  return registry.execute(apiId, params, contextOf(work));
+}
+
+const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
+
+export async function listTools(): Promise<{ tools: McpToolDescriptor[] }> {
+  const tools = (await loadStudioApis()).getAllDefinitions().map((definition) => {
+    const descriptor = descriptors.get(definition) ?? apiToMcpTool(definition);
+    descriptors.set(definition, descriptor);
+    return descriptor;
+  });
+  return { tools };
+}
+
+export function describeProject(work: OpenWork) {
+  const context = contextOf(work);
+  const { chapters, variables } = context.getSnapshot();
+  const activeChapterIndex = context.getActiveChapterIndex();
+  const chapter = chapters[activeChapterIndex];
+  return {
+    projectRoot: context.projectRoot,
+    totalChapters: chapters.length,
+    activeChapterIndex,
+    activeChapterTitle: chapter?.title || chapter?.label || '未命名章节',
+    activeChapterStats: {
+      scenesCount: chapter?.scenes.length ?? 0,
+      interactionsCount: chapter?.interactions.length ?? 0,
+      connectionsCount: chapter?.connections.length ?? 0,
+    },
+    globalVariablesCount: variables.importantInfo.length + variables.props.length,
+  };
+}
+
+/** The agent is paid for in credits. A connector key signs in the main process alone, which is not enough. */
+function whenSignedIn(work: () => unknown): unknown {
+  if (getCurrentAuthUser()) return work();
+  return paidFeaturePayload('agent.chat', 'AI 智能体需要登录 Studio 账号（按积分计费）；本地创作工具不受影响。');
+}
+
+export const runAgentTask = (request: AgentTaskRequest) =>
+  whenSignedIn(() => agentBridgeDispatcher.dispatchTask(request));
+
+export const chatWithAgent = (request: AgentChatRequest) => whenSignedIn(() => agentBridgeDispatcher.chat(request));
+
+export const steerAgent = (taskId: string, instruction: string) =>
+  whenSignedIn(() => ({ success: agentBridgeDispatcher.steer(taskId, instruction) }));
+
+export const readTranscript = (sessionId?: string) => ({
+  messages: agentBridgeDispatcher.getSessionTranscript(sessionId),
+});

@@ -1,0 +1,168 @@
+import clsx from 'clsx';
+import { ChevronDown, KeyRound, ShieldOff } from 'lucide-react';
+import { useState } from 'react';
+import { useAuth } from '#studio/auth/session/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
+import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { CopyButton } from './CopyButton.tsx';
+import { type ConnectorKey, useConnectorKeys } from './useConnectorKeys.ts';
+
+/** By the number of days. */
+const EXPIRY_OPTIONS = [
+  { id: '7', label: '7 天' },
+  { id: '30', label: '30 天' },
+  { id: '90', label: '90 天' },
+  { id: '0', label: '长期' },
+];
+
+const HELP = `MCP 密钥等同于该账号在 MCP 中的访问权限。
+外部智能体（WorkBuddy、Cursor、Claude 等）凭此密钥连接本机 Studio 后，即可代表当前账号调用 MCP 能力。
+密钥由服务端签发，可跨设备使用；如需临时授权，可设置有效期，到期自动失效。
+随时可在本页吊销，吊销后立即失效。`;
+
+export function McpKeyRow() {
+  const { user } = useAuth();
+  // Nothing of one account stays on the screen for the next.
+  return <KeysOfAccount key={user?.userId} />;
+}
+
+function KeysOfAccount() {
+  const { t } = useLanguage();
+  const { user, openLoginModal } = useAuth();
+  const { activeKeys, revealed, isBusy, create, revoke, hideRevealed } = useConnectorKeys(user !== null);
+  const [revoking, setRevoking] = useState<string | null>(null);
+  const count = activeKeys?.length ?? 0;
+  const askForLogin = () => openLoginModal(t('settings.mcp_key.login_reason', '生成 MCP 密钥需要先登录账号'));
+  return (
+    <SettingsRow
+      title={<KeyTitle count={count} />}
+      control={
+        user ? (
+          <CreateControl label={count > 0 ? '重新生成' : '生成密钥'} isBusy={isBusy} onCreate={create} />
+        ) : (
+          <StudioButton onClick={askForLogin}>登录后生成</StudioButton>
+        )
+      }
+    >
+      {revealed && <RevealedKey text={revealed.key} onSaved={hideRevealed} />}
+      {!user && <p className="text-muted">{t('settings.mcp_key.login_hint', '登录账号后即可生成密钥。')}</p>}
+      {activeKeys?.length === 0 && !revealed && (
+        <p className="text-muted">
+          {t('settings.mcp_key.empty', '尚未生成密钥。生成后填入外部智能体的 MCP 配置即可识别本账号。')}
+        </p>
+      )}
+      {activeKeys?.map((key) => (
+        <div key={key.id} className="flex items-center gap-3">
+          <code className="font-mono">{key.keyPrefix}…</code>
+          <span className="flex-1 text-muted">{describeUse(key)}</span>
+          <StudioButton variant="danger" size="compact" loading={isBusy} onClick={() => setRevoking(key.id)}>
+            <ShieldOff />
+            吊销
+          </StudioButton>
+        </div>
+      ))}
+      {revoking !== null && (
+        <ConfirmDialog
+          open
+          danger
+          message={t(
+            'settings.mcp_key.revoke_confirm',
+            '吊销后该密钥立即失效，已配置的外部智能体需要重新填写。确认吊销？',
+          )}
+          onCancel={() => setRevoking(null)}
+          onConfirm={() => {
+            setRevoking(null);
+            void revoke(revoking);
+          }}
+        />
+      )}
+    </SettingsRow>
+  );
+}
+
+function KeyTitle({ count }: { count: number }) {
+  const { t } = useLanguage();
+  return (
+    <span className="flex items-center gap-2">
+      {t('settings.mcp_key.title', 'MCP 密钥')}
+      <span
+        className={clsx('rounded-sm px-1.5 text-xs', count > 0 ? 'bg-accent-soft text-accent' : 'bg-raised text-muted')}
+      >
+        {count > 0
+          ? t('settings.mcp_key.badge_active', '已生成 {count} 个', { count })
+          : t('settings.mcp_key.badge_idle', '未生成')}
+      </span>
+      <InspectorHelpPopover
+        label={t('settings.mcp_key.help_label', 'MCP 密钥说明')}
+        text={t('settings.mcp_key.desc', HELP)}
+      />
+    </span>
+  );
+}
+
+function CreateControl({
+  label,
+  isBusy,
+  onCreate,
+}: {
+  label: string;
+  isBusy: boolean;
+  onCreate: (days: number) => unknown;
+}) {
+  const [days, setDays] = useState('30');
+  return (
+    <>
+      <span className="text-muted">有效期</span>
+      <DropdownMenu
+        ariaLabel="密钥有效期"
+        minWidth={120}
+        align="end"
+        items={EXPIRY_OPTIONS.map((option) => ({ ...option, checked: option.id === days }))}
+        onPick={setDays}
+        trigger={
+          <StudioButton>
+            {EXPIRY_OPTIONS.find(({ id }) => id === days)?.label}
+            <ChevronDown />
+          </StudioButton>
+        }
+      />
+      <StudioButton variant="primary" loading={isBusy} onClick={() => onCreate(Number(days))}>
+        {label}
+      </StudioButton>
+    </>
+  );
+}
+
+function RevealedKey({ text, onSaved }: { text: string; onSaved: () => void }) {
+  return (
+    <div className="flex flex-col gap-2 rounded-md border border-warn/40 bg-warn/10 p-3">
+      <p className="flex items-center gap-2 text-warn">
+        <KeyRound size={14} />
+        密钥仅显示一次，请立即保存
+      </p>
+      <code className="font-mono break-all select-all">{text}</code>
+      <div className="flex gap-2">
+        <CopyButton key={text} size="compact" text={text} notice="密钥已复制">
+          复制密钥
+        </CopyButton>
+        <StudioButton variant="ghost" size="compact" onClick={onSaved}>
+          我已保存
+        </StudioButton>
+      </div>
+    </div>
+  );
+}
+
+function describeUse({ expiresAt, lastUsedAt }: ConnectorKey): string {
+  const validity = expiresAt ? `有效期至 ${formatTime(expiresAt)}` : '长期有效';
+  return `${validity} · ${lastUsedAt ? `最近使用 ${formatTime(lastUsedAt)}` : '尚未使用'}`;
+}
+
+function formatTime(time: string): string {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? '尚未使用' : date.toLocaleDateString();
+}

@@ -1,0 +1,65 @@
+/** The signed-in account's keys for outside clients. The backend issues and keeps them; a whole key is seen only once. */
+import { useCallback, useEffect, useState } from 'react';
+import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { notify } from '#studio/components/notice.tsx';
+
+export interface ConnectorKey {
+  id: string;
+  keyPrefix: string;
+  expiresAt?: string | null;
+  lastUsedAt?: string | null;
+  revokedAt?: string | null;
+}
+
+interface CreatedKey {
+  id: string;
+  key: string;
+}
+
+async function askBackend<Answer>(path: string, request: RequestInit, failure: string): Promise<Answer> {
+  const response = await fetch(`${API_BASE}/api/connector/keys${path}`, { ...request, credentials: 'include' });
+  const answer = (await response.json().catch(() => null)) as (Answer & { success?: boolean; message?: string }) | null;
+  if (!response.ok || !answer?.success) throw new Error(answer?.message || failure);
+  return answer;
+}
+
+export function useConnectorKeys(isSignedIn: boolean) {
+  /** Null until the backend has been asked. */
+  const [activeKeys, setActiveKeys] = useState<ConnectorKey[] | null>(null);
+  const [revealed, setRevealed] = useState<CreatedKey | null>(null);
+  const [isBusy, setBusy] = useState(false);
+
+  const load = useCallback(
+    () =>
+      askBackend<{ keys: ConnectorKey[] }>('', {}, '读取 MCP 密钥失败')
+        .then(({ keys }) => setActiveKeys(keys.filter(({ revokedAt }) => !revokedAt)))
+        // Nobody asked for the list, so nobody is told: the last one stays.
+        .catch(() => setActiveKeys((last) => last ?? [])),
+    [],
+  );
+  useEffect(() => {
+    if (isSignedIn) void load();
+  }, [isSignedIn, load]);
+
+  async function change(work: () => Promise<void>): Promise<void> {
+    setBusy(true);
+    await work().then(load, (error: Error) => notify('error', error));
+    setBusy(false);
+  }
+
+  const create = (expiresInDays: number) =>
+    change(async () => {
+      const body = JSON.stringify({ label: 'MCP 密钥', expiresInDays });
+      const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
+      setRevealed(await askBackend<CreatedKey>('', request, '生成 MCP 密钥失败'));
+    });
+
+  const revoke = (id: string) =>
+    change(async () => {
+      await askBackend(`/${encodeURIComponent(id)}`, { method: 'DELETE' }, '吊销失败');
+      setRevealed((shown) => (shown?.id === id ? null : shown));
+      notify('success', '密钥已吊销');
+    });
+
+  return { activeKeys, revealed, isBusy, create, revoke, hideRevealed: () => setRevealed(null) };
+}
