@@ -357,8 +357,8 @@
     };
     const firstWord = (event) => {
       if (config.refuseDeveloperTools && developerKeys.test(chordOf(event))) {
+        // The page still hears them: the stage editor copies a style with Ctrl+Shift+C.
         event.preventDefault();
-        event.stopImmediatePropagation();
       }
       const chord = chordOf(event).toLowerCase();
       if (post && event.metaKey && config.menuKeys.includes(chord)) {

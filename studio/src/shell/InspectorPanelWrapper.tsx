@@ -1,6 +1,28 @@
+import { lazy, Suspense } from 'react';
 import { NodeInspectorPanel } from '#studio/layout/inspector/node-pane/index.ts';
+import { MediaEditPanelHost } from '#studio/layout/media-edit/panelSlot.tsx';
+import { useView } from '#studio/state/view/viewState.ts';
+
+const RuntimeDataPanel = lazy(async () => ({
+  default: (await import('#studio/layout/runtime-monitor/RuntimeDataPanel.tsx')).RuntimeDataPanel,
+}));
+const StageInspectorPane = lazy(async () => ({
+  default: (await import('#studio/layout/stage-inspector/StageInspectorPane.tsx')).StageInspectorPane,
+}));
 
 /** The inspector of whatever the viewport shows. */
 export function InspectorPanelWrapper() {
+  return (
+    <Suspense>
+      <TabInspector />
+    </Suspense>
+  );
+}
+
+function TabInspector() {
+  const tab = useView((view) => view.viewportTab);
+  if (tab === 'play') return <RuntimeDataPanel />;
+  if (tab === 'media-edit') return <MediaEditPanelHost />;
+  if (tab === 'stage') return <StageInspectorPane />;
   return <NodeInspectorPanel />;
 }

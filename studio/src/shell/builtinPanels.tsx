@@ -1,12 +1,16 @@
-import { Scale } from 'lucide-react';
+import { Clapperboard, Scale } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { IconFont } from '#studio/components/icons/index.ts';
 import { StoryAssetsContent } from '#studio/layout/story-assets/StoryAssetsContent.tsx';
 import { VariablesPanel } from '#studio/layout/variables/index.ts';
 import type { PanelRegistry } from '#studio/registries/index.ts';
 import { getView } from '#studio/state/view/viewState.ts';
+import { WORK_SCREENS_PANEL_ID } from '#studio/state/view/workScreens.ts';
 import { InspectorPanelWrapper } from './InspectorPanelWrapper.tsx';
 
+const WorkScreensPane = lazy(async () => ({
+  default: (await import('#studio/layout/work-screens/WorkScreensPane.tsx')).WorkScreensPane,
+}));
 const DetectiveWorkbenchPane = lazy(async () => ({
   default: (await import('#studio/layout/detective/DetectiveWorkbenchPane.tsx')).DetectiveWorkbenchPane,
 }));
@@ -21,6 +25,17 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     render: StoryAssetsContent,
   });
   registry.register({
+    id: WORK_SCREENS_PANEL_ID,
+    order: 1,
+    icon: <Clapperboard size={18} aria-hidden />,
+    getLabel: (t) => t('left_sidebar.work_screens.title', '加载与结局'),
+    render: () => (
+      <Suspense>
+        <WorkScreensPane />
+      </Suspense>
+    ),
+  });
+  registry.register({
     id: 'builtin.panel.variables',
     order: 2,
     icon: <IconFont name="bianliang" size={18} color="currentColor" aria-hidden />,
@@ -32,7 +47,11 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     order: 3,
     icon: <IconFont name="lifangti" size={18} color="currentColor" aria-hidden />,
     getLabel: (t) => {
-      const { selectedNode, selectedNodeIds } = getView();
+      const { viewportTab, selectedEntityId, selectedNode, selectedNodeIds } = getView();
+      if (viewportTab === 'play') return t('play.runtime_monitor.title', '试玩监视器');
+      if (viewportTab === 'media-edit') return t('left_sidebar.media_edit.title', '媒体编辑');
+      if (viewportTab === 'stage' && selectedEntityId) return t('stage.inspector.entity_title', '贴片属性');
+      if (viewportTab === 'stage') return t('stage.inspector.layout_title', '排版属性');
       if (selectedNodeIds.length > 1) return `批量属性 (${selectedNodeIds.length})`;
       if (selectedNode) return t('right_sidebar.inspector.title', '节点属性');
       return t('right_sidebar.inspector.disabled_title', '节点属性 (请选中画布节点后查看)');

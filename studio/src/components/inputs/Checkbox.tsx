@@ -7,12 +7,14 @@ export interface CheckboxProps {
   children?: ReactNode;
   /** Names a box that has no text, and shows while the pointer rests on it. */
   label?: string;
+  /** Explains a box that has a text. */
+  title?: string;
   disabled?: boolean;
 }
 
-export function Checkbox({ checked, onChange, children, label, disabled }: CheckboxProps) {
+export function Checkbox({ checked, onChange, children, label, title = label, disabled }: CheckboxProps) {
   return (
-    <label className="studio-checkbox" title={label}>
+    <label className="studio-checkbox" title={title}>
       <input
         type="checkbox"
         aria-label={label}

@@ -76,7 +76,7 @@ export function DebouncedRangeField({
 
 interface RangeTrackProps extends Omit<DebouncedRangeFieldProps, 'onCommit' | 'debounceMs'> {
   onChange: (value: number) => void;
-  onFinish: () => void;
+  onFinish?: () => void;
   accentColor?: string;
 }
 
@@ -149,7 +149,7 @@ export function DebouncedNumberField({
     toDraft: (number) => (number === null ? '' : String(number)),
     fromDraft: (text) => {
       const number = Number.parseFloat(text);
-      if (!Number.isNaN(number)) return Math.min(max, Math.max(min, number));
+      if (Number.isFinite(number)) return Math.min(max, Math.max(min, number));
       // The field also calls empty what it can't read.
       return allowEmpty && !input.current?.validity.badInput ? null : undefined;
     },

@@ -103,7 +103,7 @@ export function previewHostVariables(
   isLoadingScreen: boolean,
   state: LoadingPreviewState,
   progress: number,
-  { main, resources }: Pick<PloqSnapshot, 'main' | 'resources'>,
+  { main, resources }: { main: Pick<PloqSnapshot['main'], 'meta'>; resources?: PloqResources | undefined },
   completed = false,
 ): Record<string, VariableValue> {
   const countdown = buildCountdownVariables(0, 0);

@@ -21,9 +21,7 @@ export function dispatchShortcut(
   { index, readOnly, isDialogOpen }: DispatchState,
   handlers: ReadonlyMap<string, ShortcutHandlerEntry>,
 ): void {
-  // Dialogs that are drawn outside the stack take a layer all the same.
-  if (isDialogOpen || topDialogZIndex() > 0 || isComposing(event)) return;
-  if (isMenuOpen(event)) return;
+  if (isDialogOpen || isKeyOfOverlay(event)) return;
   const candidates = index.get(chordFromEvent(event) ?? '');
   if (!candidates) return;
   const isEditing = isEditableTarget(event.target);
@@ -37,6 +35,10 @@ export function dispatchShortcut(
     return;
   }
 }
+
+/** The key belongs to a dialog, a menu or the input method. Dialogs that are drawn outside the stack take a layer all the same. */
+export const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
+  topDialogZIndex() > 0 || isComposing(event) || isMenuOpen(event);
 
 export function isEditableTarget(target: EventTarget | null): boolean {
   const element = target as Partial<HTMLElement> | null;

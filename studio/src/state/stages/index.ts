@@ -6,3 +6,4 @@ export * from './optionNames.ts';
 export * from './outputs.ts';
 export * from './stageData.ts';
 export * from './stickers.ts';
+export * from './insertion.ts';

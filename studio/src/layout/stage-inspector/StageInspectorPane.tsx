@@ -1,0 +1,67 @@
+import { Eye, Layers, Lock, Plus } from 'lucide-react';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useStageSession } from '#studio/layout/stage/session/index.ts';
+import { AddStickerMenu } from './AddStickerMenu.tsx';
+import { stageKindOf } from './card/surroundings.ts';
+import { toggleAll } from './layerOrder.ts';
+import { StageLocalVariablesSection } from './StageLocalVariablesSection.tsx';
+import { StickerList } from './StickerList.tsx';
+
+const MODES = { story: '分支交互', ending: '结局画面', loading: '开始画面' };
+
+/** The stickers of the open stage, the selected one with all its settings, and the stage's own variables. */
+export function StageInspectorPane() {
+  // Stages may share sticker ids, and the selection outlives a change of stage.
+  const stageKey = useStageSession((session) => session.stageKey);
+  return (
+    <div key={stageKey} className="side-pane stage-inspector">
+      <PaneHeader />
+      <StickerList />
+      <StageLocalVariablesSection />
+    </div>
+  );
+}
+
+function PaneHeader() {
+  const context = useStageSession((session) => session.context);
+  const frame = useStageSession(({ deviceW, deviceH }) => `${deviceW}×${deviceH}`);
+  const count = useStageSession(({ entities }) => entities.length);
+  const update = useStageSession((session) => session.updateCurrentStage);
+  const stageKind = stageKindOf(context);
+  const title = context?.targetLabel || (stageKind === 'ending' ? '结局画面排版' : '交互画面排版');
+  return (
+    <>
+      <header className="side-pane-head pr-2">
+        <Layers />
+        <h2 className="min-w-0 flex-1 truncate" title={title}>
+          {title}
+        </h2>
+        <span className="flex">
+          <AddStickerMenu
+            align="end"
+            sideOffset={4}
+            minWidth={220}
+            trigger={
+              <IconButton label="添加组件 (Add Component)">
+                <Plus />
+              </IconButton>
+            }
+          />
+          <IconButton label="全部显/隐" onClick={() => update((stage) => toggleAll(stage, 'editorHidden'))}>
+            <Eye />
+          </IconButton>
+          <IconButton label="全部锁定/解锁" onClick={() => update((stage) => toggleAll(stage, 'isLocked'))}>
+            <Lock />
+          </IconButton>
+        </span>
+      </header>
+      <div className="flex flex-wrap gap-x-3 border-b border-line px-3 py-1.5 text-xs text-faint">
+        {Object.entries({ '模式:': MODES[stageKind], '画幅:': frame, '贴片:': count }).map(([name, value]) => (
+          <span key={name}>
+            {name} <span className="text-muted">{value}</span>
+          </span>
+        ))}
+      </div>
+    </>
+  );
+}

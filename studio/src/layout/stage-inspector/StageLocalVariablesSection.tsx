@@ -1,0 +1,129 @@
+import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
+import { useState } from 'react';
+import type { StageLocalVariable } from '#schema';
+import { Checkbox, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
+import { readNumber } from './card/edits.ts';
+import { DeleteButton, optionsOf, Select } from './card/rows.tsx';
+
+const TYPES = optionsOf({ number: '数值', boolean: '开关', string: '文本' });
+const FIRST_VALUES = { number: 0, boolean: false, string: '' };
+
+/** Variables that live only while their stage runs. */
+export function StageLocalVariablesSection() {
+  const variables = useStageSession((session) => session.localVariables);
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <section className="flex flex-none flex-col gap-1.5 border-t border-line px-3 py-1.5">
+      <div className="flex items-center gap-1">
+        <button
+          type="button"
+          className="flex h-6 min-w-0 items-center gap-1 rounded-sm font-semibold"
+          aria-expanded={isOpen}
+          onClick={() => setIsOpen(!isOpen)}
+        >
+          {isOpen ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
+          <span className="truncate">本画面局部变量 ({variables.length})</span>
+        </button>
+        <InspectorHelpPopover
+          label="局部变量说明"
+          text="仅在当前画面生效；从默认值开始，可由组件信号修改并用于条件、文本联动；不会保存为全剧变量。"
+        />
+      </div>
+      {isOpen && (
+        <>
+          <div className="flex max-h-42.5 flex-col gap-1.5 overflow-y-auto empty:hidden">
+            {variables.map((variable, index) => (
+              <VariableCard key={variable.id ?? index} variable={variable} />
+            ))}
+          </div>
+          <AddVariableRow />
+        </>
+      )}
+    </section>
+  );
+}
+
+function VariableCard({ variable: { name, type, defaultValue, description } }: { variable: StageLocalVariable }) {
+  const update = useStageSession((session) => session.updateLocalVariable);
+  const setValue = (value: StageLocalVariable['defaultValue'] | undefined) => {
+    if (value !== undefined) update(name, { defaultValue: value });
+  };
+  return (
+    <div className="sticker-box" role="group" aria-label={name}>
+      <div className="sticker-line">
+        <span className="min-w-0 flex-1 basis-16 truncate" title={`local:${name}`}>
+          {name} <span className="text-faint">({type})</span>
+        </span>
+        <span className="flex items-center gap-1">
+          {type === 'boolean' ? (
+            <Checkbox checked={defaultValue === true} onChange={setValue}>
+              初始值
+            </Checkbox>
+          ) : (
+            <>
+              <span className="unity-unit">初始值</span>
+              <DebouncedTextField
+                ariaLabel={`${name} 初始值`}
+                className="unity-input w-17"
+                type={type === 'number' ? 'number' : 'text'}
+                value={String(defaultValue)}
+                onCommit={(text) => setValue(type === 'number' ? readNumber(text) : text)}
+              />
+            </>
+          )}
+          <DeleteButton label={`删除变量 ${name}`} onClick={() => getStageSession().deleteLocalVariable(name)} />
+        </span>
+      </div>
+      <DebouncedTextField
+        ariaLabel={`${name} 用途说明`}
+        placeholder="用途说明（可选）"
+        value={description}
+        onCommit={(text) => update(name, { description: text })}
+      />
+    </div>
+  );
+}
+
+function AddVariableRow() {
+  const [typed, setTyped] = useState('');
+  const [type, setType] = useState<StageLocalVariable['type']>('number');
+  const add = () => {
+    const name = typed.trim();
+    if (!name) return;
+    const { localVariables, snapshot, addLocalVariable } = getStageSession();
+    if ([...localVariables, ...(snapshot?.variables.importantInfo ?? [])].some((variable) => variable.name === name)) {
+      notify('error', '变量名已存在，请使用不同名称');
+      return;
+    }
+    addLocalVariable(name, type, FIRST_VALUES[type]);
+    setTyped('');
+  };
+  return (
+    <div className="sticker-line pb-1">
+      <input
+        className="studio-input"
+        aria-label="新局部变量名"
+        placeholder="新变量名"
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && add()}
+      />
+      <Select
+        ariaLabel="变量类型"
+        className="is-operator"
+        menuMinWidth={88}
+        value={type}
+        options={TYPES}
+        onChange={setType}
+      />
+      <IconButton variant="secondary" label="新增局部变量" onClick={add}>
+        <Plus />
+      </IconButton>
+    </div>
+  );
+}

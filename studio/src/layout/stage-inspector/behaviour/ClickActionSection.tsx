@@ -1,0 +1,168 @@
+import clsx from 'clsx';
+import { GitBranch, Plus, Settings, Zap } from 'lucide-react';
+import { useState } from 'react';
+import type { StageEntity } from '#schema';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getStageSession } from '#studio/layout/stage/session/index.ts';
+import type { StickerSectionProps } from '../card/edits.ts';
+import { Note, optionsOf, Section, Select, SelectRow } from '../card/rows.tsx';
+import { useCardSurroundings } from '../card/surroundings.ts';
+import { BOOT_ACTION_OPTIONS } from '../entities/bootActions.ts';
+import { bootActionOf, wireBootAction } from './bootWiring.ts';
+
+type Binding = StageEntity['triggerBinding'];
+
+const MODES = [
+  { value: 'none', label: '纯展示' },
+  { value: 'output', label: '剧情分支', icon: <GitBranch /> },
+  { value: 'system', label: '系统功能', icon: <Settings /> },
+] as const;
+
+const SYSTEM_ACTIONS = optionsOf({
+  retry: '时光折返 (重置本幕变量并重新走查)',
+  starmap: '微观星图 (弹出玩家故事线探索全景)',
+  restart: '回到起点 (返回全剧开局序章)',
+});
+
+/** What a tap on the sticker does by itself, without signals. */
+export function StageInspectorActionSection(props: StickerSectionProps) {
+  return useCardSurroundings().stageKind === 'loading' ? (
+    <StageBootActionControl {...props} />
+  ) : (
+    <TriggerSection {...props} />
+  );
+}
+
+function TriggerSection({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
+  // The countdown's exit is no branch that a tap could take, which leaves the stage's own outputs.
+  const { stageKind, outputs } = useCardSurroundings();
+  const { mode, outputId = '', systemAction = 'retry' } = entity.triggerBinding;
+  const bind = (triggerBinding: Binding) => update({ triggerBinding });
+  const branch = outputs.find(({ id }) => id === outputId);
+  const isStale = !branch && outputId !== '' && outputId !== 'timeout';
+  const firstBindings: Record<Binding['mode'], Binding> = {
+    none: { mode: 'none' },
+    output: { mode: 'output', outputId: outputs[0]?.id ?? '' },
+    system: { mode: 'system', systemAction: 'retry' },
+  };
+  const status = { none: '纯展示', output: branch?.name ? `➜ ${branch.name}` : '分支跳转', system: '系统功能' };
+  return (
+    <Section
+      title={
+        <>
+          <Zap className={clsx('mr-1 inline size-3 align-[-1px]', mode === 'none' ? 'text-muted' : 'text-accent')} />
+          {t('stage.inspector.group_interactive_action', '画面交互与触发动作')}
+        </>
+      }
+      status={status[mode]}
+      isActive={mode !== 'none'}
+    >
+      <PropertyRow label="点击动作">
+        <SegmentedControl
+          options={MODES.filter(({ value }) => value !== 'output' || stageKind !== 'ending')}
+          value={mode}
+          onChange={(next) => bind(firstBindings[next])}
+        />
+      </PropertyRow>
+      {mode === 'output' && outputId === 'timeout' && (
+        <Note tone="warning">当前贴片绑定了超时动作，点击会提前触发倒计时结算；请重新选择剧情分支。</Note>
+      )}
+      {mode === 'output' && isStale && <Note tone="warning">当前绑定的出口不存在或已被删除，请重新选择剧情分支。</Note>}
+      {mode === 'output' && stageKind !== 'ending' && <ExitChoice entity={entity} update={update} isStale={isStale} />}
+      {mode === 'system' && (
+        <>
+          <SelectRow
+            label="系统动作"
+            value={systemAction}
+            options={SYSTEM_ACTIONS}
+            onChange={(next) => bind({ mode: 'system', systemAction: next })}
+          />
+          <Note tone="info">适合结局卡上的“再试一次”按钮、或探索界面的“打开故事线”按钮。</Note>
+        </>
+      )}
+    </Section>
+  );
+}
+
+function ExitChoice({ entity, update, isStale }: StickerSectionProps & { isStale: boolean }) {
+  const { outputs } = useCardSurroundings();
+  const [isNaming, setIsNaming] = useState(false);
+  const [name, setName] = useState('');
+  const { outputId = '' } = entity.triggerBinding;
+  const create = () => {
+    getStageSession().createAndBindOutput(entity.id, name.trim() || `选项_${outputs.length + 1}`);
+    setName('');
+    setIsNaming(false);
+  };
+  return (
+    <>
+      <PropertyRow label="目标分支">
+        <Select
+          ariaLabel="目标分支"
+          className={clsx(isStale && 'text-warn')}
+          value={outputId}
+          options={[
+            ...(outputs.length === 0 ? [{ value: '', label: '— 暂无出口，请点右侧新建 —' }] : []),
+            ...(isStale ? [{ value: outputId, label: `[已失效出口] ${outputId}` }] : []),
+            ...outputs.map((output) => ({ value: output.id, label: `[本幕出口] ${output.name || '未命名出口'}` })),
+          ]}
+          onChange={(id) => update({ triggerBinding: { mode: 'output', outputId: id } })}
+        />
+        <StudioButton
+          size="compact"
+          title="新建一个本幕出口，并在蓝图长出连线桩"
+          onClick={() => setIsNaming(!isNaming)}
+        >
+          <Plus />
+          新建
+        </StudioButton>
+      </PropertyRow>
+      {isNaming && (
+        <PropertyRow>
+          <input
+            autoFocus
+            className="studio-input"
+            aria-label="分支出口名称"
+            placeholder="输入分支出口名称 (如: 调查柜子)"
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+            onKeyDown={(event) => {
+              if (isComposing(event)) return;
+              if (event.key === 'Enter') create();
+              if (event.key === 'Escape') setIsNaming(false);
+            }}
+          />
+          <StudioButton size="compact" variant="primary" onClick={create}>
+            确定
+          </StudioButton>
+        </PropertyRow>
+      )}
+      <Note tone="info">玩家点击此贴片时，将沿蓝图对应的连线桩跳转至下一幕故事节点。</Note>
+    </>
+  );
+}
+
+const BOOT_OPTIONS = [{ id: '', label: '纯展示' }, ...BOOT_ACTION_OPTIONS].map(({ id, label }) => ({
+  value: id,
+  label,
+}));
+
+function StageBootActionControl({ entity, update }: StickerSectionProps) {
+  return (
+    <Section title="启动画面点击动作">
+      <SelectRow
+        label="点击动作"
+        ariaLabel="启动画面点击动作"
+        value={bootActionOf(entity)}
+        options={BOOT_OPTIONS}
+        onChange={(action) => update((latest) => wireBootAction(latest, action))}
+      />
+      <Note>使用 vts.boot 宿主动作；试用不申请权限、不进入正式剧情。</Note>
+    </Section>
+  );
+}

@@ -1,0 +1,158 @@
+/** The kit's widgets as the sections of a sticker's card put them together. */
+import clsx from 'clsx';
+import { Check, Info, Plus, Trash2, TriangleAlert } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import {
+  ColorPickerInput,
+  DebouncedNumberField,
+  type DebouncedNumberFieldProps,
+  RowSelect,
+  type RowSelectOption,
+  type RowSelectProps,
+} from '#studio/components/inputs/index.ts';
+import { PropertyRow, UnityComponent, type UnityComponentProps } from '#studio/components/inspector/index.ts';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { VideoAssetPicker, type VideoAssetPickerProps } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import { useCardSurroundings } from './surroundings.ts';
+
+export const optionsOf = <Value extends string>(
+  labels: Record<Value, string>,
+  group?: string,
+): RowSelectOption<Value>[] =>
+  (Object.entries(labels) as [Value, string][]).map(([value, label]) => ({ value, label, group }));
+
+interface SectionProps extends Pick<UnityComponentProps, 'title' | 'help' | 'defaultCollapsed' | 'children'> {
+  /** What the section holds, in a word that shows while it is collapsed too. */
+  status?: string;
+  isActive?: boolean;
+}
+
+export function Section({ status, isActive, ...section }: SectionProps) {
+  const summary = status && <span className={clsx('section-status', isActive && 'text-accent')}>{status}</span>;
+  return <UnityComponent {...section} showChevron headerActions={summary} />;
+}
+
+/** A stored value that is not offered, such as a deleted variable, shows as it is stored. */
+export function Select<Value>({ ariaLabel, ...select }: RowSelectProps<Value> & { ariaLabel: string }) {
+  return <RowSelect placeholder={String(select.value)} ariaLabel={ariaLabel} {...select} />;
+}
+
+export function SelectRow<Value>({ label, ...select }: RowSelectProps<Value> & { label: string }) {
+  return (
+    <PropertyRow label={label}>
+      <Select ariaLabel={label} {...select} />
+    </PropertyRow>
+  );
+}
+
+/** A short number that never parts from the words around it. */
+export function Measure({ before, unit, ...field }: DebouncedNumberFieldProps & { before?: string; unit?: string }) {
+  return (
+    <span className="prop-measure">
+      {before && <span className="unity-unit">{before}</span>}
+      <DebouncedNumberField
+        ariaLabel={field.title ?? before}
+        {...field}
+        className={clsx('unity-input', field.className)}
+      />
+      {unit && <span className="unity-unit">{unit}</span>}
+    </span>
+  );
+}
+
+interface ColorRowProps {
+  label: string;
+  value: string;
+  onChange: (color: string) => void;
+  /** Stands in place of the colour's text while there is no colour to see. */
+  clearCaption?: string;
+}
+
+export function ColorRow({ label, value, onChange, clearCaption }: ColorRowProps) {
+  const isClear = !value || value === 'transparent';
+  return (
+    <PropertyRow label={label}>
+      <ColorPickerInput value={value || 'transparent'} onChange={onChange} />
+      <span className="prop-caption">{(isClear && clearCaption) || value}</span>
+    </PropertyRow>
+  );
+}
+
+/** Nothing in a work without a pool of assets. */
+export function AssetRow({ label, ...picker }: Omit<VideoAssetPickerProps, 'root'> & { label?: string }) {
+  const { resources } = useCardSurroundings();
+  if (!resources) return null;
+  return (
+    <PropertyRow label={label}>
+      <VideoAssetPicker root={picker.kind === 'audios' ? resources.audios : resources.images} {...picker} />
+    </PropertyRow>
+  );
+}
+
+const NOTE_ICONS = { hint: null, info: <Info />, ok: <Check />, warning: <TriangleAlert /> };
+
+export function Note({ tone = 'hint', children }: { tone?: keyof typeof NOTE_ICONS; children: ReactNode }) {
+  return (
+    <p className="sticker-note" data-tone={tone} role={tone === 'warning' ? 'alert' : undefined}>
+      {NOTE_ICONS[tone]}
+      <span>{children}</span>
+    </p>
+  );
+}
+
+interface FoldProps {
+  title: string;
+  /** Something inside is in force: the fold starts open, and says so while it is closed. */
+  isInUse?: boolean;
+  inUseLabel?: string;
+  openLabel?: string;
+  children: ReactNode;
+}
+
+export function Fold({
+  title,
+  isInUse = false,
+  inUseLabel = '配置中 (已生效)',
+  openLabel = '展开',
+  children,
+}: FoldProps) {
+  const [isOpen, setIsOpen] = useState(isInUse);
+  const closedLabel = isInUse ? inUseLabel : openLabel;
+  return (
+    <>
+      <button type="button" className="sticker-fold" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+        <span>{title}</span>
+        <span className={clsx(isInUse && !isOpen && 'text-accent')}>{isOpen ? '收起' : closedLabel}</span>
+      </button>
+      {isOpen && <div className="sticker-box">{children}</div>}
+    </>
+  );
+}
+
+interface ListHeadProps {
+  children: ReactNode;
+  addLabel: string;
+  addTitle?: string;
+  canAdd?: boolean;
+  onAdd: () => void;
+}
+
+export function ListHead({ children, addLabel, addTitle, canAdd = true, onAdd }: ListHeadProps) {
+  return (
+    <div className="sticker-list-head">
+      {children}
+      <StudioButton variant="ghost" size="compact" title={addTitle} disabled={!canAdd} onClick={onAdd}>
+        <Plus />
+        {addLabel}
+      </StudioButton>
+    </div>
+  );
+}
+
+export function DeleteButton(button: { label: string; disabled?: boolean; onClick: () => void }) {
+  return (
+    <IconButton {...button}>
+      <Trash2 />
+    </IconButton>
+  );
+}

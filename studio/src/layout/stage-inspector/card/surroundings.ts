@@ -1,0 +1,30 @@
+import { createContext, use } from 'react';
+import type { PloqResources, StageOutput } from '#schema';
+import type { StageTarget } from '#studio/state/view/viewState.ts';
+import type { VariableCandidate } from './variableCandidates.ts';
+
+/** Decides what a tap may lead to: a branch of the story, a function of the player, or a step of the boot. */
+export type StageKind = 'story' | 'ending' | 'loading';
+
+export function stageKindOf(target: StageTarget | null): StageKind {
+  const kind = target?.targetType === 'preset' ? target.presetKind : target?.targetType;
+  if (kind === 'ending' || kind === 'ending-default') return 'ending';
+  return kind === 'loading' ? 'loading' : 'story';
+}
+
+/** What the sections of a card choose among; worked out once for the whole card. */
+export interface CardSurroundings {
+  stageKind: StageKind;
+  outputs: readonly StageOutput[];
+  candidates: readonly VariableCandidate[];
+  resources: PloqResources | undefined;
+}
+
+export const CardSurroundingsContext = createContext<CardSurroundings>({
+  stageKind: 'story',
+  outputs: [],
+  candidates: [],
+  resources: undefined,
+});
+
+export const useCardSurroundings = (): CardSurroundings => use(CardSurroundingsContext);

@@ -1,0 +1,112 @@
+import { detectAnimationFormat } from '#core';
+import { resolveAssetUrl, type StageAnimatedProps, type StageEntity } from '#schema';
+import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
+import { MAX_SECONDS } from '../../card/edits.ts';
+import { Measure, optionsOf, Select, SelectRow } from '../../card/rows.tsx';
+import { useCardSurroundings } from '../../card/surroundings.ts';
+import { animationAssetOf } from './frameMetadata.ts';
+import { AnimationFrameTimeline } from './FrameTimeline.tsx';
+
+export type PlayModeValues = Pick<
+  StageAnimatedProps,
+  'playMode' | 'speed' | 'endBehavior' | 'freezeTimeSec' | 'segmentedConfig'
+>;
+
+const STANDARD = '标准播放 (从头到尾)';
+const PLAY_MODES = {
+  unity_rows: optionsOf({
+    standard: STANDARD,
+    segmented_loop: '分段循环 (进场播1次，主体区间Loop)',
+    frozen_init: '初始定格 (等待信号触发或接管)',
+  }),
+  compact_card: optionsOf({
+    standard: STANDARD,
+    segmented_loop: '分段循环 (进场+主体Loop)',
+    frozen_init: '初始定格 (静止等待)',
+  }),
+};
+const END_BEHAVIORS = optionsOf({
+  loop: '无限循环播放 (Loop)',
+  freeze_last_frame: '停留在最后一帧 (定格)',
+  freeze_first_frame: '停留在第一帧',
+  freeze_at_time: '停留在指定时间点',
+});
+const SPEEDS = [0.5, 0.75, 1, 1.5, 2].map((value) => ({ value, label: `${value}x` }));
+
+interface PlayModeConfigProps {
+  /** The sticker whose animation is played. */
+  entity: StageEntity;
+  values: PlayModeValues;
+  /** Rows for the sticker's own inspector, the card for an action that switches the mode. */
+  layoutMode: keyof typeof PLAY_MODES;
+  onChange: (change: Partial<PlayModeValues>) => void;
+}
+
+export function StageAnimationPlayModeConfig({ entity, values, layoutMode, onChange }: PlayModeConfigProps) {
+  const { t } = useLanguage();
+  const { resources } = useCardSurroundings();
+  const asset = animationAssetOf(entity);
+  const isCard = layoutMode === 'compact_card';
+  const speedLabel = isCard ? '播放倍速:' : t('stage.inspector.speed', '播放倍速');
+  const endLabel = isCard ? '播完:' : t('stage.inspector.end_behavior', '播放结束');
+  const setSpeed = (speed: number) => onChange({ speed });
+  return (
+    <>
+      <SelectRow
+        label={isCard ? '播放模式:' : t('stage.inspector.play_mode', '播放模式')}
+        value={values.playMode}
+        options={PLAY_MODES[layoutMode]}
+        onChange={(playMode) => onChange({ playMode })}
+      />
+      <PropertyRow label={speedLabel}>
+        {isCard && (
+          <PresetChipRow
+            options={SPEEDS}
+            isActive={(speed) => Math.abs(speed - values.speed) < 0.01}
+            onSelect={setSpeed}
+          />
+        )}
+        <Measure
+          ariaLabel={speedLabel}
+          unit={isCard ? 'x' : '0.1x ~ 5.0x'}
+          min={0.1}
+          max={5}
+          step={0.1}
+          value={values.speed}
+          onCommit={setSpeed}
+        />
+      </PropertyRow>
+      {values.playMode === 'segmented_loop' && (
+        <AnimationFrameTimeline
+          assetUrl={resolveAssetUrl(resources, 'images', asset)}
+          format={detectAnimationFormat(asset) === 'pag' ? 'pag' : 'lottie'}
+          introEndSec={values.segmentedConfig?.introEndSec ?? 1}
+          onChange={(segmentedConfig) => onChange({ segmentedConfig })}
+        />
+      )}
+      {values.playMode === 'standard' && (
+        <PropertyRow label={endLabel}>
+          <Select
+            ariaLabel={endLabel}
+            value={values.endBehavior}
+            options={END_BEHAVIORS}
+            onChange={(endBehavior) => onChange({ endBehavior })}
+          />
+          {values.endBehavior === 'freeze_at_time' && (
+            <Measure
+              title="定格时间点 (秒)"
+              unit="s"
+              min={0}
+              max={MAX_SECONDS}
+              step={0.1}
+              value={values.freezeTimeSec}
+              onCommit={(freezeTimeSec) => onChange({ freezeTimeSec })}
+            />
+          )}
+        </PropertyRow>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,158 @@
+import { Sparkles } from 'lucide-react';
+import { useState } from 'react';
+import {
+  overwriteThemeButtonStyle,
+  type PloqTheme,
+  resolveActiveTheme,
+  resolveStickerVisual,
+  type StageVisualConfig,
+} from '#schema';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
+import { useView } from '#studio/state/view/viewState.ts';
+import type { StickerSectionProps } from '../../card/edits.ts';
+import { Section } from '../../card/rows.tsx';
+import { lookOf, StageCommonContainerVisual } from '../look/containerRows.tsx';
+import { BackgroundRows, StageButtonAdvancedVisual, TextRows } from './lookRows.tsx';
+import { StageTextSourceInspector } from './TextSourceSection.tsx';
+
+/** For buttons, quick-time events and counters. */
+export function StageButtonInspector({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
+  const theme = useWork((work) => resolveActiveTheme(work.main.themes, 'interaction'));
+  const look = lookOf(resolveStickerVisual(entity, theme?.layout), update);
+  return (
+    <>
+      <StageTextSourceInspector entity={entity} update={update} />
+      <ThemeBondSection entity={entity} update={update} />
+      <Section title={t('stage.inspector.group_visual', '外观与材质')}>
+        <TextRows {...look} />
+        <BackgroundRows {...look} update={update} />
+        <StageCommonContainerVisual {...look} />
+        <StageButtonAdvancedVisual {...look} />
+        <ThemeOverwriteRow name={entity.name} visual={look.visual} theme={theme} />
+      </Section>
+    </>
+  );
+}
+
+/** Whether the theme places the sticker, and whether it gives it its look. */
+function ThemeBondSection({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
+  const mode = entity.layoutMode ?? 'free';
+  return (
+    <div data-hint-anchor="inspector-stage-button-layout">
+      <Section title={t('stage.inspector.group_layout_mode', '排版与样式')}>
+        <PropertyRow label={t('stage.inspector.layout_mode', '排版模式')}>
+          <SegmentedControl<typeof mode>
+            options={[
+              {
+                value: 'layout',
+                label: t('stage.inspector.layout_mode_layout', '排版'),
+                description: t(
+                  'stage.inspector.layout_mode_layout_hint',
+                  '所有排版模式按钮共用同一排版块，按「选项风格」的排列布局按顺序统一排位',
+                ),
+              },
+              {
+                value: 'free',
+                label: t('stage.inspector.layout_mode_free', '自由'),
+                description: t(
+                  'stage.inspector.layout_mode_free_hint',
+                  '自由拖拽摆放；与排版模式互切只换位置来源，样式与尺寸不变',
+                ),
+              },
+            ]}
+            value={mode}
+            onChange={(layoutMode) => layoutMode !== mode && update({ layoutMode })}
+          />
+        </PropertyRow>
+        <PropertyRow label={t('stage.inspector.style_source', '样式来源')}>
+          <span className="prop-status">
+            {entity.styleInherit
+              ? t('stage.inspector.style_bound', '跟随主题「选项风格」的样式与宽高；改动任一字段自动独立')
+              : t('stage.inspector.style_unbound', '已独立于主题样式')}
+          </span>
+          {!entity.styleInherit && (
+            <StudioButton
+              size="compact"
+              title={t(
+                'stage.inspector.style_restore_hint',
+                '清空本贴片的样式与尺寸改动，回到跟随「选项风格」（不动文案与位置）',
+              )}
+              onClick={() => update({ styleInherit: true })}
+            >
+              {t('stage.inspector.style_restore', '恢复默认')}
+            </StudioButton>
+          )}
+        </PropertyRow>
+      </Section>
+    </div>
+  );
+}
+
+interface Overwrite {
+  name: string;
+  visual: StageVisualConfig;
+  theme: PloqTheme | undefined;
+}
+
+function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
+  const { edit } = useOpenWork();
+  const isInteraction = useView((view) => view.stageContext?.targetType === 'interaction');
+  const [asked, setAsked] = useState<Overwrite | null>(null);
+  const writable = isInteraction ? theme : undefined;
+
+  const overwrite = (request: Overwrite) => {
+    setAsked(null);
+    let isWritten = false;
+    edit((work) => {
+      // Another theme may have become the active one while the question stood.
+      const active = resolveActiveTheme(work.main.themes, 'interaction');
+      if (!active?.layout || active.id !== request.theme?.id) return work;
+      isWritten = true;
+      const written = { ...active, layout: overwriteThemeButtonStyle(active.layout, request.visual) };
+      return {
+        ...work,
+        main: { ...work.main, themes: work.main.themes.map((each) => (each === active ? written : each)) },
+      };
+    });
+    if (isWritten) notify('success', `已将「${request.name}」的按钮样式覆写到自定义主题「${request.theme?.name}」`);
+  };
+  return (
+    <div className="border-t border-line pt-2">
+      <PropertyRow label="交互主题">
+        <StudioButton
+          size="compact"
+          disabled={!writable}
+          title={
+            writable
+              ? `将此按钮当前样式写入「${writable.name}」作为按钮默认样式；所有跟随主题的按钮立即生效，改动过样式的独立贴片不受影响`
+              : '无激活交互主题时不可覆写'
+          }
+          onClick={() => setAsked({ name, visual, theme })}
+        >
+          <Sparkles />
+          覆写当前自定义主题
+        </StudioButton>
+      </PropertyRow>
+      {asked && (
+        <ConfirmDialog
+          open
+          title="覆写自定义交互主题"
+          message={`确认使用按钮「${asked.name}」的当前样式覆写主题「${asked.theme?.name}」吗？`}
+          detail="这会更新主题「选项风格」的按钮默认样式；所有跟随主题的按钮立即生效，已独立的按钮贴片保留各自的样式快照。不会修改其他排版设置。"
+          confirmLabel="确认覆写"
+          cancelLabel="取消"
+          onConfirm={() => overwrite(asked)}
+          onCancel={() => setAsked(null)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import type { StageVisualConfig } from '#schema';
+import {
+  Checkbox,
+  ColorPickerInput,
+  DebouncedRangeField,
+  NumericPresetInput,
+  SliderInput,
+} from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { UpdateSticker } from '../../card/edits.ts';
+import { Fold, optionsOf } from '../../card/rows.tsx';
+
+export interface LookProps {
+  /** What shows, which for a button may be the theme's look. */
+  visual: StageVisualConfig;
+  /** Takes the changed fields alone: the session lays them over the look. */
+  restyle: (change: Partial<StageVisualConfig>) => void;
+}
+
+export const lookOf = (visual: StageVisualConfig, update: UpdateSticker): LookProps => ({
+  visual,
+  restyle: (change) => update({ visual: change }),
+});
+
+export const FITS = optionsOf({ contain: '等比适应 (Contain)', cover: '裁剪填满 (Cover)', fill: '拉伸填满 (Fill)' });
+export const NINE_SLICE_FIT = { value: 'nine_slice', label: '九宫格拉伸 (9-Slice)' } as const;
+
+export const pixelPresets = (zeroLabel: string, ...sizes: number[]) => [
+  { value: 0, label: zeroLabel },
+  ...sizes.map((value) => ({ value, label: `${value}px` })),
+];
+
+/** The rows that every drawn kind of sticker has. */
+export function StageCommonContainerVisual({
+  visual,
+  restyle,
+  hideBorderAndRadius,
+}: LookProps & { hideBorderAndRadius?: boolean }) {
+  const { t } = useLanguage();
+  const blurLabel = t('stage.inspector.blur', '高斯模糊');
+  return (
+    <>
+      {!hideBorderAndRadius && (
+        <>
+          <PropertyRow label={t('stage.inspector.border_radius', '圆角')}>
+            <NumericPresetInput
+              presets={pixelPresets('直角', 4, 8, 16)}
+              unit="px"
+              title="自定义圆角 (px)"
+              value={visual.borderRadius}
+              onChange={(borderRadius) => restyle({ borderRadius })}
+            />
+          </PropertyRow>
+          <PropertyRow label="边框/描边">
+            <NumericPresetInput
+              presets={pixelPresets('无', 1, 2, 4)}
+              max={20}
+              unit="px"
+              title="自定义边框粗细 (px)"
+              value={visual.borderWidth}
+              onChange={(borderWidth) => restyle({ borderWidth })}
+            />
+            <ColorPickerInput
+              value={visual.borderColor || STUDIO_TOKEN.accent}
+              onChange={(borderColor) => restyle({ borderColor })}
+            />
+          </PropertyRow>
+        </>
+      )}
+      <PropertyRow label={t('stage.inspector.opacity', '不透明度')}>
+        <SliderInput
+          isPercentage
+          title="调节不透明度 (0~100%)"
+          value={visual.opacity}
+          onChange={(opacity) => restyle({ opacity })}
+        />
+      </PropertyRow>
+      <Fold title="高级滤镜与渲染" isInUse={visual.blur > 0 || !visual.normalizeVisual} openLabel="展开滤镜">
+        <PropertyRow label={blurLabel}>
+          <DebouncedRangeField
+            ariaLabel={blurLabel}
+            max={50}
+            value={visual.blur}
+            onCommit={(blur) => restyle({ blur })}
+          />
+          <output className="unity-unit">{visual.blur}px</output>
+        </PropertyRow>
+        <PropertyRow label={t('stage.inspector.normalize_visual', '视觉归一化')}>
+          <Checkbox checked={visual.normalizeVisual} onChange={(normalizeVisual) => restyle({ normalizeVisual })}>
+            {visual.normalizeVisual ? '已开启 (1080p等比缩放)' : '已关闭 (绝对像素)'}
+          </Checkbox>
+        </PropertyRow>
+      </Fold>
+    </>
+  );
+}

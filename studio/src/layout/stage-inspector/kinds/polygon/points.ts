@@ -1,0 +1,76 @@
+/** The vertices of a polygon, as shares of its box from the top left corner. */
+import {
+  DEFAULT_STAGE_POLYGON_POINTS,
+  type StageEntity,
+  StagePolygonConfigSchema,
+  type StagePolygonPoint,
+} from '#schema';
+
+export const MIN_POINTS = 3;
+
+export type PolygonConfig = NonNullable<StageEntity['polygonConfig']>;
+
+/** Fewer than three vertices are drawn as the square, so that is what is edited too. */
+export function polygonOf({ polygonConfig }: StageEntity): PolygonConfig {
+  if (polygonConfig && polygonConfig.points.length >= MIN_POINTS) return polygonConfig;
+  return StagePolygonConfigSchema.parse({ ...polygonConfig, points: undefined });
+}
+
+const outline = (...corners: [name: string, x: number, y: number][]): StagePolygonPoint[] =>
+  corners.map(([name, x, y], index) => ({ id: `pt_${index + 1}`, name, x, y }));
+
+export const PRESET_SHAPES = [
+  { id: 'square', label: '正方形', points: [...DEFAULT_STAGE_POLYGON_POINTS] },
+  { id: 'triangle', label: '三角形', points: outline(['顶点', 0.5, 0], ['右下', 1, 1], ['左下', 0, 1]) },
+  {
+    id: 'diamond',
+    label: '菱形',
+    points: outline(['上顶', 0.5, 0], ['右顶', 1, 0.5], ['下顶', 0.5, 1], ['左顶', 0, 0.5]),
+  },
+  {
+    id: 'pentagon',
+    label: '五边形',
+    points: outline(['顶点', 0.5, 0], ['右上', 1, 0.38], ['右下', 0.81, 1], ['左下', 0.19, 1], ['左上', 0, 0.38]),
+  },
+  {
+    id: 'hexagon',
+    label: '六边形',
+    points: outline(
+      ['上左', 0.25, 0],
+      ['上右', 0.75, 0],
+      ['右侧', 1, 0.5],
+      ['下右', 0.75, 1],
+      ['下左', 0.25, 1],
+      ['左侧', 0, 0.5],
+    ),
+  },
+  {
+    id: 'trapezoid',
+    label: '梯形',
+    points: outline(['上左', 0.2, 0], ['上右', 0.8, 0], ['下右', 1, 1], ['下左', 0, 1]),
+  },
+];
+
+export const roundShare = (share: number): number => Math.round(share * 1000) / 1000;
+
+type Vertices = Pick<PolygonConfig, 'points' | 'activePointId'>;
+
+/** Halfway from the active vertex, or else the last, to the next one. The new vertex becomes the active one. */
+export function insertPointAfter({ points, activePointId }: Vertices): Vertices {
+  const index = points.findIndex(({ id }) => id === activePointId) + 1 || points.length;
+  const before = points[index - 1]!;
+  const after = points[index % points.length]!;
+  const point = {
+    id: `pt_${Date.now().toString(36).slice(-4)}_${Math.random().toString(36).slice(2, 5)}`,
+    name: `点 ${points.length + 1}`,
+    x: roundShare((before.x + after.x) / 2),
+    y: roundShare((before.y + after.y) / 2),
+  };
+  return { points: points.toSpliced(index, 0, point), activePointId: point.id };
+}
+
+export function removePoint({ points, activePointId }: Vertices, pointId: string): Vertices {
+  if (points.length <= MIN_POINTS) return { points, activePointId };
+  const kept = points.filter(({ id }) => id !== pointId);
+  return { points: kept, activePointId: activePointId === pointId ? kept[0]!.id : activePointId };
+}

@@ -1,0 +1,72 @@
+/** What emitters and actions both edit. */
+import clsx from 'clsx';
+import type { VariableValue } from '#schema';
+import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { type Edit, MAX_SECONDS, readNumber } from '../card/edits.ts';
+import { Measure, optionsOf, Select } from '../card/rows.tsx';
+import { candidateOptions, type VariableCandidate } from '../card/variableCandidates.ts';
+import type { VariableMutation } from './actionList.ts';
+
+const OPERATORS = optionsOf({ add: '+', sub: '-', mul: '*', div: '/', set: '=', append: '追加' });
+
+/** Unlike in a condition, "true" stays a text here and a blank field counts as 0. */
+export const readMutationValue = (text: string): VariableValue => (text.trim() === '' ? 0 : (readNumber(text) ?? text));
+
+interface MutationFieldsProps {
+  mutation: VariableMutation;
+  variables: readonly VariableCandidate[];
+  edit: Edit<VariableMutation>;
+}
+
+export function MutationFields({ mutation, variables, edit }: MutationFieldsProps) {
+  return (
+    <div className="sticker-line">
+      <Select
+        ariaLabel="运算变量"
+        className="basis-24!"
+        value={mutation.variableName}
+        options={candidateOptions(variables)}
+        onChange={(variableName) => edit({ variableName })}
+      />
+      <Select
+        ariaLabel="运算方式"
+        className="is-operator"
+        menuMinWidth={80}
+        value={mutation.operator}
+        options={OPERATORS}
+        onChange={(operator) => edit({ operator })}
+      />
+      <DebouncedTextField
+        ariaLabel="运算值"
+        className="text-center"
+        value={String(mutation.value)}
+        onCommit={(text) => edit({ value: readMutationValue(text) })}
+      />
+    </div>
+  );
+}
+
+export function DelayField({
+  seconds,
+  title,
+  edit,
+}: {
+  seconds: number;
+  title: string;
+  edit: Edit<{ delaySec: number }>;
+}) {
+  return (
+    <Measure
+      before="延时:"
+      unit="s"
+      title={title}
+      className={clsx(seconds > 0 && 'font-semibold')}
+      placeholder="0"
+      min={0}
+      max={MAX_SECONDS}
+      step={0.1}
+      value={seconds}
+      onCommit={(delaySec) => edit({ delaySec })}
+    />
+  );
+}

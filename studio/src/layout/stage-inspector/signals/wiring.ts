@@ -1,0 +1,32 @@
+import type { StageEntity } from '#schema';
+
+/** For each signal name, the names of the stickers in stage order. */
+export type StickersBySignal = ReadonlyMap<string, readonly string[]>;
+
+export interface SignalWiring {
+  senders: StickersBySignal;
+  listeners: StickersBySignal;
+}
+
+export function collectSignalWiring(entities: readonly StageEntity[]): SignalWiring {
+  const senders = new Map<string, string[]>();
+  const listeners = new Map<string, string[]>();
+  for (const entity of entities) {
+    for (const { signalName } of entity.emitters) note(senders, signalName, entity);
+    for (const receiver of entity.receivers) {
+      note(listeners, receiver.listenSignal, entity);
+      for (const { actionType, signalName } of receiver.actions.length > 0 ? receiver.actions : [receiver]) {
+        if (actionType === 'emit_signal') note(senders, signalName, entity);
+      }
+    }
+  }
+  return { senders, listeners };
+}
+
+function note(stickers: Map<string, string[]>, signalName: string, { id, name }: StageEntity): void {
+  const signal = signalName.trim();
+  if (!signal) return;
+  const names = stickers.get(signal) ?? [];
+  if (!names.includes(name || id)) names.push(name || id);
+  stickers.set(signal, names);
+}

@@ -1,0 +1,24 @@
+import { buttonSizeFromLayout, type InteractionLayout, resolveStickerVisual, type StageEntity } from '#schema';
+import type { StickerPatch } from '#studio/state/stages/index.ts';
+import type { StickerStyle } from '../entities/styleClipboard.ts';
+
+/** The look and size that show: of a button that follows the theme, the theme's. */
+export function pickStickerStyle(source: StageEntity, themeLayout: InteractionLayout | undefined): StickerStyle {
+  const { text: _text, ...visual } = resolveStickerVisual(source, themeLayout);
+  const followsTheme = source.styleInherit === true && source.layoutMode === 'layout';
+  const { w, h, lockAspectRatio, fixedSize } = followsTheme ? buttonSizeFromLayout(themeLayout) : source.transform;
+  return {
+    sourceType: source.type,
+    visual,
+    size: { w, h, rotation: source.transform.rotation, lockAspectRatio, fixedSize },
+  };
+}
+
+/** The target keeps its text, its place and its behaviour; in layout mode its size too. */
+export function buildStickerStylePatch(
+  { layoutMode, transform }: StageEntity,
+  { visual, size }: StickerStyle,
+): StickerPatch {
+  if (layoutMode === 'layout') return { visual, layoutMode, transform: { ...transform, rotation: size.rotation } };
+  return { visual, transform: { x: transform.x, y: transform.y, ...size } };
+}

@@ -1,0 +1,92 @@
+/** Presets are stages kept as files in the project folder, to be inserted elsewhere. */
+import { type EndingType, isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
+import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
+import { presetWrites } from '#studio/state/stages/presetWrites.ts';
+
+const STAGE_PRESETS = { folderName: '舞台交互预制件', suffix: '.stage-preset.json', defaultName: '预制件' };
+const ENDING_PRESETS = { folderName: '结局预制件', suffix: '.ending-preset.json', defaultName: '结局预制件' };
+type PresetFamily = typeof STAGE_PRESETS;
+
+export interface StagePresetEntry {
+  filePath: string;
+  name: string;
+  createdAt: number;
+  /** As it is stored, which may be old or written by hand. */
+  stage: RawRecord;
+}
+
+/** The newest first. */
+export const listStagePresets = (projectRoot: string): Promise<StagePresetEntry[]> =>
+  listPresets(projectRoot, STAGE_PRESETS, ({ stage }) => isRawRecord(stage) && Array.isArray(stage.entities) && stage);
+
+/** Those that have a stage for this ending, the newest first. */
+export const listEndingPresets = (projectRoot: string, variant: EndingType): Promise<StagePresetEntry[]> =>
+  listPresets(projectRoot, ENDING_PRESETS, ({ endingStage }) => isRawRecord(endingStage) && endingStage[variant]);
+
+async function listPresets(
+  projectRoot: string,
+  { folderName, suffix }: PresetFamily,
+  stageOf: (file: RawRecord) => unknown,
+) {
+  const entries: StagePresetEntry[] = [];
+  if (!isDesktopRuntime()) return entries;
+  const bridge = getProjectBridge();
+  const folder = await bridge.readDirTreeIfExists(joinProjectRelativePath(projectRoot, folderName));
+  for (const { name, path, isDir } of folder?.isDir ? folder.children : []) {
+    if (isDir || !name.endsWith(suffix)) continue;
+    const file = readJsonRecord(await presetWrites(path, () => bridge.readTextFileIfExists(path)));
+    const stage = stageOf(file);
+    if (!isRawRecord(stage)) continue;
+    entries.push({
+      filePath: path,
+      name: (typeof file.name === 'string' && file.name) || name.slice(0, -suffix.length),
+      createdAt: typeof file.createdAt === 'number' ? file.createdAt : 0,
+      stage,
+    });
+  }
+  return entries.toSorted((a, b) => b.createdAt - a.createdAt);
+}
+
+function readJsonRecord(text: string | null): RawRecord {
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return isRawRecord(value) ? value : {};
+  } catch {
+    // Whatever else lies in the folder is no preset.
+    return {};
+  }
+}
+
+export const saveStagePreset = (projectRoot: string, name: string, stage: UniversalStageData): Promise<void> =>
+  savePreset(projectRoot, STAGE_PRESETS, name, { stage });
+
+export const saveEndingPreset = (
+  projectRoot: string,
+  name: string,
+  { victory, failure }: Partial<Record<EndingType, UniversalStageData | undefined>>,
+): Promise<void> => savePreset(projectRoot, ENDING_PRESETS, name, { endingStage: { victory, failure } });
+
+/** Listings leave out names that begin with a dot. */
+export const sanitizePresetFileName = (name: string): string =>
+  name.replace(/[\\/:*?"<>|]/g, '_').replace(/^\.+/, (dots) => '_'.repeat(dots.length));
+
+async function savePreset(
+  projectRoot: string,
+  family: PresetFamily,
+  givenName: string,
+  content: object,
+): Promise<void> {
+  if (!isDesktopRuntime()) throw new Error('预制件写入仅支持桌面端工程文件');
+  const bridge = getProjectBridge();
+  const folder = joinProjectRelativePath(projectRoot, family.folderName);
+  const name = givenName.trim() || family.defaultName;
+  const pathOf = (count: number) =>
+    `${folder}/${sanitizePresetFileName(name)}${count > 1 ? `-${count}` : ''}${family.suffix}`;
+  // In turn, or two saves of one name would find the same file free.
+  await presetWrites(folder, async () => {
+    let count = 1;
+    while ((await bridge.readTextFileIfExists(pathOf(count))) !== null) count += 1;
+    await bridge.writeTextFile(pathOf(count), JSON.stringify({ name, createdAt: Date.now(), ...content }, null, 2));
+  });
+}

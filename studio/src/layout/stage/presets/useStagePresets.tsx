@@ -1,0 +1,133 @@
+import { useEffect, useState } from 'react';
+import type { EndingType } from '#schema';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { stageKindOf } from '#studio/layout/stage-inspector/card/surroundings.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { appendStageDataContents, findEndingScene } from '#studio/state/stages/index.ts';
+import { getStageSession, type StageSession, useStageSession } from '../session/index.ts';
+import {
+  listEndingPresets,
+  listStagePresets,
+  saveEndingPreset,
+  saveStagePreset,
+  type StagePresetEntry,
+} from './presetFiles.ts';
+import { SaveStagePresetDialog } from './SaveStagePresetDialog.tsx';
+
+/** Null for a stage that is no ending. */
+const endingVariantOf = ({ context }: StageSession): EndingType | null =>
+  stageKindOf(context) === 'ending' ? (context?.endingVariant ?? 'failure') : null;
+
+const fail = (title: string, error: unknown) => notify('error', title, { description: errorText(error) });
+
+/** The presets that fit the open stage, and saving and inserting them. `dialogs` is to be drawn by the caller. */
+export function useStagePresets() {
+  const stageKey = useStageSession((session) => session.stageKey);
+  const projectRoot = useStageSession((session) => session.projectRoot);
+  const variant = useStageSession(endingVariantOf);
+  const [presets, setPresets] = useState<readonly StagePresetEntry[]>([]);
+  const [saveCount, setSaveCount] = useState(0);
+  /** A question is about the stage for which it was asked; without a preset it is that for a name. */
+  const [asked, setAsked] = useState<{ stageKey: string; preset?: StagePresetEntry } | null>(null);
+  if (asked && asked.stageKey !== stageKey) setAsked(null);
+
+  // Read for each stage: the one that is left may have been a preset.
+  useEffect(() => {
+    if (!projectRoot) return undefined;
+    let isWanted = true;
+    (variant ? listEndingPresets(projectRoot, variant) : listStagePresets(projectRoot)).then(
+      (listed) => isWanted && setPresets(listed),
+      (error: unknown) => isWanted && fail('读取画面预制件失败', error),
+    );
+    return () => void (isWanted = false);
+  }, [projectRoot, variant, stageKey, saveCount]);
+
+  function savePreset(): void {
+    const { isPresetEditing, savePresetEdits } = getStageSession();
+    if (isPresetEditing) {
+      savePresetEdits().then(
+        () => notify('success', '预制件修改已保存'),
+        (error: unknown) => fail('保存预制件失败', error),
+      );
+    } else if (projectRoot) setAsked({ stageKey });
+    else notify('error', '当前未打开有效工程，无法保存预制件');
+  }
+
+  async function saveAs(name: string): Promise<void> {
+    const { currentStage, context, snapshot } = getStageSession();
+    if (!projectRoot || !context || !snapshot) return;
+    const family = variant ? '结局预制件' : '舞台交互预制件';
+    try {
+      if (!variant) await saveStagePreset(projectRoot, name, currentStage);
+      else
+        await saveEndingPreset(projectRoot, name, {
+          ...findEndingScene(snapshot, context)?.endingStage,
+          [variant]: currentStage,
+        });
+    } catch (error) {
+      notify('error', `保存${family}失败: ${errorText(error)}`);
+      return;
+    }
+    setAsked(null);
+    setSaveCount((count) => count + 1);
+    notify('success', `已成功保存为${family}: ${name}`);
+  }
+
+  const close = () => setAsked(null);
+  const label = useStageSession(({ context }) => context?.targetLabel);
+  const defaultName = variant ? `${label || '场景'}·结局预制件` : `${label || '交互'}·预制件`;
+  return {
+    presets,
+    savePreset,
+    insertPreset: (preset: StagePresetEntry) => setAsked({ stageKey, preset }),
+    dialogs: asked?.preset ? (
+      <InsertPresetDialog preset={asked.preset} onClose={close} />
+    ) : (
+      asked && (
+        <SaveStagePresetDialog
+          defaultName={defaultName}
+          isEnding={variant !== null}
+          onConfirm={saveAs}
+          onCancel={close}
+        />
+      )
+    ),
+  };
+}
+
+const countOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
+
+function InsertPresetDialog({ preset: { name, stage }, onClose }: { preset: StagePresetEntry; onClose: () => void }) {
+  const { t } = useLanguage();
+  const insert = () => {
+    onClose();
+    try {
+      getStageSession().updateCurrentStage((current) => appendStageDataContents(current, stage));
+      notify('success', `已插入画面预制件「${name}」`);
+    } catch (error) {
+      fail('插入预制件失败', error);
+    }
+  };
+  return (
+    <ConfirmDialog
+      open
+      title={t('stage.action.insert_confirm_title', '确认插入预制件')}
+      message={t('stage.action.insert_confirm_message', '预制件内容将追加到当前画面，不会覆盖已有内容。')}
+      detail={t(
+        'stage.action.insert_confirm_detail',
+        '预制件「{name}」包含 {entities} 个贴片、{outputs} 个逻辑出口和 {variables} 个局部变量。',
+        {
+          name,
+          entities: countOf(stage.entities),
+          outputs: countOf(stage.outputs),
+          variables: countOf(stage.localVariables),
+        },
+      )}
+      confirmLabel={t('stage.action.insert_confirm_button', '插入')}
+      onConfirm={insert}
+      onCancel={onClose}
+    />
+  );
+}

@@ -1,0 +1,62 @@
+import {
+  DEFAULT_ENDING_THEME,
+  ENDING_COPY_KEYS,
+  type EndingThemePresentation,
+  type EndingType,
+  type PloqChapter,
+  type PloqSnapshot,
+} from '#schema';
+import {
+  copyVariantOf,
+  endingScenesOf,
+  getActiveEndingTheme,
+  patchActiveEndingTheme,
+} from '#studio/state/stages/index.ts';
+
+export interface EndingSceneEntry {
+  id: string;
+  label: string;
+  chapterTitle: string;
+  /** It has a stage of its own, and so doesn't follow the default. */
+  isCustom: boolean;
+}
+
+export const listEndingScenes = (chapters: readonly PloqChapter[], variant: EndingType): EndingSceneEntry[] =>
+  chapters.flatMap((chapter) =>
+    endingScenesOf(chapter, variant).map(({ id, label, endingStage }) => ({
+      id,
+      label,
+      chapterTitle: chapter.title || chapter.label,
+      isCustom: Boolean(endingStage?.[variant]),
+    })),
+  );
+
+export function endingPresentationOf(
+  main: Pick<PloqSnapshot['main'], 'themes'>,
+  variant: EndingType,
+): EndingThemePresentation {
+  const copyVariant = copyVariantOf(variant);
+  return { ...DEFAULT_ENDING_THEME[copyVariant], ...getActiveEndingTheme(main).ending?.[copyVariant] };
+}
+
+/** A button's text by its position, or one of the two other texts. */
+export type EndingTextField = 'headline' | 'subtext' | number;
+
+export function withEndingText(
+  work: PloqSnapshot,
+  variant: EndingType,
+  field: EndingTextField,
+  text: string,
+): PloqSnapshot {
+  const copyVariant = copyVariantOf(variant);
+  const presentation = endingPresentationOf(work.main, variant);
+  if (typeof field === 'string') {
+    presentation[field] = text;
+  } else {
+    const buttons = ENDING_COPY_KEYS[copyVariant].buttons.map((_, index) =>
+      index === field ? text : (presentation.buttons[index] ?? ''),
+    );
+    presentation.buttons = buttons.some(Boolean) ? buttons : [];
+  }
+  return { ...work, main: patchActiveEndingTheme(work.main, { [copyVariant]: presentation }) };
+}

@@ -1,0 +1,96 @@
+/** Inserts a preset's stage into another. Everything gets a new id, and what named the old one follows. */
+import {
+  normalizeUniversalStageData,
+  salvageParse,
+  type StageEntity,
+  type StageReceiverActionItem,
+  type UniversalStageData,
+  UniversalStageDataSchema,
+} from '#schema';
+import { renewSignalIds, withOwnBootSignal } from './newStickers.ts';
+
+type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'outputs'>;
+
+/** Nothing else of the source is taken: the stage keeps its device and its background. */
+export function appendStageDataContents(stage: UniversalStageData, source: unknown): UniversalStageData {
+  const added = cloneAndReidStageData(source, stage);
+  return {
+    ...stage,
+    localVariables: [...stage.localVariables, ...added.localVariables],
+    entities: [...stage.entities, ...added.entities],
+    outputs: [...stage.outputs, ...added.outputs],
+  };
+}
+
+export function cloneAndReidStageData(source: unknown, beside: Contents): Contents {
+  const read = salvageParse(UniversalStageDataSchema, normalizeUniversalStageData(source));
+  if (!read.success) throw new Error('预制件没有有效的画面编排数据');
+  const { localVariables, entities, outputs } = read.data;
+  const stamp = drawFreeStamp(beside);
+  const idOf = (prefix: string, index: number) => `${prefix}-${stamp}-${index}`;
+  const renamer = (items: readonly { id: string }[], prefix: string): Rename => {
+    const ids = new Map(items.map(({ id }, index) => [id, idOf(prefix, index)]));
+    return (id) => ids.get(id) ?? id;
+  };
+  const rename = { sticker: renamer(entities, 'ent'), output: renamer(outputs, 'out') };
+  return {
+    localVariables: localVariables.map((variable, index) => ({ ...variable, id: idOf('local', index) })),
+    outputs: outputs.map((output, index) => ({ ...output, id: idOf('out', index) })),
+    entities: entities.map((entity, index) =>
+      withOwnBootSignal(rewire({ ...entity, id: idOf('ent', index) }, rename), entity.id),
+    ),
+  };
+}
+
+function drawFreeStamp({ localVariables, entities, outputs }: Contents): number {
+  const ids = [...localVariables, ...entities, ...outputs].map(({ id }) => id ?? '');
+  const taken = new Set(ids.map((id) => Number(id.split('-')[1])));
+  let stamp = Date.now() + Math.floor(Math.random() * 1000);
+  while (taken.has(stamp)) stamp += 1;
+  return stamp;
+}
+
+/** An id that is not the source's own stays as it is. */
+type Rename = (id: string) => string;
+
+function rewire(entity: StageEntity, rename: { sticker: Rename; output: Rename }): StageEntity {
+  const { anchorCanvasId, freeAnchor, timelineTrackId, animated, triggerBinding } = entity;
+  const signal = (name: string) =>
+    name.replace(
+      /^(\s*SYS:ENTITY_(?:CREATED|DESTROYED):)(\S+)/,
+      (_, event: string, id: string) => event + rename.sticker(id),
+    );
+  const aimed = <Action extends StageReceiverActionItem>(action: Action): Action => ({
+    ...action,
+    targetOutputId: rename.output(action.targetOutputId),
+    ...(action.motionSpec && { motionSpec: retarget(action.motionSpec, rename.sticker) }),
+  });
+  return {
+    ...entity,
+    ...(anchorCanvasId && { anchorCanvasId: rename.sticker(anchorCanvasId) }),
+    ...(freeAnchor?.anchorCanvasId && {
+      freeAnchor: { ...freeAnchor, anchorCanvasId: rename.sticker(freeAnchor.anchorCanvasId) },
+    }),
+    ...(timelineTrackId && { timelineTrackId: rename.sticker(timelineTrackId) }),
+    ...(animated && {
+      animated: { ...animated, listenMotionSignal: rename.sticker(animated.listenMotionSignal.trim()) },
+    }),
+    ...(triggerBinding.outputId && {
+      triggerBinding: { ...triggerBinding, outputId: rename.output(triggerBinding.outputId) },
+    }),
+    emitters: renewSignalIds(entity.emitters, entity.id),
+    receivers: renewSignalIds(entity.receivers, entity.id).map((receiver) => ({
+      ...aimed(receiver),
+      listenSignal: signal(receiver.listenSignal),
+      actions: receiver.actions.map(aimed),
+    })),
+  };
+}
+
+type Motion = NonNullable<StageReceiverActionItem['motionSpec']>;
+
+/** A motion may move another sticker than its own. */
+function retarget(motion: Motion, rename: Rename): Motion {
+  const steps = motion.steps?.map((step) => ({ ...step, spec: { ...step.spec, target: rename(step.spec.target) } }));
+  return { ...motion, target: rename(motion.target), ...(steps && { steps }) };
+}
