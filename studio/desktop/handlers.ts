@@ -11,6 +11,7 @@
 import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
+import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
@@ -29,6 +30,7 @@ export function registerHandlers(studio: Studio): void {
   registerSurfaceCaptureHandlers(studio.runtime);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
+  registerCodeTrackHandlers(studio.runtime, studio.project.guard);
   registerMcpHandlers(studio);
   registerWindowHandlers(studio);
 }

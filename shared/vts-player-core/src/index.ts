@@ -12,3 +12,4 @@ export * from './intent/index.ts';
 export * from './media/index.ts';
 export * from './connectivity.ts';
 export * from './icons/index.ts';
+export * from './groupBy.ts';

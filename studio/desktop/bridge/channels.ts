@@ -172,10 +172,13 @@ const project = {
   ),
 
   // Code checkpoints and sandboxed commands
-  createCodeCheckpoint: call('project:create-code-checkpoint', type<(projectRoot: string, taskId: string) => unknown>),
+  createCodeCheckpoint: call(
+    'project:create-code-checkpoint',
+    type<(projectRoot: string, taskId: string) => R.CodeCheckpoint>,
+  ),
   restoreCodeCheckpoint: call(
     'project:restore-code-checkpoint',
-    type<(projectRoot: string, commit: string) => unknown>,
+    type<(projectRoot: string, commit: string) => R.CodeRestore>,
   ),
   runSandboxCommand: call('project:run-sandbox-command', type<(projectRoot: string, request: R.Fields) => unknown>),
 } as const;

@@ -358,3 +358,17 @@ export interface AgentChatRequest {
   sender?: AgentSender;
   systemPersona?: string;
 }
+
+// Code checkpoints
+
+export interface CodeCheckpoint {
+  commit: string | null;
+  /** This call made the repository. */
+  initialized: boolean;
+  error?: string;
+}
+
+export interface CodeRestore {
+  ok: boolean;
+  error?: string;
+}

@@ -1,7 +1,13 @@
-import type { PloqCondition, VariableValue } from '#schema';
+import { type PloqCondition, stageVariableScope, type VariableValue } from '#schema';
 
 /** The story's variables by name and its props by id. */
 export type StoryVariables = ReadonlyMap<string, VariableValue>;
+
+/** Stages write "global:" before a name that one of their own variables would hide. */
+export function storyVariableKey(written: string): string {
+  const { name, scope } = stageVariableScope(written);
+  return scope === 'global' ? name : written;
+}
 
 /**
  * Whether a story condition holds. Only two numbers can be ordered: with a text or a flag on either side, works rely on
@@ -11,7 +17,7 @@ export function evaluateCondition(
   { variableName, operator, value }: PloqCondition,
   variables: StoryVariables,
 ): boolean {
-  const current = variables.get(variableName) ?? neutralValue(value);
+  const current = variables.get(storyVariableKey(variableName)) ?? neutralValue(value);
   if (current === undefined) return false;
   if (operator === '==' || operator === '!=') {
     const isEqual =

@@ -1,5 +1,5 @@
 import type { PloqVariableEffect, PloqVariablesFile, VariableValue } from '#schema';
-import type { StoryVariables } from './conditions.ts';
+import { storyVariableKey, type StoryVariables } from './conditions.ts';
 
 export function createInitialVars(
   variablesFile?: Pick<PloqVariablesFile, 'importantInfo' | 'props'> | null,
@@ -18,11 +18,12 @@ export function computeOptionEffects(
   if (!option.variableEffects?.length) return previous;
   const variables = new Map(previous);
   for (const { variableName, operator, value } of option.variableEffects) {
-    const current = variables.get(variableName);
+    const key = storyVariableKey(variableName);
+    const current = variables.get(key);
     if (typeof current === 'number' && typeof value === 'number') {
       const result = calculate(current, operator, value);
-      if (result !== undefined) variables.set(variableName, Math.round(result));
-    } else if (operator === '=') variables.set(variableName, value);
+      if (result !== undefined) variables.set(key, Math.round(result));
+    } else if (operator === '=') variables.set(key, value);
   }
   return variables;
 }

@@ -95,3 +95,10 @@ test("an exit never takes another exit's connection, nor the countdown's", () =>
   const taken = exits.map(({ id }) => findOptionConnection(connections, exits, id)?.sourceHandle);
   expect(taken).toEqual([undefined, 'option-11', 'option-a-b', 'option-b', 'old:c', undefined]);
 });
+
+test('"global:" before a name means the story variable', () => {
+  const terms = { variableName: 'global:trust', value: 2 };
+  const after = computeOptionEffects(new Map([['trust', 1]]), { variableEffects: [{ ...terms, operator: '+' }] });
+  expect([...after]).toEqual([['trust', 3]]);
+  expect(evaluateCondition({ ...terms, operator: '>' }, after)).toBe(true);
+});

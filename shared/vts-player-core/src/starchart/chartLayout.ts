@@ -3,6 +3,7 @@
  * so that one layout serves both orientations.
  */
 import type { StarChartPresentation } from '#schema';
+import { groupBy } from '../groupBy.ts';
 import type { StarChartPoint, StarChartRect } from './layoutCalculator.ts';
 import { buildScrollGraphModel, type ScrollGraphModel } from './scrollGraph.ts';
 
@@ -149,16 +150,6 @@ function measure({ orientation, presentation, ...options }: ChartLayoutOptions):
       Math.max(isVertical ? card.x : card.y, isVertical ? dot.x : dot.y) + roundGrid(presentation.rowGap),
     ),
   };
-}
-
-function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }
 
 /** Nodes in the order in which the story gets to them, which also decides the links that count as going back. */

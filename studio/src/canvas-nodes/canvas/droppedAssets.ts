@@ -1,13 +1,11 @@
 import type { XYPosition } from '@xyflow/react';
-import { resolveAssetUrl } from '#schema';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/index.ts';
 import { attachCloudAsset, classifyCloudMedia, readCloudAsset, toPosixRelative } from '../media/index.ts';
-import { getMediaThumbnailDetails } from '#studio/state/media/thumbnails.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/edits/placement.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { detectVideoDuration } from '#studio/state/media/durationProbe.ts';
+import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
@@ -92,15 +90,9 @@ async function dropProjectAsset(
 
 const lasting = (seconds: number) => (seconds > 0 ? { totalDuration: Math.round(seconds * 100) / 100 } : {});
 
-/** A scene that is given no length would cut its video short. */
-async function measureVideo({ props }: LiveCanvas, assetId: string): Promise<number> {
+function measureVideo({ props }: LiveCanvas, assetId: string): Promise<number> {
   const { projectRoot, snapshot } = props();
-  const address = resolveAssetUrl(snapshot?.resources, 'videos', assetId);
-  const seconds = address ? await detectVideoDuration(address) : null;
-  if (seconds !== null || !projectRoot) return seconds ?? 0;
-  // The page can't play every kind of video that the main process can read.
-  const details = await getMediaThumbnailDetails(projectRoot, assetId).catch(() => null);
-  return details?.duration ?? 0;
+  return measureSceneVideo(snapshot?.resources, projectRoot, assetId);
 }
 
 async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {

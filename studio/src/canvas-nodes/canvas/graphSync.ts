@@ -1,9 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { collectChildOrder, layoutBlueprintNodes } from '#core';
 import type { PloqChapter } from '#schema';
 import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
 import { getEffectiveCanvasSelectedIds } from '#studio/state/view/selection.ts';
-import { estimateCanvasInteractionHeight } from '#studio/state/edits/placement.ts';
+import { formatLayout } from '#studio/state/edits/placement.ts';
 import type { NodePositionUpdate } from '#studio/state/edits/chapterEditor.ts';
 import { CANVAS_VIRTUALIZE_NODE_LIMIT } from './flowOptions.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
@@ -52,21 +51,6 @@ function placesToStore(nodes: readonly StoryCanvasNode[]): NodePositionUpdate[] 
 }
 
 const nodesOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions];
-
-/** Lays out the whole chapter along its story. */
-export function formatLayout(chapter: PloqChapter, heights: Readonly<Record<string, number>>): NodePositionUpdate[] {
-  const estimated = chapter.interactions.map((node) => [node.id, estimateCanvasInteractionHeight(node)]);
-  const positions = layoutBlueprintNodes(
-    nodesOf(chapter).map(({ id }) => id),
-    chapter.connections,
-    {
-      entryIds: chapter.scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id),
-      heights: { ...Object.fromEntries(estimated), ...heights },
-      childOrder: collectChildOrder(chapter),
-    },
-  );
-  return Object.entries(positions).map(([id, position]) => ({ id, ...position }));
-}
 
 /** A node out of view is drawn as a shell, whose height says nothing. */
 function measuredHeights(nodes: readonly StoryCanvasNode[]): Record<string, number> {

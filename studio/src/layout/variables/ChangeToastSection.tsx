@@ -4,7 +4,7 @@ import { DebouncedNumberField, RowSelect } from '#studio/components/inputs/index
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
 import { CheckRow } from './CheckRow.tsx';
-import { changeToastOf, shownSeconds, toDurationMs } from './inventory.ts';
+import { changeToastOf, shownSeconds, toDurationMs } from '#studio/state/edits/inventory.ts';
 
 export interface ChangeToastSectionProps {
   value: PloqChangeToast | undefined;

@@ -13,7 +13,7 @@ import {
   labelAt,
   type Selection,
   shownIndex,
-} from './inventory.ts';
+} from '#studio/state/edits/inventory.ts';
 import { InventoryEmptyState } from './InventoryEmptyState.tsx';
 import { InventoryTabs } from './InventoryTabs.tsx';
 

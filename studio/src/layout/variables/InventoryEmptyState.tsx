@@ -1,6 +1,6 @@
 import { Box, ChartColumn } from 'lucide-react';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import type { InventoryKind } from './inventory.ts';
+import type { InventoryKind } from '#studio/state/edits/inventory.ts';
 
 const TEXTS = {
   variables: {

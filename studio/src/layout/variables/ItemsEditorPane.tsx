@@ -6,7 +6,7 @@ import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { CheckRow } from './CheckRow.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';
-import { type Changes, ITEMS, readNames } from './inventory.ts';
+import { type Changes, ITEMS, readNames } from '#studio/state/edits/inventory.ts';
 import { InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
 
 export interface ItemsEditorPaneProps extends InventoryHost {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
-import { type InventoryKind } from './inventory.ts';
+import { type InventoryKind } from '#studio/state/edits/inventory.ts';
 import { ItemsEditorPane, type ItemsEditorPaneProps } from './ItemsEditorPane.tsx';
 import { VariablesEditorPane, type VariablesEditorPaneProps } from './VariablesEditorPane.tsx';
 

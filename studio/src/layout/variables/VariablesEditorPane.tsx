@@ -4,7 +4,7 @@ import { DebouncedNumberField, DebouncedTextField, UnityDurationInput } from '#s
 import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';
-import { type Changes, shownNumber, VARIABLES } from './inventory.ts';
+import { type Changes, shownNumber, VARIABLES } from '#studio/state/edits/inventory.ts';
 import { InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
 
 export interface VariablesEditorPaneProps extends InventoryHost {

@@ -12,7 +12,7 @@ import { filterChanged, mapChanged, withFields, withoutField } from '../edits/re
 export function withoutVariable(snapshot: PloqSnapshot, name: string): PloqSnapshot {
   const importantInfo = snapshot.variables.importantInfo.filter((variable) => variable.name !== name);
   const chapters = changeStages(snapshot, (stage) => {
-    const entities = mapChanged(stage.entities ?? [], (entity) => withoutBindings(entity, name, hasOwn(stage, name)));
+    const entities = mapChanged(stage.entities ?? [], (entity) => withoutBindings(entity, name, stage));
     return withoutEvents(stage.entities ? withFields(stage, { entities }) : stage, name);
   });
   return { ...snapshot, chapters, variables: { ...snapshot.variables, importantInfo } };
@@ -38,10 +38,16 @@ function changeStages(
 const hasOwn = ({ localVariables }: UniversalStageData, key: string): boolean =>
   localVariables?.some(({ name }) => name === key) ?? false;
 
+/** Whether a name, as it is written on that stage, means the story's variable or prop. */
+export function namesStoryKey(stage: UniversalStageData, written: string, key: string): boolean {
+  const { name, scope } = stageVariableScope(written);
+  return name === key && (scope ? scope === 'global' : !hasOwn(stage, key));
+}
+
 /** Removes the conditions and effects of the exits. */
 function withoutEvents(stage: UniversalStageData, key: string): UniversalStageData {
-  if (!stage.outputs || hasOwn(stage, key)) return stage;
-  const isOther = ({ variableName }: { variableName: string }) => variableName !== key;
+  if (!stage.outputs) return stage;
+  const isOther = ({ variableName }: { variableName: string }) => !namesStoryKey(stage, variableName, key);
   const outputs = mapChanged(stage.outputs, (output) => {
     const { requiredConditions, variableEffects } = output;
     return withFields(output, {
@@ -53,14 +59,13 @@ function withoutEvents(stage: UniversalStageData, key: string): UniversalStageDa
 }
 
 /** Texts, progress bars and animations that showed the variable go back to what they show without one. */
-function withoutBindings(entity: StageEntity, key: string, isHidden: boolean): StageEntity {
+function withoutBindings(entity: StageEntity, key: string, stage: UniversalStageData): StageEntity {
   const { dataBinding, progress, animated } = entity;
   const isBound = (source: { sourceType: string; variableName: string } | undefined) =>
     source?.sourceType === 'global_var' && stageVariableScope(source.variableName).name === key;
   const fixed = (input: StageNumericInput) =>
     isBound(input) ? { ...input, sourceType: 'fixed' as const, variableName: '' } : input;
-  const follows = stageVariableScope(animated?.variableBinding?.variableName ?? '');
-  const isFollowed = follows.name === key && (follows.scope === 'global' || (!follows.scope && !isHidden));
+  const isFollowed = namesStoryKey(stage, animated?.variableBinding?.variableName ?? '', key);
   return withFields(entity, {
     ...(isBound(dataBinding) && { dataBinding: { ...dataBinding, sourceType: 'none' as const, variableName: '' } }),
     ...(progress && {

@@ -1,23 +1,33 @@
+/** Edits of a stage's branches: exits into the story, each as a rule with a button. Nothing when there is nothing to do. */
+import { withoutStageOutput } from '#core';
 import {
   createStageBranch,
   type InteractionLayout,
+  type StageBranchRequest,
   type StageEntity,
+  type StageOutput,
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { syncOptionNameToBoundStickers } from '../stages/optionNames.ts';
+import { withFields } from './records.ts';
 
 export function withNewBranch(
   stage: UniversalStageData | undefined,
   themeLayout: InteractionLayout | undefined,
 ): UniversalStageData {
-  const { entities, outputs, ...rest } = stage ?? UniversalStageDataSchema.parse({});
-  const name = translate('inspector.interaction.new_branch_default_name', '分支 {n}', { n: outputs.length + 1 });
-  const { output, button } = createStageBranch({ name, themeLayout, existingEntities: entities });
+  const before = stage ?? UniversalStageDataSchema.parse({});
+  const name = translate('inspector.interaction.new_branch_default_name', '分支 {n}', { n: before.outputs.length + 1 });
+  return withBranch(before, { name, themeLayout });
+}
+
+export function withBranch(stage: UniversalStageData, request: StageBranchRequest): UniversalStageData {
+  const { output, button } = createStageBranch({ ...request, existingEntities: stage.entities });
   return {
-    ...rest,
-    entities: [...entities, { ...button, ...placeAmongFreeButtons(entities) }],
-    outputs: [...outputs, output],
+    ...stage,
+    entities: [...stage.entities, { ...button, ...placeAmongFreeButtons(stage.entities) }],
+    outputs: [...stage.outputs, output],
   };
 }
 
@@ -44,4 +54,52 @@ function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageE
   const y = steps.map((step) => transform.y + step * (h + GAP)).find(isFree);
   if (y === undefined) return {};
   return { layoutMode: 'free', anchorMode, anchorCanvasId, referenceRatio, transform: { ...transform, y } };
+}
+
+const placeOf = ({ outputs }: UniversalStageData, outputId: string) => outputs.findIndex(({ id }) => id === outputId);
+
+/** A new name is passed on to the buttons that carried the old one. */
+export function changeBranch(
+  stage: UniversalStageData,
+  outputId: string,
+  fields: Partial<StageOutput>,
+): UniversalStageData | null {
+  const place = placeOf(stage, outputId);
+  const output = stage.outputs[place];
+  if (!output) return null;
+  const { name } = fields;
+  return {
+    ...stage,
+    ...(name !== undefined && { entities: syncOptionNameToBoundStickers(stage, outputId, name).entities }),
+    outputs: stage.outputs.with(place, withFields(output, fields)),
+  };
+}
+
+export type MoveDirection = 'up' | 'down';
+
+/** Of several branches whose conditions hold, the first is taken automatically. */
+export function moveBranch(
+  stage: UniversalStageData,
+  outputId: string,
+  direction: MoveDirection,
+): UniversalStageData | null {
+  const place = placeOf(stage, outputId);
+  const otherPlace = place + (direction === 'up' ? -1 : 1);
+  const [output, other] = [stage.outputs[place], stage.outputs[otherPlace]];
+  if (!output || !other) return null;
+  return { ...stage, outputs: stage.outputs.with(place, other).with(otherPlace, output) };
+}
+
+/** A button goes with its branch unless it also answers to something else. */
+export function removeBranch(stage: UniversalStageData, outputId: string): UniversalStageData | null {
+  if (placeOf(stage, outputId) < 0) return null;
+  const unbound = withoutStageOutput(stage, outputId);
+  const wasItsButton = ({ triggerBinding }: StageEntity) =>
+    triggerBinding.mode === 'output' && triggerBinding.outputId === outputId;
+  return {
+    ...unbound,
+    entities: unbound.entities.filter(
+      ({ receivers }, index) => receivers.length > 0 || !wasItsButton(stage.entities[index]!),
+    ),
+  };
 }

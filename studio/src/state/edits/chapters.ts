@@ -1,7 +1,7 @@
 /** Edits of the list of chapters. Each chapter stands in the list twice: itself, and its reference in the manifest. */
 import { type PloqChapter, type PloqChapterRef, PloqChapterSchema, type PloqSnapshot } from '#schema';
 import { randomDigits } from './ids.ts';
-import { mapChanged, withFields } from './records.ts';
+import { filterChanged, mapChanged, withFields } from './records.ts';
 
 function chapterLabel(index: number): string {
   return `第 ${index + 1} 集`;
@@ -9,28 +9,47 @@ function chapterLabel(index: number): string {
 
 export function addChapterToSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
   const index = snapshot.chapters.length;
-  const digits = randomDigits(7);
-  const identity = { index, unitId: `unit-${digits}`, label: chapterLabel(index), title: '新剧集草稿' };
   const chapter = PloqChapterSchema.parse({
-    ...identity,
+    index,
+    unitId: `unit-${randomDigits(7)}`,
+    label: chapterLabel(index),
+    title: '新剧集草稿',
     scenes: [],
     interactions: [],
     connections: [],
     coverTextColor: '#ffffff',
   });
+  return appendChapter(snapshot, chapter);
+}
+
+export function appendChapter(snapshot: PloqSnapshot, chapter: PloqChapter): PloqSnapshot {
+  const { index, unitId, label, title } = chapter;
   // Saving gives the chapter its real path and checksum.
-  const reference = { ...identity, path: `chapters/chapter_${digits}.json`, checksum: '' };
+  const reference = { index, unitId, label, title, path: `chapters/${unitId}.json`, checksum: '' };
   return withChapters(snapshot, [...snapshot.chapters, chapter], [...snapshot.main.chapters, reference]);
 }
 
-/** The last chapter stays. */
+/** The chapters that are left are labelled by their new places. */
 export function deleteChapterFromSnapshot(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
-  if (snapshot.chapters.length <= 1 || !snapshot.chapters[chapterIndex]) return null;
+  const rest = withoutChapter(snapshot, chapterIndex);
+  const relabel = <T extends Numbered>(list: readonly T[]) =>
+    list.map((item, index) => withFields<Numbered>(item, { label: chapterLabel(index) }) as T);
+  return rest && withChapters(rest, relabel(rest.chapters), relabel(rest.main.chapters));
+}
+
+/** The last chapter stays. Connections into and out of the chapter go with it. */
+export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
+  const chapter = snapshot.chapters[chapterIndex];
+  if (snapshot.chapters.length <= 1 || !chapter) return null;
+  const gone = new Set([...chapter.scenes, ...chapter.interactions].map(({ id }) => id));
+  const globalConnections = filterChanged(
+    snapshot.main.globalConnections,
+    ({ source, target }) => !gone.has(source) && !gone.has(target),
+  );
+  const main = withFields(snapshot.main, { globalConnections });
   const close = <T extends Numbered>(list: readonly T[]) =>
-    list
-      .filter((_, index) => index !== chapterIndex)
-      .map((item, index) => withFields<Numbered>(item, { index, label: chapterLabel(index) }) as T);
-  return withChapters(snapshot, close(snapshot.chapters), close(snapshot.main.chapters));
+    list.toSpliced(chapterIndex, 1).map((item, index) => withFields<Numbered>(item, { index }) as T);
+  return withChapters({ ...snapshot, main }, close(snapshot.chapters), close(main.chapters));
 }
 
 interface Numbered {

@@ -139,7 +139,7 @@ export function insertNodeIntoSnapshot(
   };
 }
 
-function allNodeIds({ chapters }: PloqSnapshot): Set<string> {
+export function allNodeIds({ chapters }: PloqSnapshot): Set<string> {
   return new Set(chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id)));
 }
 

@@ -45,7 +45,7 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
     const node = findStoryNode(chapter, nodeId);
     if (!node) return chapter;
-    const updated = withFields<StoryNode>(node, mergeFields(node) as Partial<StoryNode>);
+    const updated = withFields<StoryNode>(node, withoutField(mergeFields(node), 'duration') as Partial<StoryNode>);
     const replaced = replaceNode(chapter, node, updated, fields.isEntry);
     if (!givesExits(node, fields)) return replaced;
     const isAttached = (connection: PloqConnection) =>

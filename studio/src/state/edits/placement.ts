@@ -2,11 +2,13 @@
 import type { PloqCanvasPosition, PloqChapter, PloqInteraction } from '#schema';
 import {
   CANVAS_NODE_SIZE,
+  collectChildOrder,
   estimateInteractionHeight,
   INTERACTION_EXIT_ROW_HEIGHT,
   INTERACTION_HEADER_HEIGHT,
   INTERACTION_MEDIA_SLOT_HEIGHT,
   interactionExitCount,
+  layoutBlueprintNodes,
   TIMEOUT_HANDLE_ID,
 } from '#core';
 import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } from './connections.ts';
@@ -203,4 +205,22 @@ export function placeCreatedNode(
   const row = goOn(mount.id).y;
   const isNear = Math.abs(wanted.y - row) <= MAGNET_RADIUS_Y;
   return placeFreeRect(isNear ? { x: Math.max(wanted.x, mount.x + NODE_GAP_X), y: row } : wanted, size, placed);
+}
+
+/** Lays out the whole chapter along its story. */
+export function formatLayout(
+  chapter: PloqChapter,
+  heights: Readonly<Record<string, number>> = {},
+): (PloqCanvasPosition & { id: string })[] {
+  const estimated = chapter.interactions.map((node) => [node.id, estimateCanvasInteractionHeight(node)]);
+  const positions = layoutBlueprintNodes(
+    [...chapter.scenes, ...chapter.interactions].map(({ id }) => id),
+    chapter.connections,
+    {
+      entryIds: chapter.scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id),
+      heights: { ...Object.fromEntries(estimated), ...heights },
+      childOrder: collectChildOrder(chapter),
+    },
+  );
+  return Object.entries(positions).map(([id, position]) => ({ id, ...position }));
 }

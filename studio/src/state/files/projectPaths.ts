@@ -2,6 +2,7 @@
  * Which paths inside the open project are acceptable. Some of them come from the AI agent, from outside clients or from
  * extensions, so every file access by such a path begins here.
  */
+import { logicalAssetPath } from '#schema';
 import { StudioApiError } from '../operations/studioApi.ts';
 
 /** The only project folders that the agent's code tools may write into. */
@@ -55,6 +56,13 @@ export function assertReadableProjectPath(raw: unknown): string {
   const path = sanitizeRelativePath(raw);
   if (isProtectedPath(path)) throw new StudioApiError('INVALID_PATH', `禁止访问保护目录: ${path}`);
   return path;
+}
+
+/** What is stored as a picture, clip or sound ships with every build, so it must not name a protected file. */
+export function assertMediaReference(raw: string): string {
+  const reference = raw.trim();
+  const path = assertReadableProjectPath(logicalAssetPath(reference));
+  return /^https?:\/\//i.test(reference) ? reference : path;
 }
 
 export function assertAgentWritablePath(raw: unknown): string {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type PloqSnapshot, UniversalStageDataSchema } from '#schema';
-import { changeBranch, moveBranch, removeBranch } from './branches.ts';
+import { changeBranch, moveBranch, removeBranch } from '#studio/state/edits/branches.ts';
 import { collectMountedResultVariableNames, findConnectedExits } from './nodeFacts.ts';
 
 const toBranch = (outputId: string) => ({ triggerBinding: { mode: 'output', outputId } });

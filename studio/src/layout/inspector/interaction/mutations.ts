@@ -1,10 +1,15 @@
 /** The edits of an interaction that change more than one value: its branches, and music and effects of its own. */
 import { type PloqTheme, type StageOutput, type UniversalStageData, UniversalStageDataSchema } from '#schema';
-import { withNewBranch } from '#studio/state/edits/branches.ts';
+import {
+  changeBranch,
+  type MoveDirection,
+  moveBranch,
+  removeBranch,
+  withNewBranch,
+} from '#studio/state/edits/branches.ts';
 import { isScene } from '#studio/state/edits/connections.ts';
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { UpdateNode } from '../nodeUpdate.ts';
-import { changeBranch, type MoveDirection, moveBranch, removeBranch } from './branches.ts';
 
 const SILENCE = { audioAssetId: '', loop: true, volume: 100 };
 

@@ -7,7 +7,7 @@ import {
   type PloqVariable,
   type PloqVariablesFile,
 } from '#schema';
-import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+import { mapChanged, withFields } from './records.ts';
 
 export type InventoryKind = 'variables' | 'items';
 

@@ -1,0 +1,63 @@
+import { appendFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { execa } from 'execa';
+import { expect, test, vi } from 'vitest';
+import { filesIn, folderWith } from '../project/testFolder.ts';
+import { createCodeCheckpoint, restoreCodeCheckpoint } from './checkpoints.ts';
+
+const hasGit = !(await execa('git', ['--version'], { reject: false })).failed;
+
+test.runIf(hasGit)('a restore brings the sources back as they were, and leaves packages and media alone', async () => {
+  const root = await folderWith({
+    '.gitignore': 'extensions-dev',
+    '.gitattributes': '* text eol=lf',
+    'extensions-dev/dice/main.ts': 'one\r\n',
+    'extensions-dev/dice/gone.ts': 'gone',
+  });
+  const dice = join(root, 'extensions-dev/dice');
+  await execa('git', ['init'], { cwd: dice });
+  const first = await createCodeCheckpoint(root, 'task 1');
+  expect(first).toEqual({ commit: expect.stringMatching(/^[\da-f]{40}$/), initialized: true });
+
+  await rm(join(dice, 'gone.ts'));
+  expect(await createCodeCheckpoint(root, 'task 2')).toMatchObject({ initialized: false });
+  await mkdir(join(dice, 'node_modules'));
+  for (const name of ['main.ts', '新.ts', 'face.png', 'node_modules/a.js']) await writeFile(join(dice, name), 'new');
+
+  expect(await restoreCodeCheckpoint(root, first.commit!)).toEqual({ ok: true });
+  await rm(join(dice, '.git'), { recursive: true });
+  expect(await filesIn(dice)).toEqual({
+    'main.ts': 'one\r\n',
+    'gone.ts': 'gone',
+    'face.png': 'new',
+    'node_modules/a.js': 'new',
+  });
+  expect(await restoreCodeCheckpoint(root, 'abcdef0')).toMatchObject({ ok: false });
+  expect(await restoreCodeCheckpoint(root, 'HEAD')).toEqual({ ok: false, error: 'invalid_commit' });
+});
+
+test.runIf(hasGit)(
+  'a borrowed repository runs nothing, and a restore goes back to before the first extension',
+  async () => {
+    const root = await folderWith({});
+    const { commit } = await createCodeCheckpoint(root, 'task');
+    expect(await restoreCodeCheckpoint(root, commit!)).toEqual({ ok: true });
+
+    const gitDir = join(root, '.HV/code-track');
+    await mkdir(join(gitDir, 'hooks'));
+    await writeFile(join(gitDir, 'hooks/pre-commit'), '#!/bin/sh\ntouch ran', { mode: 0o755 });
+    await appendFile(join(gitDir, 'config'), '[core]\nfsmonitor = "touch ran"\n');
+    await mkdir(join(root, 'extensions-dev/a'), { recursive: true });
+    await writeFile(join(root, 'extensions-dev/a/main.ts'), '');
+    expect(await createCodeCheckpoint(root, 'next')).not.toHaveProperty('error');
+    expect(await restoreCodeCheckpoint(root, commit!)).toEqual({ ok: true });
+    expect(await readdir(root)).toEqual(['.HV']);
+  },
+);
+
+test('without git nothing is made', async () => {
+  const root = await folderWith({ git: '' });
+  vi.stubEnv('PATH', '.');
+  expect(await createCodeCheckpoint(root, 'task')).toMatchObject({ commit: null, error: 'git_not_found' });
+  expect(await readdir(root)).toEqual(['git']);
+});

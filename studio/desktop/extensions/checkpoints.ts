@@ -1,0 +1,161 @@
+// Snapshots of a project's "extensions-dev" folder, in a private git repository beside any that the author keeps.
+// A project may come from a stranger, so nothing in it decides what git runs.
+import { access, constants, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { delimiter, isAbsolute, join } from 'node:path';
+import { execa } from 'execa';
+import { createQueues } from '../bridge/queue.ts';
+import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
+import { SYSTEM_DIR } from '../project/projectMeta.ts';
+import type { WriteGuard } from '../project/writeGuard.ts';
+import type { DesktopRuntime } from '../runtime/index.ts';
+
+const TRACKED = 'extensions-dev';
+const UNTRACKED_FOLDERS = ['node_modules', 'dist'];
+const UNTRACKED_FILE = /\.(?:mp4|mov|mkv|webm|avi|mp3|wav|flac|jpe?g|png|gif|webp|psd|zip|ploq)$/i;
+const GIT_TIMEOUT_MS = 30_000;
+
+const CONFIG = `[core]
+repositoryformatversion = 0
+bare = false
+logAllRefUpdates = false
+[user]
+name = Vantoro Studio
+email = studio@vantoro.invalid
+[commit]
+gpgsign = false
+[gc]
+auto = 0
+[maintenance]
+auto = false
+`;
+/** Goes before the project's own attributes: files come back byte for byte. */
+const ATTRIBUTES = '* -text -filter -ident -working-tree-encoding\n';
+
+export function registerCodeTrackHandlers({ channels }: DesktopRuntime, guard: WriteGuard): void {
+  const inTurn = createQueues();
+  const guarded = <Result>(root: string, work: () => Promise<Result>) =>
+    inTurn(root, async () => {
+      if (root) await guard.assertWritableProjectPaths([join(root, SYSTEM_DIR), join(root, TRACKED)], '代码检查点');
+      return work();
+    });
+  channels.handle('project:create-code-checkpoint', (_, root, taskId) =>
+    guarded(root, () => createCodeCheckpoint(root, taskId)),
+  );
+  channels.handle('project:restore-code-checkpoint', (_, root, commit) =>
+    guarded(root, () => restoreCodeCheckpoint(root, commit)),
+  );
+}
+
+export async function createCodeCheckpoint(projectRoot: string, taskId: string): Promise<CodeCheckpoint> {
+  if (!projectRoot || !taskId) return { commit: null, initialized: false, error: 'missing_args' };
+  const git = await gitFor(projectRoot);
+  if (!git) return { commit: null, initialized: false, error: 'git_not_found' };
+  const initialized = await prepareRepository(projectRoot, git);
+  try {
+    await stageSources(projectRoot, git);
+    await git(['commit', '--allow-empty', '-m', `checkpoint ${taskId.replace(/[^\w-]/g, '_').slice(0, 80)}`]);
+    return { commit: await git(['rev-parse', 'HEAD']), initialized };
+  } catch (error) {
+    return { commit: null, initialized, error: String(error) };
+  }
+}
+
+export async function restoreCodeCheckpoint(projectRoot: string, commit: string): Promise<CodeRestore> {
+  if (!projectRoot || !/^[\da-f]{7,40}$/i.test(commit)) return { ok: false, error: 'invalid_commit' };
+  const git = await gitFor(projectRoot);
+  if (!git) return { ok: false, error: 'git_not_found' };
+  try {
+    await prepareRepository(projectRoot, git);
+    // What is in the index and not in the checkpoint goes.
+    const hasSources = await stageSources(projectRoot, git);
+    const hadSources = (await git(['ls-tree', commit, '--', TRACKED])) !== '';
+    if (hasSources || hadSources) {
+      await git(['restore', '--source', commit, '--staged', '--worktree', '--no-overlay', '--', TRACKED]);
+    }
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: String(error) };
+  }
+}
+
+// The repository
+
+type Git = (args: string[], input?: string) => Promise<string>;
+
+const gitDirOf = (projectRoot: string) => join(projectRoot, SYSTEM_DIR, 'code-track');
+
+/** On the search path alone: Windows would look in the project first. */
+async function findGit(): Promise<string | null> {
+  for (const folder of (process.env.PATH ?? '').split(delimiter).filter(isAbsolute)) {
+    const program = join(folder, process.platform === 'win32' ? 'git.exe' : 'git');
+    if (
+      await access(program, constants.X_OK).then(
+        () => true,
+        () => false,
+      )
+    )
+      return program;
+  }
+  return null;
+}
+
+async function gitFor(projectRoot: string): Promise<Git | null> {
+  const program = await findGit();
+  if (!program) return null;
+  const gitDir = gitDirOf(projectRoot);
+  // Never there, so that neither hooks nor the user's own settings are found.
+  const nowhere = join(gitDir, 'hooks');
+  const inherited = Object.entries(process.env).filter(([name]) => !/^GIT_/i.test(name));
+  const env = {
+    ...Object.fromEntries(inherited),
+    HOME: nowhere,
+    XDG_CONFIG_HOME: nowhere,
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_OPTIONAL_LOCKS: '0',
+  };
+  const place = [`--git-dir=${gitDir}`, `--work-tree=${projectRoot}`];
+  return async (args, input = '') => {
+    const options = { cwd: projectRoot, env, extendEnv: false, input, timeout: GIT_TIMEOUT_MS };
+    return (await execa(program, [...place, ...args], options)).stdout.trim();
+  };
+}
+
+/** Keeps only the history of what is there. True when there was none. */
+async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
+  const gitDir = gitDirOf(projectRoot);
+  const isFolder = (await lstat(gitDir).catch(() => null))?.isDirectory();
+  const entries = isFolder ? await readdir(gitDir, { withFileTypes: true }) : [];
+  const history = ['HEAD', 'objects', 'refs', 'packed-refs'];
+  const kept = entries.filter((entry) => history.includes(entry.name) && !entry.isSymbolicLink());
+  const isNew = !history.slice(0, 3).every((name) => kept.some((entry) => entry.name === name));
+
+  const unwanted = isNew ? [''] : entries.filter((entry) => !kept.includes(entry)).map(({ name }) => name);
+  for (const name of unwanted) await rm(join(gitDir, name), { recursive: true, force: true });
+  await mkdir(join(gitDir, 'info'), { recursive: true });
+  if (isNew) await git(['init', '--quiet', '--template=']);
+  await writeFile(join(gitDir, 'config'), CONFIG);
+  await writeFile(join(gitDir, 'info', 'attributes'), ATTRIBUTES);
+  return isNew;
+}
+
+/**
+ * Fills the empty index, by name: "add" would obey the author's ignore files, and leave out an extension that is a repository
+ * of its own. False when there is no file.
+ */
+async function stageSources(projectRoot: string, git: Git): Promise<boolean> {
+  const hasFolder = (await lstat(join(projectRoot, TRACKED)).catch(() => null)) !== null;
+  const paths = hasFolder ? await listSources(projectRoot, TRACKED) : [];
+  await git(['update-index', '--add', '-z', '--stdin'], paths.map((path) => `${path}\0`).join(''));
+  return paths.length > 0;
+}
+
+async function listSources(projectRoot: string, folder: string): Promise<string[]> {
+  const paths: string[] = [];
+  for (const entry of await readdir(join(projectRoot, folder), { withFileTypes: true })) {
+    if (entry.name === '.git' || UNTRACKED_FOLDERS.includes(entry.name)) continue;
+    const path = `${folder}/${entry.name}`;
+    if (entry.isDirectory()) paths.push(...(await listSources(projectRoot, path)));
+    else if (!UNTRACKED_FILE.test(entry.name)) paths.push(path);
+  }
+  return paths;
+}

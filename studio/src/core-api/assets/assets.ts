@@ -1,0 +1,131 @@
+/** Which media a project has, and where the work uses them. */
+import {
+  EndingTypeSchema,
+  logicalAssetPath,
+  type PloqAssetEntry,
+  type PloqAssetFolder,
+  type PloqSnapshot,
+  type UniversalStageData,
+} from '#schema';
+import { groupBy } from '#core';
+import { remapAssetReferences, visitStageMediaVariableAssets } from '#studio/state/export/assetReferences.ts';
+import { suffixOf } from '#studio/state/files/assetFiles.ts';
+import { assertReadableProjectPath, isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { getStageEntityDescriptor } from '#studio/state/stages/descriptors.ts';
+import { listProjectFiles } from '../projectTree.ts';
+import { classifyMediaKind, MEDIA_KINDS, type MediaKind } from './mediaKinds.ts';
+
+export interface ListedAsset {
+  path: string;
+  kind: MediaKind;
+}
+
+const entriesOf = (folder: PloqAssetFolder | undefined): PloqAssetEntry[] =>
+  folder ? [...folder.assets, ...folder.children.flatMap(entriesOf)] : [];
+
+const poolOf = ({ resources }: PloqSnapshot) =>
+  MEDIA_KINDS.flatMap((kind) => entriesOf(resources?.[`${kind}s`]).map((entry) => ({ entry, kind })));
+
+const tidy = (path: string) => logicalAssetPath(path.trim()).replaceAll('\\', '/').replace(/^\/+/, '');
+const keyOf = (path: string) => tidy(path).toLowerCase();
+const locatorOf = ({ ossKey, url, name, id }: PloqAssetEntry) => tidy(ossKey || url || name || id);
+
+/** The project's files, then what only its pool knows. */
+export async function listMediaAssets(
+  wanted: MediaKind | 'all',
+  subDir: string,
+  context: StudioExecutionContext,
+): Promise<ListedAsset[]> {
+  const files = await listProjectFiles(context.fs, assertReadableProjectPath(subDir), ({ path }) => path !== 'build');
+  const listed = new Map<string, ListedAsset>();
+  const add = (path: string, kind: MediaKind | 'other') => {
+    if (path && kind !== 'other' && !listed.has(path.toLowerCase())) listed.set(path.toLowerCase(), { path, kind });
+  };
+  for (const { path } of files) add(path, classifyMediaKind(path));
+  for (const { entry, kind } of poolOf(context.getSnapshot())) add(locatorOf(entry), kind);
+  return [...listed.values()].filter(({ kind }) => wanted === 'all' || kind === wanted);
+}
+
+interface AssetUse {
+  /** -1 outside the chapters. */
+  chapterIndex: number;
+  chapterUnitId: string;
+  nodeId: string;
+  nodeName: string;
+  field: string;
+}
+
+type Place = Omit<AssetUse, 'field'>;
+
+const outside = (chapterUnitId: string, nodeId: string, nodeName: string): Place => ({
+  chapterIndex: -1,
+  chapterUnitId,
+  nodeId,
+  nodeName,
+});
+
+export function findReferencedAssets(snapshot: PloqSnapshot): { path: string; usedBy: AssetUse[] }[] {
+  const found: { path: string; use: AssetUse }[] = [];
+  const record = (path: string, place: Place, field: string) => {
+    if (path.trim()) found.push({ path: path.trim(), use: { ...place, field } });
+  };
+  const recordStage = (stage: UniversalStageData | undefined, place: Place) => {
+    for (const entity of stage?.entities ?? []) {
+      const paths = getStageEntityDescriptor(entity.type)?.extractAssetReferences(entity) ?? [];
+      for (const path of paths) record(path, place, `stage.entities.${entity.id}`);
+    }
+  };
+  const { meta, loadingScreen } = snapshot.main;
+  const chapters = snapshot.chapters.map((chapter, chapterIndex) => ({
+    ...chapter,
+    at: (nodeId: string, nodeName: string): Place => ({
+      chapterIndex,
+      chapterUnitId: chapter.unitId,
+      nodeId,
+      nodeName,
+    }),
+  }));
+
+  record(meta.gameCoverAssetId, outside('main', 'meta', '工程封面'), 'gameCoverAssetId');
+  record(meta.gameVideoAssetId, outside('main', 'meta', '工程启动视频'), 'gameVideoAssetId');
+  recordStage(loadingScreen?.stage, outside('main', 'loading', '开始画面'));
+  for (const { scenes, interactions, at } of chapters) {
+    for (const { id, label, endingStage } of scenes) {
+      for (const slot of EndingTypeSchema.options) recordStage(endingStage?.[slot], at(id, label));
+    }
+    for (const { id, label, stage, pluginStages } of interactions) {
+      for (const each of [stage, ...Object.values(pluginStages)]) recordStage(each, at(id, label));
+    }
+  }
+  visitStageMediaVariableAssets(snapshot, (path) =>
+    record(path, outside('variables', 'media-bindings', '舞台媒体变量'), 'mediaVariable.defaultValue'),
+  );
+  for (const { unitId, title, label, coverImageAssetId, scenes, at } of chapters) {
+    record(coverImageAssetId, at(unitId, title || label), 'coverImageAssetId');
+    for (const scene of scenes) record(scene.videoAssetId, at(scene.id, scene.label || scene.number), 'videoAssetId');
+  }
+  return Array.from(
+    groupBy(found, ({ path }) => path),
+    ([path, uses]) => ({ path, usedBy: uses.map(({ use }) => use) }),
+  );
+}
+
+/** Orphans get deleted, so whatever any field names, by its path or through the pool, is none. */
+export async function findOrphanAssets(context: StudioExecutionContext): Promise<{ path: string; ext: string }[]> {
+  const listed = await listMediaAssets('all', '', context);
+  const snapshot = context.getSnapshot();
+  const used = new Set(snapshot.runtimeExtensions?.flatMap(({ assets }) => Object.values(assets).map(keyOf)));
+  remapAssetReferences(snapshot, (reference) => void used.add(keyOf(reference)));
+  for (const { entry } of poolOf(snapshot)) {
+    if (used.has(keyOf(entry.id))) used.add(keyOf(locatorOf(entry))).add(keyOf(entry.url ?? ''));
+  }
+  // An extension under development uses its media from its code.
+  return listed
+    .filter(({ path }) => !used.has(keyOf(path)) && !isUnderAgentWritableRoot(path))
+    .map(({ path }) => ({ path, ext: suffixOf(path) }));
+}
+
+export const resolveLocalUrl = (relativePath: string, { projectRoot }: StudioExecutionContext): string =>
+  toProjectFileUrl(projectRoot, assertReadableProjectPath(logicalAssetPath(relativePath)));

@@ -1,0 +1,35 @@
+/** Before an agent task first changes an extension's sources, they are put aside, so that undoing the task brings them back. */
+import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
+
+/** By task. Null stays too: a checkpoint taken later would hold the task's own first changes. */
+const checkpoints = new Map<string, string | null>();
+
+const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
+
+export const takeTaskCodeCheckpoint = (taskId: string): string | null => checkpoints.get(taskId) ?? null;
+
+/** Never fails: a write goes on without a checkpoint. */
+export async function ensureTaskCodeCheckpoint(
+  projectRoot: string,
+  taskId: string | undefined,
+  path: string,
+): Promise<string | null> {
+  if (!taskId) return null;
+  if (projectRoot && shouldCheckpointPath(path) && !checkpoints.has(taskId)) {
+    const answer = await globalThis.vantoroDesktop?.project.createCodeCheckpoint(projectRoot, taskId).catch(report);
+    if (answer?.error) report(answer.error);
+    checkpoints.set(taskId, answer?.commit ?? null);
+  }
+  return takeTaskCodeCheckpoint(taskId);
+}
+
+export async function restoreTaskCodeCheckpoint(projectRoot: string, commit: string | null): Promise<boolean> {
+  if (!projectRoot || !commit) return false;
+  const answer = await globalThis.vantoroDesktop?.project.restoreCodeCheckpoint(projectRoot, commit).catch(report);
+  if (answer?.error) report(answer.error);
+  return answer?.ok === true;
+}
+
+function report(error: unknown): undefined {
+  console.warn('[code checkpoint]', error);
+}

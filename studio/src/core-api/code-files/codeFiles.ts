@@ -1,0 +1,102 @@
+/** The project's source and text files. All can be read; only extensions under development can be written. */
+import type { TreeNode } from '#studio/platform/desktopBridge.ts';
+import { suffixOf } from '#studio/state/files/assetFiles.ts';
+import { assertAgentWritablePath, assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { readAsText } from '../docs/documentText.ts';
+import { childPath, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
+import { ensureTaskCodeCheckpoint } from './checkpoints.ts';
+
+// prettier-ignore
+const TEXT_CODE_EXTS = new Set([
+  '.ts', '.tsx', '.vue', '.js', '.jsx', '.json', '.css', '.scss', '.less', '.md', '.html', '.yml', '.yaml', '.txt', '.sh', '.sql',
+]);
+const DEFAULT_DEPTH = 5;
+
+export type CodeTreeNode = { name: string; relativePath: string } & (
+  | { isDirectory: true; children: CodeTreeNode[] }
+  | { isDirectory: false; ext: string }
+);
+
+/** Folders below `maxDepth` are shown without what they hold. */
+export async function listTree(
+  subDir: string,
+  { fs }: StudioExecutionContext,
+  { maxDepth = DEFAULT_DEPTH, includeMedia = false } = {},
+): Promise<CodeTreeNode[]> {
+  const list = (folder: TreeNode | null, path: string, depth: number): CodeTreeNode[] => {
+    if (!folder?.isDir || depth > maxDepth) return [];
+    return folder.children.flatMap((node): CodeTreeNode[] => {
+      const names = { name: node.name, relativePath: childPath(path, node.name) };
+      if (node.isDir) return [{ ...names, isDirectory: true, children: list(node, names.relativePath, depth + 1) }];
+      const ext = suffixOf(node.name);
+      return includeMedia || TEXT_CODE_EXTS.has(ext) ? [{ ...names, isDirectory: false, ext }] : [];
+    });
+  };
+  const start = assertReadableProjectPath(subDir);
+  return list(await fs.readTree(start), start, 0);
+}
+
+export async function listCodeFiles(
+  subDir: string,
+  { fs }: StudioExecutionContext,
+  maxDepth = DEFAULT_DEPTH,
+): Promise<ProjectFile[]> {
+  const files = await listProjectFiles(fs, assertReadableProjectPath(subDir), ({ depth }) => depth <= maxDepth);
+  return files.filter(({ name }) => TEXT_CODE_EXTS.has(suffixOf(name)));
+}
+
+export async function readTextFile(rawPath: string, { fs }: StudioExecutionContext) {
+  const relativePath = assertReadableProjectPath(rawPath);
+  const content = await readAsText(relativePath, fs);
+  if (content === null) throw new StudioApiError('FILE_NOT_FOUND', `未找到文件: ${relativePath}`);
+  return { relativePath, content, linesCount: linesOf(content).length };
+}
+
+async function prepareChange(rawPath: string, { projectRoot, caller }: StudioExecutionContext): Promise<string> {
+  const path = assertAgentWritablePath(rawPath);
+  await ensureTaskCodeCheckpoint(projectRoot, caller.taskId, path);
+  return path;
+}
+
+export async function writeTextFile(rawPath: string, content: string, context: StudioExecutionContext) {
+  const relativePath = await prepareChange(rawPath, context);
+  await context.fs.writeTextFile(relativePath, content);
+  if ((await context.fs.readTextFileIfExists(relativePath)) !== content) {
+    throw new StudioApiError(
+      'WRITE_VERIFY_FAILED',
+      `写入 ${relativePath} 后读回不一致（返回成功但未真正落盘或被并发覆盖）；请重试或改用 exec 直接生成`,
+    );
+  }
+  return { success: true, relativePath, bytesWritten: new TextEncoder().encode(content).length };
+}
+
+export async function deletePath(rawPath: string, context: StudioExecutionContext) {
+  const relativePath = await prepareChange(rawPath, context);
+  await context.fs.deletePath(relativePath);
+  return { success: true, relativePath };
+}
+
+/** A plain search for a piece of a line, in either case. */
+export async function searchCode(
+  keyword: string,
+  subDir: string,
+  context: StudioExecutionContext,
+  { maxResults = 20, fileExtensions }: { maxResults?: number; fileExtensions?: readonly string[] } = {},
+) {
+  const matches: { relativePath: string; line: number; snippet: string }[] = [];
+  if (!keyword.trim()) return matches;
+  const needle = keyword.toLowerCase();
+  const endings = fileExtensions?.map((ending) => (ending.startsWith('.') ? ending : `.${ending}`));
+  for (const { path } of await listCodeFiles(subDir, context)) {
+    // A name with two dots in a row is listed, but can't be read.
+    if (path.includes('..') || (endings && !endings.includes(suffixOf(path)))) continue;
+    for (const [index, text] of linesOf((await context.fs.readTextFileIfExists(path)) ?? '').entries()) {
+      if (text.toLowerCase().includes(needle))
+        matches.push({ relativePath: path, line: index + 1, snippet: text.trim() });
+      if (matches.length >= maxResults) return matches;
+    }
+  }
+  return matches;
+}

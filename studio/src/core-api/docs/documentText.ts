@@ -1,0 +1,22 @@
+import { errorText } from '#studio/platform/errorText.ts';
+import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
+import type { StudioFsBridge } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { parseDocxToMarkdown } from './word.ts';
+
+export const isWordPath = (path: string): boolean => /\.docx?$/i.test(path);
+export const isPdfPath = (path: string): boolean => /\.pdf$/i.test(path);
+
+/** A project file as a model can read it; null when there is none. */
+export async function readAsText(path: string, fs: StudioFsBridge): Promise<string | null> {
+  if (isMediaFilePath(path)) {
+    throw new StudioApiError('UNSUPPORTED_OPERATION', `媒体文件与压缩包不能按文本读取: ${path}`);
+  }
+  if (!isWordPath(path)) return fs.readTextFileIfExists(path);
+  const bytes = await fs.readBinaryFileIfExists?.(path);
+  try {
+    return bytes ? parseDocxToMarkdown(bytes) : null;
+  } catch (error) {
+    throw new StudioApiError('DOCX_PARSE_FAILED', `解析 Word 文档失败: ${errorText(error)}`);
+  }
+}

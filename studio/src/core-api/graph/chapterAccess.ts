@@ -1,0 +1,63 @@
+/** How operations find their chapter and its nodes, and write to it. */
+import type { PloqChapter, PloqSnapshot } from '#schema';
+import type { WorkChange } from '#studio/state/document/openWork.ts';
+import { findStoryNode, type StoryNode } from '#studio/state/edits/connections.ts';
+import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+
+export interface InChapter {
+  /** From 0; absent is the chapter on screen. */
+  chapterIndex?: number;
+}
+
+export interface FoundChapter {
+  snapshot: PloqSnapshot;
+  chapter: PloqChapter;
+  index: number;
+}
+
+export function requireChapter(chapterIndex: number | undefined, context: StudioExecutionContext): FoundChapter {
+  const snapshot = context.getSnapshot();
+  const index = chapterIndex ?? context.getActiveChapterIndex();
+  const chapter = snapshot.chapters[index];
+  if (!chapter) throw new StudioApiError('CHAPTER_NOT_FOUND', `章节索引 ${index} 越界`);
+  return { snapshot, chapter, index };
+}
+
+export function requireNode(chapter: PloqChapter, nodeId: string, complaint: string): StoryNode {
+  const node = findStoryNode(chapter, nodeId);
+  if (!node) throw new StudioApiError('NODE_NOT_FOUND', complaint);
+  return node;
+}
+
+export const requireListedNode = ({ chapter, index }: FoundChapter, nodeId: string): StoryNode =>
+  requireNode(chapter, nodeId.trim(), `第 ${index} 章里未找到节点: ${nodeId.trim()}`);
+
+export function requireText(text: string, complaint: string): string {
+  const trimmed = text.trim();
+  if (!trimmed) throw new StudioApiError('INVALID_ARGUMENT', complaint);
+  return trimmed;
+}
+
+/** Commits one of the edits that the mouse makes too. */
+export function commitEdit(context: StudioExecutionContext, edit: WorkChange, meta: CommitMeta): void {
+  context.commitSnapshotPatch((draft) => void Object.assign(draft, edit(draft)), meta);
+}
+
+/** A chapter inside a patch, with the work around it. Its lists are replaced, its nodes never changed in place. */
+export interface ChapterDraft {
+  work: PloqSnapshot;
+  chapter: PloqChapter;
+}
+
+export function patchChapter(
+  { chapter, index }: FoundChapter,
+  description: string,
+  context: StudioExecutionContext,
+  patch: (draft: ChapterDraft) => void,
+): void {
+  context.commitSnapshotPatch((work) => patch({ work, chapter: work.chapters[index]! }), {
+    description,
+    chapterUnitId: chapter.unitId,
+  });
+}

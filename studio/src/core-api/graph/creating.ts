@@ -1,0 +1,154 @@
+/** Adding one node: after a mount, or between a mount and what it led to. */
+import type { PloqCanvasPosition } from '#schema';
+import { readExits } from '#studio/state/edits/connections.ts';
+import { applyPlacementMoves, type PlacementPlan, planNodePlacement } from '#studio/state/edits/insertion.ts';
+import { interactionNodeSize, type NodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
+import { enforceSingleEntry } from '#studio/state/edits/sceneRoles.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import {
+  type ChapterDraft,
+  type FoundChapter,
+  type InChapter,
+  patchChapter,
+  requireChapter,
+  requireNode,
+  requireText,
+} from './chapterAccess.ts';
+import { buildInteraction, buildScene, measureVideo, type SceneFields } from './nodeBuilders.ts';
+import { upsertConnection } from './slots.ts';
+import {
+  type Mount,
+  requireInsertTarget,
+  requireMountNode,
+  resolveAutoConnectFrom,
+  resolveInsertionMount,
+} from './topology.ts';
+
+interface Joining extends InChapter {
+  connectFromNodeId?: string;
+  insertIntoNodeId?: string;
+}
+
+interface Site {
+  mount?: Mount;
+  insertIntoNodeId?: string;
+  plan: PlacementPlan;
+}
+
+function findSite(found: FoundChapter, { connectFromNodeId, insertIntoNodeId }: Joining, size: NodeSize): Site {
+  const mount = insertIntoNodeId
+    ? resolveInsertionMount(found, insertIntoNodeId, connectFromNodeId)
+    : resolveAutoConnectFrom(found, connectFromNodeId);
+  const plan = planNodePlacement(found.chapter, {
+    mountNodeId: mount?.nodeId,
+    mountHandleId: mount?.handleId,
+    insertBeforeNodeIds: insertIntoNodeId ? [insertIntoNodeId] : [],
+    fixedNodeIds: mount ? [mount.nodeId] : [],
+    size,
+  });
+  return { mount, insertIntoNodeId, plan };
+}
+
+/** A mount without a free slot leaves the node loose. */
+function join(draft: ChapterDraft, nodeId: string, { mount, insertIntoNodeId, plan }: Site): void {
+  if (mount?.handleId) {
+    const replaceExisting = Boolean(insertIntoNodeId);
+    upsertConnection(draft, { source: mount.nodeId, handleId: mount.handleId, target: nodeId, replaceExisting });
+  }
+  if (insertIntoNodeId) upsertConnection(draft, { source: nodeId, target: insertIntoNodeId });
+  Object.assign(draft.chapter, applyPlacementMoves(draft.chapter, plan.moves));
+}
+
+const summarizePlacement = ({ moves, needsFormat, reason }: PlacementPlan) => ({
+  movedNodeIds: moves.map(({ nodeId }) => nodeId),
+  needsFormat,
+  reason,
+});
+
+export async function createScene(params: Joining & SceneFields, context: StudioExecutionContext) {
+  const label = requireText(params.label, '场景标题 (label) 不能为空');
+  // The author may show another chapter while the video is measured.
+  const { index } = requireChapter(params.chapterIndex, context);
+  if (params.isEntry && params.insertIntoNodeId) {
+    const message = '章节开始节点不能插入到其他节点之后（isEntry 与 insertIntoNodeId 互斥）';
+    throw new StudioApiError('INVALID_ARGUMENT', message);
+  }
+  const { seconds = params.durationSeconds, warning } = await measureVideo(params.videoAssetPath, context);
+
+  const found = requireChapter(index, context);
+  const site = findSite(found, params, sceneNodeSize());
+  const fields = { ...params, label, durationSeconds: seconds };
+  const scene = buildScene({ work: found.snapshot, chapter: found.chapter }, fields, site.plan.position);
+  patchChapter(found, `创建场景节点: ${label}`, context, (draft) => {
+    const scenes = [...draft.chapter.scenes, scene];
+    draft.chapter.scenes = scene.isEntry ? enforceSingleEntry(scenes, scene.id) : scenes;
+    if (!scene.isEntry) join(draft, scene.id, site);
+  });
+  return {
+    sceneId: scene.id,
+    scene,
+    placement: summarizePlacement(site.plan),
+    ...(warning && { warnings: [warning] }),
+  };
+}
+
+interface InteractionRequest extends Joining {
+  label: string;
+  choicePrompt?: string;
+  timeoutSeconds: number;
+  options: { text: string; targetNodeId?: string }[];
+  materializeButtons: boolean;
+}
+
+export function createInteraction(params: InteractionRequest, context: StudioExecutionContext) {
+  const { options, insertIntoNodeId } = params;
+  const label = requireText(params.label, '交互节点标题 (label) 不能为空');
+  const found = requireChapter(params.chapterIndex, context);
+  const firstTarget = options[0]?.targetNodeId;
+  if (insertIntoNodeId && firstTarget && firstTarget !== insertIntoNodeId) {
+    const message = 'insertIntoNodeId 会把首个出口接向插入目标，不能再给 options[0] 指定其他 targetNodeId';
+    throw new StudioApiError('INVALID_ARGUMENT', message);
+  }
+  const site = findSite(found, params, interactionNodeSize(options.length, false));
+  const interaction = buildInteraction(
+    { work: found.snapshot, chapter: found.chapter },
+    { ...params, label, choicePrompt: params.choicePrompt || '请选择：', branchNames: options.map(({ text }) => text) },
+    site.plan.position,
+  );
+  patchChapter(found, `创建交互节点: ${label}`, context, (draft) => {
+    draft.chapter.interactions.push(interaction);
+    join(draft, interaction.id, site);
+    readExits(interaction).forEach(({ name, handleId }, position) => {
+      const target = options[position]?.targetNodeId;
+      if (!target) return;
+      requireNode(draft.chapter, target, `分支「${name}」的目标节点 ${target} 不存在`);
+      upsertConnection(draft, { source: interaction.id, handleId, target });
+    });
+  });
+  return { interactionId: interaction.id, interaction, placement: summarizePlacement(site.plan) };
+}
+
+interface PlacementQuery extends InChapter {
+  mountNodeId?: string;
+  mountHandleId?: string;
+  insertBeforeNodeId?: string;
+  nodeKind: 'scene' | 'interaction';
+  exitCount?: number;
+  position?: PloqCanvasPosition;
+}
+
+export function suggestPlacement(params: PlacementQuery, context: StudioExecutionContext) {
+  const { mountNodeId, mountHandleId, insertBeforeNodeId, exitCount = 2 } = params;
+  const { chapter, index } = requireChapter(params.chapterIndex, context);
+  const mountIds = mountNodeId ? [requireMountNode(chapter, mountNodeId).id] : [];
+  const plan = planNodePlacement(chapter, {
+    mountNodeId: mountIds[0],
+    mountHandleId,
+    insertBeforeNodeIds: insertBeforeNodeId ? [requireInsertTarget(chapter, insertBeforeNodeId).id] : [],
+    fixedNodeIds: mountIds,
+    preferred: params.position,
+    size: params.nodeKind === 'interaction' ? interactionNodeSize(exitCount, false) : sceneNodeSize(),
+  });
+  return { chapterIndex: index, ...plan };
+}

@@ -1,0 +1,152 @@
+import { expect, test, vi } from 'vitest';
+import type { PloqSnapshot } from '#schema';
+import { choice, connect, scene, story } from '#studio/state/edits/testStory.ts';
+import { openTestStudio } from '../testStudio.ts';
+
+const at = (x: number, y = 0) => ({ canvasPosition: { x, y } });
+const entry = (id: string, parts = {}) => scene(id, [10], { isEntry: true, label: id, ...at(0), ...parts });
+const next = (id: string, parts = {}) => scene(id, [10], { isEntry: false, label: id, ...parts });
+
+/** Connections by the labels of their ends. */
+function routes({ chapters }: PloqSnapshot): string[] {
+  const { scenes, interactions, connections } = chapters[0]!;
+  const labelOf = (id: string) => [...scenes, ...interactions].find((node) => node.id === id)?.label;
+  return connections.map(({ source, target }) => `${labelOf(source)}>${labelOf(target)}`).toSorted();
+}
+
+const withCrossing = (work: PloqSnapshot, ...crossing: string[]): PloqSnapshot => ({
+  ...work,
+  main: { ...work.main, globalConnections: connect(crossing) },
+});
+
+test('new nodes continue the main line, fill the open exits in turn, and a scene lasts as long as its video', async () => {
+  const getOrGenerateThumbnail = async () => ({ success: true, thumbnailRelativePath: 'a.jpg', duration: 61.5 });
+  vi.stubGlobal('vantoroDesktop', { apiRequest: true, project: { getOrGenerateThumbnail } });
+  const { call, work } = openTestStudio(story({ scenes: [entry('开场')] }));
+  await call('graph.createInteraction', {
+    label: '岔路',
+    timeoutSeconds: 500,
+    options: [{ text: '' }, { text: '右' }],
+  });
+  await call('graph.createScene', { label: '左边', videoAssetPath: 'video/a.mp4', durationSeconds: 3 });
+  await call('graph.createScene', { label: '右边' });
+
+  expect(routes(work())).toEqual(['岔路>右边', '岔路>左边', '开场>岔路']);
+  const { scenes, interactions } = work().chapters[0]!;
+  expect(scenes[1]).toMatchObject({ totalDuration: 61.5, handles: [{ timestamp: 61.5 }] });
+  expect(interactions[0]).toMatchObject({
+    timeoutSeconds: 120,
+    stage: { outputs: [{ name: '分支 1' }, { name: '右' }] },
+  });
+  expect(await call('graph.getChapter')).toMatchObject({ suggestedConnectFrom: null, openEnds: { length: 2 } });
+});
+
+test('an inserted node splits the connection and pushes what follows, but never its mount', async () => {
+  const scenes = [entry('a'), next('b', at(360)), next('c', at(720))];
+  const { call, work } = openTestStudio(story({ scenes, connections: ['a at-10 b', 'b at-10 c', 'c at-10 a'] }));
+  const { placement } = await call('graph.createScene', { label: 'new', insertIntoNodeId: 'b' });
+  expect(placement).toMatchObject({ movedNodeIds: ['b', 'c'], needsFormat: false });
+  expect(routes(work())).toEqual(['a>new', 'b>c', 'c>a', 'new>b']);
+  expect(work().chapters[0]!.scenes.map(({ canvasPosition }) => canvasPosition?.x)).toEqual([0, 720, 1080, 360]);
+});
+
+test('a slot leads to one node, however it was written and in whichever chapter that node is', async () => {
+  const first = { scenes: [entry('a'), next('b')], interactions: [choice('q', ['go'])], connections: ['q stage-go a'] };
+  const { call, refusal, work } = openTestStudio(withCrossing(story(first, { scenes: [entry('far')] }), 'b at-10 far'));
+  expect((await call<{ openEnds: { id: string }[] }>('graph.getChapter')).openEnds.map(({ id }) => id)).toEqual(['a']);
+
+  const toB = { sourceNodeId: 'q', targetNodeId: 'b', sourceHandleId: 'go' };
+  expect(await refusal('graph.connectNodes', toB)).toMatch(/^CONNECTION_CONFLICT .*option-go 已连接 a/);
+  expect(await refusal('graph.connectNodes', { ...toB, sourceHandleId: 'x-go' })).toMatch(
+    /^HANDLE_NOT_FOUND .*option-go/,
+  );
+  await call('graph.connectNodes', { ...toB, replaceExisting: true });
+  expect(work().chapters[0]!.connections).toEqual(connect(['q option-go b']));
+
+  expect(await refusal('graph.connectNodes', { sourceNodeId: 'b', targetNodeId: 'a' })).toMatch(/已连接 far/);
+  expect(await call('graph.deleteNodes', { nodeIds: ['b'] })).toEqual({ deletedNodeIds: ['b'], removedEdgesCount: 2 });
+  expect(work().main.globalConnections).toEqual([]);
+});
+
+test('a branch is built in one step from loosely named fields', async () => {
+  const { call, work } = openTestStudio(story({ scenes: [entry('开场')] }));
+  await call('graph.batchCreateStoryBranch', {
+    scenes: [{ label: '门口' }, { name: '进屋' }, { name: '离开' }, { name: '天亮' }],
+    interaction: {
+      label: '抉择',
+      options: [
+        { text: '进', targetIndex: 1 },
+        { text: '走', targetSceneLabel: '离开', isEnding: true },
+        { text: '等' },
+      ],
+    },
+    mergeConnections: [{ source: '进屋', target: '天亮' }],
+  });
+  expect(routes(work())).toEqual(['开场>门口', '抉择>离开', '抉择>进屋', '进屋>天亮', '门口>抉择']);
+  expect(work().chapters[0]!.scenes.slice(2)).toMatchObject([
+    at(1080, -110),
+    { ...at(1080, 110), endingType: 'victory' },
+    at(1440),
+  ]);
+});
+
+test.each([
+  ['graph.createScene', { label: 'x', connectFromNodeId: 'none' }, 'NODE_NOT_FOUND'],
+  ['graph.createScene', { label: 'x', durationSeconds: 0 }, 'INVALID_ARGUMENT'],
+  ['graph.createScene', { label: 'x', videoAssetPath: '.HV/certs/release.key.pk8' }, 'INVALID_PATH'],
+  ['graph.createInteraction', { label: 'x', options: [{ text: 'y', targetNodeId: 'none' }] }, 'NODE_NOT_FOUND'],
+  ['graph.batchCreateStoryBranch', { scenes: [{ name: 'x' }], chapterId: 'none' }, 'CHAPTER_NOT_FOUND'],
+  [
+    'graph.batchCreateStoryBranch',
+    { scenes: [{ name: 'x' }, { name: 'y' }], mergeConnections: [{ from: 'x', to: 'a' }] },
+    'CONNECTION_CONFLICT',
+  ],
+  [
+    'graph.batchCreateStoryBranch',
+    { scenes: [{ name: 'x' }], interaction: { name: 'q', options: [{ label: 'y', targetIndex: 0.5 }] } },
+    'INVALID_ARGUMENT',
+  ],
+  ['graph.deleteChapter', { chapterIndex: 0 }, 'UNSUPPORTED_OPERATION'],
+])('%s %j leaves nothing behind', async (id, parameters, code) => {
+  const { refusal, work } = openTestStudio(story({ scenes: [entry('a')] }));
+  const before = work();
+  expect(await refusal(id, parameters)).toMatch(code);
+  expect(work()).toBe(before);
+});
+
+test('a new length moves the end exit, and deleting a chapter keeps the labels of the others', async () => {
+  const { call, work } = openTestStudio(story({ scenes: [entry('a')] }));
+  const update = { nodeId: ' a ', prompt: 'ignored', durationSeconds: 4, position: { x: 0.5, y: 1 } };
+  expect(await call('graph.updateNode', update)).toEqual({
+    nodeId: 'a',
+    changedFields: ['durationSeconds', 'position'],
+  });
+  expect(work().chapters[0]!.scenes[0]).toMatchObject({ totalDuration: 4, handles: [{ timestamp: 4 }], ...at(0.5, 1) });
+  expect(work().chapters[0]!.scenes[0]).not.toHaveProperty('duration');
+
+  await call('graph.createChapter', { title: '终局', label: '尾声' });
+  await call('graph.deleteChapter', { chapterIndex: 0 });
+  expect(work().main.chapters).toMatchObject([{ index: 0, label: '尾声', title: '终局' }]);
+});
+
+test('rewritten options keep their exits, buttons and connections', async () => {
+  const { call, refusal, work } = openTestStudio(story({ scenes: [entry('a'), next('b')] }));
+  const options = [
+    { text: '留', targetNodeId: 'a' },
+    { text: '走', targetNodeId: 'b' },
+  ];
+  const { interactionId: nodeId } = await call('graph.createInteraction', { label: 'q', options });
+  const stage = () => work().chapters[0]!.interactions[0]!.stage!;
+  const [stay, go] = stage().outputs.map(({ id }) => id);
+
+  const rewritten = [{ text: '新' }, { id: go, text: '快走' }, { text: '留', targetNodeId: '' }];
+  await call('graph.updateInteractionOptions', { nodeId, options: rewritten });
+  expect(stage().outputs).toMatchObject([{ name: '新' }, { id: go, name: '快走' }, { id: stay }]);
+  expect(stage().entities.map(({ visual }) => visual.text)).toEqual(['留', '快走', '新']);
+  expect(routes(work())).toEqual(['a>q', 'q>b']);
+
+  const variableEffects = [{ variableName: 'none', operator: '+', value: 1 }];
+  expect(
+    await refusal('graph.updateInteractionOptions', { nodeId, options: [{ text: '留', variableEffects }] }),
+  ).toMatch('未找到变量');
+});

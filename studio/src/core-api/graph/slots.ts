@@ -1,0 +1,102 @@
+/** A connection leaves its node through a slot, and a slot leads to one node. */
+import { TIMEOUT_HANDLE_ID } from '#core';
+import type { PloqChapter, PloqConnection, PloqInteraction } from '#schema';
+import {
+  findStoryNode,
+  isScene,
+  readExits,
+  replaceVisibleCanvasConnection,
+  resolveRenderHandle,
+  type StoryNode,
+} from '#studio/state/edits/connections.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { type ChapterDraft, requireNode } from './chapterAccess.ts';
+
+/** The slot that a stored connection takes, in whichever form its handle was written. */
+export const canonicalConnectionHandle = (source: StoryNode | undefined, sourceHandle: string): string =>
+  (source && resolveRenderHandle(source, sourceHandle)) ?? sourceHandle;
+
+/** Stricter than the reading of stored handles: a caller's slip must not land on a similar exit. */
+function findInteractionExit(interaction: PloqInteraction, handleId: string) {
+  const exits = readExits(interaction);
+  return (
+    exits.find((exit) => exit.handleId === handleId) ??
+    exits.find(({ id }) => id === handleId) ??
+    exits.find(({ id }) => `stage-${id}` === handleId)
+  );
+}
+
+const describeInteractionExits = (interaction: PloqInteraction): string =>
+  readExits(interaction)
+    .map(({ id, handleId }) => `${id}（舞台出口，handle ${handleId}）`)
+    .join('；') || '（无）';
+
+/** The slot that a caller names; without a name a scene's latest, or an interaction's first. */
+export function normalizeOutgoingHandle(chapter: PloqChapter, sourceId: string, requested?: string): string {
+  const source = requireNode(chapter, sourceId, `源节点 ${sourceId} 不存在`);
+  const fail = (message: string): never => {
+    throw new StudioApiError('HANDLE_NOT_FOUND', message);
+  };
+  if (isScene(source)) {
+    const ids = source.handles.map(({ id }) => id);
+    if (!requested) {
+      const [latest] = source.handles.toSorted((a, b) => b.timestamp - a.timestamp);
+      return latest?.id ?? fail(`无法在源节点 ${sourceId} 上找到可连出的锚点`);
+    }
+    if (ids.includes(requested)) return requested;
+    return fail(`场景 ${sourceId} 没有锚点 ${requested}，可用锚点：${ids.join(', ') || '（无）'}`);
+  }
+  if (!requested) return readExits(source)[0]?.handleId ?? fail(`无法在源节点 ${sourceId} 上找到可连出的选项`);
+  if (requested === TIMEOUT_HANDLE_ID) return requested;
+  return (
+    findInteractionExit(source, requested)?.handleId ??
+    fail(
+      `交互 ${sourceId} 没有出口 ${requested}，可用出口：${describeInteractionExits(source)}。` +
+        'sourceHandleId 直接传上述 id 或 handle 均可，禁止臆造或改写字符',
+    )
+  );
+}
+
+/** Tells the connections that leave a node through one slot. */
+export function leavesThrough(chapter: PloqChapter, sourceId: string, handle: string) {
+  const source = findStoryNode(chapter, sourceId);
+  return (connection: PloqConnection): boolean =>
+    connection.source === sourceId && canonicalConnectionHandle(source, connection.sourceHandle) === handle;
+}
+
+export interface Link {
+  source: string;
+  /** As a caller wrote it; absent is the source's default slot. */
+  handleId?: string;
+  target: string;
+  replaceExisting?: boolean;
+}
+
+/** Answers the slot. One that leads elsewhere, also into another chapter, is a conflict unless it is to be replaced. */
+export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): string {
+  const { source, target } = link;
+  const sourceHandle = normalizeOutgoingHandle(chapter, source, link.handleId);
+  const isInSlot = leavesThrough(chapter, source, sourceHandle);
+  const present = [...chapter.connections, ...work.main.globalConnections].filter(isInSlot);
+  const occupied = present.find((connection) => connection.target !== target);
+  if (occupied && !link.replaceExisting) {
+    throw new StudioApiError(
+      'CONNECTION_CONFLICT',
+      `节点 ${source} 的出口 ${sourceHandle} 已连接 ${occupied.target}；改接 ${target} 请显式传入 replaceExisting: true`,
+    );
+  }
+  if (occupied || present[0]?.sourceHandle !== sourceHandle) {
+    removeConnections({ work, chapter }, isInSlot);
+    chapter.connections = replaceVisibleCanvasConnection(chapter, { source, target, sourceHandle });
+  }
+  return sourceHandle;
+}
+
+/** Answers how many went. */
+export function removeConnections({ work, chapter }: ChapterDraft, isMeant: (connection: PloqConnection) => boolean) {
+  const count = () => chapter.connections.length + work.main.globalConnections.length;
+  const before = count();
+  chapter.connections = chapter.connections.filter((connection) => !isMeant(connection));
+  work.main.globalConnections = work.main.globalConnections.filter((connection) => !isMeant(connection));
+  return before - count();
+}

@@ -1,0 +1,114 @@
+/** Where a chapter's story can be continued. */
+import { groupBy } from '#core';
+import type { PloqCanvasPosition, PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
+import { isScene, readExits, type StoryNode } from '#studio/state/edits/connections.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { type FoundChapter, requireNode } from './chapterAccess.ts';
+import { canonicalConnectionHandle } from './slots.ts';
+
+/** The chapter's own, and those that join it to other chapters. */
+export function connectionsOf({ main }: PloqSnapshot, chapter: PloqChapter): PloqConnection[] {
+  if (main.globalConnections.length === 0) return chapter.connections;
+  const ids = new Set([...chapter.scenes, ...chapter.interactions].map(({ id }) => id));
+  const crossing = main.globalConnections.filter(({ source, target }) => ids.has(source) || ids.has(target));
+  return [...chapter.connections, ...crossing];
+}
+
+export type OutgoingBySource = ReadonlyMap<string, readonly PloqConnection[]>;
+
+export const outgoingBySource = (connections: readonly PloqConnection[]): OutgoingBySource =>
+  groupBy(connections, ({ source }) => source);
+
+export interface OpenEnd {
+  id: string;
+  label: string;
+  kind: 'scene' | 'interaction';
+  canvasPosition?: PloqCanvasPosition;
+  handleId: string;
+  handleLabel: string;
+}
+
+/** A scene has one at most; a countdown is none. */
+function openEndsOf(node: StoryNode, outgoing: OutgoingBySource): OpenEnd[] {
+  const { id, label, canvasPosition } = node;
+  const taken = outgoing.get(id)?.map(({ sourceHandle }) => canonicalConnectionHandle(node, sourceHandle)) ?? [];
+  if (isScene(node)) {
+    const free = node.handles.find((handle) => !taken.includes(handle.id));
+    return free ? [{ id, label, kind: 'scene', canvasPosition, handleId: free.id, handleLabel: free.label }] : [];
+  }
+  return readExits(node)
+    .filter(({ handleId }) => !taken.includes(handleId))
+    .map(({ handleId, name }) => ({ id, label, kind: 'interaction', canvasPosition, handleId, handleLabel: name }));
+}
+
+export function summarizeChapterTopology(chapter: PloqChapter, outgoing: OutgoingBySource) {
+  const entry = chapter.scenes.find(({ isEntry }) => isEntry);
+  const openEnds = [...chapter.scenes, ...chapter.interactions].flatMap((node) => openEndsOf(node, outgoing));
+  return {
+    entryScene: entry
+      ? { id: entry.id, label: entry.label, kind: 'scene', canvasPosition: entry.canvasPosition }
+      : null,
+    suggestedConnectFrom: findSuggestedMount(chapter, outgoing, openEnds),
+    openEnds,
+  };
+}
+
+/** The open end of the main line, as long as that has not forked, closed on itself or been won. */
+function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource, openEnds: OpenEnd[]): OpenEnd | null {
+  const entry = scenes.find(({ isEntry }) => isEntry);
+  if (!entry) {
+    const [only, other] = openEnds.filter(({ kind }) => kind === 'scene');
+    return only && !other ? only : null;
+  }
+  const endsByNode = groupBy(openEnds, ({ id }) => id);
+  const line = new Set([entry.id]);
+  for (const nodeId of line) {
+    const end = endsByNode.get(nodeId)?.[0] ?? null;
+    if (end?.kind === 'interaction') return end;
+    const [next, fork] = outgoing.get(nodeId) ?? [];
+    if (fork) return null;
+    if (next) line.add(next.target);
+    else return nodeId !== entry.id && scenes.find(({ id }) => id === nodeId)?.endingType === 'victory' ? null : end;
+  }
+  return null;
+}
+
+/** What a new node is connected from. Without a handle the node has no free slot. */
+export interface Mount {
+  nodeId: string;
+  handleId?: string;
+}
+
+export const requireMountNode = (chapter: PloqChapter, nodeId: string): StoryNode =>
+  requireNode(chapter, nodeId, `挂载点节点 ${nodeId} 不存在`);
+
+export const requireInsertTarget = (chapter: PloqChapter, nodeId: string): StoryNode =>
+  requireNode(chapter, nodeId, `插入目标节点 ${nodeId} 不存在`);
+
+export function resolveAutoConnectFrom({ snapshot, chapter }: FoundChapter, nodeId?: string): Mount | undefined {
+  const outgoing = outgoingBySource(connectionsOf(snapshot, chapter));
+  if (nodeId) return { nodeId, handleId: openEndsOf(requireMountNode(chapter, nodeId), outgoing)[0]?.handleId };
+  const end = summarizeChapterTopology(chapter, outgoing).suggestedConnectFrom;
+  return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
+}
+
+/** The connection that a node inserted before the target splits, or else a free slot of the node named. */
+export function resolveInsertionMount(found: FoundChapter, targetId: string, fromId?: string): Mount {
+  const { chapter } = found;
+  requireInsertTarget(chapter, targetId);
+  const incoming = chapter.connections.filter(({ target }) => target === targetId);
+  if (!fromId && incoming.length !== 1) {
+    throw new StudioApiError(
+      'INVALID_ARGUMENT',
+      `插入目标 ${targetId} 有 ${incoming.length} 条入边，请显式指定 connectFromNodeId 说明拆哪一条`,
+    );
+  }
+  const split = incoming.find(({ source }) => !fromId || source === fromId);
+  if (split) {
+    const handleId = canonicalConnectionHandle(requireMountNode(chapter, split.source), split.sourceHandle);
+    return { nodeId: split.source, handleId };
+  }
+  const mount = resolveAutoConnectFrom(found, fromId);
+  if (mount?.handleId) return mount;
+  throw new StudioApiError('CONNECTION_CONFLICT', `挂载点 ${fromId} 没有空闲出口，无法插入到 ${targetId} 之前`);
+}

@@ -1,0 +1,65 @@
+/** Lists, searches and reads the built-in documents. */
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
+import { readAsText } from '../docs/documentText.ts';
+import { readMarkdownHeading } from '../docs/headings.ts';
+import { linesOf } from '../projectTree.ts';
+import { type DocCategory, OFFICIAL_DOCS_CATALOG, type OfficialDoc } from './catalog.ts';
+
+export const DOC_IDS = OFFICIAL_DOCS_CATALOG.map(({ docId }) => docId).join(', ');
+
+const loadTexts = async () => (await import('./texts.ts')).DOC_CONTENT_MAP;
+
+export const listOfficialDocs = (wanted: DocCategory | 'all'): OfficialDoc[] =>
+  OFFICIAL_DOCS_CATALOG.filter(({ category }) => wanted === 'all' || category === wanted);
+
+export type DocHit = Omit<OfficialDoc, 'keywords' | 'repoPath'> & { snippet?: string };
+
+const briefOf = ({ docId, title, category, summary }: OfficialDoc): DocHit => ({ docId, title, category, summary });
+
+/** Hits in the catalog come before hits in a text. */
+export async function searchOfficialDocs(keyword: string): Promise<DocHit[]> {
+  const needle = keyword.trim().toLowerCase();
+  if (!needle) return OFFICIAL_DOCS_CATALOG.map(briefOf);
+  const hasNeedle = (text: string) => text.toLowerCase().includes(needle);
+  const listed = OFFICIAL_DOCS_CATALOG.filter(({ title, summary, keywords }) =>
+    [title, summary, ...keywords].some(hasNeedle),
+  );
+  const texts = await loadTexts();
+  const inText = OFFICIAL_DOCS_CATALOG.filter((doc) => !listed.includes(doc)).flatMap((doc) => {
+    const line = linesOf(texts.get(doc.repoPath) ?? '').find(hasNeedle);
+    return line ? [{ ...briefOf(doc), snippet: line.trim() }] : [];
+  });
+  return [...listed.map(briefOf), ...inText];
+}
+
+/** By id, by path or by the end of a path; failing those, the project's own file of that path. */
+export async function readOfficialDoc(
+  name: string,
+  sectionHeading: string | undefined,
+  { fs }: StudioExecutionContext,
+) {
+  const listed = OFFICIAL_DOCS_CATALOG.find(({ docId, repoPath }) => docId === name || repoPath.endsWith(name));
+  const { docId, title, repoPath } = listed ?? { docId: name, title: name, repoPath: name };
+  const text = (await loadTexts()).get(repoPath) ?? (await readAsText(assertReadableProjectPath(repoPath), fs));
+  if (!text) throw new StudioApiError('DOC_NOT_FOUND', `未找到官方文档: ${name}。可用 docId 清单: ${DOC_IDS}`);
+  return { docId, title, repoPath, content: sectionHeading ? extractSection(text, sectionHeading) : text };
+}
+
+/** A title that equals the heading wins over an earlier one that contains it. Without either: the whole text. */
+export function extractSection(markdown: string, wanted: string): string {
+  const needle = wanted.trim().toLowerCase();
+  const lines = linesOf(markdown);
+  let isFenced = false;
+  const headings = lines.flatMap((line, index) => {
+    // A comment in a code sample looks like a heading.
+    if (/^\s*(?:```|~~~)/.test(line)) isFenced = !isFenced;
+    const heading = isFenced ? null : readMarkdownHeading(line);
+    return heading ? [{ index, level: heading.level, title: heading.title.toLowerCase() }] : [];
+  });
+  const start = headings.find(({ title }) => title === needle) ?? headings.find(({ title }) => title.includes(needle));
+  if (!start) return markdown;
+  const end = headings.find(({ index, level }) => index > start.index && level <= start.level);
+  return lines.slice(start.index, end?.index).join('\n');
+}

@@ -1,0 +1,21 @@
+/** Every markdown file of the two documentation folders, taken in at build time. Reach this module by `import()` only. */
+
+const sdkModules = import.meta.glob<string>('../../../docs/extension-sdk/*.md', {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+});
+const rootDocModules = import.meta.glob<string>('../../../../docs/*.md', {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+});
+
+const below = (folder: string, modules: Record<string, string>) =>
+  Object.entries(modules).map(([key, text]) => [folder + key.slice(key.lastIndexOf('/')), text] as const);
+
+/** By path from the root of the repository. */
+export const DOC_CONTENT_MAP: ReadonlyMap<string, string> = new Map([
+  ...below('studio/docs/extension-sdk', sdkModules),
+  ...below('docs', rootDocModules),
+]);

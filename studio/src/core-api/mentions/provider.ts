@@ -1,0 +1,84 @@
+/** One kind of thing that an author can point at in the chat, and the rules by which all kinds find their things. */
+import { groupBy } from '#core';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { normalizeStickerMentionToken } from './stickers.ts';
+
+export interface MentionCandidate<Payload = unknown> {
+  /** Unique among all kinds. */
+  id: string;
+  label: string;
+  description?: string;
+  /** The provider's id. */
+  kind: string;
+  /** Only this travels in a message: searched again, it must find the same thing first. */
+  insertText: string;
+  payloadRef: Payload;
+}
+
+export interface MentionResolvedContext {
+  title: string;
+  kind: string;
+  /** Markdown for the model. */
+  content: string;
+  estimatedTokens: number;
+}
+
+export interface MentionProvider<Payload = unknown> {
+  /** Also the word after the "@". */
+  id: string;
+  title: string;
+  search(query: string, context: StudioExecutionContext): Promise<MentionCandidate<Payload>[]>;
+  resolve(candidate: MentionCandidate<Payload>, context: StudioExecutionContext): Promise<MentionResolvedContext>;
+}
+
+export function describedAs(kind: string, title: string, lines: readonly string[]): MentionResolvedContext {
+  const content = lines.join('\n');
+  return { title, kind, content, estimatedTokens: Math.ceil(content.length / 2) };
+}
+
+/** For what has nothing to show but a line. */
+export const noted = ({ label, kind }: MentionCandidate, content: string): MentionResolvedContext => ({
+  title: label,
+  kind,
+  content,
+  estimatedTokens: 10,
+});
+
+export const fenced = (language: string, text: string): string => `\`\`\`${language}\n${text}\n\`\`\``;
+
+export const orElse = (lines: string[], placeholder: string): string[] => (lines.length > 0 ? lines : [placeholder]);
+
+export const needleOf = (query: string): string => query.trim().toLowerCase();
+
+/** Keeps the order within both groups. */
+export const firstThose = <Thing>(things: readonly Thing[], isFirst: (thing: Thing) => boolean): Thing[] => [
+  ...things.filter(isFirst),
+  ...things.filter((thing) => !isFirst(thing)),
+];
+
+export interface Findable {
+  /** What stands after the kind in the thing's mention. */
+  key: string;
+  /** What else it is found by. */
+  texts?: readonly string[];
+}
+
+/** The thing whose key is the query comes before those that merely contain it. */
+export function matching<Thing extends Findable>(things: readonly Thing[], query: string): Thing[] {
+  const needle = needleOf(query);
+  const found = things.filter(({ key, texts = [] }) =>
+    [key, ...texts].some((text) => text.toLowerCase().includes(needle)),
+  );
+  return firstThose(found, ({ key }) => key.toLowerCase() === needle);
+}
+
+/** A name as a mention can hold it; where that is nothing, or the same as another's, the id. */
+export function withMentionKeys<Thing extends { id: string; name: string }>(
+  things: readonly Thing[],
+): (Thing & Findable)[] {
+  const nameless = normalizeStickerMentionToken('');
+  const named = things.map((thing) => ({ ...thing, key: normalizeStickerMentionToken(thing.name) }));
+  const namesakes = groupBy(named, ({ key }) => key.toLowerCase());
+  const isTelling = ({ key }: Findable) => key !== nameless && namesakes.get(key.toLowerCase())?.length === 1;
+  return named.map((thing) => (isTelling(thing) ? thing : { ...thing, key: normalizeStickerMentionToken(thing.id) }));
+}

@@ -1,0 +1,137 @@
+/** Mentions of the stickers on all stages of a work. */
+import {
+  EndingTypeSchema,
+  type PloqSnapshot,
+  resolveActiveTheme,
+  type StageEntity,
+  type StageEntityType,
+  type UniversalStageData,
+} from '#schema';
+import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
+import {
+  buildStickerMentionText,
+  normalizeStickerMentionToken,
+  type StickerScope,
+  stickerScopeLabel,
+} from './stickers.ts';
+
+const STICKER_TYPE_LABELS: Record<StageEntityType, string> = {
+  button: '按钮 / 文本',
+  image: '图片',
+  video: '视频',
+  lottie: 'Lottie 动效',
+  pag: 'PAG 动效',
+  polygon: '异形贴片',
+  qte: '快速点击',
+  counter: '计数器',
+  progress: '进度条',
+  canvas: '画布托盘',
+};
+
+interface Host {
+  /** Absent for the stages of the whole work. */
+  chapterIndex?: number;
+  chapterLabel: string;
+  nodeId: string;
+}
+
+interface StickerLocation extends Host {
+  slot: string;
+  scopeLabel: string;
+  entity: StageEntity;
+}
+
+function collectStickerLocations({ chapters, main }: PloqSnapshot): StickerLocation[] {
+  const on = (stage: UniversalStageData | undefined, host: Host, slot: string, scope: StickerScope) =>
+    (stage?.entities ?? []).map((entity) => ({ ...host, slot, scopeLabel: stickerScopeLabel(scope), entity }));
+  const variants = EndingTypeSchema.options;
+  const defaults = resolveActiveTheme(main.themes, 'ending')?.endingStage;
+  return [
+    ...chapters.flatMap(({ label: chapterLabel, interactions, scenes }, chapterIndex) => [
+      ...interactions.flatMap(({ id: nodeId, label, stage }) =>
+        on(stage, { chapterIndex, chapterLabel, nodeId }, 'interaction', { kind: 'interaction', label }),
+      ),
+      ...scenes.flatMap(({ id: nodeId, label, endingStage }) =>
+        variants.flatMap((variant) =>
+          on(endingStage?.[variant], { chapterIndex, chapterLabel, nodeId }, `ending-${variant}`, {
+            kind: 'ending',
+            label,
+            variant,
+          }),
+        ),
+      ),
+    ]),
+    ...variants.flatMap((variant) =>
+      on(defaults?.[variant], { chapterLabel: '全局默认', nodeId: 'default-ending' }, `default-${variant}`, {
+        kind: 'ending-default',
+        variant,
+      }),
+    ),
+    ...on(main.loadingScreen?.stage, { chapterLabel: '全局', nodeId: 'loading' }, 'loading', { kind: 'loading' }),
+  ];
+}
+
+const formsOf = ({ scopeLabel, entity }: StickerLocation) =>
+  [scopeLabel, entity.name].map((text) => normalizeStickerMentionToken(text).toLowerCase());
+
+function isFound(location: StickerLocation, needle: string): boolean {
+  const [scope = '', name = ''] = formsOf(location);
+  const slash = needle.lastIndexOf('/');
+  if (slash > 0) return scope.includes(needle.slice(0, slash)) && name.includes(needle.slice(slash + 1));
+  return `${scope}/${name}`.includes(needle) || location.entity.id.toLowerCase().includes(needle);
+}
+
+const idOf = ({ nodeId, slot, entity }: StickerLocation) => `sticker:${nodeId}:${slot}:${entity.id}`;
+
+export const StickerMentionProvider: MentionProvider<{ entityId: string }> = {
+  id: 'sticker',
+  title: '画面贴片',
+
+  async search(query, context) {
+    const needle = needleOf(query);
+    const active = context.getActiveChapterIndex();
+    const found = collectStickerLocations(context.getSnapshot()).filter((location) => isFound(location, needle));
+    const nearest = firstThose(found, ({ chapterIndex }) => chapterIndex === active);
+    return firstThose(nearest, (location) => formsOf(location).join('/') === needle).map((location) => {
+      const { scopeLabel, chapterLabel, entity } = location;
+      return {
+        id: idOf(location),
+        label: `贴片·${entity.name}`,
+        description: [scopeLabel, STICKER_TYPE_LABELS[entity.type], `Z:${entity.zIndex}`, chapterLabel]
+          .filter(Boolean)
+          .join(' · '),
+        kind: 'sticker',
+        insertText: buildStickerMentionText(scopeLabel, entity.name),
+        payloadRef: { entityId: entity.id },
+      };
+    });
+  },
+
+  async resolve(candidate, context) {
+    const location = collectStickerLocations(context.getSnapshot()).find((each) => idOf(each) === candidate.id);
+    if (!location) return noted(candidate, `贴片 ${candidate.payloadRef.entityId} 数据不存在（可能已被删除）`);
+    const { chapterIndex, chapterLabel, scopeLabel, nodeId, slot, entity } = location;
+    const { x, y, w, h, rotation } = entity.transform;
+    const isInChapter = chapterIndex !== undefined;
+    return describedAs('sticker', `贴片: ${entity.name}`, [
+      `### 🧩 画面贴片：${entity.name} (${entity.id})`,
+      '',
+      `- 所属画面：${isInChapter ? `${chapterLabel} / ` : ''}${scopeLabel}`,
+      `- 宿主节点：nodeId=${nodeId}${isInChapter ? `，chapterIndex=${chapterIndex}` : ''}，舞台槽=${slot}`,
+      `- 贴片类型：${STICKER_TYPE_LABELS[entity.type]} (${entity.type})`,
+      `- 渲染层级 zIndex：${entity.zIndex}`,
+      `- 布局：${entity.layoutMode === 'layout' ? '排版模式（位置由排列参数计算）' : '自由模式'} / 定位基准 ${entity.anchorMode}`,
+      `- 几何 transform：x=${x}, y=${y}, w=${w}, h=${h}, rotation=${rotation}`,
+      `- 文本内容：${entity.visual.text || '（无）'}`,
+      `- 默认显隐：${entity.defaultVisibility ?? 'visible'}，时间窗：${describeTimeWindow(entity)}`,
+      '',
+      '**完整配置 JSON**（可用舞台工具按 nodeId + entityId 精确修改）：',
+      fenced('json', JSON.stringify(entity, null, 2)),
+    ]);
+  },
+};
+
+function describeTimeWindow({ timeWindow }: StageEntity): string {
+  if (!timeWindow) return '全时段';
+  return `${timeWindow.from}s ~ ${timeWindow.to === -1 ? '画面结束' : `${timeWindow.to}s`}`;
+}

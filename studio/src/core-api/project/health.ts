@@ -1,0 +1,135 @@
+/** What may be wrong with a work. The report only advises: it blocks neither edits nor saving. */
+import {
+  EndingTypeSchema,
+  getSystemVariable,
+  type PloqChapter,
+  type PloqConnection,
+  type PloqSnapshot,
+  type PloqVariable,
+  stageVariableScope,
+  type UniversalStageData,
+} from '#schema';
+import type { StoryNode } from '#studio/state/edits/connections.ts';
+import { validateLoadingScreenHealth } from '#studio/state/export/loadingScreen.ts';
+import { connectionsOf } from '../graph/topology.ts';
+import { describeBreach } from '../variables/variables.ts';
+
+export interface HealthIssue {
+  severity: 'error' | 'warn';
+  message: string;
+  chapterIndex?: number;
+  /** A node, an entity of the loading screen, a variable or a prop. */
+  nodeId?: string;
+}
+
+export function validateProjectHealth(snapshot: PloqSnapshot): { passed: boolean; issues: HealthIssue[] } {
+  const { chapters, main, variables } = snapshot;
+  const issues: HealthIssue[] = [
+    ...validateLoadingScreenHealth(snapshot),
+    ...chapters.flatMap((chapter, chapterIndex) =>
+      [...looseEnds(chapter.connections, [chapter]), ...checkScenes(snapshot, chapter)].map((issue) => ({
+        ...issue,
+        chapterIndex,
+      })),
+    ),
+    ...looseEnds(main.globalConnections, chapters),
+    ...variables.importantInfo.flatMap((variable) => [...checkBounds(variable)]),
+    ...checkReferences(snapshot),
+  ];
+  return { passed: issues.every(({ severity }) => severity !== 'error'), issues };
+}
+
+const warn = (nodeId: string, message: string): HealthIssue => ({ severity: 'warn', message, nodeId });
+
+function* looseEnds(connections: readonly PloqConnection[], chapters: readonly PloqChapter[]): Generator<HealthIssue> {
+  const ids = new Set(chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id)));
+  for (const { source, target } of connections) {
+    if (!ids.has(source)) yield { severity: 'error', message: `连线源节点不存在: ${source}` };
+    if (!ids.has(target)) yield { severity: 'error', message: `连线目标节点不存在: ${target}` };
+  }
+}
+
+function* checkScenes(snapshot: PloqSnapshot, chapter: PloqChapter): Generator<HealthIssue> {
+  const connections = connectionsOf(snapshot, chapter);
+  const reached = new Set(connections.map(({ target }) => target));
+  const leadingOn = new Set(connections.map(({ source }) => source));
+  for (const { id, label, videoAssetId, isEntry, endingStage } of chapter.scenes) {
+    const name = label || id;
+    if (!videoAssetId) yield warn(id, `场景节点 [${name}] 未关联视频素材`);
+    if (!isEntry && !reached.has(id)) yield warn(id, `场景节点 [${name}] 为不可达孤儿节点`);
+    const dressed = EndingTypeSchema.options.filter((slot) => endingStage?.[slot]?.entities.length).join('/');
+    if (dressed && leadingOn.has(id)) {
+      yield warn(
+        id,
+        `场景 [${name}] 有后续连线（非终点），其结局结算舞台（${dressed}）上的贴片不会在正常播放中出现；播放期可见的线索/文字请放在交互节点舞台`,
+      );
+    }
+  }
+}
+
+function* checkBounds(variable: PloqVariable): Generator<HealthIssue> {
+  const { name, displayName, min, max } = variable;
+  const subject = `变量 [${displayName || name}]`;
+  if (min !== undefined && max !== undefined && min > max) {
+    yield { severity: 'error', message: `${subject} 取值约束 min(${min}) > max(${max})`, nodeId: name };
+  }
+  const breach = describeBreach(variable);
+  const advice = '运行期写入会被钳制，请用 variables.updateVariable 修正初始值或约束（max 传 null 清除）';
+  if (breach) yield warn(name, `${subject} ${breach}；${advice}`);
+}
+
+function checkReferences({ chapters, variables }: PloqSnapshot): HealthIssue[] {
+  const shownNames = new Map([
+    ...variables.props.map(({ id }) => [id, id] as const),
+    ...variables.importantInfo.map(({ name, displayName }) => [name, displayName || name] as const),
+  ]);
+  const users = new Map<string, Set<string>>();
+
+  function* checkExits({ id, label }: StoryNode, stage: UniversalStageData | undefined, localNames: string[] = []) {
+    for (const { outputId, kind, written } of namedOnExits(stage)) {
+      const { name } = stageVariableScope(written);
+      if (shownNames.has(name)) users.set(name, (users.get(name) ?? new Set<string>()).add(id));
+      else if (!localNames.includes(name) && !getSystemVariable(name)) {
+        yield warn(
+          id,
+          `节点 [${label || id}] 出口 ${outputId} 的${kind}引用了失效变量「${written}」（全局/道具/局部均不存在）；请改用真实 key/prop-id 或删除该${kind}`,
+        );
+      }
+    }
+  }
+
+  function* checkChapter({ interactions, scenes }: PloqChapter) {
+    for (const node of interactions) {
+      const localNames = node.stage?.localVariables.map(({ name }) => name) ?? [];
+      yield* checkExits(node, node.stage, localNames);
+      for (const name of localNames.filter((local) => shownNames.has(local))) {
+        yield warn(
+          node.id,
+          `交互 [${node.label || node.id}] 局部变量「${name}」与全局变量/道具同名；舞台裸名会静默解析到局部，引用全局请显式写 global:${name}`,
+        );
+      }
+    }
+    for (const scene of scenes) {
+      for (const slot of EndingTypeSchema.options) yield* checkExits(scene, scene.endingStage?.[slot]);
+    }
+  }
+
+  const issues = chapters.flatMap((chapter, chapterIndex) =>
+    Array.from(checkChapter(chapter), (issue) => ({ ...issue, chapterIndex })),
+  );
+  const advice =
+    '若只是本画面内的计数/缓冲/开关，改用 stage_addLocalVariable 建局部变量（确需跨场景/进存档/结局条件读取则保留全局）';
+  const usedOnce = [...users].filter(([, nodeIds]) => nodeIds.size === 1);
+  return [
+    ...issues,
+    ...usedOnce.map(([name]) => warn(name, `全局变量 [${shownNames.get(name)}] 仅被单个节点引用；${advice}`)),
+  ];
+}
+
+const namedOnExits = (stage: UniversalStageData | undefined) =>
+  (stage?.outputs ?? [])
+    .flatMap(({ id: outputId, requiredConditions, variableEffects }) => [
+      ...requiredConditions.map(({ variableName }) => ({ outputId, kind: '条件', written: variableName })),
+      ...variableEffects.map(({ variableName }) => ({ outputId, kind: '效果', written: variableName })),
+    ])
+    .filter(({ written }) => written !== '');

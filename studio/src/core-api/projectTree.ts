@@ -1,0 +1,37 @@
+/** Walks of the project folder. Each reads the tree once. */
+import type { TreeNode } from '#studio/platform/desktopBridge.ts';
+import type { StudioFsBridge } from '#studio/state/operations/executionContext.ts';
+
+export interface ProjectFile {
+  name: string;
+  /** From the project's root. */
+  path: string;
+  size: number;
+  mtimeMs: number;
+}
+
+export const childPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
+
+/** Depth first, in the order of the listing. `isEntered` is asked for each folder; those in `start` have depth 1. */
+export async function listProjectFiles(
+  fs: StudioFsBridge,
+  start: string,
+  isEntered: (folder: { name: string; path: string; depth: number }) => boolean,
+): Promise<ProjectFile[]> {
+  const files: ProjectFile[] = [];
+  const walk = (nodes: readonly TreeNode[], folder: string, depth: number) => {
+    for (const node of nodes) {
+      const { name } = node;
+      const path = childPath(folder, name);
+      if (!node.isDir) files.push({ name, path, size: node.size, mtimeMs: node.mtimeMs });
+      else if (isEntered({ name, path, depth })) walk(node.children, path, depth + 1);
+    }
+  };
+  const tree = await fs.readTree(start);
+  if (tree?.isDir) walk(tree.children, start, 1);
+  return files;
+}
+
+export const fileNameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1) || path;
+
+export const linesOf = (text: string): string[] => text.split(/\r?\n/);

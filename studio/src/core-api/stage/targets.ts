@@ -1,0 +1,59 @@
+/** Which of a work's many stages a call means. */
+import {
+  createDefaultLoadingScreen,
+  type EndingType,
+  type PloqSnapshot,
+  type UniversalStageData,
+  UniversalStageDataSchema,
+} from '#schema';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+
+export interface StageTarget {
+  /** With it, the other fields are ignored. */
+  targetType?: 'loading';
+  /** From 0; absent is the first chapter, not the one on screen. */
+  chapterIndex?: number;
+  nodeId?: string;
+  /** A scene has stages only for its endings. */
+  endingSlot?: EndingType;
+}
+
+const defaultLoadingScreen = ({ main }: PloqSnapshot) =>
+  createDefaultLoadingScreen(main.themes, main.meta.screenOrientation);
+
+/** For reading: the default that stands in for a missing loading screen is not stored. */
+export const resolvedLoadingStage = (snapshot: PloqSnapshot): UniversalStageData =>
+  (snapshot.main.loadingScreen ?? defaultLoadingScreen(snapshot)).stage;
+
+const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });
+
+/** `autoCreate` changes the snapshot in place: set it only on the copy inside a patch. */
+export function resolveTargetStage(
+  snapshot: PloqSnapshot,
+  { targetType, chapterIndex = 0, nodeId, endingSlot }: StageTarget,
+  autoCreate = false,
+): UniversalStageData | undefined {
+  if (targetType === 'loading') {
+    if (autoCreate) snapshot.main.loadingScreen ??= defaultLoadingScreen(snapshot);
+    return snapshot.main.loadingScreen?.stage;
+  }
+  const chapter = snapshot.chapters[chapterIndex];
+  if (!chapter) throw new StudioApiError('CHAPTER_NOT_FOUND', `未找到序号为 ${chapterIndex} 的章节`);
+
+  const interaction = chapter.interactions.find(({ id }) => id === nodeId);
+  if (interaction) return autoCreate ? (interaction.stage ??= emptyStage()) : interaction.stage;
+
+  const scene = chapter.scenes.find(({ id }) => id === nodeId);
+  if (!scene) {
+    throw new StudioApiError('NODE_NOT_FOUND', `未在第 ${chapterIndex + 1} 章找到 ID 为 ${nodeId} 的场景或交互节点`);
+  }
+  if (!endingSlot) {
+    throw new StudioApiError(
+      'ENDING_SLOT_REQUIRED',
+      `场景 [${scene.label || scene.id}] 没有播放期舞台，只有结局结算舞台；请显式传 endingSlot（victory/failure）指定结算槽。` +
+        '注意：结算卡只在播放终结于该场景时渲染，正常播放经过的场景看不到其贴片；播放期可见的线索/文字请放在交互节点舞台',
+    );
+  }
+  if (autoCreate) (scene.endingStage ??= {})[endingSlot] ??= emptyStage();
+  return scene.endingStage?.[endingSlot];
+}

@@ -1,0 +1,59 @@
+/** The checks of every operation that writes a condition, an effect or a variable. */
+import { z } from 'zod';
+import {
+  getSystemVariable,
+  type PloqSnapshot,
+  stageVariableScope,
+  type VariableValue,
+  VariableValueSchema,
+} from '#schema';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+
+export const variableTypeSchema = z.enum(['boolean', 'number', 'string']);
+export type VariableType = z.infer<typeof variableTypeSchema>;
+
+/** A refinement for records that hold a type beside a default value. */
+export function validateTypedVariableValue(
+  { type, defaultValue }: { type?: VariableType; defaultValue?: VariableValue },
+  context: z.RefinementCtx,
+): void {
+  if (type === undefined || defaultValue === undefined || typeof defaultValue === type) return;
+  context.addIssue({ code: 'custom', path: ['defaultValue'], message: 'defaultValue 必须与变量 type 一致' });
+}
+
+const typedVariableValueSchema = z
+  .object({ type: variableTypeSchema, defaultValue: VariableValueSchema.optional() })
+  .superRefine(validateTypedVariableValue);
+
+const NEUTRAL_VALUES = { boolean: false, number: 0, string: '' };
+
+export function normalizeVariableValue(
+  type: VariableType,
+  defaultValue?: VariableValue,
+): { type: VariableType; defaultValue: VariableValue } {
+  const { error } = typedVariableValueSchema.safeParse({ type, defaultValue });
+  if (error) throw new StudioApiError('INVALID_ARGUMENT', z.prettifyError(error));
+  return { type, defaultValue: defaultValue ?? NEUTRAL_VALUES[type] };
+}
+
+export function assertVariableReference(
+  written: string,
+  { variables }: PloqSnapshot,
+  localNames: readonly string[] = [],
+): void {
+  const name = stageVariableScope(written).name.trim();
+  if (!name) throw new StudioApiError('INVALID_ARGUMENT', '变量引用不能为空');
+  const isKnown =
+    variables.importantInfo.some((variable) => variable.name === name) ||
+    variables.props.some(({ id }) => id === name) ||
+    localNames.includes(name) ||
+    getSystemVariable(name) !== undefined;
+  if (isKnown) return;
+  const prop = variables.props.find((candidate) => candidate.name === name);
+  throw new StudioApiError(
+    'INVALID_ARGUMENT',
+    prop
+      ? `道具引用必须用 prop-id（显示名仅展示，运行期按 id 键控）：「${name}」应写 ${prop.id}`
+      : `未找到变量「${name}」；全局变量用 variables.listAll 的 key，道具用 prop-id`,
+  );
+}

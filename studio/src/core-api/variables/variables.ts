@@ -1,0 +1,236 @@
+/** The story's numbers and props, and the exits that use them. */
+import {
+  type PloqChangeToast,
+  PloqChangeToastSchema,
+  type PloqProp,
+  PloqPropSchema,
+  type PloqSnapshot,
+  type PloqVariable,
+  PloqVariableSchema,
+  type StageOutput,
+  type VariableValue,
+} from '#schema';
+import { withoutProp, withoutVariable, namesStoryKey } from '#studio/state/document/variableDeletion.ts';
+import { changeEntry, ITEMS, makeNewProp, VARIABLES } from '#studio/state/edits/inventory.ts';
+import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { givenFields } from '../givenFields.ts';
+import { commitEdit, requireText } from '../graph/chapterAccess.ts';
+
+export function listAll(context: StudioExecutionContext) {
+  const { importantInfo, props } = context.getSnapshot().variables;
+  return {
+    variables: importantInfo.map(({ name, displayName, initialValue, description, ...optional }) => ({
+      key: name,
+      displayName: displayName || name,
+      type: typeof initialValue,
+      defaultValue: initialValue,
+      description,
+      ...givenFields({ ...optional, iconAssetId: optional.iconAssetId || undefined }),
+    })),
+    items: props.map(({ id, name, description }) => ({ id, name, description })),
+  };
+}
+
+/** What variables and props have in common. */
+interface Presentation {
+  iconAssetId?: string;
+  changeToast?: Partial<PloqChangeToast>;
+}
+
+const checkedIcon = ({ iconAssetId }: Presentation) => iconAssetId && assertMediaReference(iconAssetId);
+
+function mergedToast({ changeToast }: Presentation, stored?: PloqChangeToast): PloqChangeToast | undefined {
+  if (!changeToast) return undefined;
+  const given = givenFields({ ...changeToast, iconAssetId: checkedIcon(changeToast) });
+  return PloqChangeToastSchema.parse({ ...stored, ...given });
+}
+
+// Variables
+
+const findVariable = ({ variables }: PloqSnapshot, key: string) =>
+  variables.importantInfo.find(({ name }) => name === key);
+
+function assertWithinBounds({ initialValue, min, max }: Pick<PloqVariable, 'initialValue' | 'min' | 'max'>): void {
+  if (min !== undefined && max !== undefined && min > max) {
+    throw new StudioApiError('INVALID_ARGUMENT', `min(${min}) 不能大于 max(${max})`);
+  }
+  const breach = describeBreach({ initialValue, min, max });
+  if (breach)
+    throw new StudioApiError('INVALID_ARGUMENT', `${breach}；运行期变量写入会被钳制到该范围，请先修正初始值或约束`);
+}
+
+/** Null while the variable starts within its bounds. */
+export function describeBreach({ initialValue, min, max }: Pick<PloqVariable, 'initialValue' | 'min' | 'max'>) {
+  if (typeof initialValue !== 'number') return null;
+  if (initialValue >= (min ?? -Infinity) && initialValue <= (max ?? Infinity)) return null;
+  return `初始值 ${initialValue} 超出取值约束 [${min ?? '-∞'}, ${max ?? '+∞'}]`;
+}
+
+interface VariableFields extends Presentation {
+  key: string;
+  displayName?: string;
+  description?: string;
+  defaultValue?: number;
+}
+
+export function createVariable(
+  params: VariableFields & { min?: number; max?: number },
+  context: StudioExecutionContext,
+) {
+  const { description, defaultValue = 0, min, max } = params;
+  const key = requireText(params.key, '变量键名不能为空');
+  const displayName = params.displayName?.trim() || key;
+  const fields = { name: key, displayName, initialValue: defaultValue, description, min, max };
+  assertWithinBounds(fields);
+  if (findVariable(context.getSnapshot(), key)) {
+    const message = `变量「${key}」已存在；修改请用 variables.updateVariable（合并语义，不清引用），重建会丢失既有配置`;
+    throw new StudioApiError('VARIABLE_ALREADY_EXISTS', message);
+  }
+  const variable = PloqVariableSchema.parse(givenFields({ ...fields, changeToast: mergedToast(params) }));
+  context.commitSnapshotPatch((work) => void work.variables.importantInfo.push(variable), {
+    description: `新增全局变量: ${displayName}`,
+  });
+  return { success: true, key, displayName, type: 'number', defaultValue };
+}
+
+/** A bound of null is cleared. */
+export function updateVariable(
+  params: VariableFields & { min?: number | null; max?: number | null },
+  context: StudioExecutionContext,
+) {
+  const key = params.key.trim();
+  const stored = findVariable(context.getSnapshot(), key);
+  if (!stored) {
+    const message = `未找到键名为「${key}」的全局变量（variables.listAll 返回 variables[].key）`;
+    throw new StudioApiError('VARIABLE_NOT_FOUND', message);
+  }
+  const given = givenFields({
+    displayName: params.displayName === undefined ? undefined : requireText(params.displayName, 'displayName 不能为空'),
+    description: params.description,
+    defaultValue: params.defaultValue,
+    min: params.min,
+    max: params.max,
+    iconAssetId: checkedIcon(params),
+    changeToast: mergedToast(params, stored.changeToast),
+  });
+  const { defaultValue = stored.initialValue, min = stored.min, max = stored.max, ...others } = given;
+  const changes = { ...others, initialValue: defaultValue, min: min ?? undefined, max: max ?? undefined };
+  assertWithinBounds(changes);
+  commitEdit(context, (work) => ({ ...work, variables: changeEntry(VARIABLES, work.variables, stored, changes) }), {
+    description: `修改全局变量: ${stored.displayName || key}`,
+  });
+  return { success: true, key, changedFields: Object.keys(given) };
+}
+
+export function deleteVariable(params: { key: string }, context: StudioExecutionContext) {
+  const key = requireText(params.key, '变量键名不能为空');
+  const snapshot = context.getSnapshot();
+  const stored = findVariable(snapshot, key);
+  if (!stored) {
+    const { importantInfo, props } = snapshot.variables;
+    const itemHint = props.some(({ id }) => id === key) ? '该 ID 是道具/线索，请改用 variables.deleteItem。' : '';
+    const known = importantInfo.map(({ name }) => name).join(', ');
+    const choice = known ? `当前可用变量键名: ${known}` : '当前工程没有全局变量';
+    throw new StudioApiError('VARIABLE_NOT_FOUND', `未找到键名为「${key}」的全局变量。${itemHint}${choice}`);
+  }
+  const displayName = stored.displayName || key;
+  commitEdit(context, (work) => withoutVariable(work, key), { description: `删除全局变量: ${displayName}` });
+  return { deletedKey: key, displayName, ...countCleaned(snapshot, context.getSnapshot()) };
+}
+
+const KEYWORDS = new Set(['true', 'false', 'null', 'undefined', 'hasItem', 'getItemCount']);
+
+/** Looks at the names only: the expression is never evaluated. */
+export function validateExpression(expression: string, context: StudioExecutionContext) {
+  const identifiers = new Set(expression.match(/[\p{L}_][\p{L}\p{N}_]*/gu));
+  const referencedVariables = [...identifiers].filter((word) => !KEYWORDS.has(word));
+  const unknownVariables = referencedVariables.filter((name) => !findVariable(context.getSnapshot(), name));
+  const valid = unknownVariables.length === 0;
+  const error = `表达式引用了未定义的变量: ${unknownVariables.join(', ')}`;
+  return { valid, referencedVariables, unknownVariables, ...(!valid && { error }) };
+}
+
+// Props
+
+interface ItemFields extends Presentation {
+  name?: string;
+  description?: string;
+  defaultValue?: VariableValue;
+  isPersistent?: boolean;
+}
+
+const itemFields = (params: ItemFields, stored?: PloqProp) =>
+  givenFields({
+    name: params.name?.trim(),
+    description: params.description,
+    defaultValue: params.defaultValue,
+    iconAssetId: checkedIcon(params),
+    isPersistent: params.isPersistent,
+    changeToast: mergedToast(params, stored?.changeToast),
+  });
+
+function requireItem(id: string, { variables }: PloqSnapshot): PloqProp {
+  const item = variables.props.find((prop) => prop.id === id.trim());
+  if (!item) throw new StudioApiError('ITEM_NOT_FOUND', `未找到 ID 为「${id.trim()}」的道具/线索`);
+  return item;
+}
+
+export function createItem(params: ItemFields & { name: string }, context: StudioExecutionContext) {
+  const name = requireText(params.name, '道具名称不能为空');
+  const item = PloqPropSchema.parse({ ...makeNewProp(), ...itemFields(params) });
+  context.commitSnapshotPatch((work) => void work.variables.props.push(item), {
+    description: `新增道具/线索: ${name}`,
+  });
+  return { success: true, item };
+}
+
+export function updateItem(params: ItemFields & { id: string }, context: StudioExecutionContext) {
+  const stored = requireItem(params.id, context.getSnapshot());
+  const changes = itemFields(params, stored);
+  commitEdit(context, (work) => ({ ...work, variables: changeEntry(ITEMS, work.variables, stored, changes) }), {
+    description: `修改道具/线索: ${stored.name}`,
+  });
+  return { id: stored.id, changedFields: Object.keys(changes) };
+}
+
+export function deleteItem(params: { id: string }, context: StudioExecutionContext) {
+  const snapshot = context.getSnapshot();
+  const { id, name } = requireItem(params.id, snapshot);
+  commitEdit(context, (work) => withoutProp(work, id), { description: `删除道具/线索: ${name}` });
+  return { deletedId: id, name, ...countCleaned(snapshot, context.getSnapshot()) };
+}
+
+// Uses on exits
+
+function countCleaned(before: PloqSnapshot, after: PloqSnapshot) {
+  const count = ({ chapters }: PloqSnapshot, list: keyof Pick<StageOutput, 'requiredConditions' | 'variableEffects'>) =>
+    chapters
+      .flatMap(({ interactions }) => interactions.flatMap(({ stage }) => stage?.outputs ?? []))
+      .reduce((sum, output) => sum + output[list].length, 0);
+  return {
+    cleanedConditionsCount: count(before, 'requiredConditions') - count(after, 'requiredConditions'),
+    cleanedEffectsCount: count(before, 'variableEffects') - count(after, 'variableEffects'),
+  };
+}
+
+export function findUsages(key: string, context: StudioExecutionContext) {
+  return context.getSnapshot().chapters.flatMap(({ unitId, interactions }, chapterIndex) =>
+    interactions.flatMap(({ id, label, number, stage }) =>
+      (stage?.outputs ?? []).flatMap((output) =>
+        Object.entries({ condition: output.requiredConditions, effect: output.variableEffects })
+          .filter(([, terms]) => terms.some(({ variableName }) => namesStoryKey(stage!, variableName, key.trim())))
+          .map(([usageType]) => ({
+            chapterIndex,
+            chapterUnitId: unitId,
+            interactionId: id,
+            interactionLabel: label || number,
+            optionId: output.id,
+            optionText: output.name,
+            usageType,
+          })),
+      ),
+    ),
+  );
+}
