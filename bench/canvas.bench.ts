@@ -12,6 +12,9 @@ const RUNS = 3;
 /** To the zoom at which the author works with a good part of the story in view, and to the smallest one. */
 const HALF_SIZE = 0.5;
 const WHOLE_CHAPTER = 0.15;
+const PAN_MOVES = 60;
+/** A pointer move that takes twice this is quick enough, whatever the plain element takes. */
+const LEAST_MOVE_MS = 1.5;
 
 export const rows: BenchRow[] = [
   {
@@ -20,6 +23,8 @@ export const rows: BenchRow[] = [
     unit: 's',
     run: () => withCanvases(async (large, small) => ((await openTime(large)) - (await openTime(small))) / 1000),
   },
+  panCost('300', 100),
+  panCost('3,000', 1000),
   againstSmallOne('pan the view of 3,000 nodes at half size', pan),
   againstSmallOne('zoom in 3,000 nodes from half size', zoom),
   againstSmallOne('drag a node among 3,000 at half size', dragNode),
@@ -50,6 +55,53 @@ function againstSmallOne(name: string, gesture: Gesture): BenchRow {
       return (await frameTime(large, gesture)) / (await frameTime(small, gesture));
     });
   return { name: `${name}, against three nodes`, limit: 1.2, run };
+}
+
+/** Frame times come in steps of 16.7 ms, and hide how little is left of them. */
+function panCost(nodes: string, interactions: number): BenchRow {
+  const run = async () => {
+    const studio = await openChapter(interactions);
+    try {
+      const { page } = studio;
+      await zoomOut(page, HALF_SIZE);
+      const own = await timeOfPanMove(page);
+      await page.evaluate(coverWithPlainElement);
+      const plain = await timeOfPanMove(page);
+      return own / Math.max(LEAST_MOVE_MS, plain);
+    } finally {
+      await studio.end();
+    }
+  };
+  return { name: `main thread for each move of a pan in ${nodes} nodes, against one plain element`, limit: 2, run };
+}
+
+/** Processor time in milliseconds, over pans that each bring new cards into view. */
+async function timeOfPanMove(page: Page): Promise<number> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const total = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  };
+  let time = 0;
+  for (let i = 0; i < RUNS; i++) {
+    const before = await total();
+    await pan(page);
+    time += (await total()) - before;
+    await page.waitForTimeout(1000);
+  }
+  await devtools.detach();
+  return time / RUNS / PAN_MOVES;
+}
+
+function coverWithPlainElement(): void {
+  const cover = document.createElement('div');
+  const plain = cover.appendChild(document.createElement('div'));
+  cover.style.cssText = 'position: fixed; inset: 0; z-index: 9999; background: #111';
+  plain.style.cssText = 'width: 300px; height: 200px; background: #888; will-change: transform';
+  cover.onpointermove = ({ x, y }) => (plain.style.transform = `translate(${x}px, ${y}px)`);
+  document.getElementById('root')!.hidden = true;
+  document.body.append(cover);
 }
 
 /** Two studios side by side, so that both have the same machine. */
@@ -144,7 +196,7 @@ function recordFrames() {
 async function pan(page: Page): Promise<void> {
   await page.mouse.move(700, 450);
   await page.mouse.down({ button: 'middle' });
-  await page.mouse.move(400, 300, { steps: 60 });
+  await page.mouse.move(400, 300, { steps: PAN_MOVES });
   await page.mouse.up({ button: 'middle' });
 }
 

@@ -84,6 +84,20 @@ test('a branch is added beside the countdown handle, and the work starts by keyb
   await expect(start).toBeHidden();
 });
 
+test('the view follows a drag, and rests where it was let go', async ({ page }) => {
+  const card = cardsOf(page, '桌上的火柴');
+  await select(page, '桌上的火柴');
+  const [x, y] = (await centreOf(card)).map(Math.round) as [number, number];
+  const shift = async () => (await centreOf(card)).map((at, axis) => Math.round(at) - [x, y][axis]!);
+  await page.mouse.move(900, 700);
+  await page.mouse.down({ button: 'middle' });
+  await page.mouse.move(650, 750, { steps: 5 });
+  await expect.poll(shift).toEqual([-250, 50]);
+  await page.mouse.up({ button: 'middle' });
+  await expect(page.locator('[data-sliding]')).toHaveCount(0);
+  expect(await shift()).toEqual([-250, 50]);
+});
+
 test('a close that cannot save says what the next one would cost', async ({ page, studio }) => {
   await select(page, '桌上的火柴');
   renameSync(join(studio.folder, 'work'), join(studio.folder, 'moved'));

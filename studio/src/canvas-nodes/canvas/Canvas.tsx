@@ -36,6 +36,7 @@ import type { CanvasProps } from './props.ts';
 import { CanvasQuickFinder } from './quickFinder.tsx';
 import { useCanvasRightDragPan } from './rightDragPan.ts';
 import { type SelectionReport, useCanvasSelectionSync } from './selectionSync.ts';
+import { SlidingPan } from './slidingPan.ts';
 import { SnappingConnectionLine } from './snapping.tsx';
 import { ZoomTitleVars } from './titleZoom.tsx';
 import { CanvasToolbar } from './toolbar.tsx';
@@ -179,6 +180,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 onFocusNodeConsumed={props.onFocusNodeConsumed}
               />
               <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
+              <SlidingPan />
               <ZoomTitleVars isLargeChapter={isLargeChapter} />
             </ReactFlow>
           </CanvasNodeUpdateContext>

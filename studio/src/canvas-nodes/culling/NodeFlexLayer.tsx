@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/state/view/selection.ts';
 import { cancelFlexJob, requestCull, requestMount } from './flexQueue.ts';
-import { useInCanvasScope, useSoftCulling } from './softCulling.tsx';
+import { useSoftCulling, useStartsCulled } from './softCulling.tsx';
 
 /** A view that only passes by shouldn't cost the previews. */
 export const DEFAULT_CULL_DEBOUNCE_MS = 300;
@@ -48,7 +48,7 @@ export function NodeFlexLayer({
   const [isBusy, keepAlive] = useKeepAlive();
   const isWanted = !isOffScreen || keepMounted || isSelected || hasFocus || isBusy;
 
-  const [isCulled, setIsCulled] = useState(useInCanvasScope());
+  const [isCulled, setIsCulled] = useState(useStartsCulled());
   useEffect(() => {
     if (isWanted !== isCulled) return undefined;
     const job = () => setIsCulled(!isWanted);

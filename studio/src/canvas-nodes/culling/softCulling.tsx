@@ -118,12 +118,19 @@ export function CanvasCullingScope({ children }: { children: ReactNode }) {
   return <CanvasScope value>{children}</CanvasScope>;
 }
 
-export const useInCanvasScope = (): boolean => useContext(CanvasScope);
+const useInCanvasScope = (): boolean => useContext(CanvasScope);
+
+let isMountingAhead = false;
+
+/** Cards that are mounted just ahead of a moving view come whole: step by step they would have it painted again and again. */
+export const setMountingAhead = (isOn: boolean): void => void (isMountingAhead = isOn);
+
+export const useStartsCulled = (): boolean => useInCanvasScope() && !isMountingAhead;
 
 /** Whether the node is too far off to be drawn in full. Within the canvas it first has to be seen. */
 export function useSoftCulling(nodeId: string): boolean {
   const isCullable = useInCanvasScope() && typeof IntersectionObserver !== 'undefined';
-  const [isCulled, setIsCulled] = useState(isCullable);
+  const [isCulled, setIsCulled] = useState(useStartsCulled());
   useEffect(
     () => (isCullable ? attachSoftCulling(nodeId, (isVisible) => setIsCulled(!isVisible)) : undefined),
     [nodeId, isCullable],
