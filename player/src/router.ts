@@ -7,6 +7,7 @@ const PAGES: Record<string, Page> = {
   '#/pages/simulator/index': () => import('./pages/SimulatorPage.vue'),
   '#/pages/stage-preview/index': () => import('./pages/StagePreviewPage.vue'),
   '#/pages/starchart/index': () => import('./pages/StarChartPage.vue'),
+  '#/pages/preview/index': () => import('./pages/ModuleHostPage.vue'),
 };
 
 export function findPage(hash: string): Page {

@@ -17,10 +17,14 @@ export function findSurface({ official }: ExtensionPlan, surfaceId: string): Sur
     const view = activeOfficialViews(entry).find((candidate) => popupSurface(candidate) === surfaceId);
     const folder = entry.definition.sourceDir;
     if (!view || !hasOfficialCode(folder)) continue;
-    const { lane = 'content', presentation = 'fullscreen' } = view;
-    return { id: surfaceId, lane, presentation, folder, viewId: view.id };
+    return surfaceOf(surfaceId, folder, view);
   }
   return undefined;
+}
+
+export function surfaceOf(id: string, folder: string, view: PloqExtensionView): Surface {
+  const { lane = 'content', presentation = 'fullscreen' } = view;
+  return { id, lane, presentation, folder, viewId: view.id };
 }
 
 /** Without a star chart, the chapter list shows the viewer's progress. */

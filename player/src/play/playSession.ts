@@ -17,6 +17,7 @@ import { pictureOfNode } from '../media/picture.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
 import type { MountedStage } from '../stage/stageHost.ts';
+import { describeStory, type StoryDataSource, wayOf, withProgress } from '../story/dataSource.ts';
 import type { ExitAuthor, StoryEvent } from '../story/events.ts';
 import { toRecord } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
@@ -283,6 +284,10 @@ export class PlaySession {
   }
 
   // ---- Pages over the story, which waits behind them
+
+  describeStory(): StoryDataSource {
+    return withProgress(describeStory(this.work.snapshot, this.runner.graph), wayOf(this.runner));
+  }
 
   openSurface(surfaceId: string): void {
     this.#open(findSurface(this.work.plan, surfaceId), surfaceId);

@@ -21,6 +21,9 @@ import {
 } from '#studio/state/view/viewState.ts';
 
 const Sandbox = lazy(async () => ({ default: (await import('#studio/layout/simulator/Sandbox.tsx')).Sandbox }));
+const SkinPreview = lazy(async () => ({
+  default: (await import('#studio/layout/skin-preview/StarChartEditorView.tsx')).StarChartEditorView,
+}));
 
 /** Puts the views of the work into the tabs in the middle of the workbench. */
 export function Viewport({ assetResolverVersion }: { assetResolverVersion: number }) {
@@ -28,6 +31,9 @@ export function Viewport({ assetResolverVersion }: { assetResolverVersion: numbe
     <ViewportTabs
       canvasNode={<ChapterCanvas assetResolverVersion={assetResolverVersion} />}
       sandboxNode={<Simulator />}
+      starmapNode={
+<Suspense><SkinPreview /></Suspense>
+}
       consoleNode={<ConsolePanel transpileError={useDocumentView((view) => view.transpileError)} />}
       forceTab={useView((view) => view.forceViewportTab)}
       onForceTabConsumed={() => setView({ forceViewportTab: null })}

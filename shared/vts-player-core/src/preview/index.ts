@@ -4,3 +4,4 @@ export * from './semanticBadge.ts';
 export * from './simulatorProtocol.ts';
 export * from './stagePreviewProtocol.ts';
 export * from './starChartProtocol.ts';
+export * from './moduleHostProtocol.ts';

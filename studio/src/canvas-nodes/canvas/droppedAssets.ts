@@ -1,7 +1,8 @@
 import type { XYPosition } from '@xyflow/react';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/index.ts';
-import { attachCloudAsset, classifyCloudMedia, readCloudAsset, toPosixRelative } from '../media/index.ts';
+import { attachCloudAsset, classifyCloudMedia, readCloudAsset } from '../media/index.ts';
+import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/edits/placement.ts';
 import { errorText } from '#studio/platform/errorText.ts';

@@ -7,7 +7,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { NodeFields } from '#studio/state/edits/nodes.ts';
 import { attachCloudAsset, readCloudAsset } from './cloudAsset.ts';
-import { fileNameOf, importFiles } from './importFile.ts';
+import { fileNameOf, importFiles } from '#studio/state/files/importFile.ts';
 import { bindMedia, classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
 
 const ASSET_ID_MIME = 'text/vts-asset-id';

@@ -19,11 +19,3 @@ export function bindMedia(nodeKind: 'scene' | 'interaction', kind: MediaKind, pa
   if (kind === 'audio' && nodeKind === 'interaction') return { bgm: { audioAssetId: path } };
   return null;
 }
-
-/** Paths outside the project stay whole. */
-export function toPosixRelative(absolutePath: string, projectRoot: string): string {
-  const path = absolutePath.replaceAll('\\', '/');
-  const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
-  if (path === root) return '';
-  return path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path;
-}

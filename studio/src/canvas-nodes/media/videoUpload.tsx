@@ -7,7 +7,7 @@ import { useCanvasNodeUpdate } from '../canvas/nodeUpdate.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { notifyImportFailure, pathOnDisk } from './assetDrop.ts';
-import { importFiles } from './importFile.ts';
+import { importFiles } from '#studio/state/files/importFile.ts';
 
 const NODE_VIDEO_ACCEPT = '.mp4,.m3u8,.webm,.mov,.avi,.mkv,video/*';
 

@@ -74,6 +74,8 @@ export interface PropertyControlSchema {
   showInput?: boolean;
   options?: SelectOptionItem[] | ((context: InspectorContext) => SelectOptionItem[]);
   assetType?: 'video' | 'audio' | 'image';
+  /** Offers the files of one folder of the project, by their paths inside it. */
+  assetScope?: { dir: string; knownRefs?: readonly string[] };
   variant?: InspectorActionSchema['variant'];
   buttons?: InspectorActionSchema[];
   /** Shown while the record holds no value. */

@@ -1,6 +1,7 @@
 /** New mounts take the place of old ones, in one edit. Each function answers which are gone. */
 import type { PloqExtensionSlot } from '#schema';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import type { ExtensionViewMount } from './nodeMounts.ts';
 import { findSlotOccupiers, type SlotReference } from './occupancy.ts';
 import { type MountTarget, planExtensionViewMount } from './planning.ts';
 import {
@@ -45,4 +46,10 @@ export function replaceWithOfficialLayer(extensionId: string, nodeId: string, co
     mountInteractionLayer(extensionId, nodeId, edit);
     return occupiers;
   });
+}
+
+export function removeMounts(mounts: readonly ExtensionViewMount[], context: EditContext): void {
+  inOneEdit(context, mountingMeta(mounts[0]?.extension.id ?? ''), (edit) =>
+    mounts.forEach(({ extension, binding }) => removeBinding(extension.id, binding.id, edit)),
+  );
 }

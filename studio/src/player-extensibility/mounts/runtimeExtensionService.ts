@@ -1,8 +1,11 @@
 /** Every change of where a work's extensions are mounted, and how they are set up there. */
 import { defaultOfficialBindingsFor, materializeOfficialCatalogDefaults, officialViewResultVariables } from '#core';
 import {
+  extControlItemId,
   healControlLayout,
   type PloqExtensionBinding,
+  type PloqExtensionView,
+  type PloqRuntimeExtension,
   type PloqSnapshot,
   pruneOrphanExtensionResultVariables,
   syncExtensionResultVariables,
@@ -18,7 +21,7 @@ import {
   sanitizeBindingConfig,
   validateChange,
 } from './managed.ts';
-import { interactionNodeIds } from './nodeMounts.ts';
+import { interactionNodeIds, resolveBindingView } from './nodeMounts.ts';
 
 export type EditContext = Pick<StudioExecutionContext, 'getSnapshot' | 'commitSnapshotPatch'>;
 
@@ -117,11 +120,120 @@ export function updateBindingConfig(
     extensionId,
     (managed, draft) => {
       const binding = requireBinding(managed, bindingId);
-      const changed = Object.entries(change(binding.config)).filter(([, value]) => value !== undefined);
-      const next = sanitize(draft, managed, { ...binding, config: Object.fromEntries(changed) });
+      const next = sanitize(draft, managed, { ...binding, config: withoutAbsent(change(binding.config)) });
+      const view = resolveBindingView<PloqExtensionView>(managed.definition, binding);
+      if (managed.kind === 'ordinary' && view && view.slot !== 'interaction') {
+        managed.extension.bindings = managed.extension.bindings.map((other) => (other === binding ? next : other));
+        return storeViewConfig(managed.extension, view, next.config);
+      }
       return managed.extension.bindings.map((other) => (other === binding ? next : other));
     },
     { coalesceKey: `binding:${extensionId}:${bindingId}` },
+  );
+}
+
+const withoutAbsent = (config: PloqExtensionBinding['config']) =>
+  Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined));
+
+/** What new mounts of an ordinary extension's view start with. */
+export function setViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext): void {
+  const operationId = `runtime:${extensionId}:view:${viewId}`;
+  commit(
+    context,
+    extensionId,
+    (managed, draft) => {
+      if (managed.kind === 'official') {
+        throw new StudioApiError('RUNTIME_VIEW_CONFIG_UNSUPPORTED', `官方扩展不支持视图配置：${extensionId}`);
+      }
+      const config = withoutAbsent(change(managed.extension.viewConfigs[viewId] ?? {}));
+      const trial = { id: `view:${viewId}`, viewId, config, enabled: false };
+      const view = findBindingView(managed, trial);
+      return storeViewConfig(managed.extension, view, sanitizeBindingConfig(draft, managed, trial).binding.config);
+    },
+    { description: `保存视图配置 ${extensionId}/${viewId}`, operationId, coalesceKey: operationId },
+  );
+}
+
+/** Views that exist once in a work follow their view's settings; those on interactions keep their own. */
+function storeViewConfig(
+  extension: PloqRuntimeExtension,
+  view: PloqExtensionView,
+  config: PloqExtensionBinding['config'],
+): Bindings {
+  if (Object.keys(config).length > 0) extension.viewConfigs[view.id] = config;
+  else delete extension.viewConfigs[view.id];
+  return extension.bindings.map((binding) =>
+    view.slot !== 'interaction' && binding.enabled && binding.viewId === view.id
+      ? { ...binding, config: structuredClone(config) }
+      : binding,
+  );
+}
+
+/** Changes the binding that stands for a view of an official extension in the whole work. */
+function changeOfficialView(
+  extensionId: string,
+  viewId: string,
+  change: (binding: PloqExtensionBinding, managed: ManagedExtension, draft: PloqSnapshot) => PloqExtensionBinding,
+  context: EditContext,
+  meta: Partial<CommitMeta>,
+): void {
+  commit(
+    context,
+    extensionId,
+    (managed, draft) => {
+      if (managed.kind !== 'official') {
+        throw new StudioApiError('RUNTIME_EXTENSION_NOT_FOUND', `官方扩展不在当前目录：${extensionId}`);
+      }
+      const { extension, definition } = managed;
+      const view = definition.views.find(({ id }) => id === viewId);
+      if (!view) throw new StudioApiError('RUNTIME_VIEW_NOT_FOUND', `viewId 不属于官方扩展：${viewId}`);
+      // A record that is made for settings alone switches nothing on.
+      if (!draft.officialExtensions?.includes(extension)) extension.enabled = definition.defaultEnabled;
+      const bindings = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
+      const stored = findViewBinding(bindings, viewId);
+      const fresh = { id: `official:${extensionId}:${viewId}`, viewId, config: {}, enabled: view.slot !== 'interaction' };
+      const next = change(stored ?? fresh, managed, draft);
+      return stored ? bindings.with(bindings.indexOf(stored), next) : [...bindings, next];
+    },
+    { operationId: `runtime:official:${extensionId}`, ...meta },
+  );
+}
+
+export const findViewBinding = (bindings: readonly PloqExtensionBinding[], viewId: string) =>
+  bindings.find((binding) => binding.viewId === viewId && !binding.nodeId);
+
+export function setOfficialViewEnabled(extensionId: string, viewId: string, enabled: boolean, context: EditContext) {
+  changeOfficialView(
+    extensionId,
+    viewId,
+    (binding, managed, { main, runtimeExtensions }) => {
+      const { slot } = findBindingView(managed, binding);
+      if (slot === 'interaction') {
+        const message = `交互视图 ${extensionId}/${viewId} 必须从交互节点面板挂载（需要 nodeId），不支持全局启停`;
+        throw new StudioApiError('RUNTIME_INTERACTION_MOUNT_REQUIRED', message);
+      }
+      if (enabled) managed.extension.enabled = true;
+      if (enabled && slot === 'hudItem') {
+        // The player shows only the buttons that the row names.
+        const { controlLayout } = healControlLayout(main, runtimeExtensions);
+        const hudItems = [...new Set([...controlLayout.hudItems, extControlItemId(extensionId, viewId)])];
+        main.controlLayout = { ...controlLayout, hudItems };
+      }
+      return { ...binding, enabled };
+    },
+    context,
+    { description: `切换官方扩展视图 ${extensionId}/${viewId}` },
+  );
+}
+
+/** For an interaction view this is what new mounts start with. */
+export function setOfficialViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext) {
+  changeOfficialView(
+    extensionId,
+    viewId,
+    (binding, managed, draft) => sanitize(draft, managed, { ...binding, config: withoutAbsent(change(binding.config)) }),
+    context,
+    { description: `配置官方扩展视图 ${extensionId}/${viewId}`, coalesceKey: `official:${extensionId}:${viewId}` },
   );
 }
 
@@ -157,7 +269,8 @@ export function mountInteractionLayer(extensionId: string, nodeId: string, conte
       (binding) => binding.nodeId === nodeId && (!binding.viewId || binding.viewId === view.id),
     );
     const id = earlier?.id ?? `official:${extensionId}:${view.id}:${nodeId}`;
-    const binding = { id, viewId: view.id, nodeId, config: earlier?.config ?? {}, enabled: true };
+    const config = (earlier ?? findViewBinding(extension.bindings, view.id))?.config ?? {};
+    const binding = { id, viewId: view.id, nodeId, config, enabled: true };
     assertBindingTarget(view, binding, interactionNodeIds(draft));
     // Mounting a disabled extension on a node enables it again.
     extension.enabled = true;

@@ -1,13 +1,15 @@
 import { useMemo } from 'react';
-import type { PloqExtensionSlot } from '#schema';
+import type { ControlLayout, PloqEscapeDialogRef, PloqExtensionSlot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { useUiExecutionContext } from '#studio/state/operations/workContext.ts';
+import * as controls from './controlLayout.ts';
 import { findManaged, type ManagedExtension } from './managed.ts';
+import type { ExtensionViewMount } from './nodeMounts.ts';
 import type { SlotReference } from './occupancy.ts';
 import type { MountTarget } from './planning.ts';
-import { replaceWithOfficialLayer, replaceWithView } from './replacing.ts';
+import { removeMounts, replaceWithOfficialLayer, replaceWithView } from './replacing.ts';
 import * as service from './runtimeExtensionService.ts';
 import { slotLabelOf } from './slots.ts';
 import { runtimeExtensionDisplayName } from './viewConfig.ts';
@@ -44,6 +46,16 @@ export function useExtensionViewMounts() {
         service.removeBinding(extensionId, bindingId, requireContext()),
       updateBindingConfig: (extensionId: string, bindingId: string, change: service.ConfigChange) =>
         service.updateBindingConfig(extensionId, bindingId, change, requireContext()),
+      removeMounts: (mounts: readonly ExtensionViewMount[]) => removeMounts(mounts, requireContext()),
+      setViewConfig: (extensionId: string, viewId: string, change: service.ConfigChange) =>
+        service.setViewConfig(extensionId, viewId, change, requireContext()),
+      setOfficialViewEnabled: (extensionId: string, viewId: string, enabled: boolean) =>
+        service.setOfficialViewEnabled(extensionId, viewId, enabled, requireContext()),
+      setOfficialViewConfig: (extensionId: string, viewId: string, change: service.ConfigChange) =>
+        service.setOfficialViewConfig(extensionId, viewId, change, requireContext()),
+      moveControlItem: (id: string, besideId: string) => controls.moveControlItem(id, besideId, requireContext(), t),
+      setHudStyle: (patch: Partial<ControlLayout['hudStyle']>) => controls.setHudStyle(patch, requireContext()),
+      setEscapeDialog: (choice: PloqEscapeDialogRef | undefined) => controls.setEscapeDialog(choice, requireContext()),
     };
   }, [context, t]);
 }

@@ -58,3 +58,6 @@ export function viewConfigFor(
   const defaults = defaultConfigFromSchema(readExtensionConfigSchema(extension, viewId));
   return { ...defaults, ...(Object.hasOwn(stored, viewId) && structuredClone(stored[viewId])) };
 }
+
+export const hasViewConfigSchemas = (extension: Declarations): boolean =>
+  resolveViewConfigSchemas(extension) !== undefined;

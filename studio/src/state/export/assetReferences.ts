@@ -15,6 +15,7 @@ import {
 } from '#schema';
 import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
 import { mapChanged, withFields } from '../edits/records.ts';
+import { visitExtensionSettingAssets } from './extensionSettings.ts';
 import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
 
 /** Answers with what is to stand there instead, or nothing. */
@@ -101,7 +102,7 @@ export function remapAssetReferences(
   map: ReferenceVisitor,
   mapMediaVariable: ReferenceVisitor = map,
 ): PloqSnapshot {
-  return visitStageMediaVariableAssets(walkAssetIdFields(snapshot, map), mapMediaVariable);
+  return visitStageMediaVariableAssets(visitExtensionSettingAssets(walkAssetIdFields(snapshot, map), map), mapMediaVariable);
 }
 
 /** Both maps are by path in the project. */
@@ -129,6 +130,7 @@ export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
   };
   walkAssetIdFields(snapshot, collect);
   visitStageMediaVariableAssets(snapshot, collect);
+  visitExtensionSettingAssets(snapshot, collect, { isInUse: true });
   for (const { assets, enabled } of runtimeExtensions) {
     if (enabled === false) continue;
     for (const asset of Object.values(assets)) if (asset.trim()) collect(asset.trim());

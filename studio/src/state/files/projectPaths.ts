@@ -92,3 +92,11 @@ export function normalizeNativePath(path: string | null | undefined): string {
   // Two at the start name a share in the network.
   return path.replace(/(?!^)[\\/]+/g, '\\').replace(/^\//, '\\');
 }
+
+/** Paths outside the project stay whole. */
+export function toPosixRelative(absolutePath: string, projectRoot: string): string {
+  const path = absolutePath.replaceAll('\\', '/');
+  const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
+  if (path === root) return '';
+  return path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path;
+}

@@ -63,14 +63,15 @@ const areFinite = (...values: number[]): boolean => values.every(Number.isFinite
 
 export function moveStarChartNode(work: Work, nodeId: string, { x, y, pinned }: StarChartPosition): PloqVariablesFile {
   if (!areFinite(x, y)) return work.variables;
-  return placeStarChartNodes(work, { ...presentationOf(work).nodePositions, [nodeId]: { x, y, pinned } });
+  return placeStarChartNodes(work, { [nodeId]: { x, y, pinned } });
 }
 
-/** Replaces the positions of all chapters. */
+/** Other nodes, those of other chapters too, stay where they were put. */
 export function placeStarChartNodes(
   work: Work,
-  nodePositions: StarChartPresentation['nodePositions'],
+  positions: StarChartPresentation['nodePositions'],
 ): PloqVariablesFile {
+  const nodePositions = { ...presentationOf(work).nodePositions, ...positions };
   return patchStarChartPresentation(work, { customLayoutEnabled: true, nodePositions });
 }
 

@@ -7,6 +7,7 @@ import type { EndingType, PloqInteraction, PloqScene, PloqSnapshot } from '#sche
 import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import { openDocument } from '../document/openWork.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
+import { type RenderTarget, requestRenderTarget } from './renderTarget.ts';
 import type { SelectedNode } from './selection.ts';
 import { exitFocusMode, getView, selectNode, setView, type StageTarget, type ViewportTab } from './viewState.ts';
 
@@ -118,6 +119,12 @@ function switchViewport({ tab }: { tab: ViewportTab }): void {
   setView({ forceViewportTab: tab });
 }
 
+function openInspectTarget({ target, progress }: Partial<RenderTarget>): void {
+  if (!target) return;
+  requestRenderTarget(target, progress);
+  switchViewport({ tab: 'starmap' });
+}
+
 function toStageTarget(
   { targetType, targetId, targetLabel = '', endingVariant, focusOutputId }: StageEditorRequest,
   work: PloqSnapshot | null,
@@ -152,6 +159,7 @@ export function useWorkbenchNavigation(): void {
   useWindowRequest(REVEAL_STUDIO_LOCATION_EVENT, revealLocation);
   useWindowRequest('vts:view-select-node', showNode);
   useWindowRequest('vts:view-switch-viewport', switchViewport);
+  useWindowRequest('vts:open-inspect-target', openInspectTarget);
 }
 
 /** Requests without a detail ask for nothing. */

@@ -20,7 +20,7 @@ const SPANS = [
 
 export function HudButtonStyleHost({ value, onChange, context, config, label = '按钮外观' }: HostInspectorProps) {
   const modes = allowedModesFromConfig(config);
-  const style = readHudButtonStyle(value, modes);
+  const style = readHudButtonStyle(value ?? { mode: config.defaultMode }, modes);
   const change = (changed: Partial<HudButtonStyle>) => onChange({ ...style, ...changed });
   const images = context.resources?.images;
   return (

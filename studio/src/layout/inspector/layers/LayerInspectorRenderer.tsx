@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import type { ConfigSchema, PloqResources, PloqSnapshot } from '#schema';
+import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { collectInteractionExits, findInteractionNode } from '#studio/player-extensibility/mounts/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -10,10 +11,12 @@ import { fieldToProperty, LayerFieldsContext, withWholeVectors } from './configP
 export interface LayerInspectorRendererProps {
   schema: ConfigSchema;
   config: Record<string, unknown>;
-  /** The interaction that the view is for. */
+  /** The interaction that the view is for; empty for a view of the whole work. */
   nodeId: string;
   resources?: PloqResources | undefined;
   snapshot: PloqSnapshot;
+  /** For extensions whose sources lie in the project. */
+  assetScope?: AssetScope | undefined;
   /** Given only what has changed. */
   onChange: (fields: Record<string, unknown>) => void;
 }
@@ -25,15 +28,16 @@ export function LayerInspectorRenderer({
   nodeId,
   resources,
   snapshot,
+  assetScope,
   onChange,
 }: LayerInspectorRendererProps) {
   const { properties, fields, hostNodeData } = useMemo(
     () => ({
-      properties: Object.entries(schema).flatMap(([key, field]) => fieldToProperty(key, field)),
+      properties: Object.entries(schema).flatMap(([key, field]) => fieldToProperty(key, field, assetScope)),
       fields: { schema, exits: collectInteractionExits(snapshot, nodeId) },
       hostNodeData: attachChapterInfo(findInteractionNode(snapshot, nodeId) ?? { id: nodeId }, snapshot),
     }),
-    [schema, snapshot, nodeId],
+    [schema, snapshot, nodeId, assetScope],
   );
   const shown = useMemo(() => withWholeVectors(schema, config), [schema, config]);
   return (

@@ -2,6 +2,7 @@
 import { createContext, useContext } from 'react';
 import type { ConfigField, ConfigSchema } from '#schema';
 import { parseToRgba, rgbaToCss } from '#studio/components/inputs/colors.ts';
+import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
 import { ColorFieldControl } from '../declarative/controls/index.ts';
 import type { CustomControlProps, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
@@ -13,7 +14,7 @@ export const LayerFieldsContext = createContext<{ schema: ConfigSchema; exits: r
   exits: [],
 });
 
-export function fieldToProperty(key: string, field: ConfigField): PropertyControlSchema[] {
+export function fieldToProperty(key: string, field: ConfigField, assetScope?: AssetScope): PropertyControlSchema[] {
   const { label, description: help } = field;
   const row = { key, label, help, defaultValue: 'default' in field ? field.default : undefined };
   switch (field.type) {
@@ -31,7 +32,7 @@ export function fieldToProperty(key: string, field: ConfigField): PropertyContro
     case 'select':
       return [{ ...row, type: 'select', options: field.options }];
     case 'asset':
-      return [{ ...row, type: 'asset', assetType: field.accept ?? 'image' }];
+      return [{ ...row, type: 'asset', assetType: field.accept ?? 'image', assetScope }];
     case 'host':
       return [{ ...row, type: 'host', host: field.host }];
     case 'vec2':

@@ -23,6 +23,9 @@ export function AssetPickerFieldControl({ schema, value, disabled, onChange, con
           kind={kind}
           onChange={onChange}
           searchPlaceholder={schema.placeholder}
+          scope={schema.assetScope}
+          resetLabel={context.t('inspector.extView.reset_default', '重置为默认值')}
+          onReset={schema.defaultValue ? () => onChange(schema.defaultValue) : undefined}
         />
       )}
     </PropertyRow>

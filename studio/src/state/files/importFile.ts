@@ -1,5 +1,5 @@
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { toPosixRelative } from './mediaKinds.ts';
+import { toPosixRelative } from './projectPaths.ts';
 
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1)!;
 

@@ -1,0 +1,68 @@
+import {
+  isModuleAddress,
+  type ModuleAddress,
+  type ModuleHostCommand,
+  PLAYER_BRIDGE_SOURCE,
+  PREVIEW_BRIDGE_VERSION,
+  PREVIEW_EXIT_NOTICE,
+  type PreviewEvent,
+  STUDIO_BRIDGE_SOURCE,
+} from '#core';
+import { type PloqSnapshot, setLocalPathResolver } from '#schema';
+import { projectFiles } from '../host/assetAddresses.ts';
+import type { StudioLink } from './studioLink.ts';
+
+export interface ModulePageHost {
+  onStory(snapshot: PloqSnapshot): void;
+  /** Without an address nothing is shown. */
+  onMount(address: ModuleAddress | undefined): void;
+  onEscape(): void;
+  /** What is drawn, once it has been. */
+  describe(): Promise<object>;
+}
+
+type Unsigned<Event> = Event extends unknown ? Omit<Event, 'sessionId'> : never;
+
+/** Lets the studio's skin preview, and its tools, show one module of the player on this page. */
+export class ModuleHostBridge {
+  readonly #studio: StudioLink;
+  readonly #host: ModulePageHost;
+  /** The studio drops events without one, also the first. */
+  #sessionId = 'preview-host';
+
+  constructor(studio: StudioLink, host: ModulePageHost) {
+    this.#studio = studio;
+    this.#host = host;
+    studio.listen((message) => {
+      if (message.source !== STUDIO_BRIDGE_SOURCE || message.version !== PREVIEW_BRIDGE_VERSION) return;
+      if (typeof message.sessionId === 'string') this.#sessionId = message.sessionId;
+      this.#receive(message as ModuleHostCommand);
+    });
+    this.send({ type: 'PREVIEW_READY' });
+  }
+
+  send(event: Unsigned<PreviewEvent>): void {
+    const envelope = { source: PLAYER_BRIDGE_SOURCE, version: PREVIEW_BRIDGE_VERSION, sessionId: this.#sessionId };
+    this.#studio.post({ ...envelope, ...event });
+  }
+
+  tellExit(): void {
+    this.#studio.post({ type: PREVIEW_EXIT_NOTICE });
+  }
+
+  #receive(command: ModuleHostCommand): void {
+    switch (command.type) {
+      case 'PATCH_STORY':
+        return this.#host.onStory(command.snapshot);
+      case 'MOUNT_MODULE':
+        setLocalPathResolver(projectFiles(command.projectRoot));
+        return this.#host.onMount(isModuleAddress(command.address) ? command.address : undefined);
+      case 'UNMOUNT':
+        return this.#host.onMount(undefined);
+      case 'DISPATCH_ESCAPE':
+        return this.#host.onEscape();
+      case 'CAPTURE_REQUEST':
+        return void this.#host.describe().then((dto) => this.send({ type: 'CAPTURE_RESULT', requestId: command.requestId, dto }));
+    }
+  }
+}

@@ -1,0 +1,30 @@
+/** What the studio asks of the player page that shows one module at a time. The page answers with preview events. */
+import type { PloqSnapshot } from '#schema';
+import type { ModuleAddress } from './previewEvents.ts';
+
+export const PREVIEW_BRIDGE_VERSION = 1;
+
+/** Sent without an envelope when what is shown asks to quit the work. */
+export const PREVIEW_EXIT_NOTICE = 'vts:preview-exit-notice';
+
+/** Laid over the way through the story that a module is shown with. */
+export interface ModuleProgress {
+  visitedNodeIds?: string[];
+  exploredEdgeIds?: string[];
+  liveEdgeIds?: string[];
+  activeNodeIds?: string[];
+  currentNodeId?: string | null;
+  chapterIndex?: number;
+}
+
+export type ModuleHostCommand =
+  | { type: 'PATCH_STORY'; revision: string; snapshot: PloqSnapshot }
+  | { type: 'MOUNT_MODULE'; address: ModuleAddress; projectRoot?: string }
+  | { type: 'CAPTURE_REQUEST'; requestId: string; address: ModuleAddress }
+  | { type: 'DISPATCH_ESCAPE' | 'UNMOUNT' };
+
+/** "ext:", an extension's id and perhaps ":" and the id of a view, which may hold colons itself. */
+export function parseExtensionModuleToken(module: string): { extensionId: string; viewId: string | null } | null {
+  const [, extensionId, viewId] = /^ext:([^:]+)(?::(.*))?$/s.exec(module) ?? [];
+  return extensionId ? { extensionId, viewId: viewId || null } : null;
+}

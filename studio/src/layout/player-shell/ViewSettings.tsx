@@ -1,0 +1,164 @@
+/** The settings of one view of an extension. The forms keep no copy: a change is laid over what is stored by then. */
+import { useMemo } from 'react';
+import type { OfficialExtensionDefinition } from '#core';
+import type { ConfigSchema, PloqExtensionBinding, PloqExtensionView, PloqRuntimeExtension, PloqSnapshot } from '#schema';
+import { ErrorLine } from '#studio/components/inspector/index.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import { NoSchemaConfigNotice, useRefusal } from '#studio/layout/inspector/layers/cardParts.tsx';
+import { LayerInspectorRenderer } from '#studio/layout/inspector/layers/LayerInspectorRenderer.tsx';
+import { hasViewConfigSchemas, RuntimeExtensionService, slotLabelOf, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+
+const textsOf = (t: TranslateFn) => (key: string, fallback: string, values?: { count: number }) =>
+  t(`left_sidebar.inspect_ext.${key}`, fallback, values);
+
+interface ExtensionViewConfigPageProps {
+  snapshot: PloqSnapshot;
+  extension: PloqRuntimeExtension;
+  view: PloqExtensionView | undefined;
+  /** The mount that is set up; without one it is the view itself. */
+  binding?: PloqExtensionBinding;
+}
+
+export function ExtensionViewConfigPage({ snapshot, extension, view, binding }: ExtensionViewConfigPageProps) {
+  const { t } = useLanguage();
+  const text = textsOf(t);
+  const actions = useExtensionViewMounts();
+  const viewId = view?.id ?? '';
+  const schema = useMemo(() => withButtonStyle(readViewSchema(extension, viewId), view, t), [extension, viewId, view, t]);
+  const { directory } = extension.source;
+  const isLive = view !== undefined && view.slot !== 'interaction';
+  const scope = binding
+    ? `${text('binding_label', '此处挂载')}：${binding.id}`
+    : isLive
+      ? text('view_config_live_label', '视图配置（实时同步到已挂载实例）')
+      : text('view_config_label', '视图配置（挂载时复制为初始配置）');
+  const hasFields = view !== undefined && Object.keys(schema).length > 0;
+  return (
+    <>
+      <div className="prop-group">
+        <p className="prop-status">{`${text('view_label', '视图')}：${viewId || '—'} · ${scope}`}</p>
+        {hasFields && !binding && isLive && (
+          <p className="prop-status">{text('view_config_sync_notice', '该挂载位是全作品唯一的：这里的参数会实时同步到已挂载实例，预览与真机同一套。')}</p>
+        )}
+        {hasFields && !binding && !isLive && (
+          <TemplateNotice viewId={viewId} bindings={extension.bindings}>
+            {text('view_config_notice', '这里的参数随作品保存；挂到交互节点时会复制一份作为初始配置，之后两边各自独立。')}
+          </TemplateNotice>
+        )}
+        {!hasFields && (hasViewConfigSchemas(extension) ? <NoFieldsNotice /> : <NoSchemaConfigNotice />)}
+      </div>
+      {hasFields && (
+        <SettingsForm
+          key={`${extension.id}:${viewId}`}
+          snapshot={snapshot}
+          schema={schema}
+          config={binding?.config ?? extension.viewConfigs[viewId] ?? {}}
+          assetScope={directory ? { dir: directory, knownRefs: Object.keys(extension.assets) } : undefined}
+          onChange={(change) =>
+            binding ? actions.updateBindingConfig(extension.id, binding.id, change) : actions.setViewConfig(extension.id, viewId, change)
+          }
+        />
+      )}
+    </>
+  );
+}
+
+interface OfficialInspectConfigPaneProps {
+  snapshot: PloqSnapshot;
+  definition: OfficialExtensionDefinition;
+  view: PloqExtensionView;
+}
+
+export function OfficialInspectConfigPane({ snapshot, definition, view }: OfficialInspectConfigPaneProps) {
+  const { t } = useLanguage();
+  const text = textsOf(t);
+  const actions = useExtensionViewMounts();
+  const { id, views, configSchema, viewConfigSchemas } = definition;
+  const declared = viewConfigSchemas?.[view.id] ?? (views.length === 1 ? configSchema : undefined);
+  const schema = useMemo(() => withButtonStyle(declared ?? {}, view, t), [declared, view, t]);
+  const bindings = snapshot.officialExtensions?.find((record) => record.id === id)?.bindings ?? [];
+  const hasFields = Object.keys(schema).length > 0;
+  return (
+    <>
+      <div className="prop-group">
+        <p className="prop-status">{`${text('view_label', '视图')}：${view.id} · ${slotLabelOf(view.slot)}`}</p>
+        {view.slot === 'interaction' && (
+          <TemplateNotice viewId={view.id} bindings={bindings}>
+            {text('official_interaction_template', '交互视图参数为挂载模板：挂到交互节点时复制一份作为初始配置，之后各节点独立。')}
+          </TemplateNotice>
+        )}
+        {!hasFields && <NoFieldsNotice />}
+      </div>
+      {hasFields && (
+        <SettingsForm
+          key={`${id}:${view.id}`}
+          snapshot={snapshot}
+          schema={schema}
+          config={RuntimeExtensionService.findViewBinding(bindings, view.id)?.config ?? {}}
+          onChange={(change) => actions.setOfficialViewConfig(id, view.id, change)}
+        />
+      )}
+    </>
+  );
+}
+
+/** The studio draws the buttons of the player's row, so each has a look to choose, unless it declares its own. */
+function withButtonStyle(schema: ConfigSchema, view: PloqExtensionView | undefined, t: TranslateFn): ConfigSchema {
+  if (view?.slot !== 'hudItem' || 'style' in schema) return schema;
+  const { modes, kind } = view.button ?? {};
+  return {
+    style: {
+      type: 'host',
+      label: t('left_sidebar.controls.hud_button_style', '按钮外观'),
+      description: t('left_sidebar.controls.hud_button_style_hint', '图标 / 贴图由宿主统一绘制（与星路图按钮同款），只有「自定义」需要扩展自己画。'),
+      host: { id: 'hud-button-style', props: { modes, defaultMode: kind === 'custom' ? kind : undefined } },
+    },
+    ...schema,
+  };
+}
+
+interface TemplateNoticeProps {
+  viewId: string;
+  bindings: readonly PloqExtensionBinding[];
+  children: string;
+}
+
+function TemplateNotice({ viewId, bindings, children }: TemplateNoticeProps) {
+  const text = textsOf(useLanguage().t);
+  const count = bindings.filter((binding) => binding.enabled && (binding.viewId ?? viewId) === viewId).length;
+  return (
+    <p className="prop-status is-warning">
+      {children} {count > 0 && text('view_config_mounted', '当前已挂载 {count} 处，各自保留自己的参数。', { count })}
+    </p>
+  );
+}
+
+function NoFieldsNotice() {
+  const text = textsOf(useLanguage().t);
+  return <p className="prop-note">{text('no_config', '该视图无需配置：扩展按视图声明配置项，本视图未声明任何可配项')}</p>;
+}
+
+interface SettingsFormProps {
+  snapshot: PloqSnapshot;
+  schema: ConfigSchema;
+  config: Record<string, unknown>;
+  assetScope?: AssetScope | undefined;
+  onChange: (change: RuntimeExtensionService.ConfigChange) => void;
+}
+
+function SettingsForm({ onChange, ...form }: SettingsFormProps) {
+  const { refusal, attempt } = useRefusal();
+  const store = (fields: Record<string, unknown>) => {
+    // An asset that is taken away leaves the choice to the view again.
+    const values = Object.entries(fields).map(([key, value]) => [key, value === '' && form.schema[key]?.type === 'asset' ? undefined : value]);
+    attempt(() => onChange((stored) => ({ ...stored, ...Object.fromEntries(values) })));
+  };
+  return (
+    <>
+      <LayerInspectorRenderer {...form} nodeId="" resources={form.snapshot.resources} onChange={store} />
+      <ErrorLine text={refusal} />
+    </>
+  );
+}

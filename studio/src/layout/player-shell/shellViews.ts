@@ -1,0 +1,96 @@
+/** The views that a work can put into the player's shell, as its panes list them. */
+import { listOfficialExtensions } from '#core';
+import {
+  extControlItemId,
+  healControlLayout,
+  type PloqExtensionSlot,
+  type PloqExtensionView,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
+  resolveHudButtonSpan,
+} from '#schema';
+import {
+  createMountTarget,
+  type ExtensionViewMount,
+  type ExtensionViewMounts,
+  listSlotMounts,
+  runtimeExtensionDisplayName,
+  viewsForSlot,
+} from '#studio/player-extensibility/mounts/index.ts';
+
+export interface SlotCandidate {
+  id: string;
+  /** The extension's name. */
+  name: string;
+  label: string;
+  extension: PloqRuntimeExtension;
+  view: PloqExtensionView;
+  mounts: ExtensionViewMount[];
+}
+
+/** Of the work's own extensions that are switched on. */
+export function listSlotCandidates(snapshot: PloqSnapshot, slot: PloqExtensionSlot): SlotCandidate[] {
+  const mounted = listSlotMounts(snapshot, slot);
+  const extensions = (snapshot.runtimeExtensions ?? []).filter(({ enabled }) => enabled !== false);
+  return extensions.flatMap((extension) =>
+    viewsForSlot(extension.views, slot).map((view) => {
+      const name = runtimeExtensionDisplayName(extension);
+      const mounts = mounted.filter((mount) => mount.extension.id === extension.id && mount.view.id === view.id);
+      return { id: extControlItemId(extension.id, view.id), name, label: `${name} · ${view.id}`, extension, view, mounts };
+    }),
+  );
+}
+
+/** A view comes back with the settings that it had. */
+export function setMounted({ extension, view, mounts }: SlotCandidate, isOn: boolean, actions: ExtensionViewMounts): void {
+  if (isOn) actions.mountView(extension.id, createMountTarget(extension, view, ''), view.slot);
+  else actions.removeMounts(mounts);
+}
+
+/** The view that stands in for one of the player's own pages. */
+export const resolveRenderSource = (snapshot: PloqSnapshot, slot: PloqExtensionSlot): ExtensionViewMount | undefined =>
+  listSlotMounts(snapshot, slot).find(({ binding }) => !binding.nodeId);
+
+export interface HudRow {
+  id: string;
+  label: string;
+  span: number;
+  isOfficial: boolean;
+  isMounted: boolean;
+  /** It has a place in the row, and so can be moved. */
+  isPlaced: boolean;
+  setMounted: (isOn: boolean, actions: ExtensionViewMounts) => void;
+}
+
+/** In the order of the row, then those that have no place in it. Buttons of extensions that are off keep theirs unseen. */
+export function listHudRows(snapshot: PloqSnapshot): HudRow[] {
+  const { main, runtimeExtensions = [], officialExtensions } = snapshot;
+  const own = listSlotCandidates(snapshot, 'hudItem').map((candidate) => ({
+    id: candidate.id,
+    label: candidate.label,
+    span: resolveHudButtonSpan(candidate.view.button),
+    isOfficial: false,
+    isMounted: candidate.mounts.length > 0,
+    setMounted: (isOn: boolean, actions: ExtensionViewMounts) => setMounted(candidate, isOn, actions),
+  }));
+  const official = listOfficialExtensions()
+    .filter(({ id }) => !runtimeExtensions.some((extension) => extension.id === id))
+    .flatMap(({ id, name, views, defaultEnabled }) => {
+      const record = officialExtensions?.find((other) => other.id === id);
+      return viewsForSlot(views, 'hudItem').map((view) => ({
+        id: extControlItemId(id, view.id),
+        label: `${name} · ${view.id}`,
+        span: resolveHudButtonSpan(view.button),
+        isOfficial: true,
+        isMounted: record
+          ? record.enabled && record.bindings.some(({ enabled, viewId }) => enabled && viewId === view.id)
+          : defaultEnabled,
+        setMounted: (isOn: boolean, actions: ExtensionViewMounts) => actions.setOfficialViewEnabled(id, view.id, isOn),
+      }));
+    });
+  const { hudItems } = healControlLayout(main, runtimeExtensions).controlLayout;
+  const placeOf = ({ id, isPlaced }: HudRow) => (isPlaced ? hudItems.indexOf(id) : hudItems.length);
+  return [...own, ...official]
+    .map((row) => ({ ...row, isPlaced: hudItems.includes(row.id) }))
+    .toSorted((a, b) => placeOf(a) - placeOf(b));
+}

@@ -1,0 +1,78 @@
+import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { type ModuleAddress, type ModuleTarget, parseExtensionModuleToken, PREVIEW_EXIT_NOTICE } from '#core';
+import type { PloqSnapshot } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { registerPreviewHostBridge } from '#studio/core-api/previewHost.ts';
+import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
+import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
+import { ModuleHostClient } from './moduleHostClient.ts';
+
+export interface ModuleHostHandle {
+  dispatchEscape: () => void;
+}
+
+interface ModuleHostFrameProps {
+  ref: Ref<ModuleHostHandle>;
+  snapshot: PloqSnapshot;
+  address: ModuleAddress;
+  projectRoot: string | null;
+}
+
+/** One module of the player, fed with the open work. Tool operations drive the same page. */
+export function ModuleHostFrame({ ref, snapshot, address, projectRoot }: ModuleHostFrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const client = useRef<ModuleHostClient>(null);
+  const [isReady, setReady] = useState(false);
+  usePlayerChords(frame);
+  useImperativeHandle(ref, () => ({ dispatchEscape: () => client.current?.dispatchEscape() }), []);
+
+  useEffect(() => {
+    const element = frame.current!;
+    const opened = new ModuleHostClient(element, projectRoot, () => setReady(true));
+    client.current = opened;
+    const unregister = registerPreviewHostBridge(opened);
+    const tellExit = ({ source, data }: MessageEvent<{ type?: unknown } | null>) => {
+      if (source !== element.contentWindow || data?.type !== PREVIEW_EXIT_NOTICE) return;
+      notify('info', '预览模式：已请求退出，不会执行真实退出');
+    };
+    window.addEventListener('message', tellExit);
+    return () => {
+      window.removeEventListener('message', tellExit);
+      unregister();
+      opened.destroy();
+    };
+  }, [projectRoot]);
+
+  // The story first, then the module that shows it.
+  useEffect(() => {
+    if (isReady) client.current?.patchStory(snapshot);
+  }, [isReady, snapshot]);
+  const addressText = JSON.stringify(address);
+  useEffect(() => {
+    if (isReady) client.current?.mountModule(JSON.parse(addressText) as ModuleAddress);
+  }, [isReady, addressText]);
+
+  const token = parseExtensionModuleToken(address.module);
+  return (
+    // The main process reads these attributes when it takes a screenshot for an outside client.
+    <iframe
+      ref={frame}
+      title={`module-host-${address.module}`}
+      src={resolveModulePlayerUrl('preview')}
+      allow="autoplay; fullscreen"
+      data-preview-pan-surface="true"
+      data-preview-module={address.module}
+      data-preview-extension-id={token?.extensionId ?? ''}
+      data-preview-view-id={token?.viewId ?? ''}
+      data-preview-target-kind={address.target.kind}
+      data-preview-target-id={previewTargetId(address.target)}
+      data-preview-ready={isReady}
+    />
+  );
+}
+
+function previewTargetId(target: ModuleTarget): string {
+  if ('nodeId' in target) return target.nodeId;
+  if ('bindingId' in target) return target.bindingId;
+  return target.kind === 'chapter' ? String(target.chapterIndex) : '';
+}

@@ -1,0 +1,82 @@
+/** The studio's end of one module host page. */
+import {
+  computeStoryRevision,
+  type ModuleAddress,
+  type ModuleHostCommand,
+  parsePreviewEvent,
+  PREVIEW_BRIDGE_VERSION,
+} from '#core';
+import type { PloqSnapshot } from '#schema';
+import type { PreviewHostBridge } from '#studio/core-api/previewHost.ts';
+import { projectSnapshotForPlayback } from '#studio/layout/simulator/StorySession.ts';
+import { linkToPlayer, newMessageId } from './playerLink.ts';
+
+const CAPTURE_TIMEOUT_MS = 3000;
+
+export class ModuleHostClient implements PreviewHostBridge {
+  readonly #link;
+  readonly #projectRoot: string | null;
+  readonly #onReady: () => void;
+  readonly #captures = new Map<string, (description: object | null) => void>();
+  #isReady = false;
+  #revision = '';
+  #address: ModuleAddress | null = null;
+  #view: ReturnType<PreviewHostBridge['getMountedView']> = null;
+
+  constructor(frame: HTMLIFrameElement, projectRoot: string | null, onReady: () => void) {
+    this.#projectRoot = projectRoot;
+    this.#onReady = onReady;
+    this.#link = linkToPlayer<ModuleHostCommand>(frame, {
+      sessionPrefix: 'preview',
+      version: PREVIEW_BRIDGE_VERSION,
+      onMessage: (message) => this.#receive(message),
+    });
+  }
+
+  isReady = () => this.#isReady;
+  getMountedAddress = () => this.#address;
+  getMountedView = () => this.#view;
+  dispatchEscape = () => this.#link.post({ type: 'DISPATCH_ESCAPE' });
+  destroy = () => this.#link.close();
+
+  patchStory = (work: PloqSnapshot): string => {
+    const revision = computeStoryRevision(work);
+    // A page that isn't listening yet would never get this revision.
+    if (this.#isReady && revision !== this.#revision) {
+      this.#revision = revision;
+      this.#link.post({ type: 'PATCH_STORY', revision, snapshot: projectSnapshotForPlayback(work, this.#projectRoot) });
+    }
+    return revision;
+  };
+
+  mountModule = (address: ModuleAddress): void => {
+    this.#address = address;
+    this.#view = null;
+    this.#link.post({ type: 'MOUNT_MODULE', address, ...(this.#projectRoot && { projectRoot: this.#projectRoot }) });
+  };
+
+  capture = async (timeoutMs = CAPTURE_TIMEOUT_MS): Promise<object | null> => {
+    if (!this.#address) return null;
+    const requestId = newMessageId('capture');
+    const answer = new Promise<object | null>((resolve) => this.#captures.set(requestId, resolve));
+    const timer = setTimeout(() => this.#captures.get(requestId)?.(null), timeoutMs);
+    this.#link.post({ type: 'CAPTURE_REQUEST', requestId, address: this.#address });
+    const description = await answer;
+    clearTimeout(timer);
+    this.#captures.delete(requestId);
+    return description;
+  };
+
+  #receive(message: unknown): void {
+    const event = parsePreviewEvent(message);
+    if (event?.type === 'PREVIEW_READY') {
+      this.#isReady = true;
+      this.#onReady();
+    } else if (event?.type === 'VIEW_MOUNTED') {
+      const { extensionId, viewId, slot } = event;
+      this.#view = { extensionId, viewId, slot };
+    } else if (event?.type === 'CAPTURE_RESULT') {
+      this.#captures.get(event.requestId)?.(event.dto);
+    }
+  }
+}

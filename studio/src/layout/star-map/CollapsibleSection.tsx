@@ -1,0 +1,44 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { isPlainObject } from '#schema';
+import { useUserStorage } from '#studio/auth/session/index.ts';
+import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+
+function readCollapsed(storageKey: string): Record<string, unknown> {
+  try {
+    const stored: unknown = JSON.parse(readStoredText(storageKey) ?? '{}');
+    return isPlainObject(stored) ? stored : {};
+  } catch {
+    // The next click writes a sound record.
+    return {};
+  }
+}
+
+interface CollapsibleSectionProps {
+  sectionKey: string;
+  title: string;
+  defaultCollapsed?: boolean;
+  children: ReactNode;
+}
+
+/** A section of the star map's pane. Whether it is folded is remembered for each user, and shared among windows. */
+export function CollapsibleSection({ sectionKey, title, defaultCollapsed = true, children }: CollapsibleSectionProps) {
+  const storageKey = useUserStorage().scopedKey('brimvale_collapse_starmap');
+  const [stored, setStored] = useState(() => readCollapsed(storageKey)[sectionKey]);
+  useEffect(() => {
+    const follow = ({ key }: StorageEvent) => {
+      if (key === storageKey) setStored(readCollapsed(storageKey)[sectionKey]);
+    };
+    window.addEventListener('storage', follow);
+    return () => window.removeEventListener('storage', follow);
+  }, [storageKey, sectionKey]);
+  const toggle = (isCollapsed: boolean) => {
+    setStored(isCollapsed);
+    storeText(storageKey, JSON.stringify({ ...readCollapsed(storageKey), [sectionKey]: isCollapsed }));
+  };
+  return (
+    <UnityComponent title={title} showChevron collapsed={typeof stored === 'boolean' ? stored : defaultCollapsed} onToggleCollapsed={toggle}>
+      {children}
+    </UnityComponent>
+  );
+}

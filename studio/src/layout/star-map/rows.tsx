@@ -1,0 +1,193 @@
+/** The rows of the star map's pane. Each reads and writes the field that it is given. */
+import type { ReactNode } from 'react';
+import type { PloqButtonConfig } from '#schema';
+import { Checkbox, ColorPickerInput, DebouncedNumberField, DebouncedTextField, NumericPresetInput, RowSelect, SegmentedControl, SliderInput } from '#studio/components/inputs/index.ts';
+import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
+import { type FieldOf, useStarMap } from './starMapFields.ts';
+
+interface Labelled {
+  /** Its long text in the dictionaries is the tooltip, and its short one, where there is one, the label. */
+  name: string;
+  label: string;
+}
+
+type FieldRow<Value> = Labelled & { field: FieldOf<Value> };
+
+function useRowTexts({ name, label }: Labelled) {
+  const { text } = useStarMap();
+  const tooltip = text(name, label);
+  return { label: text(`${name}_short`, tooltip), tooltip };
+}
+
+export function Row({ children, ...texts }: Labelled & { children: ReactNode }) {
+  return <PropertyRow {...useRowTexts(texts)}>{children}</PropertyRow>;
+}
+
+export function CheckRow({ field, ...texts }: FieldRow<boolean>) {
+  const { starMap, setItem } = useStarMap();
+  const { tooltip } = useRowTexts(texts);
+  return (
+    <Row {...texts}>
+      <Checkbox label={tooltip} checked={starMap[field]} onChange={(isOn) => setItem({ [field]: isOn })} />
+    </Row>
+  );
+}
+
+export function TextRow({ field, placeholder, ...texts }: FieldRow<string> & { placeholder?: string }) {
+  const { starMap, setItem } = useStarMap();
+  const { label } = useRowTexts(texts);
+  return (
+    <Row {...texts}>
+      <DebouncedTextField ariaLabel={label} placeholder={placeholder} value={starMap[field]} onCommit={(typed) => setItem({ [field]: typed }, true)} />
+    </Row>
+  );
+}
+
+interface NumberFieldProps {
+  field: FieldOf<number>;
+  title: string;
+  min: number;
+  max: number;
+  /** Stands before the field. */
+  mark?: string;
+}
+
+export function NumberField({ field, title, mark, ...range }: NumberFieldProps) {
+  const { starMap, setItem } = useStarMap();
+  return (
+    <span className="prop-measure">
+      {mark && <span className="unity-unit">{mark}</span>}
+      <DebouncedNumberField {...range} className="unity-input" title={title} ariaLabel={title} value={starMap[field]} onCommit={(value) => setItem({ [field]: value }, true)} />
+    </span>
+  );
+}
+
+export const namedValues = (values: Record<string, number>) =>
+  Object.entries(values).map(([label, value]) => ({ label, value }));
+
+export const pixels = (...values: number[]) => values.map((value) => ({ label: `${value}px`, value }));
+
+interface PresetRowProps extends FieldRow<number> {
+  presets: readonly { label: string; value: number }[];
+  min?: number;
+  max: number;
+  title: string;
+}
+
+export function PresetRow({ field, name, label, ...input }: PresetRowProps) {
+  const { starMap, setItem } = useStarMap();
+  return (
+    <Row name={name} label={label}>
+      <NumericPresetInput {...input} unit="px" value={starMap[field]} onChange={(value) => setItem({ [field]: value })} />
+    </Row>
+  );
+}
+
+export interface Tier {
+  label: string;
+  description?: string;
+  patch: Partial<PloqButtonConfig>;
+  /** The fields by which it is recognised; all of the patch when absent. */
+  signs?: readonly FieldOf<number | boolean>[];
+}
+
+export function findTier(tiers: readonly Tier[], starMap: Partial<PloqButtonConfig>): Tier | undefined {
+  return tiers.find(({ patch, signs = Object.keys(patch) as (keyof PloqButtonConfig)[] }) =>
+    signs.every((field) => starMap[field] === patch[field]),
+  );
+}
+
+/** Sets several fields at once. */
+export function Tiers({ tiers }: { tiers: readonly Tier[] }) {
+  const { starMap, setItem } = useStarMap();
+  return (
+    <SegmentedControl
+      options={tiers.map(({ label, description }) => ({ value: label, label, description }))}
+      value={findTier(tiers, starMap)?.label}
+      onChange={(picked) => setItem(tiers.find(({ label }) => label === picked)!.patch)}
+    />
+  );
+}
+
+export function Color({ field, note, title }: { field: FieldOf<string>; note?: string; title?: string }) {
+  const { starMap, setItem } = useStarMap();
+  return (
+    <span className="prop-measure flex-1" title={title}>
+      <ColorPickerInput value={starMap[field]} onChange={(color) => setItem({ [field]: color }, true)} />
+      {note && <span className="unity-unit">{note}</span>}
+    </span>
+  );
+}
+
+const COLOR_STATES = {
+  unlocked: ['解锁', '已解锁'],
+  highlight: ['高亮', '高亮走过'],
+  active: ['激活', '当前激活'],
+} as const;
+
+interface ColorPairRowProps extends Labelled {
+  fields: readonly [usual: FieldOf<string>, other: FieldOf<string>];
+  /** When the other colour shows. */
+  state: keyof typeof COLOR_STATES;
+}
+
+export function ColorPairRow({ fields, state, ...texts }: ColorPairRowProps) {
+  const { text } = useStarMap();
+  const [note, title] = COLOR_STATES[state];
+  return (
+    <Row {...texts}>
+      <Color field={fields[0]} note="默认" title={text('default', '默认')} />
+      <Color field={fields[1]} note={note} title={text(state, title)} />
+    </Row>
+  );
+}
+
+export function SelectRow({ field, options, ...texts }: FieldRow<string> & { options: { value: string; label: string }[] }) {
+  const { starMap, setItem } = useStarMap();
+  const { label } = useRowTexts(texts);
+  return (
+    <Row {...texts}>
+      <RowSelect ariaLabel={label} options={options} value={starMap[field]} onChange={(value) => setItem({ [field]: value })} />
+    </Row>
+  );
+}
+
+export function ScaleModeRow(row: Omit<FieldRow<'cover' | 'contain'>, 'label'>) {
+  const { text } = useStarMap();
+  const options = [
+    { value: 'cover', label: text('scale_cover', '等比裁剪填满 (Cover)') },
+    { value: 'contain', label: text('scale_contain', '等比完整缩放 (Contain)') },
+  ];
+  return <SelectRow {...row} label="填充模式" options={options} />;
+}
+
+const EMPTY_LABELS = {
+  images: ['no_image', '— 未关联图像 —'],
+  videos: ['no_video', '— 未关联视频 —'],
+  audios: ['no_music', '— 未关联音频 —'],
+} as const;
+
+interface AssetRowProps extends FieldRow<string> {
+  kind?: keyof typeof EMPTY_LABELS;
+  emptyLabel?: string;
+}
+
+export function AssetRow({ field, kind = 'images', emptyLabel, ...texts }: AssetRowProps) {
+  const { starMap, setItem, text } = useStarMap();
+  const [key, none] = EMPTY_LABELS[kind];
+  return (
+    <Row {...texts}>
+      <WorkAssetPicker kind={kind} value={starMap[field]} emptyLabel={emptyLabel ?? text(key, none)} onChange={(reference) => setItem({ [field]: reference })} />
+    </Row>
+  );
+}
+
+export function VolumeRow({ field, title, ...texts }: FieldRow<number> & { title: string }) {
+  const { starMap, setItem } = useStarMap();
+  return (
+    <Row {...texts}>
+      <SliderInput title={title} unit="%" value={starMap[field]} onChange={(volume) => setItem({ [field]: volume }, true)} />
+    </Row>
+  );
+}

@@ -1,0 +1,32 @@
+/** Which part of the player the skin preview shows, and the inspector sets up beside it. */
+import type { ModuleProgress } from '#core';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+
+export const RENDER_TARGET_BUILTINS = [
+  { id: 'starchart', labelKey: 'starchart.viewport.target_starchart', label: '星路图' },
+  { id: 'chapterList', labelKey: 'starchart.viewport.target_chapter_list', label: '章节列表' },
+  { id: 'entryPage', labelKey: 'starchart.viewport.target_entry_page', label: '游戏主页' },
+  { id: 'controlBar', labelKey: 'starchart.viewport.target_control_bar', label: '控制按钮' },
+  { id: 'overlayStage', labelKey: 'starchart.viewport.target_overlay_stage', label: '常驻悬浮' },
+  { id: 'escapeDialog', labelKey: 'starchart.viewport.target_escape_dialog', label: 'Esc 弹窗' },
+] as const;
+
+export type BuiltinRenderTarget = (typeof RENDER_TARGET_BUILTINS)[number]['id'];
+
+export interface RenderTarget {
+  /** A built-in target, or the token of an extension's view. */
+  target: string;
+  /** Rises with every request, which shows the target afresh. */
+  revision: number;
+  progress?: ModuleProgress | undefined;
+}
+
+export const renderTargetStore = createSignalStore<RenderTarget>({ target: 'starchart', revision: 0 });
+
+export const useRenderTarget = (): RenderTarget => useSignalStore(renderTargetStore);
+
+export const selectRenderTarget = (target: string): void =>
+  renderTargetStore.set((shown) => (shown.target === target ? shown : { target, revision: shown.revision }));
+
+export const requestRenderTarget = (target: string, progress?: ModuleProgress): void =>
+  renderTargetStore.set(({ revision }) => ({ target, progress, revision: revision + 1 }));
