@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from '@playwright/test';
+import type { Frame, Page } from '@playwright/test';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { packPloq } from '#studio/state/bundle/pack.ts';
@@ -165,10 +165,10 @@ async function zoomOut(page: Page, wanted: number): Promise<void> {
 }
 
 /** The time that 95 % of the frames keep, in milliseconds. */
-async function frameTime(page: Page, gesture: Gesture): Promise<number> {
+export async function frameTime(page: Page, gesture: Gesture, drawing: Page | Frame = page): Promise<number> {
   let best = Infinity;
   for (let i = 0; i < RUNS; i++) {
-    const frames = await page.evaluateHandle(recordFrames);
+    const frames = await drawing.evaluateHandle(recordFrames);
     await gesture(page);
     const times = await frames.evaluate((recording) => recording.stop());
     best = Math.min(best, times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!);

@@ -62,7 +62,9 @@ export class ModuleHostBridge {
       case 'DISPATCH_ESCAPE':
         return this.#host.onEscape();
       case 'CAPTURE_REQUEST':
-        return void this.#host.describe().then((dto) => this.send({ type: 'CAPTURE_RESULT', requestId: command.requestId, dto }));
+        return void this.#host
+          .describe()
+          .then((dto) => this.send({ type: 'CAPTURE_RESULT', requestId: command.requestId, dto }));
     }
   }
 }

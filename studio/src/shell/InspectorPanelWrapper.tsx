@@ -6,6 +6,9 @@ import { useView } from '#studio/state/view/viewState.ts';
 const RuntimeDataPanel = lazy(async () => ({
   default: (await import('#studio/layout/runtime-monitor/RuntimeDataPanel.tsx')).RuntimeDataPanel,
 }));
+const SkinInspector = lazy(async () => ({
+  default: (await import('#studio/layout/player-shell/SkinInspector.tsx')).SkinInspector,
+}));
 const StageInspectorPane = lazy(async () => ({
   default: (await import('#studio/layout/stage-inspector/StageInspectorPane.tsx')).StageInspectorPane,
 }));
@@ -24,5 +27,6 @@ function TabInspector() {
   if (tab === 'play') return <RuntimeDataPanel />;
   if (tab === 'media-edit') return <MediaEditPanelHost />;
   if (tab === 'stage') return <StageInspectorPane />;
+  if (tab === 'starmap') return <SkinInspector />;
   return <NodeInspectorPanel />;
 }

@@ -32,8 +32,10 @@ export function Viewport({ assetResolverVersion }: { assetResolverVersion: numbe
       canvasNode={<ChapterCanvas assetResolverVersion={assetResolverVersion} />}
       sandboxNode={<Simulator />}
       starmapNode={
-<Suspense><SkinPreview /></Suspense>
-}
+        <Suspense>
+          <SkinPreview />
+        </Suspense>
+      }
       consoleNode={<ConsolePanel transpileError={useDocumentView((view) => view.transpileError)} />}
       forceTab={useView((view) => view.forceViewportTab)}
       onForceTabConsumed={() => setView({ forceViewportTab: null })}

@@ -4,6 +4,7 @@ import { IconFont } from '#studio/components/icons/index.ts';
 import { StoryAssetsContent } from '#studio/layout/story-assets/StoryAssetsContent.tsx';
 import { VariablesPanel } from '#studio/layout/variables/index.ts';
 import type { PanelRegistry } from '#studio/registries/index.ts';
+import { renderTargetTitle } from '#studio/state/view/renderTarget.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 import { WORK_SCREENS_PANEL_ID } from '#studio/state/view/workScreens.ts';
 import { InspectorPanelWrapper } from './InspectorPanelWrapper.tsx';
@@ -46,12 +47,13 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     id: 'builtin.panel.inspector',
     order: 3,
     icon: <IconFont name="lifangti" size={18} color="currentColor" aria-hidden />,
-    getLabel: (t) => {
+    getLabel: (t, { renderTarget }) => {
       const { viewportTab, selectedEntityId, selectedNode, selectedNodeIds } = getView();
       if (viewportTab === 'play') return t('play.runtime_monitor.title', '试玩监视器');
       if (viewportTab === 'media-edit') return t('left_sidebar.media_edit.title', '媒体编辑');
       if (viewportTab === 'stage' && selectedEntityId) return t('stage.inspector.entity_title', '贴片属性');
       if (viewportTab === 'stage') return t('stage.inspector.layout_title', '排版属性');
+      if (viewportTab === 'starmap') return renderTargetTitle(String(renderTarget), t);
       if (selectedNodeIds.length > 1) return `批量属性 (${selectedNodeIds.length})`;
       if (selectedNode) return t('right_sidebar.inspector.title', '节点属性');
       return t('right_sidebar.inspector.disabled_title', '节点属性 (请选中画布节点后查看)');

@@ -25,24 +25,45 @@ export function ChapterListConfigPane({ snapshot }: { snapshot: PloqSnapshot }) 
     <ShellPane title={text('title', '章节列表配置')} hintAnchor="chapter-list-config-pane">
       <ReplaceablePage snapshot={snapshot} slot="module:chapterList" builtinLabel={text('source_builtin', '章节列表')}>
         <p className="prop-note">
-          {text('desc', '作用于播放端的章节大纲弹窗；章节按钮在「星路图」（路径图外观）配置；单章节的名称/封面请在「作品与资产 → 章节大纲」右键配置')}
+          {text(
+            'desc',
+            '作用于播放端的章节大纲弹窗；章节按钮在「星路图」（路径图外观）配置；单章节的名称/封面请在「作品与资产 → 章节大纲」右键配置',
+          )}
         </p>
         <UnityComponent title={t('left_sidebar.outline.section_chapter_panel', '大纲弹窗')}>
           <PropertyRow label={title}>
-            <DebouncedTextField ariaLabel={title} value={starMap.chapterPanelTitle} onCommit={(chapterPanelTitle) => change({ chapterPanelTitle }, true)} />
+            <DebouncedTextField
+              ariaLabel={title}
+              value={starMap.chapterPanelTitle}
+              onCommit={(chapterPanelTitle) => change({ chapterPanelTitle }, true)}
+            />
           </PropertyRow>
-          <PropertyRow label={ratio} help={text('ratio_hint', '1:1 = 正方形卡片，其余 = 长方形卡片；决定章节大纲弹窗里每个章节封面容器的比例')}>
-            <RowSelect ariaLabel={ratio} options={RATIOS} value={starMap.chapterContainerAspectRatio} onChange={(chapterContainerAspectRatio) => change({ chapterContainerAspectRatio })} />
+          <PropertyRow
+            label={ratio}
+            help={text('ratio_hint', '1:1 = 正方形卡片，其余 = 长方形卡片；决定章节大纲弹窗里每个章节封面容器的比例')}
+          >
+            <RowSelect
+              ariaLabel={ratio}
+              options={RATIOS}
+              value={starMap.chapterContainerAspectRatio}
+              onChange={(chapterContainerAspectRatio) => change({ chapterContainerAspectRatio })}
+            />
           </PropertyRow>
           <PropertyRow label={t('left_sidebar.outline.cover_scale_mode_short', '填充方式')}>
             <SegmentedControl<PloqButtonConfig['chapterCoverScaleMode']>
-              options={[{ value: 'cover', label: text('cover', '等比裁剪填满') }, { value: 'contain', label: text('contain', '等比完整显示') }]}
+              options={[
+                { value: 'cover', label: text('cover', '等比裁剪填满') },
+                { value: 'contain', label: text('contain', '等比完整显示') },
+              ]}
               value={starMap.chapterCoverScaleMode}
               onChange={(chapterCoverScaleMode) => change({ chapterCoverScaleMode })}
             />
           </PropertyRow>
           <PropertyRow label={t('left_sidebar.outline.cover_text_color_short', '文字颜色')}>
-            <ColorPickerInput value={starMap.chapterCoverTextColor} onChange={(chapterCoverTextColor) => change({ chapterCoverTextColor }, true)} />
+            <ColorPickerInput
+              value={starMap.chapterCoverTextColor}
+              onChange={(chapterCoverTextColor) => change({ chapterCoverTextColor }, true)}
+            />
           </PropertyRow>
         </UnityComponent>
       </ReplaceablePage>

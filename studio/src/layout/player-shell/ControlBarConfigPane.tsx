@@ -49,23 +49,49 @@ function ControlBarStyleSection({ style }: { style: ControlLayout['hudStyle'] })
     <div className="prop-group">
       <PropertyRow label={text('hud_size', '按钮尺寸')}>
         <SegmentedControl
-          options={GRADES.map(({ size, sizeName, height }) => ({ value: size, label: text(`hud_size_${size}`, sizeName), description: height }))}
+          options={GRADES.map(({ size, sizeName, height }) => ({
+            value: size,
+            label: text(`hud_size_${size}`, sizeName),
+            description: height,
+          }))}
           value={style.size}
           onChange={(size) => change({ size })}
         />
       </PropertyRow>
       <PropertyRow label={text('hud_gap', '按钮间距')}>
         <SegmentedControl<number>
-          options={GRADES.map(({ size, gap, gapName }) => ({ value: gap, label: text(`hud_gap_${size}`, gapName), description: `${gap} px` }))}
+          options={GRADES.map(({ size, gap, gapName }) => ({
+            value: gap,
+            label: text(`hud_gap_${size}`, gapName),
+            description: `${gap} px`,
+          }))}
           value={style.gap}
           onChange={(gap) => change({ gap })}
         />
-        <span className={clsx('prop-status', isCustomGap && 'font-semibold text-text')}>{text('hud_gap_custom', '自定义')}</span>
-        <DebouncedNumberField className="unity-input" ariaLabel={text('hud_gap_input', '按钮间距（px）')} min={0} max={HUD_BUTTON_GAP_MAX} value={style.gap} onCommit={(gap) => change({ gap })} />
+        <span className={clsx('prop-status', isCustomGap && 'font-semibold text-text')}>
+          {text('hud_gap_custom', '自定义')}
+        </span>
+        <DebouncedNumberField
+          className="unity-input"
+          ariaLabel={text('hud_gap_input', '按钮间距（px）')}
+          min={0}
+          max={HUD_BUTTON_GAP_MAX}
+          value={style.gap}
+          onCommit={(gap) => change({ gap })}
+        />
         <span className="unity-unit">px</span>
       </PropertyRow>
-      <PropertyRow label={minTopLabel} help={text('hud_min_top_hint', '实际顶部取「设备状态栏高度」与此值的较大者；没状态栏的设备就按这个值。')}>
-        <SliderInput title={minTopLabel} unit="px" max={HUD_MIN_TOP_MAX} value={style.minTop} onChange={(minTop) => change({ minTop })} />
+      <PropertyRow
+        label={minTopLabel}
+        help={text('hud_min_top_hint', '实际顶部取「设备状态栏高度」与此值的较大者；没状态栏的设备就按这个值。')}
+      >
+        <SliderInput
+          title={minTopLabel}
+          unit="px"
+          max={HUD_MIN_TOP_MAX}
+          value={style.minTop}
+          onChange={(minTop) => change({ minTop })}
+        />
       </PropertyRow>
       <ErrorLine text={refusal} />
     </div>
@@ -85,7 +111,9 @@ function HudItemSection({ rows }: { rows: readonly HudRow[] }) {
   });
   return (
     <div className="prop-group border-t border-line pt-3">
-      {rows.length === 0 && <p className="prop-note">{text('hud_empty_hint', '还没有可用的控制器按钮：安装扩展后在这里勾选')}</p>}
+      {rows.length === 0 && (
+        <p className="prop-note">{text('hud_empty_hint', '还没有可用的控制器按钮：安装扩展后在这里勾选')}</p>
+      )}
       {rows.map((row, index) => (
         <div
           key={row.id}
@@ -111,7 +139,11 @@ function HudItemSection({ rows }: { rows: readonly HudRow[] }) {
           onDragEnd={() => setDrag(undefined)}
         >
           <GripVertical />
-          <Checkbox label={row.label} checked={row.isMounted} onChange={(isOn) => attempt(() => row.setMounted(isOn, actions))}>
+          <Checkbox
+            label={row.label}
+            checked={row.isMounted}
+            onChange={(isOn) => attempt(() => row.setMounted(isOn, actions))}
+          >
             <span>
               {row.label}
               <small>{`${row.span} ${text('hud_span_unit', '格')}${row.isOfficial ? ` · ${text('official_tag', '官方')}` : ''}`}</small>

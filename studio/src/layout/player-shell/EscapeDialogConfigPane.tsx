@@ -34,7 +34,10 @@ export function EscapeDialogConfigPane({ snapshot }: { snapshot: PloqSnapshot })
         <ExtensionViewConfigPage snapshot={snapshot} extension={current.extension} view={current.view} />
       ) : (
         <p className="prop-note">
-          {t('left_sidebar.escape_dialog.empty_desc', '当前使用原版 Esc 弹窗：游玩中按 Esc 弹出退出 / 返回主页确认。从上方选择一个已安装扩展的「全屏弹窗」后，Esc 打开的就是它。')}
+          {t(
+            'left_sidebar.escape_dialog.empty_desc',
+            '当前使用原版 Esc 弹窗：游玩中按 Esc 弹出退出 / 返回主页确认。从上方选择一个已安装扩展的「全屏弹窗」后，Esc 打开的就是它。',
+          )}
         </p>
       )}
     </ShellPane>

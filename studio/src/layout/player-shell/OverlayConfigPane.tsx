@@ -17,11 +17,17 @@ export function OverlayConfigPane({ snapshot }: { snapshot: PloqSnapshot }) {
     <ShellPane title={t('left_sidebar.controls.overlay_title', '常驻悬浮')} hintAnchor="overlay-config-pane">
       <div className="prop-group">
         {overlays.length === 0 && (
-          <p className="prop-note">{t('left_sidebar.controls.overlay_empty_hint', '还没有可用的常驻悬浮：安装扩展后在这里勾选')}</p>
+          <p className="prop-note">
+            {t('left_sidebar.controls.overlay_empty_hint', '还没有可用的常驻悬浮：安装扩展后在这里勾选')}
+          </p>
         )}
         {overlays.map((overlay) => (
           <div key={overlay.id} className="shell-row">
-            <Checkbox label={overlay.label} checked={overlay.mounts.length > 0} onChange={(isOn) => attempt(() => setMounted(overlay, isOn, actions))}>
+            <Checkbox
+              label={overlay.label}
+              checked={overlay.mounts.length > 0}
+              onChange={(isOn) => attempt(() => setMounted(overlay, isOn, actions))}
+            >
               {overlay.label}
             </Checkbox>
           </div>

@@ -43,7 +43,11 @@ export function SourceMenu({ title, builtinLabel, candidates, current, onPick }:
     <div className="prop-group">
       <DropdownMenu
         trigger={<RenderSourceTrigger label={current?.label ?? builtinLabel} title={title} />}
-        items={[{ id: BUILTIN, label: builtinLabel }, ...candidates].map(({ id, label }) => ({ id, label, checked: id === currentId }))}
+        items={[{ id: BUILTIN, label: builtinLabel }, ...candidates].map(({ id, label }) => ({
+          id,
+          label,
+          checked: id === currentId,
+        }))}
         onPick={pick}
       />
     </div>

@@ -19,7 +19,12 @@ export function ReplaceablePage({ children, ...page }: ReplaceablePageProps) {
     <>
       <RenderSourceSelect {...page} />
       {source ? (
-        <ExtensionViewConfigPage snapshot={page.snapshot} extension={source.extension} view={source.view} binding={source.binding} />
+        <ExtensionViewConfigPage
+          snapshot={page.snapshot}
+          extension={source.extension}
+          view={source.view}
+          binding={source.binding}
+        />
       ) : (
         children
       )}

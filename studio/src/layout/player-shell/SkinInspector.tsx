@@ -14,14 +14,14 @@ import { OverlayConfigPane } from './OverlayConfigPane.tsx';
 import { ShellPane } from './ShellPane.tsx';
 import { ExtensionViewConfigPage, OfficialInspectConfigPane } from './ViewSettings.tsx';
 
-const PANES = new Map<string, ComponentType<{ snapshot: PloqSnapshot }>>([
-  ['starchart', StarMapPane],
-  ['chapterList', ChapterListConfigPane],
-  ['entryPage', EntryPageConfigPane],
-  ['controlBar', ControlBarConfigPane],
-  ['overlayStage', OverlayConfigPane],
-  ['escapeDialog', EscapeDialogConfigPane],
-]);
+const PANES: Readonly<Record<string, ComponentType<{ snapshot: PloqSnapshot }>>> = {
+  starchart: StarMapPane,
+  chapterList: ChapterListConfigPane,
+  entryPage: EntryPageConfigPane,
+  controlBar: ControlBarConfigPane,
+  overlayStage: OverlayConfigPane,
+  escapeDialog: EscapeDialogConfigPane,
+};
 
 /** The settings of whatever the skin preview shows. */
 export function SkinInspector() {
@@ -31,7 +31,7 @@ export function SkinInspector() {
   if (!snapshot) return <p className="panel-empty">{t('left_sidebar.manifest.empty', '未加载项目')}</p>;
   const token = parseExtensionModuleToken(target);
   if (token) return <InspectExtensionConfigPane snapshot={snapshot} {...token} />;
-  const Pane = PANES.get(target) ?? StarMapPane;
+  const Pane = PANES[target] ?? StarMapPane;
   return <Pane snapshot={snapshot} />;
 }
 

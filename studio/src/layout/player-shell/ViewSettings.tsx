@@ -1,13 +1,24 @@
 /** The settings of one view of an extension. The forms keep no copy: a change is laid over what is stored by then. */
 import { useMemo } from 'react';
 import type { OfficialExtensionDefinition } from '#core';
-import type { ConfigSchema, PloqExtensionBinding, PloqExtensionView, PloqRuntimeExtension, PloqSnapshot } from '#schema';
+import type {
+  ConfigSchema,
+  PloqExtensionBinding,
+  PloqExtensionView,
+  PloqRuntimeExtension,
+  PloqSnapshot,
+} from '#schema';
 import { ErrorLine } from '#studio/components/inspector/index.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { NoSchemaConfigNotice, useRefusal } from '#studio/layout/inspector/layers/cardParts.tsx';
 import { LayerInspectorRenderer } from '#studio/layout/inspector/layers/LayerInspectorRenderer.tsx';
-import { hasViewConfigSchemas, RuntimeExtensionService, slotLabelOf, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import {
+  hasViewConfigSchemas,
+  RuntimeExtensionService,
+  slotLabelOf,
+  useExtensionViewMounts,
+} from '#studio/player-extensibility/mounts/index.ts';
 import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 
 const textsOf = (t: TranslateFn) => (key: string, fallback: string, values?: { count: number }) =>
@@ -26,7 +37,10 @@ export function ExtensionViewConfigPage({ snapshot, extension, view, binding }: 
   const text = textsOf(t);
   const actions = useExtensionViewMounts();
   const viewId = view?.id ?? '';
-  const schema = useMemo(() => withButtonStyle(readViewSchema(extension, viewId), view, t), [extension, viewId, view, t]);
+  const schema = useMemo(
+    () => withButtonStyle(readViewSchema(extension, viewId), view, t),
+    [extension, viewId, view, t],
+  );
   const { directory } = extension.source;
   const isLive = view !== undefined && view.slot !== 'interaction';
   const scope = binding
@@ -40,11 +54,19 @@ export function ExtensionViewConfigPage({ snapshot, extension, view, binding }: 
       <div className="prop-group">
         <p className="prop-status">{`${text('view_label', '视图')}：${viewId || '—'} · ${scope}`}</p>
         {hasFields && !binding && isLive && (
-          <p className="prop-status">{text('view_config_sync_notice', '该挂载位是全作品唯一的：这里的参数会实时同步到已挂载实例，预览与真机同一套。')}</p>
+          <p className="prop-status">
+            {text(
+              'view_config_sync_notice',
+              '该挂载位是全作品唯一的：这里的参数会实时同步到已挂载实例，预览与真机同一套。',
+            )}
+          </p>
         )}
         {hasFields && !binding && !isLive && (
           <TemplateNotice viewId={viewId} bindings={extension.bindings}>
-            {text('view_config_notice', '这里的参数随作品保存；挂到交互节点时会复制一份作为初始配置，之后两边各自独立。')}
+            {text(
+              'view_config_notice',
+              '这里的参数随作品保存；挂到交互节点时会复制一份作为初始配置，之后两边各自独立。',
+            )}
           </TemplateNotice>
         )}
         {!hasFields && (hasViewConfigSchemas(extension) ? <NoFieldsNotice /> : <NoSchemaConfigNotice />)}
@@ -57,7 +79,9 @@ export function ExtensionViewConfigPage({ snapshot, extension, view, binding }: 
           config={binding?.config ?? extension.viewConfigs[viewId] ?? {}}
           assetScope={directory ? { dir: directory, knownRefs: Object.keys(extension.assets) } : undefined}
           onChange={(change) =>
-            binding ? actions.updateBindingConfig(extension.id, binding.id, change) : actions.setViewConfig(extension.id, viewId, change)
+            binding
+              ? actions.updateBindingConfig(extension.id, binding.id, change)
+              : actions.setViewConfig(extension.id, viewId, change)
           }
         />
       )}
@@ -86,7 +110,10 @@ export function OfficialInspectConfigPane({ snapshot, definition, view }: Offici
         <p className="prop-status">{`${text('view_label', '视图')}：${view.id} · ${slotLabelOf(view.slot)}`}</p>
         {view.slot === 'interaction' && (
           <TemplateNotice viewId={view.id} bindings={bindings}>
-            {text('official_interaction_template', '交互视图参数为挂载模板：挂到交互节点时复制一份作为初始配置，之后各节点独立。')}
+            {text(
+              'official_interaction_template',
+              '交互视图参数为挂载模板：挂到交互节点时复制一份作为初始配置，之后各节点独立。',
+            )}
           </TemplateNotice>
         )}
         {!hasFields && <NoFieldsNotice />}
@@ -112,7 +139,10 @@ function withButtonStyle(schema: ConfigSchema, view: PloqExtensionView | undefin
     style: {
       type: 'host',
       label: t('left_sidebar.controls.hud_button_style', '按钮外观'),
-      description: t('left_sidebar.controls.hud_button_style_hint', '图标 / 贴图由宿主统一绘制（与星路图按钮同款），只有「自定义」需要扩展自己画。'),
+      description: t(
+        'left_sidebar.controls.hud_button_style_hint',
+        '图标 / 贴图由宿主统一绘制（与星路图按钮同款），只有「自定义」需要扩展自己画。',
+      ),
       host: { id: 'hud-button-style', props: { modes, defaultMode: kind === 'custom' ? kind : undefined } },
     },
     ...schema,
@@ -137,7 +167,9 @@ function TemplateNotice({ viewId, bindings, children }: TemplateNoticeProps) {
 
 function NoFieldsNotice() {
   const text = textsOf(useLanguage().t);
-  return <p className="prop-note">{text('no_config', '该视图无需配置：扩展按视图声明配置项，本视图未声明任何可配项')}</p>;
+  return (
+    <p className="prop-note">{text('no_config', '该视图无需配置：扩展按视图声明配置项，本视图未声明任何可配项')}</p>
+  );
 }
 
 interface SettingsFormProps {
@@ -152,7 +184,10 @@ function SettingsForm({ onChange, ...form }: SettingsFormProps) {
   const { refusal, attempt } = useRefusal();
   const store = (fields: Record<string, unknown>) => {
     // An asset that is taken away leaves the choice to the view again.
-    const values = Object.entries(fields).map(([key, value]) => [key, value === '' && form.schema[key]?.type === 'asset' ? undefined : value]);
+    const values = Object.entries(fields).map(([key, value]) => [
+      key,
+      value === '' && form.schema[key]?.type === 'asset' ? undefined : value,
+    ]);
     attempt(() => onChange((stored) => ({ ...stored, ...Object.fromEntries(values) })));
   };
   return (

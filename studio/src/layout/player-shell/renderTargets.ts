@@ -1,9 +1,21 @@
 /** What the skin preview can show: the player's own modules, and every view of an extension. */
 import { listOfficialExtensions, type OfficialExtensionDefinition, parseExtensionModuleToken } from '#core';
-import { extControlItemId, type PloqExtensionBinding, type PloqExtensionSlot, type PloqExtensionView, type PloqSnapshot } from '#schema';
+import {
+  extControlItemId,
+  type PloqExtensionBinding,
+  type PloqExtensionSlot,
+  type PloqExtensionView,
+  type PloqSnapshot,
+} from '#schema';
 import type { DropdownMenuItem } from '#studio/components/dropdown/index.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { MOUNT_SLOT_TYPES, runtimeExtensionDisplayName, runtimeViewLabel, slotLabelOf, viewsForSlot } from '#studio/player-extensibility/mounts/index.ts';
+import {
+  MOUNT_SLOT_TYPES,
+  runtimeExtensionDisplayName,
+  runtimeViewLabel,
+  slotLabelOf,
+  viewsForSlot,
+} from '#studio/player-extensibility/mounts/index.ts';
 import { type BuiltinRenderTarget, RENDER_TARGET_BUILTINS } from '#studio/state/view/renderTarget.ts';
 
 export interface InspectSource {
@@ -28,7 +40,9 @@ export interface RenderTargetEntry extends DropdownMenuItem {
 }
 
 /** The work's own come first, and so win over an official one of the same id. */
-export function listInspectSources(work: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'>): InspectSource[] {
+export function listInspectSources(
+  work: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'>,
+): InspectSource[] {
   const own = (work.runtimeExtensions ?? []).filter(({ enabled }) => enabled !== false);
   return [
     ...own.map((extension) => {
@@ -60,7 +74,10 @@ const TARGET_OF_SLOT: Partial<Record<PloqExtensionSlot, BuiltinRenderTarget>> = 
 };
 
 /** What shows instead of an extension's view that is gone; nothing for a target that can be shown. */
-export function fallbackRenderTarget(target: string, sources: readonly InspectSource[]): BuiltinRenderTarget | undefined {
+export function fallbackRenderTarget(
+  target: string,
+  sources: readonly InspectSource[],
+): BuiltinRenderTarget | undefined {
   if (!target.startsWith('ext:') || resolveInspectViewTarget(target, sources)) return undefined;
   const extensionId = parseExtensionModuleToken(target)?.extensionId;
   const slot = sources.find(({ id }) => id === extensionId)?.views[0]?.slot;
@@ -82,8 +99,16 @@ export function buildRenderTargetMenuEntries(sources: readonly InspectSource[], 
     underHeader(`official-group:${group}`, t(`extensions.builtin.cat_${group}`, label), entriesOf(group)),
   );
   const submenus = [
-    { id: 'builtin:official-extensions', label: t('starchart.viewport.group_official', '官方扩展'), children: official },
-    { id: 'builtin:third-party-extensions', label: t('starchart.viewport.group_third_party', '第三方扩展'), children: entriesOf(undefined) },
+    {
+      id: 'builtin:official-extensions',
+      label: t('starchart.viewport.group_official', '官方扩展'),
+      children: official,
+    },
+    {
+      id: 'builtin:third-party-extensions',
+      label: t('starchart.viewport.group_third_party', '第三方扩展'),
+      children: entriesOf(undefined),
+    },
   ].filter(({ children }) => children.length > 0);
   return [
     ...RENDER_TARGET_BUILTINS.map(({ id, labelKey, label }) => ({ id, label: t(labelKey, label) })),
@@ -100,9 +125,14 @@ function buildViewMenuChildren(extensionId: string, views: readonly PloqExtensio
     label,
     description: runtimeViewLabel(view),
   });
-  if (new Set(views.map(({ slot }) => slot)).size < 2) return views.map((view) => entryOf(view, runtimeViewLabel(view)));
+  if (new Set(views.map(({ slot }) => slot)).size < 2)
+    return views.map((view) => entryOf(view, runtimeViewLabel(view)));
   return MOUNT_SLOT_TYPES.flatMap((slot) =>
-    underHeader(`group:${extensionId}:${slot}`, slotLabelOf(slot), viewsForSlot(views, slot).map((view) => entryOf(view, view.id))),
+    underHeader(
+      `group:${extensionId}:${slot}`,
+      slotLabelOf(slot),
+      viewsForSlot(views, slot).map((view) => entryOf(view, view.id)),
+    ),
   );
 }
 

@@ -36,13 +36,24 @@ export function listSlotCandidates(snapshot: PloqSnapshot, slot: PloqExtensionSl
     viewsForSlot(extension.views, slot).map((view) => {
       const name = runtimeExtensionDisplayName(extension);
       const mounts = mounted.filter((mount) => mount.extension.id === extension.id && mount.view.id === view.id);
-      return { id: extControlItemId(extension.id, view.id), name, label: `${name} · ${view.id}`, extension, view, mounts };
+      return {
+        id: extControlItemId(extension.id, view.id),
+        name,
+        label: `${name} · ${view.id}`,
+        extension,
+        view,
+        mounts,
+      };
     }),
   );
 }
 
 /** A view comes back with the settings that it had. */
-export function setMounted({ extension, view, mounts }: SlotCandidate, isOn: boolean, actions: ExtensionViewMounts): void {
+export function setMounted(
+  { extension, view, mounts }: SlotCandidate,
+  isOn: boolean,
+  actions: ExtensionViewMounts,
+): void {
   if (isOn) actions.mountView(extension.id, createMountTarget(extension, view, ''), view.slot);
   else actions.removeMounts(mounts);
 }

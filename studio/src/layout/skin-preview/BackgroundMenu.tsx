@@ -51,7 +51,12 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
           `已切换背景填充: ${isContained ? '等比覆盖 (Cover)' : '完整包含 (Contain)'}`,
         ),
     },
-    { id: 'action-remove-image', label: '移除背景图片', danger: true, run: () => change({ bgType: 'none' }, '已移除背景图片，恢复纯色底板') },
+    {
+      id: 'action-remove-image',
+      label: '移除背景图片',
+      danger: true,
+      run: () => change({ bgType: 'none' }, '已移除背景图片，恢复纯色底板'),
+    },
   ];
   const items: (DropdownMenuItem & { run?: () => void })[] = [
     { id: 'h-image', label: '自定义图片背景', header: true },
@@ -78,7 +83,9 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
       <DropdownMenu
         align="end"
         items={items}
-        onPick={(id) => (id === 'action-upload' ? chooser.current?.click() : items.find((item) => item.id === id)?.run?.())}
+        onPick={(id) =>
+          id === 'action-upload' ? chooser.current?.click() : items.find((item) => item.id === id)?.run?.()
+        }
         trigger={
           <StudioButton variant="ghost" size="compact" title="快速切换路径图背景底色与风格">
             <Palette /> 换背景

@@ -5,7 +5,12 @@ import type { PloqSnapshot } from '#schema';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
-import { deleteStarChartRegion, getStarChartOrientation, moveStarChartNode, resizeStarChartRegion } from '#studio/state/star-map/edits.ts';
+import {
+  deleteStarChartRegion,
+  getStarChartOrientation,
+  moveStarChartNode,
+  resizeStarChartRegion,
+} from '#studio/state/star-map/edits.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
 import { selectChapter, useView } from '#studio/state/view/viewState.ts';
 import { StarChartBackgroundMenu } from './BackgroundMenu.tsx';
@@ -43,12 +48,16 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
   const orientation = getStarChartOrientation(starMap);
 
   const follow = (event: StarChartEvent) => {
-    if (event.type === 'STARCHART_ZOOM_CHANGED' && typeof event.zoomPercent === 'number') setZoomPercent(event.zoomPercent);
+    if (event.type === 'STARCHART_ZOOM_CHANGED' && typeof event.zoomPercent === 'number')
+      setZoomPercent(event.zoomPercent);
     if (event.type === 'STARCHART_NODE_MOVED') edits.edit((work) => moveStarChartNode(work, event.nodeId, event));
-    if (event.type === 'STARCHART_REGION_CHANGED') edits.edit((work) => resizeStarChartRegion(work, event.regionId, event.rect));
-    if (event.type === 'STARCHART_REGION_DELETED') edits.edit((work) => deleteStarChartRegion(work, event.regionId), '已删除分幕底板');
+    if (event.type === 'STARCHART_REGION_CHANGED')
+      edits.edit((work) => resizeStarChartRegion(work, event.regionId, event.rect));
+    if (event.type === 'STARCHART_REGION_DELETED')
+      edits.edit((work) => deleteStarChartRegion(work, event.regionId), '已删除分幕底板');
     if (event.type === 'STARCHART_FOCUS_NODE') focusChapterNode(event.nodeId);
-    if (event.type === 'STARCHART_CHAPTER_CHANGED' && snapshot.chapters[event.chapterIndex]) selectChapter(event.chapterIndex);
+    if (event.type === 'STARCHART_CHAPTER_CHANGED' && snapshot.chapters[event.chapterIndex])
+      selectChapter(event.chapterIndex);
   };
 
   return (
@@ -66,16 +75,22 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
           >
             {isEditingLayout ? '完成排版' : '自由排版'}
           </Tool>
-          {isEditingLayout && (
-            <>
-              <Tool icon={<Workflow />} variant="secondary" title="一键提取战略蓝图节点排版构型，无缝映射到星路图再进行精修" onClick={edits.syncBlueprint}>同步蓝图排版</Tool>
-              <Tool icon={<Grid3x3 />} title="将已微调的节点坐标吸附对齐到 20px 网格" onClick={edits.snapToGrid}>磁吸网格</Tool>
-              <Tool icon={<SquarePlus />} title="在路径图上添加剧情分幕区域底板" onClick={edits.addRegion}>添加分幕</Tool>
-            </>
-          )}
-          <Tool icon={<Type />} title={showEdgeLabels ? '隐藏连线分支选项文字' : '在连线上显示分支选项文字'} aria-pressed={showEdgeLabels} onClick={edits.toggleEdgeLabels}>选项文案</Tool>
+          <Tool
+            icon={<Type />}
+            title={showEdgeLabels ? '隐藏连线分支选项文字' : '在连线上显示分支选项文字'}
+            aria-pressed={showEdgeLabels}
+            onClick={edits.toggleEdgeLabels}
+          >
+            选项文案
+          </Tool>
           {Object.keys(nodePositions).length > 0 && (
-            <Tool icon={<RotateCcw />} title="清除所有手动拖拽微调的节点坐标，恢复原生 40px 自动排版" onClick={edits.resetLayout}>重置排版</Tool>
+            <Tool
+              icon={<RotateCcw />}
+              title="清除所有手动拖拽微调的节点坐标，恢复原生 40px 自动排版"
+              onClick={edits.resetLayout}
+            >
+              重置排版
+            </Tool>
           )}
           <StarChartBackgroundMenu starMap={starMap} />
         </div>
@@ -87,6 +102,24 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
           {...{ snapshot, projectRoot, chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation }}
           onEvent={follow}
         />
+        {isEditingLayout && (
+          <div className="skin-layout-tools">
+            <Tool
+              icon={<Workflow />}
+              variant="secondary"
+              title="一键提取战略蓝图节点排版构型，无缝映射到星路图再进行精修"
+              onClick={edits.syncBlueprint}
+            >
+              同步蓝图排版
+            </Tool>
+            <Tool icon={<Grid3x3 />} title="将已微调的节点坐标吸附对齐到 20px 网格" onClick={edits.snapToGrid}>
+              磁吸网格
+            </Tool>
+            <Tool icon={<SquarePlus />} title="在路径图上添加剧情分幕区域底板" onClick={edits.addRegion}>
+              添加分幕
+            </Tool>
+          </div>
+        )}
       </div>
     </>
   );
@@ -107,11 +140,24 @@ function ZoomControls({ percent, zoom }: { percent: number; zoom: (command: Zoom
       <IconButton label="缩小视口 (支持 Ctrl + 鼠标滚轮)" onClick={() => zoom('STARCHART_ZOOM_OUT')}>
         <Minus />
       </IconButton>
-      <Tool icon={null} className="w-12 tabular-nums" title="重置缩放为 100% 居中" onClick={() => zoom('STARCHART_RESET_ZOOM')}>{percent}%</Tool>
+      <Tool
+        icon={null}
+        className="w-12 tabular-nums"
+        title="重置缩放为 100% 居中"
+        onClick={() => zoom('STARCHART_RESET_ZOOM')}
+      >
+        {percent}%
+      </Tool>
       <IconButton label="放大视口 (支持 Ctrl + 鼠标滚轮)" onClick={() => zoom('STARCHART_ZOOM_IN')}>
         <Plus />
       </IconButton>
-      <Tool icon={<Maximize />} title="适应全景：自动计算最佳缩放并居中所有节点" onClick={() => zoom('STARCHART_FIT_VIEW')}>适应全景</Tool>
+      <Tool
+        icon={<Maximize />}
+        title="适应全景：自动计算最佳缩放并居中所有节点"
+        onClick={() => zoom('STARCHART_FIT_VIEW')}
+      >
+        适应全景
+      </Tool>
     </div>
   );
 }

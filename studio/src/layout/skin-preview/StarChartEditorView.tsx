@@ -35,7 +35,8 @@ export function StarChartEditorView() {
 
 function leaveOnEscape(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || isComposing(event)) return;
-  const isTyping = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable], iframe');
+  const isTyping =
+    event.target instanceof Element && event.target.matches('input, textarea, [contenteditable], iframe');
   if (isTyping || document.querySelector('[role="dialog"], [role="alertdialog"], [role="menu"]')) return;
   event.preventDefault();
   setView({ forceViewportTab: 'blueprint' });
@@ -88,7 +89,13 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
         <StarChartEditor snapshot={snapshot} surfaceKey={surfaceKey} />
       ) : (
         <div className="skin-surface">
-          <ModuleHostFrame key={surfaceKey} ref={host} snapshot={snapshot} projectRoot={projectRoot} address={{ module, target: moduleTargetOf(inspected, snapshot), progress }} />
+          <ModuleHostFrame
+            key={surfaceKey}
+            ref={host}
+            snapshot={snapshot}
+            projectRoot={projectRoot}
+            address={{ module, target: moduleTargetOf(inspected, snapshot), progress }}
+          />
         </div>
       )}
     </div>

@@ -50,7 +50,12 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
 
   return (
     <>
-      <iframe ref={frame} title="Vantoro StarChart Engine Viewport" src={resolveModulePlayerUrl('starchart')} allow="autoplay" />
+      <iframe
+        ref={frame}
+        title="Vantoro StarChart Engine Viewport"
+        src={resolveModulePlayerUrl('starchart')}
+        allow="autoplay"
+      />
       {!isReady && <p role="status">正在启动播放器星路图引擎...</p>}
     </>
   );

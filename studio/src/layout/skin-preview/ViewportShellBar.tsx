@@ -20,7 +20,14 @@ interface ViewportShellBarProps {
 }
 
 /** Chooses what the viewport shows, and on what ground. */
-export function ViewportShellBar({ targets, target, background, onBackgroundChange, onReload, onEscape }: ViewportShellBarProps) {
+export function ViewportShellBar({
+  targets,
+  target,
+  background,
+  onBackgroundChange,
+  onReload,
+  onEscape,
+}: ViewportShellBarProps) {
   const { t } = useLanguage();
   const text = (key: string, fallback: string) => t(`starchart.viewport.${key}`, fallback);
   const backgrounds = Object.entries(VIEWPORT_BACKGROUNDS).map(([id, label]) => ({
@@ -34,12 +41,21 @@ export function ViewportShellBar({ targets, target, background, onBackgroundChan
         items={targets}
         onPick={(picked) => picked !== target && switchTarget(picked)}
         trigger={
-          <RenderSourceTrigger label={describeRenderTarget(targets, target)} title={text('select_module', '选择此视口渲染的模块')} data-hint-anchor="viewport-module-selector" />
+          <RenderSourceTrigger
+            label={describeRenderTarget(targets, target)}
+            title={text('select_module', '选择此视口渲染的模块')}
+            data-hint-anchor="viewport-module-selector"
+          />
         }
       />
       <div className="skin-bar-group ml-auto flex-none">
         {onEscape && (
-          <StudioButton variant="ghost" size="compact" title={text('escape_trigger', '弹出 Esc 挂载的弹窗（未注册时弹默认确认）')} onClick={onEscape}>
+          <StudioButton
+            variant="ghost"
+            size="compact"
+            title={text('escape_trigger', '弹出 Esc 挂载的弹窗（未注册时弹默认确认）')}
+            onClick={onEscape}
+          >
             {text('target_escape_dialog', 'Esc 弹窗')}
           </StudioButton>
         )}
@@ -49,13 +65,24 @@ export function ViewportShellBar({ targets, target, background, onBackgroundChan
           items={backgrounds}
           onPick={(picked) => picked !== background && onBackgroundChange(picked)}
           trigger={
-            <StudioButton variant="ghost" size="compact" title={text('bg_menu', '切换皮肤预览视口底色（记忆选择）')} data-hint-anchor="viewport-bg-switcher">
+            <StudioButton
+              variant="ghost"
+              size="compact"
+              title={text('bg_menu', '切换皮肤预览视口底色（记忆选择）')}
+              data-hint-anchor="viewport-bg-switcher"
+            >
               <Contrast />
               {backgrounds.find(({ id }) => id === background)?.label}
             </StudioButton>
           }
         />
-        <StudioButton variant="ghost" size="compact" title={text('reload_hint', '重新载入当前模块（重挂渲染宿主与扩展运行会话）')} data-hint-anchor="viewport-reload" onClick={onReload}>
+        <StudioButton
+          variant="ghost"
+          size="compact"
+          title={text('reload_hint', '重新载入当前模块（重挂渲染宿主与扩展运行会话）')}
+          data-hint-anchor="viewport-reload"
+          onClick={onReload}
+        >
           <RefreshCw />
           {text('reload', '重新载入')}
         </StudioButton>

@@ -27,7 +27,10 @@ export function useStarChartEdits() {
       );
     },
     toggleEdgeLabels: () =>
-      edit(chart.toggleStarChartEdgeLabels, presentation()?.showEdgeLabels ? '已隐藏连线选项分支文案' : '已开启连线选项分支文案'),
+      edit(
+        chart.toggleStarChartEdgeLabels,
+        presentation()?.showEdgeLabels ? '已隐藏连线选项分支文案' : '已开启连线选项分支文案',
+      ),
     resetLayout: () => edit(chart.resetStarChartLayout, '已重置所有微调坐标，恢复原生 40px 自动排版'),
     snapToGrid: () => edit(chart.snapStarChartToGrid, '已将所有微调节点智能吸附到 20px 网格'),
     addRegion: () => {
@@ -36,7 +39,9 @@ export function useStarChartEdits() {
     },
     syncBlueprint: () => {
       const chapters = work.current?.chapters;
-      const positions = transformBlueprintToStarChartPositions(chapters?.[getView().selectedChapterIndex] ?? chapters?.[0]);
+      const positions = transformBlueprintToStarChartPositions(
+        chapters?.[getView().selectedChapterIndex] ?? chapters?.[0],
+      );
       const count = Object.keys(positions).length;
       if (count === 0) return void notify('warning', '当前章节未找到包含蓝图坐标的场景或交互节点');
       edit(

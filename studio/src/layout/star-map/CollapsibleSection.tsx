@@ -37,7 +37,12 @@ export function CollapsibleSection({ sectionKey, title, defaultCollapsed = true,
     storeText(storageKey, JSON.stringify({ ...readCollapsed(storageKey), [sectionKey]: isCollapsed }));
   };
   return (
-    <UnityComponent title={title} showChevron collapsed={typeof stored === 'boolean' ? stored : defaultCollapsed} onToggleCollapsed={toggle}>
+    <UnityComponent
+      title={title}
+      showChevron
+      collapsed={typeof stored === 'boolean' ? stored : defaultCollapsed}
+      onToggleCollapsed={toggle}
+    >
       {children}
     </UnityComponent>
   );

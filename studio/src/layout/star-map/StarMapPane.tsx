@@ -18,7 +18,11 @@ export function StarMapPane({ snapshot }: { snapshot: PloqSnapshot }) {
   const starMap = useMemo(() => buildStarMapConfigModel(stored), [stored]);
   return (
     <ShellPane title={t('left_sidebar.starmap.title', '路径图外观')}>
-      <ReplaceablePage snapshot={snapshot} slot="module:starchart" builtinLabel={t('left_sidebar.starmap.source_builtin', '星路图')}>
+      <ReplaceablePage
+        snapshot={snapshot}
+        slot="module:starchart"
+        builtinLabel={t('left_sidebar.starmap.source_builtin', '星路图')}
+      >
         <StarMapContext value={starMap}>
           <StarMapChapterButtonSection />
           <PresetStrip />
@@ -41,8 +45,16 @@ function PresetStrip() {
       </h3>
       <div className="look-presets">
         {STARMAP_PRESETS.map(({ id, label, labelKey, swatch: [usual, reached, ground], patch }) => (
-          <StudioButton key={id} title={t(labelKey, label)} aria-pressed={id === activeId} onClick={() => setItem(patch)}>
-            <span className="look-swatch" style={{ borderColor: usual, background: `linear-gradient(90deg, ${ground} 50%, ${reached} 50%)` }} />
+          <StudioButton
+            key={id}
+            title={t(labelKey, label)}
+            aria-pressed={id === activeId}
+            onClick={() => setItem(patch)}
+          >
+            <span
+              className="look-swatch"
+              style={{ borderColor: usual, background: `linear-gradient(90deg, ${ground} 50%, ${reached} 50%)` }}
+            />
             {t(labelKey, label)}
           </StudioButton>
         ))}
@@ -56,7 +68,11 @@ function Details() {
   return (
     <>
       <div className="prop-group">
-        <StudioButton className={isOpen ? 'text-accent-strong' : undefined} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <StudioButton
+          className={isOpen ? 'text-accent-strong' : undefined}
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+        >
           <SlidersHorizontal />
           详细参数微调 (节点/连线/背景)
           {isOpen ? <ChevronDown /> : <ChevronRight />}

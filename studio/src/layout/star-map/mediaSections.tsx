@@ -4,7 +4,19 @@ import { Checkbox } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
-import { AssetRow, Color, ColorPairRow, findTier, NumberField, Row, ScaleModeRow, SelectRow, type Tier, Tiers, VolumeRow } from './rows.tsx';
+import {
+  AssetRow,
+  Color,
+  ColorPairRow,
+  findTier,
+  NumberField,
+  Row,
+  ScaleModeRow,
+  SelectRow,
+  type Tier,
+  Tiers,
+  VolumeRow,
+} from './rows.tsx';
 import { useStarMap } from './starMapFields.ts';
 
 const shadow = (nodeShadowBlur: number, nodeShadowSpread: number, nodeShadowOffsetY: number) => ({
@@ -19,7 +31,11 @@ const SHADOWS: readonly Tier[] = [
   { label: '无阴影', patch: shadow(0, 0, 0), signs: ['nodeShadowEnabled'] },
   { label: '柔和', patch: shadow(8, 0, 2), signs: ['nodeShadowBlur', 'nodeShadowOffsetY'] },
   { label: '立体', patch: shadow(16, 0, 4), signs: ['nodeShadowBlur', 'nodeShadowOffsetY'] },
-  { label: '赛博发光', patch: { ...shadow(20, 2, 0), nodeShadowColor: 'rgba(255, 255, 255, 0.45)' }, signs: ['nodeShadowBlur', 'nodeShadowSpread'] },
+  {
+    label: '赛博发光',
+    patch: { ...shadow(20, 2, 0), nodeShadowColor: 'rgba(255, 255, 255, 0.45)' },
+    signs: ['nodeShadowBlur', 'nodeShadowSpread'],
+  },
 ];
 
 export function StarMapShadowSection() {
@@ -31,7 +47,12 @@ export function StarMapShadowSection() {
       </Row>
       {starMap.nodeShadowEnabled && (
         <>
-          <ColorPairRow fields={['nodeShadowColor', 'nodeActiveShadowColor']} state="active" name="shadow_colors" label="阴影颜色" />
+          <ColorPairRow
+            fields={['nodeShadowColor', 'nodeActiveShadowColor']}
+            state="active"
+            name="shadow_colors"
+            label="阴影颜色"
+          />
           <ShadowFineTuning isCustom={!findTier(SHADOWS, starMap)} />
         </>
       )}
@@ -92,9 +113,13 @@ export function StarMapMediaSection() {
       )}
       {bgType === 'image' && <AssetRow field="bgImageAssetId" name="bg_image_select" label="海报图像" />}
       {bgType === 'video' && <AssetRow field="bgVideoAssetId" kind="videos" name="bg_video_select" label="动态视频" />}
-      {bgType === 'video' && starMap.bgVideoAssetId && <VolumeRow field="bgVideoVolume" name="bg_video_volume" label="视频音量" title="视频背景音量" />}
+      {bgType === 'video' && starMap.bgVideoAssetId && (
+        <VolumeRow field="bgVideoVolume" name="bg_video_volume" label="视频音量" title="视频背景音量" />
+      )}
       <AssetRow field="bgMusicAssetId" kind="audios" name="bg_music_select" label="背景音频" />
-      {starMap.bgMusicAssetId && <VolumeRow field="bgMusicVolume" name="bg_music_volume" label="音乐音量" title="背景音乐音量" />}
+      {starMap.bgMusicAssetId && (
+        <VolumeRow field="bgMusicVolume" name="bg_music_volume" label="音乐音量" title="背景音乐音量" />
+      )}
     </CollapsibleSection>
   );
 }
@@ -105,7 +130,11 @@ export function StarMapSeekSection() {
   return (
     <CollapsibleSection sectionKey="seek" title={text('section_seek', '回溯适配')}>
       <PropertyRow label={text('seek_loading_short', '回溯过渡')} tooltip={tip}>
-        <Checkbox label={tip} checked={starMap.seekLoadingEnabled} onChange={(seekLoadingEnabled) => setItem({ seekLoadingEnabled })} />
+        <Checkbox
+          label={tip}
+          checked={starMap.seekLoadingEnabled}
+          onChange={(seekLoadingEnabled) => setItem({ seekLoadingEnabled })}
+        />
       </PropertyRow>
     </CollapsibleSection>
   );

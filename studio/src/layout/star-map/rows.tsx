@@ -1,7 +1,16 @@
 /** The rows of the star map's pane. Each reads and writes the field that it is given. */
 import type { ReactNode } from 'react';
 import type { PloqButtonConfig } from '#schema';
-import { Checkbox, ColorPickerInput, DebouncedNumberField, DebouncedTextField, NumericPresetInput, RowSelect, SegmentedControl, SliderInput } from '#studio/components/inputs/index.ts';
+import {
+  Checkbox,
+  ColorPickerInput,
+  DebouncedNumberField,
+  DebouncedTextField,
+  NumericPresetInput,
+  RowSelect,
+  SegmentedControl,
+  SliderInput,
+} from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { type FieldOf, useStarMap } from './starMapFields.ts';
@@ -39,7 +48,12 @@ export function TextRow({ field, placeholder, ...texts }: FieldRow<string> & { p
   const { label } = useRowTexts(texts);
   return (
     <Row {...texts}>
-      <DebouncedTextField ariaLabel={label} placeholder={placeholder} value={starMap[field]} onCommit={(typed) => setItem({ [field]: typed }, true)} />
+      <DebouncedTextField
+        ariaLabel={label}
+        placeholder={placeholder}
+        value={starMap[field]}
+        onCommit={(typed) => setItem({ [field]: typed }, true)}
+      />
     </Row>
   );
 }
@@ -58,7 +72,14 @@ export function NumberField({ field, title, mark, ...range }: NumberFieldProps) 
   return (
     <span className="prop-measure">
       {mark && <span className="unity-unit">{mark}</span>}
-      <DebouncedNumberField {...range} className="unity-input" title={title} ariaLabel={title} value={starMap[field]} onCommit={(value) => setItem({ [field]: value }, true)} />
+      <DebouncedNumberField
+        {...range}
+        className="unity-input"
+        title={title}
+        ariaLabel={title}
+        value={starMap[field]}
+        onCommit={(value) => setItem({ [field]: value }, true)}
+      />
     </span>
   );
 }
@@ -79,7 +100,12 @@ export function PresetRow({ field, name, label, ...input }: PresetRowProps) {
   const { starMap, setItem } = useStarMap();
   return (
     <Row name={name} label={label}>
-      <NumericPresetInput {...input} unit="px" value={starMap[field]} onChange={(value) => setItem({ [field]: value })} />
+      <NumericPresetInput
+        {...input}
+        unit="px"
+        value={starMap[field]}
+        onChange={(value) => setItem({ [field]: value })}
+      />
     </Row>
   );
 }
@@ -143,12 +169,21 @@ export function ColorPairRow({ fields, state, ...texts }: ColorPairRowProps) {
   );
 }
 
-export function SelectRow({ field, options, ...texts }: FieldRow<string> & { options: { value: string; label: string }[] }) {
+export function SelectRow({
+  field,
+  options,
+  ...texts
+}: FieldRow<string> & { options: { value: string; label: string }[] }) {
   const { starMap, setItem } = useStarMap();
   const { label } = useRowTexts(texts);
   return (
     <Row {...texts}>
-      <RowSelect ariaLabel={label} options={options} value={starMap[field]} onChange={(value) => setItem({ [field]: value })} />
+      <RowSelect
+        ariaLabel={label}
+        options={options}
+        value={starMap[field]}
+        onChange={(value) => setItem({ [field]: value })}
+      />
     </Row>
   );
 }
@@ -178,7 +213,12 @@ export function AssetRow({ field, kind = 'images', emptyLabel, ...texts }: Asset
   const [key, none] = EMPTY_LABELS[kind];
   return (
     <Row {...texts}>
-      <WorkAssetPicker kind={kind} value={starMap[field]} emptyLabel={emptyLabel ?? text(key, none)} onChange={(reference) => setItem({ [field]: reference })} />
+      <WorkAssetPicker
+        kind={kind}
+        value={starMap[field]}
+        emptyLabel={emptyLabel ?? text(key, none)}
+        onChange={(reference) => setItem({ [field]: reference })}
+      />
     </Row>
   );
 }
@@ -187,7 +227,12 @@ export function VolumeRow({ field, title, ...texts }: FieldRow<number> & { title
   const { starMap, setItem } = useStarMap();
   return (
     <Row {...texts}>
-      <SliderInput title={title} unit="%" value={starMap[field]} onChange={(volume) => setItem({ [field]: volume }, true)} />
+      <SliderInput
+        title={title}
+        unit="%"
+        value={starMap[field]}
+        onChange={(volume) => setItem({ [field]: volume }, true)}
+      />
     </Row>
   );
 }

@@ -6,7 +6,11 @@ import { createMountTarget, planControlItemMove } from './planning.ts';
 import { replaceWithView } from './replacing.ts';
 import { type EditContext, inOneEdit } from './runtimeExtensionService.ts';
 
-function changeLayout(context: EditContext, meta: CommitMeta, change: (layout: ControlLayout) => Partial<ControlLayout>) {
+function changeLayout(
+  context: EditContext,
+  meta: CommitMeta,
+  change: (layout: ControlLayout) => Partial<ControlLayout>,
+) {
   context.commitSnapshotPatch(({ main, runtimeExtensions }) => {
     const { controlLayout } = healControlLayout(main, runtimeExtensions);
     main.controlLayout = { ...controlLayout, ...change(controlLayout) };

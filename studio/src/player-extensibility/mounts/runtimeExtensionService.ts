@@ -191,7 +191,12 @@ function changeOfficialView(
       if (!draft.officialExtensions?.includes(extension)) extension.enabled = definition.defaultEnabled;
       const bindings = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
       const stored = findViewBinding(bindings, viewId);
-      const fresh = { id: `official:${extensionId}:${viewId}`, viewId, config: {}, enabled: view.slot !== 'interaction' };
+      const fresh = {
+        id: `official:${extensionId}:${viewId}`,
+        viewId,
+        config: {},
+        enabled: view.slot !== 'interaction',
+      };
       const next = change(stored ?? fresh, managed, draft);
       return stored ? bindings.with(bindings.indexOf(stored), next) : [...bindings, next];
     },
@@ -231,7 +236,8 @@ export function setOfficialViewConfig(extensionId: string, viewId: string, chang
   changeOfficialView(
     extensionId,
     viewId,
-    (binding, managed, draft) => sanitize(draft, managed, { ...binding, config: withoutAbsent(change(binding.config)) }),
+    (binding, managed, draft) =>
+      sanitize(draft, managed, { ...binding, config: withoutAbsent(change(binding.config)) }),
     context,
     { description: `配置官方扩展视图 ${extensionId}/${viewId}`, coalesceKey: `official:${extensionId}:${viewId}` },
   );

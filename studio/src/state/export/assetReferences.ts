@@ -102,7 +102,10 @@ export function remapAssetReferences(
   map: ReferenceVisitor,
   mapMediaVariable: ReferenceVisitor = map,
 ): PloqSnapshot {
-  return visitStageMediaVariableAssets(visitExtensionSettingAssets(walkAssetIdFields(snapshot, map), map), mapMediaVariable);
+  return visitStageMediaVariableAssets(
+    visitExtensionSettingAssets(walkAssetIdFields(snapshot, map), map),
+    mapMediaVariable,
+  );
 }
 
 /** Both maps are by path in the project. */

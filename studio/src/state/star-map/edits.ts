@@ -67,10 +67,7 @@ export function moveStarChartNode(work: Work, nodeId: string, { x, y, pinned }: 
 }
 
 /** Other nodes, those of other chapters too, stay where they were put. */
-export function placeStarChartNodes(
-  work: Work,
-  positions: StarChartPresentation['nodePositions'],
-): PloqVariablesFile {
+export function placeStarChartNodes(work: Work, positions: StarChartPresentation['nodePositions']): PloqVariablesFile {
   const nodePositions = { ...presentationOf(work).nodePositions, ...positions };
   return patchStarChartPresentation(work, { customLayoutEnabled: true, nodePositions });
 }

@@ -1,5 +1,6 @@
 /** Which part of the player the skin preview shows, and the inspector sets up beside it. */
 import type { ModuleProgress } from '#core';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 export const RENDER_TARGET_BUILTINS = [
@@ -30,3 +31,16 @@ export const selectRenderTarget = (target: string): void =>
 
 export const requestRenderTarget = (target: string, progress?: ModuleProgress): void =>
   renderTargetStore.set(({ revision }) => ({ target, progress, revision: revision + 1 }));
+
+const PANE_TITLES: Readonly<Record<string, [key: string, title: string]>> = {
+  starchart: ['left_sidebar.starmap.title', '路径图外观'],
+  chapterList: ['left_sidebar.chapter_list_config.title', '章节列表配置'],
+  entryPage: ['left_sidebar.entry_page.title', '游戏主页'],
+  controlBar: ['left_sidebar.controls.hud_title', '控制器按钮'],
+  overlayStage: ['left_sidebar.controls.overlay_title', '常驻悬浮'],
+  escapeDialog: ['left_sidebar.escape_dialog.title', 'Esc 弹窗'],
+};
+
+/** What the pane that sets the target up is called. */
+export const renderTargetTitle = (target: string, t: TranslateFn): string =>
+  t(...(PANE_TITLES[target] ?? ['left_sidebar.inspect_ext.title', '扩展配置']));

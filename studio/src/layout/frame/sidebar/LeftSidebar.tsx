@@ -11,6 +11,7 @@ import {
 } from '#studio/registries/index.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { handleLeftActiveTabChange } from '#studio/state/view/navigation.ts';
+import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { exitFocusMode, setView, useView } from '#studio/state/view/viewState.ts';
 import { toActivityItems, usePanelRequest } from './panels.ts';
 import {
@@ -102,6 +103,7 @@ function usePanelContext(focus: WorkFocus, shown: string | null): PanelContext {
     isPlayMode: viewportTab === 'play',
     isMediaEditMode: viewportTab === 'media-edit',
     isStarMapMode: viewportTab === 'starmap',
+    renderTarget: useRenderTarget().target,
     hasSelectedNode: Boolean(focus.selectedNodeId),
     hasSelectedEntity: Boolean(focus.selectedEntityId),
     canShowInspector: canShowInspector(focus),

@@ -68,7 +68,7 @@ export function followWork(route: LeftRoute, focus: WorkFocus): LeftRoute {
   const { viewportTab, forceActiveTab, nodeClickToken, selectedCount, selectedEntityId } = focus;
   const hasEntered = (tab: ViewportTab) => viewportTab === tab && before.viewportTab !== tab;
   const isOnStage = viewportTab === 'stage';
-  const keepsInspector = isOnStage || viewportTab === 'media-edit' || viewportTab === 'starmap';
+  const keepsInspector = isOnStage || viewportTab === 'media-edit';
   const shown = shownTab({ ...route, focus });
   let { activeTab, returnTab } = route;
   const goBack = () => {
