@@ -123,3 +123,6 @@ export function measureNaturalRatio(
   video.src = bgMediaUrl;
   return () => releaseVideo(video);
 }
+
+/** Over a still picture stickers have no timing. */
+export const isStillBackground = ({ mode }: StageMedia): boolean => mode === 'scene_freeze_frame' || mode === 'scene_image';

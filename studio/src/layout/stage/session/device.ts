@@ -50,3 +50,21 @@ export function withDevice(stage: UniversalStageData, device: TestDevice): Unive
   const deviceType = devicePresetOf(device.devicePresetId).type;
   return withFields(stage, { ...device, deviceType, ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
 }
+
+/** Buttons that the theme lays out are as large on every frame. */
+const lacksFrame = (stage: UniversalStageData) =>
+  !hasValidFrame(stage) && stage.entities.some(({ layoutMode }) => layoutMode !== 'layout');
+
+/** A frame that isn't stored follows from the background's ratio, so it is written down before that changes. */
+export function withImpliedFrame(stage: UniversalStageData): UniversalStageData {
+  if (!lacksFrame(stage)) return stage;
+  const { width: baseWidth, height: baseHeight } = resolveStageBaseBoxes(stage).devBox;
+  return { ...stage, baseWidth, baseHeight };
+}
+
+/** The first sticker that needs a frame gets that of the device it is placed on: a font of 14 is then 14 pixels there. */
+export function withFirstFrame(before: UniversalStageData, after: UniversalStageData, device: TestDevice): UniversalStageData {
+  if (lacksFrame(before) || !lacksFrame(after)) return after;
+  const { width: baseWidth, height: baseHeight } = deviceSizeOf(device);
+  return withDevice({ ...after, baseWidth, baseHeight }, device);
+}

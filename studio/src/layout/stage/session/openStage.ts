@@ -22,7 +22,7 @@ import {
   type UpstreamHandlePatch,
   withPreviewUpstream,
 } from './background.ts';
-import { devicePresetOf, deviceSizeOf, firstDeviceOf, orientationOn, type TestDevice, withDevice } from './device.ts';
+import { devicePresetOf, deviceSizeOf, firstDeviceOf, orientationOn, type TestDevice, withDevice, withFirstFrame, withImpliedFrame } from './device.ts';
 import { createStageOperations } from './operations.ts';
 import { PresetFile } from './presetFile.ts';
 
@@ -71,7 +71,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
   function withMeasuredRatio(stage: UniversalStageData): UniversalStageData {
     const isOfGame = target?.targetType === 'interaction' && !previewUpstreamKey;
     if (!isOfGame || !measuredRatio || Math.abs(measuredRatio - stage.bgNaturalRatio) <= 0.0001) return stage;
-    return { ...stage, bgNaturalRatio: measuredRatio };
+    return { ...withImpliedFrame(stage), bgNaturalRatio: measuredRatio };
   }
 
   function onUpdateSnapshot(change: WorkChange): void {
@@ -86,7 +86,8 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     const edit: StageUpdater = (stored) => {
       const stage = withMeasuredRatio(stored);
       const edited = updater(stage);
-      return edited === stage ? stored : edited;
+      if (edited === stage) return stored;
+      return target?.targetType === 'interaction' ? withFirstFrame(stored, edited, deviceOf(edited)) : edited;
     };
     if (target) onUpdateSnapshot((latest) => updateStageSessionSnapshot(latest, target, edit, lookup));
   }

@@ -1,0 +1,22 @@
+import { useEffect, useEffectEvent } from 'react';
+import { isEditableTarget, isKeyOfOverlay } from '#studio/state/shortcuts/dispatch.ts';
+
+/**
+ * Keys that are pressed anywhere in the window but in a field, a dialog or a menu. `actionOf` says what a key does, and nothing
+ * for one that it leaves to others. With `isFirst` it comes before the studio's shortcuts and the focused control.
+ */
+export function useStageKeys(actionOf: (event: KeyboardEvent) => (() => void) | undefined | false, isFirst = false): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || isKeyOfOverlay(event) || isEditableTarget(event.target)) return;
+    const act = actionOf(event);
+    if (!act) return;
+    event.preventDefault();
+    event.stopPropagation();
+    act();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => press(event);
+    window.addEventListener('keydown', listener, isFirst);
+    return () => window.removeEventListener('keydown', listener, isFirst);
+  }, [isFirst]);
+}

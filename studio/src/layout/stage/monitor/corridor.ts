@@ -1,0 +1,53 @@
+/** The corridors that damping spans between a draggable sticker and its zone: the free one, and the furthest stretch. */
+import { clamp } from '#core';
+import type { StageDraggableConfig, StageTransform } from '#schema';
+import type { TargetZone } from './drag.ts';
+
+type Size = { width: number; height: number };
+type Damping = NonNullable<StageDraggableConfig['damping']>;
+
+export function resolveDampingStretchLimit(baseMaxStretch: number, intensity: number): number {
+  const level = clamp(intensity, 1, 10);
+  const factor = level <= 5 ? 2 - (level - 1) / 4 : 1 - (0.75 * (level - 5)) / 5;
+  return Math.max(0.005, baseMaxStretch * factor);
+}
+
+function corridorRadii({ width, height }: Size, { corridorHalfWidth, maxStretch, intensity }: Damping) {
+  const base = Math.max(Math.min(width, height) / 2, Math.max(width, height) / 4);
+  const comfort = Math.max(0.005, base * (1 + corridorHalfWidth));
+  return { comfort, limit: comfort * (1 + resolveDampingStretchLimit(maxStretch, intensity) / 2) };
+}
+
+/** The outline around two circles. */
+export function buildSweptCorridorSvgPath(x1: number, y1: number, r1: number, x2: number, y2: number, r2: number): string {
+  const distance = Math.hypot(x2 - x1, y2 - y1);
+  if (distance <= Math.abs(r1 - r2) + 0.0001) {
+    const [x, y, r] = r1 >= r2 ? [x1, y1, r1] : [x2, y2, r2];
+    return `M ${x - r} ${y} A ${r} ${r} 0 1 0 ${x + r} ${y} A ${r} ${r} 0 1 0 ${x - r} ${y} Z`;
+  }
+  const heading = Math.atan2(y2 - y1, x2 - x1);
+  const spread = Math.PI / 2 + Math.asin(clamp((r2 - r1) / distance, -1, 1));
+  const pair = (a: number, b: number) => `${a.toFixed(2)} ${b.toFixed(2)}`;
+  const touch = (x: number, y: number, r: number, side: number) =>
+    pair(x + r * Math.cos(heading + side * spread), y + r * Math.sin(heading + side * spread));
+  const arc = (r: number, isLarge: boolean) => `A ${pair(r, r)} 0 ${Number(isLarge)} 1`;
+  const start = touch(x1, y1, r1, -1);
+  return `M ${start} L ${touch(x2, y2, r2, -1)} ${arc(r2, r2 > r1)} ${touch(x2, y2, r2, 1)} L ${touch(x1, y1, r1, 1)} ${arc(r1, r2 < r1)} ${start} Z`;
+}
+
+/** In pixels of the device, from the top left corner of the sticker. */
+export function computeCorridorGizmoGeometry(transform: StageTransform, zone: TargetZone, damping: Damping, box: Size) {
+  const size = { width: (transform.w || 0.18) * box.width, height: (transform.h || 0.065) * box.height };
+  const [sX, sY] = [size.width / 2, size.height / 2];
+  const [tX, tY] = [sX + (zone.x - transform.x) * box.width, sY + (zone.y - transform.y) * box.height];
+  const start = corridorRadii(size, damping);
+  const end = corridorRadii({ width: zone.w * box.width, height: zone.h * box.height }, damping);
+  return {
+    sX,
+    sY,
+    tX,
+    tY,
+    pathComfort: buildSweptCorridorSvgPath(sX, sY, start.comfort, tX, tY, end.comfort),
+    pathLimit: buildSweptCorridorSvgPath(sX, sY, start.limit, tX, tY, end.limit),
+  };
+}

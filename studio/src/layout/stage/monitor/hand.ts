@@ -1,0 +1,70 @@
+import type { PointerEvent } from 'react';
+import type { StageBox } from '#core';
+import type { StageEntity } from '#schema';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import type { StickerPatch } from '#studio/state/stages/index.ts';
+import { getStageSession } from '../session/index.ts';
+import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNAP_LINES } from './drag.ts';
+
+/** Screen pixels by which a click may slip. */
+const SLIP = 2;
+
+export interface PointerDrag {
+  /** In screen pixels from the press. */
+  move: (dx: number, dy: number) => void;
+  end: (isReleased: boolean) => void;
+}
+
+/** Follows the pointer of a primary press until it is let go, wherever it goes and whatever becomes of the pressed element. */
+export function followPointer(press: PointerEvent, { move, end }: PointerDrag): void {
+  const { pointerId, clientX, clientY } = press;
+  press.currentTarget.setPointerCapture(pointerId);
+  const listening = new AbortController();
+  const hear = (event: globalThis.PointerEvent) => {
+    if (event.pointerId !== pointerId) return;
+    if (event.type === 'pointermove') return move(event.clientX - clientX, event.clientY - clientY);
+    listening.abort();
+    end(event.type === 'pointerup');
+  };
+  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) window.addEventListener(type, hear, listening);
+}
+
+/** The author's hand on the monitor. What it does is drawn by the few views that subscribe, and stored once, on release. */
+export function createHand() {
+  const dragged = createSignalStore<StageEntity | null>(null);
+  const snapLines = createSignalStore(NO_SNAP_LINES, { equals: (a, b) => a.x === b.x && a.y === b.y });
+  const hoveredId = createSignalStore<string | null>(null);
+
+  function grasp(press: PointerEvent, sticker: StageEntity, box: StageBox, mode: DragMode, scale: number): void {
+    if (press.button !== 0) return;
+    press.stopPropagation();
+    const { setSelectedEntityId, updateEntity, layoutBoxes } = getStageSession();
+    setSelectedEntityId(sticker.id);
+    if (sticker.isLocked) return;
+
+    const drag = captureStageMonitorDrag(sticker, box, mode, layoutBoxes);
+    const slip = drag.isProgress ? 0 : SLIP;
+    let patch: StickerPatch | undefined;
+    followPointer(press, {
+      move(dx, dy) {
+        if (!patch && Math.max(Math.abs(dx), Math.abs(dy)) <= slip) return;
+        const { transform, anchorMode, snapLines: lines } = computeStageMonitorDrag(drag, dx / scale, dy / scale);
+        // A button leaves the theme's layout with the box that it was seen in.
+        const leavesLayout = sticker.layoutMode === 'layout';
+        const anchor = (leavesLayout || anchorMode !== sticker.anchorMode) && { anchorMode, anchorCanvasId: undefined };
+        patch = { transform, ...anchor, ...(leavesLayout && { layoutMode: 'free' }) };
+        dragged.set({ ...sticker, ...patch, visual: sticker.visual });
+        snapLines.set(lines);
+      },
+      end() {
+        if (patch) updateEntity(sticker.id, patch);
+        dragged.set(null);
+        snapLines.set(NO_SNAP_LINES);
+      },
+    });
+  }
+
+  return { dragged, snapLines, hoveredId, grasp };
+}
+
+export type Hand = ReturnType<typeof createHand>;

@@ -1,0 +1,64 @@
+/** Which stickers the monitor shows, and how. The passing of time draws it again only when one comes or goes. */
+import { useMemo, useState, useSyncExternalStore } from 'react';
+import { evaluateStageCondition, isEntityInTimeWindow, presentOnSurface, type StageSurface } from '#core';
+import type { InteractionLayout, StageEntity } from '#schema';
+import { isStillBackground } from '../session/background.ts';
+import { useStageSession } from '../session/index.ts';
+import type { VariableValues } from '../variables.ts';
+
+/** A moment that stands for the playhead: the same stickers are in their windows at both. */
+function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): number {
+  const transport = useStageSession((session) => session.transportController);
+  const edges = useMemo(() => {
+    const all = stickers.flatMap(({ timeWindow }) => (timeWindow ? [timeWindow.from, timeWindow.to] : []));
+    return [...new Set([0, ...all.filter((edge) => edge > 0)])].sort((a, b) => a - b);
+  }, [stickers]);
+  return useSyncExternalStore(transport.subscribeTime, () => {
+    const time = isStill ? 0 : transport.getTime();
+    const passed = edges.findLast((edge) => edge <= time) ?? 0;
+    // Both ends belong to a window, so standing on an edge differs from being past it.
+    return time === passed ? time : passed + 1e-6;
+  });
+}
+
+export function isStageCanvasConditionMet({ defaultVisibility, visibilityCondition }: StageEntity, values: VariableValues): boolean {
+  if (defaultVisibility !== 'variable_match' || !visibilityCondition) return true;
+  return evaluateStageCondition(visibilityCondition, (name) => values[name]);
+}
+
+/** The theme makes its buttons anew each time. Those that look as before stay the same object, and aren't drawn again. */
+function createPresenter() {
+  let known = new Map<string, StageEntity>();
+  return (stickers: StageEntity[], surface: StageSurface, layout: InteractionLayout | undefined, arranged: string) => {
+    const presented = presentOnSurface(stickers, surface, layout, arranged.split('\n')).map((sticker, index) => {
+      const before = sticker !== stickers[index] && known.get(sticker.id);
+      return before && JSON.stringify(before) === JSON.stringify(sticker) ? before : sticker;
+    });
+    known = new Map(presented.map((sticker) => [sticker.id, sticker]));
+    return presented;
+  };
+}
+
+/** Only on the loading screen, whose stickers take turns, do conditions count. */
+export function useShownStickers(surface: StageSurface, values: VariableValues, draggedId: string | undefined) {
+  const entities = useStageSession((session) => session.entities);
+  const themeLayout = useStageSession((session) => session.themeLayout);
+  const isStill = useStageSession(({ bgContext }) => isStillBackground(bgContext));
+  const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
+  const time = useVisibilityTime(entities, isStill);
+  // A still is judged at 0, where a sticker that begins later could never be placed.
+  const lateId = useStageSession(({ selectedEntity: sticker }) => (isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null));
+
+  const candidates = useMemo(() => {
+    const timed = lateId ? entities.map((sticker) => (sticker.id === lateId ? { ...sticker, timeWindow: undefined } : sticker)) : entities;
+    // A canvas frames its stickers whether it shows or not.
+    return heedsConditions ? timed.filter((sticker) => sticker.type === 'canvas' || isStageCanvasConditionMet(sticker, values)) : timed;
+  }, [entities, lateId, heedsConditions, values]);
+  const arranged = candidates
+    .filter((sticker) => sticker.layoutMode === 'layout' && sticker.id !== draggedId && isEntityInTimeWindow(sticker, time))
+    .map(({ id }) => id)
+    .join('\n');
+  const [present] = useState(createPresenter);
+  const stickers = useMemo(() => present(candidates, surface, themeLayout, arranged), [present, candidates, surface, themeLayout, arranged]);
+  return { stickers, time };
+}

@@ -1,0 +1,75 @@
+import clsx from 'clsx';
+import { useMemo, useRef, useState } from 'react';
+import { createEmptyPloqResources } from '#schema';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { UniversalDeviceSimulator } from '#studio/layout/simulator/device-shell/index.ts';
+import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
+import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
+import { compileStageMediaPreview } from '#studio/state/export/loadingScreen.ts';
+import { findTargetInteraction } from '#studio/state/stages/index.ts';
+import { useStageSession } from '../session/index.ts';
+import { trialGlobalVariables, useStageSystemTexts, type VariableValues } from '../variables.ts';
+import { type TrialHost, type TrialPayload, useStagePreview } from './useStagePreview.ts';
+
+interface StagePlayViewProps extends Pick<TrialHost, 'onPluginAction'> {
+  /** The stage may read these, but not change them. */
+  hostVariables: VariableValues;
+  /** Another number starts the stage afresh. */
+  resetKey: number;
+  scale: number;
+}
+
+/** The stage that is being edited, played by the player itself. */
+export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }: StagePlayViewProps) {
+  const { deviceW, deviceH, deviceType } = useStageSession();
+  const [restarts, setRestarts] = useState(0);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const payload = usePayload(hostVariables, resetKey + restarts);
+  const { ready, error, attempt, retry } = useStagePreview(frame, payload, { onPluginAction, resetRuntime: () => setRestarts((count) => count + 1) });
+  usePlayerChords(frame);
+
+  return (
+    <UniversalDeviceSimulator className="absolute inset-0" width={deviceW} height={deviceH} deviceType={deviceType} scaleMode={scale}>
+      <iframe
+        key={attempt}
+        ref={frame}
+        className={clsx('absolute inset-0 size-full', !ready && 'invisible')}
+        title="本幕试用"
+        src={resolveModulePlayerUrl('stage-preview')}
+        allow="autoplay; microphone"
+      />
+      {(!ready || error) && (
+        <div className={clsx('stage-trial-notice', ready && 'is-band')} role={error ? 'alert' : 'status'} style={{ zoom: 1 / scale }}>
+          {error ?? '正在加载本幕…'}
+          {error && <StudioButton size="compact" onClick={retry}>重试</StudioButton>}
+        </div>
+      )}
+    </UniversalDeviceSimulator>
+  );
+}
+
+function usePayload(hostVariables: VariableValues, resetKey: number): TrialPayload {
+  const { context, snapshot, currentStage, resources, themeLayout, bgContext, projectRoot, deviceW, deviceH, bgNaturalRatio, duration } = useStageSession();
+  const systemTexts = useStageSystemTexts();
+  const story = snapshot?.variables.importantInfo;
+  const timeoutSeconds = (context && snapshot && findTargetInteraction(snapshot, context)?.timeoutSeconds) || 0;
+  return useMemo(
+    () => ({
+      ...compileStageMediaPreview(currentStage, trialGlobalVariables(story, hostVariables), resources),
+      resources: resources ?? createEmptyPloqResources(),
+      systemTexts,
+      readOnlyGlobalVariables: Object.keys(hostVariables),
+      previewRespectVisibility: true,
+      themeLayout: themeLayout ?? null,
+      background: bgContext,
+      projectRoot: projectRoot ?? undefined,
+      containerW: deviceW,
+      containerH: deviceH,
+      bgNaturalRatio,
+      timeoutSeconds,
+      resetKey,
+      duration,
+    }),
+    [currentStage, story, hostVariables, resources, systemTexts, themeLayout, bgContext, projectRoot, deviceW, deviceH, bgNaturalRatio, timeoutSeconds, resetKey, duration],
+  );
+}
