@@ -15,10 +15,11 @@ import type { StageEntity } from '#schema';
 import { StageMonitorEntityLabel } from '#studio/layout/stage-inspector/entities/StageMonitorEntityLabel.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { hasEditablePoints } from '../entities/StagePolygonEntity.tsx';
+import { followPointer } from '../followPointer.ts';
 import { getStageSession, useStageSession, useTransportState } from '../session/index.ts';
 import { computeCorridorGizmoGeometry } from './corridor.ts';
 import { type DragMode, editTargetZone, getTargetZone, type Handle, HANDLES, type TargetZone } from './drag.ts';
-import { followPointer, type Hand } from './hand.ts';
+import type { Hand } from './hand.ts';
 
 interface OverlayProps {
   /** As the monitor presents them. */

@@ -70,7 +70,7 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
     <div className="stage-monitor" data-hint-anchor="stage-context-labels">
       <div
         ref={area}
-        className={clsx('stage-monitor-scroll', overflows && 'overflow-auto', isSpaceHeld && 'can-pan', isPanning && 'is-panning')}
+        className={clsx('stage-monitor-scroll', overflows && 'can-scroll', isSpaceHeld && 'can-pan', isPanning && 'is-panning')}
         {...panHandlers}
       >
         <div className="stage-monitor-ground" data-stage-ground style={{ padding: overflows ? MARGIN / 2 : 0 }}>

@@ -3,31 +3,12 @@ import type { StageBox } from '#core';
 import type { StageEntity } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import type { StickerPatch } from '#studio/state/stages/index.ts';
+import { followPointer } from '../followPointer.ts';
 import { getStageSession } from '../session/index.ts';
 import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNAP_LINES } from './drag.ts';
 
 /** Screen pixels by which a click may slip. */
 const SLIP = 2;
-
-export interface PointerDrag {
-  /** In screen pixels from the press. */
-  move: (dx: number, dy: number) => void;
-  end: (isReleased: boolean) => void;
-}
-
-/** Follows the pointer of a primary press until it is let go, wherever it goes and whatever becomes of the pressed element. */
-export function followPointer(press: PointerEvent, { move, end }: PointerDrag): void {
-  const { pointerId, clientX, clientY } = press;
-  press.currentTarget.setPointerCapture(pointerId);
-  const listening = new AbortController();
-  const hear = (event: globalThis.PointerEvent) => {
-    if (event.pointerId !== pointerId) return;
-    if (event.type === 'pointermove') return move(event.clientX - clientX, event.clientY - clientY);
-    listening.abort();
-    end(event.type === 'pointerup');
-  };
-  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) window.addEventListener(type, hear, listening);
-}
 
 /** The author's hand on the monitor. What it does is drawn by the few views that subscribe, and stored once, on release. */
 export function createHand() {

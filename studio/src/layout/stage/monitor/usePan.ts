@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useStageKeys } from '../keys.ts';
-import { followPointer } from './hand.ts';
+import { followPointer } from '../followPointer.ts';
 
 /** Screen pixels up to which a press is a click. */
 const SLIP = 3;

@@ -29,7 +29,7 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
   usePlayerChords(frame);
 
   return (
-    <UniversalDeviceSimulator className="absolute inset-0" width={deviceW} height={deviceH} deviceType={deviceType} scaleMode={scale}>
+    <UniversalDeviceSimulator width={deviceW} height={deviceH} deviceType={deviceType} scaleMode={scale}>
       <iframe
         key={attempt}
         ref={frame}

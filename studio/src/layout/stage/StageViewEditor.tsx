@@ -1,0 +1,141 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { STAGE_CAPTURE_PREPARE_EVENT } from '#studio/core-api/stageCapture.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { ScaleMode, Size } from '#studio/layout/simulator/device-shell/geometry.ts';
+import { previewHostVariables } from '#studio/state/export/loadingScreen.ts';
+import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
+import { handleExitStage } from '#studio/state/view/navigation.ts';
+import { StageBreadcrumbLayoutMenu } from './breadcrumb/LayoutMenu.tsx';
+import { StageBreadcrumb } from './breadcrumb/StageBreadcrumb.tsx';
+import { useStageKeys } from './keys.ts';
+import { StageMonitorViewport } from './monitor/StageMonitorViewport.tsx';
+import { findFocusedSticker, getStageSession, useStageSession } from './session/index.ts';
+import { StageTimelineBar } from './timeline/StageTimelineBar.tsx';
+import { StagePlayView } from './trial/StagePlayView.tsx';
+import { monitorVariableValues } from './variables.ts';
+import './stage.css';
+
+const FITTED: Record<'edit' | 'trial', ScaleMode> = { edit: 'fit', trial: 'fit' };
+const HISTORY_CHORDS = ['Primary+Z', 'Primary+Shift+Z', 'Primary+Y'];
+
+/** The stage tab: the stage on its test device, laid out by hand or on trial, over its timeline. */
+export function StageViewEditor() {
+  const target = useStageSession((session) => session.context);
+  const stageKey = useStageSession((session) => session.stageKey);
+  const filmUrl = useStageSession((session) => session.bgMediaUrl);
+  const transport = useStageSession((session) => session.transportController);
+  const isLoadingScreen = target?.targetType === 'loading';
+  const [mode, setMode] = useState<'edit' | 'trial'>('edit');
+  const [zooms, setZooms] = useState(FITTED);
+  const [resetKey, setResetKey] = useState(0);
+  const { area, room, fitted } = useRoom();
+  const scale = zooms[mode] === 'fit' ? fitted : zooms[mode];
+
+  const meta = useStageSession(({ snapshot }) => snapshot?.main.meta);
+  const resources = useStageSession((session) => session.resources);
+  const hostVariables = useMemo(
+    () => (meta && resources ? previewHostVariables(isLoadingScreen, 'loading', 0, getStageSession().snapshot!) : {}),
+    [isLoadingScreen, meta, resources],
+  );
+  const story = useStageSession(({ snapshot }) => snapshot?.variables.importantInfo);
+  const locals = useStageSession((session) => session.localVariables);
+  const variableValueMap = useMemo(() => monitorVariableValues(story, locals, hostVariables), [story, locals, hostVariables]);
+
+  // The loading screen plays only on trial, and the trial has to hold the transport before that starts.
+  const startsOnTrial = useRef(false);
+  useEffect(() => {
+    if (startsOnTrial.current && mode === 'trial') void transport.play();
+    startsOnTrial.current = false;
+  }, [mode, transport]);
+  function togglePlay(): void {
+    startsOnTrial.current = isLoadingScreen && mode === 'edit' && !transport.isPlaying();
+    if (startsOnTrial.current) setMode('trial');
+    else transport.togglePlay();
+  }
+  const restartTrial = () => setResetKey((key) => key + 1);
+
+  useFocusRequest(() => setMode('edit'));
+  useEffect(() => {
+    const prepare = () => {
+      setMode('edit');
+      setZooms(FITTED);
+    };
+    window.addEventListener(STAGE_CAPTURE_PREPARE_EVENT, prepare);
+    return () => {
+      window.removeEventListener(STAGE_CAPTURE_PREPARE_EVENT, prepare);
+      transport.pause();
+    };
+  }, [transport]);
+  // Undo is the whole work's, and could take back what is not in sight here.
+  useStageKeys((event) => HISTORY_CHORDS.includes(chordFromEvent(event) ?? '') && (() => {}), true);
+  useStageKeys(({ key }) => key === 'Escape' && (() => handleExitStage()));
+
+  return (
+    <div className="stage-editor">
+      {target && (
+        <StageBreadcrumb
+          target={target}
+          isPlayMode={mode === 'trial'}
+          onTogglePlayMode={() => setMode(mode === 'edit' ? 'trial' : 'edit')}
+          onResetPlay={isLoadingScreen ? undefined : () => (restartTrial(), transport.seek(0))}
+          scaleMode={zooms[mode]}
+          onScaleModeChange={(zoom) => setZooms({ ...zooms, [mode]: zoom })}
+          layoutMenu={<StageBreadcrumbLayoutMenu key={stageKey} target={target} />}
+        />
+      )}
+      <div ref={area} className="relative flex min-h-0 flex-1">
+        {mode === 'trial' ? (
+          <StagePlayView key={`${stageKey} ${filmUrl}`} {...{ hostVariables, resetKey, scale }} />
+        ) : (
+          room && <StageMonitorViewport {...{ room, scale, variableValueMap }} onTogglePlay={togglePlay} />
+        )}
+      </div>
+      <StageTimelineBar onTogglePlay={togglePlay} onReset={() => (transport.reset(), restartTrial())} />
+      <PresetLoading />
+    </div>
+  );
+}
+
+/** Monitor and trial fit the device alike, so that nothing moves when one takes the other's place. */
+function useRoom() {
+  const area = useRef<HTMLDivElement>(null);
+  const [room, setRoom] = useState<Size | null>(null);
+  useLayoutEffect(() => {
+    const element = area.current!;
+    const size = new ResizeObserver(() => setRoom({ width: element.clientWidth, height: element.clientHeight }));
+    size.observe(element);
+    return () => size.disconnect();
+  }, []);
+  const deviceW = useStageSession((session) => session.deviceW);
+  const deviceH = useStageSession((session) => session.deviceH);
+  const { width = 960, height = 540 } = room ?? {};
+  return { area, room, fitted: Math.min(Math.max(120, width - 32) / deviceW, Math.max(80, height - 40) / deviceH) };
+}
+
+/** A stage that is opened for one of its exits shows the monitor, and selects the exit's sticker as soon as there is one. */
+function useFocusRequest(showMonitor: () => void): void {
+  const requestId = useStageSession(({ context }) => context?.focusRequestId);
+  const stickerId = useStageSession((session) => findFocusedSticker(session)?.id);
+  const show = useEffectEvent(showMonitor);
+  const served = useRef<number>(undefined);
+  useEffect(() => {
+    if (requestId) show();
+  }, [requestId]);
+  useEffect(() => {
+    if (!stickerId || served.current === requestId) return;
+    served.current = requestId;
+    getStageSession().setSelectedEntityId(stickerId);
+  }, [requestId, stickerId]);
+}
+
+function PresetLoading() {
+  const { t } = useLanguage();
+  const isReady = useStageSession((session) => session.presetEditReady);
+  const error = useStageSession((session) => session.presetLoadError);
+  if (isReady) return null;
+  return (
+    <p className="absolute inset-0 z-10 grid place-items-center bg-app/90 p-6 text-center wrap-anywhere text-muted" role="status">
+      {error ?? t('stage.preset.loading', '正在读取画面预制件…')}
+    </p>
+  );
+}

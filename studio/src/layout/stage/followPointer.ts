@@ -1,0 +1,22 @@
+import type { PointerEvent } from 'react';
+
+interface PointerDrag {
+  /** In screen pixels from the press. */
+  move: (dx: number, dy: number, event: globalThis.PointerEvent) => void;
+  end: (isReleased: boolean) => void;
+}
+
+/** Follows the pointer of a press until it is let go, wherever it goes and whatever becomes of the pressed element. */
+export function followPointer(press: PointerEvent, { move, end }: PointerDrag): void {
+  const { pointerId, clientX, clientY } = press;
+  press.currentTarget.setPointerCapture(pointerId);
+  const listening = new AbortController();
+  const hear = (event: globalThis.PointerEvent) => {
+    if (event.pointerId !== pointerId) return;
+    if (event.type === 'pointermove') return move(event.clientX - clientX, event.clientY - clientY, event);
+    listening.abort();
+    end(event.type === 'pointerup');
+  };
+  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) window.addEventListener(type, hear, listening);
+}
+

@@ -1,0 +1,103 @@
+/** The one place that knows the grid library, its style sheet and its elements. */
+import { Timeline, type TimelineState } from '@xzdarcy/react-timeline-editor';
+import '@xzdarcy/react-timeline-editor/dist/react-timeline-editor.css';
+import { type MouseEvent, type PointerEvent, type ReactNode, type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef } from 'react';
+import type { StageTransportController } from '../session/index.ts';
+import { followPlayhead } from './cursor.ts';
+import { formatRulerTime, type TimelineBlock, type TimelineRow, TRIGGER_ROW_HEIGHT } from './model.ts';
+import { type GridScroll, START_LEFT, TRAILING_PADDING } from './useZoom.ts';
+
+interface GridProps {
+  ref: Ref<GridScroll>;
+  /** The library writes into them: they must be nobody else's. */
+  rows: TimelineRow[];
+  duration: number;
+  scaleWidth: number;
+  room: number;
+  transport: StageTransportController;
+  renderBlock: (block: TimelineBlock, row: TimelineRow) => ReactNode;
+  onPressBlock: (entityId: string) => void;
+  onDragBlock: (block: TimelineBlock, start: number, end: number) => void;
+  onDropBlock: (block: TimelineBlock, start: number, end: number) => void;
+  /** A press on the ruler, the cursor or a row's bare ground. `timeAt` takes a place in the window. */
+  onPressGround: (press: PointerEvent, timeAt: (clientX: number) => number) => void;
+}
+
+const NO_EFFECTS = {};
+const ROWS = '.timeline-editor-edit-area .ReactVirtualized__Grid';
+
+export function Grid({ ref, rows, duration, scaleWidth, room, transport, renderBlock, ...on }: GridProps) {
+  const root = useRef<HTMLDivElement>(null);
+  const library = useRef<TimelineState>(null);
+  const cursor = useRef<HTMLDivElement>(null);
+  const scrollLeft = useRef(0);
+  useImperativeHandle(ref, () => ({
+    getScrollLeft: () => scrollLeft.current,
+    setScrollLeft: (pixels) => {
+      library.current!.setScrollLeft(pixels);
+      scrolled(pixels);
+    },
+    canScrollRows: () => {
+      const { scrollHeight, clientHeight } = root.current!.querySelector(ROWS)!;
+      return scrollHeight > clientHeight + 1;
+    },
+  }));
+
+  function scrolled(pixels: number): void {
+    scrollLeft.current = pixels;
+    cursor.current?.style.setProperty('translate', `${-pixels}px`);
+  }
+  // The library draws all its rows again whenever its own cursor moves, so the playhead is ours.
+  const moveCursor = useEffectEvent((seconds: number) => {
+    cursor.current!.style.transform = `translateX(${START_LEFT + seconds * scaleWidth}px)`;
+  });
+  useEffect(() => followPlayhead(transport, (seconds) => moveCursor(seconds)), [transport, scaleWidth]);
+
+  function press(event: PointerEvent): void {
+    const target = event.target as HTMLElement;
+    if (event.button !== 0) return;
+    const block = target.closest('.timeline-editor-action')?.querySelector<HTMLElement>('[data-timeline-entity]');
+    if (block) {
+      // Dragged blocks snap to the library's cursor, which is kept out of sight.
+      library.current!.setTime(transport.getTime());
+      return on.onPressBlock(block.dataset.timelineEntity!);
+    }
+    const { offsetX, offsetY } = event.nativeEvent;
+    if (target.matches(ROWS) && (offsetX >= target.clientWidth || offsetY >= target.clientHeight)) return;
+    const { left } = root.current!.getBoundingClientRect();
+    on.onPressGround(event, (clientX) => (clientX - left + scrollLeft.current - START_LEFT) / scaleWidth);
+  }
+
+  type Step = { action: TimelineBlock; start: number; end: number };
+  const drag = ({ action, start, end }: Step) => on.onDragBlock(action, start, end);
+  const drop = ({ action, start, end }: Step) => on.onDropBlock(action, start, end);
+  const seconds = Math.ceil(Math.max(duration + TRAILING_PADDING / scaleWidth, (room - START_LEFT) / scaleWidth));
+  return (
+    <div ref={root} className="timeline-grid" onPointerDown={press}>
+      <Timeline
+        ref={library}
+        editorData={rows}
+        effects={NO_EFFECTS}
+        scale={1}
+        scaleSplitCount={5}
+        scaleWidth={scaleWidth}
+        startLeft={START_LEFT}
+        minScaleCount={seconds}
+        maxScaleCount={seconds}
+        rowHeight={TRIGGER_ROW_HEIGHT}
+        dragLine
+        autoReRender={false}
+        getActionRender={renderBlock}
+        getScaleRender={(value) => formatRulerTime(value, scaleWidth)}
+        onChange={() => false}
+        onScroll={(scroll: { scrollLeft: number }) => scrolled(scroll.scrollLeft)}
+        onActionMoving={drag}
+        onActionResizing={drag}
+        onActionMoveEnd={drop}
+        onActionResizeEnd={drop}
+        onDoubleClickAction={(_event: MouseEvent, { action }) => transport.seek(action.start)}
+      />
+      <div ref={cursor} className="timeline-cursor" />
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+import { type MouseEvent, type PointerEvent, useCallback, useMemo, useRef, useState } from 'react';
+import { clamp } from '#core';
+import { useStageKeys } from '../keys.ts';
+import { followPointer } from '../followPointer.ts';
+import { isStillBackground } from '../session/background.ts';
+import { getStageSession, type StageSession, useStageSession } from '../session/index.ts';
+import { draggedBlock, MediaBlock, PlaceholderBlock, StickerBlock } from './blocks.tsx';
+import { Grid } from './Grid.tsx';
+import {
+  buildTimelineRows,
+  entityIdFromActionId,
+  FPS,
+  snapTime,
+  type TimedSticker,
+  type TimelineBlock,
+  type TimeWindow,
+  WHOLE_SPAN,
+  windowOfBlock,
+  withInPoint,
+  withOutPoint,
+} from './model.ts';
+import { TimelineTrackMenu, type TrackMenuRequest } from './TrackMenu.tsx';
+import { TimelineTransportPanel } from './TransportPanel.tsx';
+import { type GridScroll, useTimelineWheelZoom } from './useZoom.ts';
+
+export interface TransportActions {
+  onTogglePlay: () => void;
+  onReset: () => void;
+}
+
+/** The body of the timeline: transport, ruler and a row for each track. */
+export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
+  const transport = useStageSession((session) => session.transportController);
+  const duration = useStageSession((session) => Math.max(0.1, session.duration));
+  const isLocked = useStageSession(({ bgContext }) => isStillBackground(bgContext));
+  const canTrim = useStageSession(({ entities }) => entities.length > 0) && !isLocked;
+  const trimmedName = useStageSession((session) => trimmedSticker(session)?.name ?? null);
+  const { rows, dragBlock, dropBlock } = useRows(duration, isLocked);
+  const container = useRef<HTMLDivElement>(null);
+  const grid = useRef<GridScroll>(null);
+  const zoom = useTimelineWheelZoom(container, grid, duration);
+
+  const [menu, setMenu] = useState<TrackMenuRequest | null>(null);
+  const openMenu = useCallback((event: MouseEvent, entityId: string) => {
+    event.preventDefault();
+    getStageSession().setSelectedEntityId(entityId);
+    setMenu({ x: event.clientX, y: event.clientY, entityId });
+  }, []);
+
+  const stepFrame = (direction: number) => transport.seek(transport.getTime() + direction / FPS);
+  const trimming = {
+    name: trimmedName === '' ? '当前贴片' : trimmedName,
+    setInPoint: () => trim(withInPoint),
+    setOutPoint: () => trim(withOutPoint),
+    setSpanAll: () => trim(() => WHOLE_SPAN),
+  };
+  useStageKeys(({ code, ctrlKey, metaKey, altKey, repeat }) => {
+    const always: Record<string, () => void> = {
+      Space: () => repeat || onTogglePlay(),
+      ArrowLeft: () => stepFrame(-1),
+      ArrowRight: () => stepFrame(1),
+    };
+    const plain: typeof always = {
+      KeyI: trimming.setInPoint,
+      KeyO: trimming.setOutPoint,
+      KeyK: transport.pause,
+      KeyL: () => transport.isPlaying() || onTogglePlay(),
+      KeyJ: () => {
+        transport.pause();
+        stepFrame(-1);
+      },
+    };
+    const zooms: typeof always = { Equal: zoom.zoomIn, NumpadAdd: zoom.zoomIn, Minus: zoom.zoomOut, NumpadSubtract: zoom.zoomOut, Digit0: zoom.fitToWindow };
+    return always[code] ?? (ctrlKey || metaKey ? zooms[code] : !altKey && plain[code]);
+  });
+
+  function scrub(press: PointerEvent, timeAt: (clientX: number) => number): void {
+    const moveTo = (clientX: number, isFree: boolean) => {
+      const time = clamp(timeAt(clientX), 0, duration);
+      transport.scrub(isFree ? time : snapTime(time, getStageSession().entities, duration, zoom.scaleWidth));
+    };
+    transport.startScrubbing();
+    moveTo(press.clientX, press.altKey);
+    followPointer(press, { move: (_dx, _dy, { clientX, altKey }) => moveTo(clientX, altKey), end: () => transport.stopScrubbing() });
+  }
+
+  function renderBlock({ id, start, end }: TimelineBlock) {
+    const entityId = entityIdFromActionId(id);
+    if (entityId) return <StickerBlock entityId={entityId} length={end - start} onMenu={openMenu} />;
+    return id === 'media-clip' ? <MediaBlock span={duration} /> : <PlaceholderBlock />;
+  }
+
+  return (
+    <div className="timeline-body">
+      <TimelineTransportPanel {...{ onTogglePlay, onReset, stepFrame, zoom }} trimming={canTrim ? trimming : undefined} />
+      <div ref={container} className="relative min-w-0 flex-1">
+        <Grid
+          ref={grid}
+          {...{ rows, duration, transport, renderBlock }}
+          scaleWidth={zoom.scaleWidth}
+          room={zoom.room}
+          onPressBlock={(entityId) => getStageSession().setSelectedEntityId(entityId)}
+          onDragBlock={dragBlock}
+          onDropBlock={dropBlock}
+          onPressGround={scrub}
+        />
+      </div>
+      {menu && <TimelineTrackMenu {...menu} rows={rows} onClose={() => setMenu(null)} />}
+    </div>
+  );
+}
+
+const trimmedSticker = ({ selectedEntity, entities }: StageSession) => selectedEntity ?? (entities.length === 1 ? entities[0] : undefined);
+
+function trim(change: (window: TimeWindow, time: number, duration: number) => TimeWindow): void {
+  const session = getStageSession();
+  const sticker = trimmedSticker(session);
+  if (!sticker || isStillBackground(session.bgContext)) return;
+  const time = session.transportController.getTime();
+  session.updateEntity(sticker.id, ({ timeWindow = WHOLE_SPAN }) => ({ timeWindow: change(timeWindow, time, session.duration) }));
+}
+
+/** The rows are made anew only when some timing changes, and after each drop, for the grid has written into them. */
+function useRows(duration: number, isLocked: boolean) {
+  const stickers = useStageSession((session) => session.entities);
+  const timings = useMemo(
+    () => JSON.stringify(stickers.map(({ id, timeWindow, timelineTrackId, editorHidden }) => ({ id, timeWindow, timelineTrackId, editorHidden }))),
+    [stickers],
+  );
+  /** Holds the rows still under a dragged block, whatever an agent does meanwhile. */
+  const [heldTimings, holdTimings] = useState<string | null>(null);
+  const source = heldTimings ?? timings;
+  const [drops, setDrops] = useState(0);
+  const { rows } = useMemo(
+    () => ({ drops, rows: buildTimelineRows(JSON.parse(source) as TimedSticker[], duration, isLocked) }),
+    [source, duration, isLocked, drops],
+  );
+
+  return {
+    rows,
+    dragBlock: ({ id }: TimelineBlock, start: number, end: number) => {
+      holdTimings(source);
+      draggedBlock.set({ entityId: entityIdFromActionId(id)!, length: end - start });
+    },
+    dropBlock: ({ id }: TimelineBlock, start: number, end: number) => {
+      const hasMoved = draggedBlock.get() !== null && Number.isFinite(start + end);
+      if (hasMoved) getStageSession().updateEntity(entityIdFromActionId(id)!, { timeWindow: windowOfBlock(start, end, duration) });
+      draggedBlock.set(null);
+      holdTimings(null);
+      setDrops(drops + 1);
+    },
+  };
+}

@@ -1,0 +1,99 @@
+/** Small frames of a film, for the blocks that stand for one. */
+import type { StageMedia } from '#core';
+import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
+import { isStillBackground } from '../session/background.ts';
+
+export interface FilmstripSpec {
+  kind: 'video' | 'still';
+  src: string;
+  startSec: number;
+  endSec: number;
+  /** One picture, repeated. */
+  tile: boolean;
+}
+
+const MEDIA_LABELS: Record<StageMedia['mode'], string> = {
+  scene_freeze_frame: '参考媒体（定格帧）',
+  scene_loop_slice: '参考媒体（切片循环）',
+  scene_image: '参考媒体（底图）',
+  interaction_video: '参考媒体（待机视频）',
+  scene_video: '参考媒体',
+  empty: '参考媒体（未关联）',
+};
+
+/** What the background's row shows on a stage of `span` seconds. */
+export function resolveMediaTrackPresentation(background: StageMedia, span: number) {
+  const { mode, bgMediaUrl: src, bgMediaType, startOffset: startSec } = background;
+  const tile = isStillBackground(background);
+  const length = tile || mode === 'empty' ? 0 : span;
+  const kind = bgMediaType === 'image' ? 'still' : 'video';
+  const filmstrip: FilmstripSpec | undefined = src ? { kind, src, startSec, endSec: startSec + length, tile } : undefined;
+  return { badge: mode === 'empty' ? '—' : tile ? 'IMAGE' : 'VIDEO', label: MEDIA_LABELS[mode], length, isStill: tile, filmstrip };
+}
+
+const SECONDS_PER_FRAME = 0.75;
+const MAX_FRAMES = 24;
+const FRAME_WIDTH = 128;
+const FRAME_CACHE_MAX = 80;
+/** A film that never answers must not hold up the strips behind it. */
+const ANSWER_TIMEOUT_MS = 15_000;
+
+/** The middles of equal slices. */
+export function planFilmstripFrames({ startSec, endSec, tile }: Pick<FilmstripSpec, 'startSec' | 'endSec' | 'tile'>): number[] {
+  const span = endSec - startSec;
+  if (tile || !(span > 0)) return [startSec];
+  const count = Math.min(MAX_FRAMES, Math.max(2, Math.ceil(span / SECONDS_PER_FRAME)));
+  return Array.from({ length: count }, (_, index) => startSec + ((index + 0.5) * span) / count);
+}
+
+const frameCache = new Map<string, string[]>();
+/** Each strip needs a decoder, so they take turns. */
+const inTurn = createQueues();
+
+/** Tells the frames as they come, until `signal` ends it. What a failing film gave is kept like a whole strip. */
+export async function cutFilmstrip(src: string, times: readonly number[], tell: (frames: string[]) => void, signal: AbortSignal): Promise<void> {
+  const key = `${src}|${times.map((time) => time.toFixed(2)).join(',')}`;
+  const tellCached = () => {
+    const cached = getLruEntry(frameCache, key);
+    if (cached) tell(cached);
+    return cached !== undefined;
+  };
+  if (tellCached()) return;
+  await inTurn('', async () => {
+    if (signal.aborted || tellCached()) return;
+    const video = Object.assign(document.createElement('video'), { crossOrigin: 'anonymous', muted: true, preload: 'auto', src });
+    let frames: string[] = [];
+    let isWell = await answers(video, 'loadeddata', signal);
+    for (const time of times) {
+      if (isWell && Math.abs(video.currentTime - time) > 0.001) {
+        video.currentTime = time;
+        isWell = await answers(video, 'seeked', signal);
+      }
+      if (!isWell) break;
+      tell((frames = [...frames, drawFrame(video)]));
+    }
+    releaseVideo(video);
+    if (!signal.aborted) setLruEntry(frameCache, key, frames, FRAME_CACHE_MAX);
+  });
+}
+
+/** False when the film fails, or the wait is ended. */
+function answers(video: HTMLVideoElement, event: string, signal: AbortSignal): Promise<boolean> {
+  const listening = new AbortController();
+  return new Promise<boolean>((resolve) => {
+    video.addEventListener(event, () => resolve(true), listening);
+    video.addEventListener('error', () => resolve(false), listening);
+    signal.addEventListener('abort', () => resolve(false), listening);
+    setTimeout(() => resolve(false), ANSWER_TIMEOUT_MS);
+  }).finally(() => listening.abort());
+}
+
+function drawFrame(video: HTMLVideoElement): string {
+  const canvas = document.createElement('canvas');
+  canvas.width = FRAME_WIDTH;
+  canvas.height = Math.max(2, Math.round(FRAME_WIDTH * (video.videoWidth ? video.videoHeight / video.videoWidth : 9 / 16)));
+  canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL('image/jpeg', 0.72);
+}

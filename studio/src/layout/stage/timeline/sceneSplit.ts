@@ -1,0 +1,57 @@
+/** The razor: cuts the scene under the stage in two, at the frame that the monitor shows. */
+import { resolveStageVideoTime } from '#core';
+import type { PloqScene, PloqSnapshot } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { round2 } from '#studio/state/edits/endExits.ts';
+import { cutSceneVideo, splitSceneInWork } from '#studio/state/edits/splitScene.ts';
+import type { StageSession } from '../session/index.ts';
+
+/** One cut at a time: a second would be made of the film that the first replaces. */
+export const isSplitting = createSignalStore(false);
+
+const findScene = (work: PloqSnapshot | null, sceneId: string | undefined): PloqScene | undefined =>
+  work?.chapters.flatMap(({ scenes }) => scenes.find(({ id }) => id === sceneId) ?? [])[0];
+
+/** The scene that leads into an interaction, or the one that an ending belongs to. */
+export function sceneUnderStage({ context, bgContext, snapshot }: StageSession): PloqScene | undefined {
+  const sceneId = bgContext.upstreamScene?.sceneId ?? (context?.targetType === 'ending' ? context.targetId : undefined);
+  return sceneId === undefined ? undefined : findScene(snapshot, sceneId);
+}
+
+export const isSplittableTime = (time: number, duration: number): boolean => time > 0.1 && time < round2(duration - 0.1);
+
+/** Seconds into the scene; null where it can't be cut. */
+export function splitTimeOf({ transportController, bgContext }: StageSession, scene: PloqScene): number | null {
+  const time = round2(resolveStageVideoTime(transportController.getTime(), bgContext));
+  return isSplittableTime(time, scene.totalDuration) ? time : null;
+}
+
+export async function splitSceneAtPlayhead(session: StageSession): Promise<void> {
+  const scene = sceneUnderStage(session);
+  const splitTime = scene && splitTimeOf(session, scene);
+  if (!splitTime || isSplitting.get()) return;
+  const { id: sceneId, videoAssetId: film } = scene;
+  const notice = { id: 'stage-scene-split' };
+  isSplitting.set(true);
+  notify('loading', '正在切分分镜…', notice);
+  try {
+    const { projectRoot } = session;
+    const halves = film && projectRoot ? await cutSceneVideo(projectRoot, film, splitTime) : { part1VideoAssetId: film, part2VideoAssetId: film };
+    let isDone = false;
+    session.onUpdateSnapshot((latest) => {
+      const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
+      if (findScene(latest, sceneId)?.videoAssetId !== film) throw new Error('场景视频已更换');
+      isDone = true;
+      return snapshot;
+    });
+    if (!isDone) throw new Error('作品已关闭');
+    const end = scene.totalDuration.toFixed(2);
+    notify('success', `分镜已切分：前半段 (0~${splitTime}s) 与后半段 (${splitTime}~${end}s)，下游连线已自动对齐！`, notice);
+  } catch (error) {
+    notify('error', `切分失败: ${errorText(error)}`, notice);
+  } finally {
+    isSplitting.set(false);
+  }
+}

@@ -1,0 +1,75 @@
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { clamp } from '#core';
+
+/** Pixels for each second. */
+const MIN_SCALE_WIDTH = 24;
+const MAX_SCALE_WIDTH = 640;
+/** Pixels before time 0, and behind the end when the stage is fitted. */
+export const START_LEFT = 12;
+const FIT_PADDING = 24;
+export const TRAILING_PADDING = 80;
+
+const ZOOM_STEP = 1.25;
+const WHEEL_STEP = 1.0018;
+
+/** What the zoom needs of the grid. */
+export interface GridScroll {
+  getScrollLeft: () => number;
+  setScrollLeft: (pixels: number) => void;
+  canScrollRows: () => boolean;
+}
+
+const held = (scaleWidth: number) => clamp(scaleWidth, MIN_SCALE_WIDTH, MAX_SCALE_WIDTH);
+
+/** The stage fills the container until the author zooms, and again once they ask for it. */
+export function useTimelineWheelZoom(container: RefObject<HTMLElement | null>, grid: RefObject<GridScroll | null>, duration: number) {
+  const [room, setRoom] = useState(0);
+  const [chosen, setChosen] = useState<{ scaleWidth: number; scrollLeft: number } | null>(null);
+  const fitted = room > 0 ? held(Math.max(40, room - START_LEFT - FIT_PADDING) / duration) : 80;
+  const scaleWidth = chosen?.scaleWidth ?? fitted;
+  const scrollTo = (pixels: number) =>
+    grid.current?.setScrollLeft(clamp(pixels, 0, Math.max(0, START_LEFT + duration * scaleWidth + TRAILING_PADDING - room)));
+
+  // Only once the grid has its new width: the old one would cut the scroll short.
+  const restoreScroll = useEffectEvent(scrollTo);
+  useLayoutEffect(() => restoreScroll(chosen?.scrollLeft ?? 0), [chosen]);
+
+  /** The moment that lies `x` pixels into the container stays there. */
+  function zoomBy(factor: number, x: number): void {
+    const time = (grid.current!.getScrollLeft() + x - START_LEFT) / scaleWidth;
+    const next = held(scaleWidth * factor);
+    setChosen({ scaleWidth: next, scrollLeft: time * next - (x - START_LEFT) });
+  }
+
+  const turnWheel = useEffectEvent((event: WheelEvent) => {
+    const { deltaX, deltaY, ctrlKey, metaKey, shiftKey } = event;
+    const isZoom = ctrlKey || metaKey;
+    const isSideways = Math.abs(deltaX) > Math.abs(deltaY);
+    if (!isZoom && !isSideways && !shiftKey && grid.current!.canScrollRows()) return;
+    event.preventDefault();
+    if (isZoom) zoomBy(WHEEL_STEP ** -deltaY, event.clientX - container.current!.getBoundingClientRect().left);
+    else scrollTo(grid.current!.getScrollLeft() + (isSideways ? deltaX : deltaY));
+  });
+  useEffect(() => {
+    const element = container.current!;
+    const size = new ResizeObserver(() => setRoom(element.clientWidth));
+    const listener = (event: WheelEvent) => turnWheel(event);
+    size.observe(element);
+    element.addEventListener('wheel', listener, { passive: false });
+    return () => {
+      size.disconnect();
+      element.removeEventListener('wheel', listener);
+    };
+  }, [container]);
+
+  return {
+    room,
+    scaleWidth,
+    zoomPercent: Math.round((scaleWidth / fitted) * 100),
+    zoomIn: () => zoomBy(ZOOM_STEP, START_LEFT),
+    zoomOut: () => zoomBy(1 / ZOOM_STEP, START_LEFT),
+    fitToWindow: () => (chosen ? setChosen(null) : scrollTo(0)),
+  };
+}
+
+export type TimelineZoom = ReturnType<typeof useTimelineWheelZoom>;

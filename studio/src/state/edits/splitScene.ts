@@ -1,0 +1,95 @@
+/** Cuts a scene in two that play one after the other. */
+import type { PloqChapter, PloqConnection, PloqHandle, PloqScene, PloqSnapshot } from '#schema';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { StudioApiError } from '../operations/studioApi.ts';
+import { round2 } from './endExits.ts';
+import { randomDigits } from './ids.ts';
+import { applyPlacementMoves, planNodePlacement } from './insertion.ts';
+import { mapChanged, withFields } from './records.ts';
+
+export interface SceneHalves {
+  part1VideoAssetId: string;
+  part2VideoAssetId: string;
+}
+
+export interface SplitSceneRequest extends SceneHalves {
+  sceneId: string;
+  splitTime: number;
+  part2Label?: string | undefined;
+}
+
+const roundSec = (seconds: number) => round2(Math.max(0, seconds));
+const makeId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${randomDigits(4)}`;
+
+const sceneNotFound = (sceneId: string) => new StudioApiError('SCENE_NOT_FOUND', `未找到待切分场景: ${sceneId}`);
+
+export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest) {
+  const scene = chapter.scenes.find(({ id }) => id === request.sceneId);
+  if (!scene) throw sceneNotFound(request.sceneId);
+  const [cut, total] = [roundSec(request.splitTime), roundSec(scene.totalDuration)];
+  if (!(cut > 0 && cut < total)) throw new StudioApiError('INVALID_SPLIT_TIME', `切分点 ${cut}s 必须在 0 ~ ${total}s 之间`);
+
+  const isLater = ({ timestamp }: PloqHandle) => roundSec(timestamp) > cut;
+  const endsInTime = (handle: PloqHandle) => withFields(handle, { loopDuration: Math.min(handle.loopDuration, roundSec(cut - handle.timestamp)) });
+  const relayHandle: PloqHandle = { id: makeId('handle-relay'), timestamp: cut, label: '衔接下一段', loopDuration: 0, loopVolume: 0 };
+  const secondId = makeId('scene');
+  /** A connection that names no exit leaves by the first. */
+  const follow = (connection: PloqConnection): PloqConnection => {
+    if (connection.source !== scene.id) return connection;
+    const exit = scene.handles.find(({ id }) => id === connection.sourceHandle) ?? scene.handles[0];
+    return exit && !isLater(exit) ? connection : { ...connection, source: secondId };
+  };
+  const connections = chapter.connections.map(follow);
+  const followers = new Set(connections.filter(({ source }) => source === secondId).map(({ target }) => target));
+  const plan = scene.canvasPosition && planNodePlacement(chapter, { mountNodeId: scene.id, insertBeforeNodeIds: [...followers], fixedNodeIds: [scene.id] });
+
+  const scene1: PloqScene = {
+    ...scene,
+    totalDuration: cut,
+    videoAssetId: request.part1VideoAssetId,
+    handles: [...scene.handles.filter((handle) => !isLater(handle)).map(endsInTime), relayHandle],
+    endingType: 'failure',
+  };
+  const scene2: PloqScene = {
+    ...scene,
+    id: secondId,
+    number: `${scene.number || 'SC'}-2`,
+    label: request.part2Label || (scene.label ? `${scene.label} (下半段)` : '新分镜'),
+    totalDuration: roundSec(total - cut),
+    videoAssetId: request.part2VideoAssetId,
+    handles: scene.handles.filter(isLater).map((handle) => ({ ...handle, timestamp: roundSec(roundSec(handle.timestamp) - cut) })),
+    isEntry: false,
+    coverAssetId: '',
+    ...(plan && { canvasPosition: plan.position }),
+  };
+  const relayConnection: PloqConnection = { source: scene.id, sourceHandle: relayHandle.id, target: secondId };
+  const split = {
+    ...chapter,
+    scenes: chapter.scenes.flatMap((other) => (other === scene ? [scene1, scene2] : other)),
+    connections: [...connections, relayConnection],
+  };
+  return { chapter: applyPlacementMoves(split, plan?.moves ?? []), scene1, scene2, relayHandle, relayConnection, follow };
+}
+
+/** Connections into other chapters follow their exits too, or the second half would be skipped. */
+export function splitSceneInWork(work: PloqSnapshot, request: SplitSceneRequest) {
+  const index = work.chapters.findIndex(({ scenes }) => scenes.some(({ id }) => id === request.sceneId));
+  if (index < 0) throw sceneNotFound(request.sceneId);
+  const { chapter, follow, ...parts } = splitSceneGraph(work.chapters[index]!, request);
+  const { globalConnections } = work.main;
+  const main = withFields(work.main, { globalConnections: globalConnections && mapChanged(globalConnections, follow) });
+  return { snapshot: { ...work, main, chapters: work.chapters.with(index, chapter) }, ...parts };
+}
+
+/** Makes the two clips in the project's folder. They may get other names than those asked for. */
+export async function cutSceneVideo(projectRoot: string, videoPath: string, splitTime: number): Promise<SceneHalves> {
+  const dot = videoPath.lastIndexOf('.');
+  const [base, extension] = dot > 0 ? [videoPath.slice(0, dot), videoPath.slice(dot)] : [videoPath, '.mp4'];
+  const cut = async (part: number, stretch: { startTimeSec: number; durationSec?: number }) =>
+    (await getProjectBridge().sliceVideoSegment(projectRoot, videoPath, `${base}_part${part}${extension}`, stretch)).outputPath;
+  const [part1VideoAssetId, part2VideoAssetId] = await Promise.all([
+    cut(1, { startTimeSec: 0, durationSec: splitTime }),
+    cut(2, { startTimeSec: splitTime }),
+  ]);
+  return { part1VideoAssetId, part2VideoAssetId };
+}
