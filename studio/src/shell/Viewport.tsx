@@ -24,6 +24,9 @@ const Sandbox = lazy(async () => ({ default: (await import('#studio/layout/simul
 const SkinPreview = lazy(async () => ({
   default: (await import('#studio/layout/skin-preview/StarChartEditorView.tsx')).StarChartEditorView,
 }));
+const StageViewEditor = lazy(async () => ({
+  default: (await import('#studio/layout/stage/StageViewEditor.tsx')).StageViewEditor,
+}));
 
 /** Puts the views of the work into the tabs in the middle of the workbench. */
 export function Viewport({ assetResolverVersion }: { assetResolverVersion: number }) {
@@ -36,6 +39,12 @@ export function Viewport({ assetResolverVersion }: { assetResolverVersion: numbe
           <SkinPreview />
         </Suspense>
       }
+      stageNode={
+        <Suspense fallback={<ViewportLoading target="stage" />}>
+          <StageViewEditor />
+        </Suspense>
+      }
+      hasStageContext={useView((view) => view.stageContext !== null)}
       consoleNode={<ConsolePanel transpileError={useDocumentView((view) => view.transpileError)} />}
       forceTab={useView((view) => view.forceViewportTab)}
       onForceTabConsumed={() => setView({ forceViewportTab: null })}

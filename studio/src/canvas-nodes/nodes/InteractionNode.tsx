@@ -4,7 +4,7 @@ import { type CSSProperties, memo, useMemo } from 'react';
 import { normalizeInteractionExits, type UnifiedLogicalExit } from '#schema';
 import { TIMEOUT_HANDLE_ID } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { getCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
 import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
@@ -143,7 +143,6 @@ const ALL_SIDES = ['left', 'right', 'bottom'] as const;
 
 function TitleRow({ id, data }: InteractionNodeProps) {
   const { t } = useLanguage();
-  const openStage = useStageEditor();
   const { label, fxSlotCount, extensionMountCount } = data;
   const effectsTitle = t('canvas.card.fx_title', '已配置 {n} 个成片效果', { n: fxSlotCount });
   const extensionsTitle = t(
@@ -166,20 +165,18 @@ function TitleRow({ id, data }: InteractionNodeProps) {
         </span>
       )}
       {!data.videoUrl && <NodeVideoUploadButton nodeId={id} />}
-      {openStage && (
-        <button
-          type="button"
-          className="sn-title-button nodrag nopan"
-          title={t('canvas.card.stage_title', '进入自由画面排版与动效编辑（亦可双击本节点进入）')}
-          onClick={(event) => {
-            event.stopPropagation();
-            openStage({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点' });
-          }}
-        >
-          <Layers size={11} />
-          <span>{t('canvas.card.stage', '画面排版')}</span>
-        </button>
-      )}
+      <button
+        type="button"
+        className="sn-title-button nodrag nopan"
+        title={t('canvas.card.stage_title', '进入自由画面排版与动效编辑（亦可双击本节点进入）')}
+        onClick={(event) => {
+          event.stopPropagation();
+          openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点' });
+        }}
+      >
+        <Layers size={11} />
+        <span>{t('canvas.card.stage', '画面排版')}</span>
+      </button>
     </div>
   );
 }

@@ -1,13 +1,14 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { STAGE_CAPTURE_PREPARE_EVENT } from '#studio/core-api/stageCapture.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { ScaleMode, Size } from '#studio/layout/simulator/device-shell/geometry.ts';
-import { previewHostVariables } from '#studio/state/export/loadingScreen.ts';
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
 import { handleExitStage } from '#studio/state/view/navigation.ts';
+import { STAGE_CAPTURE_PREPARE_EVENT } from '#studio/state/view/openStageEditor.ts';
 import { StageBreadcrumbLayoutMenu } from './breadcrumb/LayoutMenu.tsx';
 import { StageBreadcrumb } from './breadcrumb/StageBreadcrumb.tsx';
 import { useStageKeys } from './keys.ts';
+import { StageLoadingScreenControls } from './loading-preview/StageLoadingScreenControls.tsx';
+import { useLoadingScreenPreview } from './loading-preview/useLoadingScreenPreview.ts';
 import { StageMonitorViewport } from './monitor/StageMonitorViewport.tsx';
 import { findFocusedSticker, getStageSession, useStageSession } from './session/index.ts';
 import { StageTimelineBar } from './timeline/StageTimelineBar.tsx';
@@ -24,22 +25,20 @@ export function StageViewEditor() {
   const stageKey = useStageSession((session) => session.stageKey);
   const filmUrl = useStageSession((session) => session.bgMediaUrl);
   const transport = useStageSession((session) => session.transportController);
-  const isLoadingScreen = target?.targetType === 'loading';
   const [mode, setMode] = useState<'edit' | 'trial'>('edit');
   const [zooms, setZooms] = useState(FITTED);
   const [resetKey, setResetKey] = useState(0);
   const { area, room, fitted } = useRoom();
   const scale = zooms[mode] === 'fit' ? fitted : zooms[mode];
 
-  const meta = useStageSession(({ snapshot }) => snapshot?.main.meta);
-  const resources = useStageSession((session) => session.resources);
-  const hostVariables = useMemo(
-    () => (meta && resources ? previewHostVariables(isLoadingScreen, 'loading', 0, getStageSession().snapshot!) : {}),
-    [isLoadingScreen, meta, resources],
-  );
+  const loading = useLoadingScreenPreview({ previewMode: mode === 'trial', onRequestPreview: () => setMode('trial') });
+  const { enabled: isLoadingScreen, hostVariables, onPluginAction } = loading;
   const story = useStageSession(({ snapshot }) => snapshot?.variables.importantInfo);
   const locals = useStageSession((session) => session.localVariables);
-  const variableValueMap = useMemo(() => monitorVariableValues(story, locals, hostVariables), [story, locals, hostVariables]);
+  const variableValueMap = useMemo(
+    () => monitorVariableValues(story, locals, hostVariables),
+    [story, locals, hostVariables],
+  );
 
   // The loading screen plays only on trial, and the trial has to hold the transport before that starts.
   const startsOnTrial = useRef(false);
@@ -83,9 +82,10 @@ export function StageViewEditor() {
           layoutMenu={<StageBreadcrumbLayoutMenu key={stageKey} target={target} />}
         />
       )}
+      <StageLoadingScreenControls preview={loading} />
       <div ref={area} className="relative flex min-h-0 flex-1">
         {mode === 'trial' ? (
-          <StagePlayView key={`${stageKey} ${filmUrl}`} {...{ hostVariables, resetKey, scale }} />
+          <StagePlayView key={`${stageKey} ${filmUrl}`} {...{ hostVariables, resetKey, scale, onPluginAction }} />
         ) : (
           room && <StageMonitorViewport {...{ room, scale, variableValueMap }} onTogglePlay={togglePlay} />
         )}
@@ -134,7 +134,10 @@ function PresetLoading() {
   const error = useStageSession((session) => session.presetLoadError);
   if (isReady) return null;
   return (
-    <p className="absolute inset-0 z-10 grid place-items-center bg-app/90 p-6 text-center wrap-anywhere text-muted" role="status">
+    <p
+      className="absolute inset-0 z-10 grid place-items-center bg-app/90 p-6 text-center wrap-anywhere text-muted"
+      role="status"
+    >
       {error ?? t('stage.preset.loading', '正在读取画面预制件…')}
     </p>
   );

@@ -17,6 +17,6 @@ export function followPointer(press: PointerEvent, { move, end }: PointerDrag): 
     listening.abort();
     end(event.type === 'pointerup');
   };
-  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) window.addEventListener(type, hear, listening);
+  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const)
+    window.addEventListener(type, hear, listening);
 }
-

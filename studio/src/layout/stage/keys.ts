@@ -5,7 +5,10 @@ import { isEditableTarget, isKeyOfOverlay } from '#studio/state/shortcuts/dispat
  * Keys that are pressed anywhere in the window but in a field, a dialog or a menu. `actionOf` says what a key does, and nothing
  * for one that it leaves to others. With `isFirst` it comes before the studio's shortcuts and the focused control.
  */
-export function useStageKeys(actionOf: (event: KeyboardEvent) => (() => void) | undefined | false, isFirst = false): void {
+export function useStageKeys(
+  actionOf: (event: KeyboardEvent) => (() => void) | undefined | false,
+  isFirst = false,
+): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isKeyOfOverlay(event) || isEditableTarget(event.target)) return;
     const act = actionOf(event);

@@ -27,11 +27,19 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
   const scene = chapter.scenes.find(({ id }) => id === request.sceneId);
   if (!scene) throw sceneNotFound(request.sceneId);
   const [cut, total] = [roundSec(request.splitTime), roundSec(scene.totalDuration)];
-  if (!(cut > 0 && cut < total)) throw new StudioApiError('INVALID_SPLIT_TIME', `切分点 ${cut}s 必须在 0 ~ ${total}s 之间`);
+  if (!(cut > 0 && cut < total))
+    throw new StudioApiError('INVALID_SPLIT_TIME', `切分点 ${cut}s 必须在 0 ~ ${total}s 之间`);
 
   const isLater = ({ timestamp }: PloqHandle) => roundSec(timestamp) > cut;
-  const endsInTime = (handle: PloqHandle) => withFields(handle, { loopDuration: Math.min(handle.loopDuration, roundSec(cut - handle.timestamp)) });
-  const relayHandle: PloqHandle = { id: makeId('handle-relay'), timestamp: cut, label: '衔接下一段', loopDuration: 0, loopVolume: 0 };
+  const endsInTime = (handle: PloqHandle) =>
+    withFields(handle, { loopDuration: Math.min(handle.loopDuration, roundSec(cut - handle.timestamp)) });
+  const relayHandle: PloqHandle = {
+    id: makeId('handle-relay'),
+    timestamp: cut,
+    label: '衔接下一段',
+    loopDuration: 0,
+    loopVolume: 0,
+  };
   const secondId = makeId('scene');
   /** A connection that names no exit leaves by the first. */
   const follow = (connection: PloqConnection): PloqConnection => {
@@ -41,7 +49,13 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
   };
   const connections = chapter.connections.map(follow);
   const followers = new Set(connections.filter(({ source }) => source === secondId).map(({ target }) => target));
-  const plan = scene.canvasPosition && planNodePlacement(chapter, { mountNodeId: scene.id, insertBeforeNodeIds: [...followers], fixedNodeIds: [scene.id] });
+  const plan =
+    scene.canvasPosition &&
+    planNodePlacement(chapter, {
+      mountNodeId: scene.id,
+      insertBeforeNodeIds: [...followers],
+      fixedNodeIds: [scene.id],
+    });
 
   const scene1: PloqScene = {
     ...scene,
@@ -57,7 +71,9 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     label: request.part2Label || (scene.label ? `${scene.label} (下半段)` : '新分镜'),
     totalDuration: roundSec(total - cut),
     videoAssetId: request.part2VideoAssetId,
-    handles: scene.handles.filter(isLater).map((handle) => ({ ...handle, timestamp: roundSec(roundSec(handle.timestamp) - cut) })),
+    handles: scene.handles
+      .filter(isLater)
+      .map((handle) => ({ ...handle, timestamp: roundSec(roundSec(handle.timestamp) - cut) })),
     isEntry: false,
     coverAssetId: '',
     ...(plan && { canvasPosition: plan.position }),
@@ -68,7 +84,14 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     scenes: chapter.scenes.flatMap((other) => (other === scene ? [scene1, scene2] : other)),
     connections: [...connections, relayConnection],
   };
-  return { chapter: applyPlacementMoves(split, plan?.moves ?? []), scene1, scene2, relayHandle, relayConnection, follow };
+  return {
+    chapter: applyPlacementMoves(split, plan?.moves ?? []),
+    scene1,
+    scene2,
+    relayHandle,
+    relayConnection,
+    follow,
+  };
 }
 
 /** Connections into other chapters follow their exits too, or the second half would be skipped. */
@@ -86,7 +109,8 @@ export async function cutSceneVideo(projectRoot: string, videoPath: string, spli
   const dot = videoPath.lastIndexOf('.');
   const [base, extension] = dot > 0 ? [videoPath.slice(0, dot), videoPath.slice(dot)] : [videoPath, '.mp4'];
   const cut = async (part: number, stretch: { startTimeSec: number; durationSec?: number }) =>
-    (await getProjectBridge().sliceVideoSegment(projectRoot, videoPath, `${base}_part${part}${extension}`, stretch)).outputPath;
+    (await getProjectBridge().sliceVideoSegment(projectRoot, videoPath, `${base}_part${part}${extension}`, stretch))
+      .outputPath;
   const [part1VideoAssetId, part2VideoAssetId] = await Promise.all([
     cut(1, { startTimeSec: 0, durationSec: splitTime }),
     cut(2, { startTimeSec: splitTime }),

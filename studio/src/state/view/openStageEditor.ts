@@ -1,4 +1,3 @@
-import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import type { StageEditorRequest } from './navigation.ts';
 
 export const OPEN_STAGE_EDITOR_EVENT = 'open-stage-editor';
@@ -8,10 +7,5 @@ export function openStageEditor(request: StageEditorRequest): void {
   globalThis.window?.dispatchEvent(new CustomEvent(OPEN_STAGE_EDITOR_EVENT, { detail: request }));
 }
 
-/** The stage editor says so when it is there. */
-export const hasStageEditor = createSignalStore(false);
-
-/** Nothing offers to open a stage while there is no editor for it. */
-export function useStageEditor(): typeof openStageEditor | undefined {
-  return useSignalStore(hasStageEditor) ? openStageEditor : undefined;
-}
+/** The stage editor leaves its trial mode and shows the whole stage. */
+export const STAGE_CAPTURE_PREPARE_EVENT = 'vts:stage-capture-prepare';

@@ -17,7 +17,7 @@ export interface InteractionBranchesSectionProps {
   mutations: InteractionNodeMutations;
   /** The unlock rule of an exit. */
   renderCommercial?: (exitId: string) => ReactNode;
-  onOpenStageEditor: ((exitId: string) => void) | undefined;
+  onOpenStageEditor: (exitId: string) => void;
 }
 
 /** The ways out of the node, in the order in which they are tried when nobody chooses. */
@@ -69,7 +69,7 @@ export function InteractionBranchesSection({
             connected={connectedExitIds.has(exit.id)}
             commercialControl={renderCommercial?.(exit.id)}
             onRename={(name) => handleUpdateStageOutput(exit.id, () => ({ name }), { coalesceKey: `${exit.id}/name` })}
-            onOpenStageEditor={onOpenStageEditor && (() => onOpenStageEditor(exit.id))}
+            onOpenStageEditor={() => onOpenStageEditor(exit.id)}
             onMoveUp={index > 0 ? () => handleMoveStageOutput(exit.id, 'up') : undefined}
             onMoveDown={index < exits.length - 1 ? () => handleMoveStageOutput(exit.id, 'down') : undefined}
             onRemove={() => handleRemoveStageOutput(exit.id)}

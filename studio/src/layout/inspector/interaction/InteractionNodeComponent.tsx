@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CommercialExitControl } from '#studio/layout/commercial/TargetControls.tsx';
-import { useStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -39,7 +39,6 @@ export interface InteractionNodeComponentProps {
 /** Everything about one decision of the player: the branches, the question, and what is seen and heard meanwhile. */
 export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }: InteractionNodeComponentProps) {
   const { t } = useLanguage();
-  const openStage = useStageEditor();
   const { id, label, stage } = data;
   const { snapshot, resources, baseTheme } = surroundings;
   const [choosingExtensionId, setChoosingExtensionId] = useState<string>();
@@ -63,10 +62,8 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
         targets={useBranchTargets(data, snapshot)}
         mutations={mutations}
         renderCommercial={(exitId) => <CommercialExitControl interactionId={id} exitId={exitId} />}
-        onOpenStageEditor={
-          openStage &&
-          ((focusOutputId) =>
-            openStage({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点', focusOutputId }))
+        onOpenStageEditor={(focusOutputId) =>
+          openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点', focusOutputId })
         }
       />
       {panels(createBuiltInInteractionComponents(t))}

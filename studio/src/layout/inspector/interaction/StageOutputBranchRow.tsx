@@ -17,7 +17,7 @@ export interface StageOutputBranchRowProps {
   connected: boolean;
   commercialControl?: ReactNode;
   onRename: (name: string) => void;
-  onOpenStageEditor: (() => void) | undefined;
+  onOpenStageEditor: () => void;
   /** Absent where the branch can't move that way. */
   onMoveUp?: (() => void) | undefined;
   onMoveDown?: (() => void) | undefined;

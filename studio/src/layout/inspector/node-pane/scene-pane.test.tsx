@@ -1,12 +1,11 @@
 import { useEffect } from 'react';
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqScene } from '#schema';
 import { editHistory } from '#studio/state/history/index.ts';
 import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
-import { hasStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { nodeComponentRegistry, setDialogPush } from '#studio/registries/index.ts';
@@ -93,8 +92,6 @@ test('a scene lasts as long as its video, or as the author says when that has no
 test('an ending is chosen and drawn by the scene itself, and lasts until the story goes on from there', async () => {
   const stage = { entities: [], outputs: [] } as unknown as NonNullable<PloqScene['endingStage']>['failure'];
   const [id] = await openScenes({ endingStage: { failure: stage } });
-  hasStageEditor.set(true);
-  onTestFinished(() => hasStageEditor.set(false));
   const opened = vi.fn<(event: Event) => void>();
   window.addEventListener('open-stage-editor', opened);
   await button('编辑本场景排版 (图层: 0)').click();

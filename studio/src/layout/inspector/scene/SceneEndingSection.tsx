@@ -9,7 +9,7 @@ export interface SceneEndingSectionProps {
   endingType: EndingType | undefined;
   endingStage: PloqScene['endingStage'];
   onUpdateEndingType: (type: EndingType) => void;
-  onOpenStageEditor: (() => void) | undefined;
+  onOpenStageEditor: () => void;
   onRestoreInherit: () => void;
   /** Leads to the work's own ending screens. */
   onOpenDefaults: (() => void) | undefined;
@@ -55,16 +55,14 @@ export function SceneEndingSection({
           ? t('inspector.scene.ending_status_custom', '本场景已自定义排版，不再使用全局{type}画面。', { type })
           : t('inspector.scene.ending_status_inherit', '正在使用全局{type}画面（标题、背景与按钮文字）。', { type })}
       </p>
-      {onOpenStageEditor && (
-        <StudioButton className="w-full" onClick={onOpenStageEditor}>
-          <Palette />
-          {ownStage
-            ? t('inspector.scene.open_ending_stage_custom', '编辑本场景排版 (图层: {count})', {
-                count: ownStage.entities?.length ?? 0,
-              })
-            : t('inspector.scene.open_ending_stage_default', '自定义本场景排版')}
-        </StudioButton>
-      )}
+      <StudioButton className="w-full" onClick={onOpenStageEditor}>
+        <Palette />
+        {ownStage
+          ? t('inspector.scene.open_ending_stage_custom', '编辑本场景排版 (图层: {count})', {
+              count: ownStage.entities?.length ?? 0,
+            })
+          : t('inspector.scene.open_ending_stage_default', '自定义本场景排版')}
+      </StudioButton>
       {ownStage ? (
         <StudioButton variant="ghost" onClick={onRestoreInherit}>
           {t('inspector.scene.ending_restore_inherit', '恢复为全局结局画面')}

@@ -2,7 +2,7 @@ import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { isScene } from '#studio/state/edits/connections.ts';
 import { focusWorkScreen, hasWorkScreens } from '#studio/state/view/workScreens.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
@@ -117,7 +117,6 @@ function useNoVictoryOnTheWay(leadsOn: boolean, endingType: PloqScene['endingTyp
 }
 
 function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
-  const openStage = useStageEditor();
   const { id, label, endingStage } = data;
   const endingType = data.endingType === 'victory' ? 'victory' : 'failure';
   const restoreInherit = () => {
@@ -129,15 +128,13 @@ function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data
       endingType={endingType}
       endingStage={endingStage}
       onUpdateEndingType={(type) => onUpdateNode({ endingType: type })}
-      onOpenStageEditor={
-        openStage &&
-        (() =>
-          openStage({
-            targetType: 'ending',
-            targetId: id,
-            targetLabel: label || (endingType === 'victory' ? '通关好结局' : '失败坏结局'),
-            endingVariant: endingType,
-          }))
+      onOpenStageEditor={() =>
+        openStageEditor({
+          targetType: 'ending',
+          targetId: id,
+          targetLabel: label || (endingType === 'victory' ? '通关好结局' : '失败坏结局'),
+          endingVariant: endingType,
+        })
       }
       onRestoreInherit={restoreInherit}
       onOpenDefaults={hasWorkScreens() ? () => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad') : undefined}

@@ -21,10 +21,21 @@ interface StageBreadcrumbProps {
   layoutMenu: ReactNode;
 }
 
-const ZOOMS = [{ value: 'fit' as const, label: '自适应 (Fit)' }, ...[0.5, 0.75, 1, 1.25, 1.5, 2].map((value) => ({ value, label: `${value * 100}%` }))];
+const ZOOMS = [
+  { value: 'fit' as const, label: '自适应 (Fit)' },
+  ...[0.5, 0.75, 1, 1.25, 1.5, 2].map((value) => ({ value, label: `${value * 100}%` })),
+];
 
 /** Names the stage, and holds the tools that concern it as a whole. */
-export function StageBreadcrumb({ target, isPlayMode, onTogglePlayMode, onResetPlay, scaleMode, onScaleModeChange, layoutMenu }: StageBreadcrumbProps) {
+export function StageBreadcrumb({
+  target,
+  isPlayMode,
+  onTogglePlayMode,
+  onResetPlay,
+  scaleMode,
+  onScaleModeChange,
+  layoutMenu,
+}: StageBreadcrumbProps) {
   const { t } = useLanguage();
   const isEnding = getStageLayoutRestoreKind(target) === 'ending';
   const kinds = {
@@ -43,7 +54,9 @@ export function StageBreadcrumb({ target, isPlayMode, onTogglePlayMode, onResetP
             <ChevronRight size={12} className="flex-none text-faint" />
           </>
         )}
-        <span className="stage-chip" style={getSemanticBadgeStyle(isEnding ? 'warn' : 'muted')}>{kinds[target.targetType]}</span>
+        <span className="stage-chip" style={getSemanticBadgeStyle(isEnding ? 'warn' : 'muted')}>
+          {kinds[target.targetType]}
+        </span>
         <strong className="truncate font-medium" title={target.targetLabel}>
           {target.targetLabel || t('stage.breadcrumb.unnamed', '未命名目标')}
         </strong>
@@ -91,7 +104,7 @@ function DeviceControls() {
   return (
     <>
       <RowSelect
-        className="w-40"
+        className="w-44"
         title={t('stage.device.preset_tooltip', '切换模拟设备预设')}
         menuMinWidth={230}
         value={devicePresetId}
@@ -99,7 +112,12 @@ function DeviceControls() {
         options={TEST_DEVICE_PRESETS.map(({ id, name }) => ({ value: id, label: name }))}
         onChange={setDevicePresetId}
       />
-      <StudioButton variant="ghost" size="compact" title={`当前为${now} (${deviceW}×${deviceH})，点击旋转为${next}`} onClick={toggleOrientation}>
+      <StudioButton
+        variant="ghost"
+        size="compact"
+        title={`当前为${now} (${deviceW}×${deviceH})，点击旋转为${next}`}
+        onClick={toggleOrientation}
+      >
         <RotateCw />转{next}
       </StudioButton>
     </>
@@ -113,7 +131,13 @@ function TrialClocks() {
   return (
     <span className="stage-chip tabular-nums" style={getSemanticBadgeStyle('ok')}>
       <Clock size={11} />
-      停留时长: {elapsed}s{isOverFilm && <> | 画面: <PlayheadReadout source={transport} /></>}
+      停留时长: {elapsed}s
+      {isOverFilm && (
+        <>
+          {' '}
+          | 画面: <PlayheadReadout source={transport} />
+        </>
+      )}
     </span>
   );
 }
@@ -123,8 +147,16 @@ function EndingKind({ target }: { target: StageTarget }) {
   const { t } = useLanguage();
   const { endingVariant = 'failure' } = target;
   const options = [
-    { value: 'victory' as const, label: '好结局', icon: <Trophy size={12} className={endingVariant === 'victory' ? 'text-warn' : 'text-muted'} /> },
-    { value: 'failure' as const, label: '坏结局', icon: <Skull size={12} className={endingVariant === 'failure' ? 'text-err' : 'text-muted'} /> },
+    {
+      value: 'victory' as const,
+      label: '好结局',
+      icon: <Trophy size={12} className={endingVariant === 'victory' ? 'text-warn' : 'text-muted'} />,
+    },
+    {
+      value: 'failure' as const,
+      label: '坏结局',
+      icon: <Skull size={12} className={endingVariant === 'failure' ? 'text-err' : 'text-muted'} />,
+    },
   ];
   if (target.targetType === 'preset') {
     const show = (variant: EndingType) => setView({ stageContext: { ...target, endingVariant: variant } });

@@ -36,7 +36,11 @@ export function restoreStageToolbarLayout(
   if (!kind || !scene) return stage;
   const { endingVariant: variant = 'failure' } = target;
   const presentation = resolveEndingSeedPresentation(snapshot, scene, variant);
-  const { entities } = buildEndingSeedStage(presentation, variant, resolveEndingCopy(copyVariantOf(variant), presentation, lookup));
+  const { entities } = buildEndingSeedStage(
+    presentation,
+    variant,
+    resolveEndingCopy(copyVariantOf(variant), presentation, lookup),
+  );
   return { ...stage, entities };
 }
 
@@ -46,7 +50,8 @@ export function useStageViewEditorLayoutActions(target: StageTarget) {
   const { snapshot, entities, presetEditReady, updateCurrentStage, setSelectedEntityId } = useStageSession();
   const [request, setRequest] = useState<'clear' | RestoreKind | null>(null);
   const restoreKind = getStageLayoutRestoreKind(target);
-  const canRestore = presetEditReady && restoreKind && snapshot && (target.targetType !== 'ending' || findEndingScene(snapshot, target));
+  const canRestore =
+    presetEditReady && restoreKind && snapshot && (target.targetType !== 'ending' || findEndingScene(snapshot, target));
 
   function confirm(): void {
     if (request === 'clear') {
@@ -63,7 +68,14 @@ export function useStageViewEditorLayoutActions(target: StageTarget) {
   return {
     onClearStageLayout: presetEditReady && restoreKind !== 'loading' ? () => setRequest('clear') : undefined,
     onRestoreStageLayout: canRestore ? () => setRequest(restoreKind) : undefined,
-    layoutDialog: request && <ClearStageLayoutDialog kind={request} count={entities.length} onConfirm={confirm} onCancel={() => setRequest(null)} />,
+    layoutDialog: request && (
+      <ClearStageLayoutDialog
+        kind={request}
+        count={entities.length}
+        onConfirm={confirm}
+        onCancel={() => setRequest(null)}
+      />
+    ),
   };
 }
 
@@ -80,17 +92,30 @@ function ClearStageLayoutDialog({ kind, count, onConfirm, onCancel }: ClearStage
   const [title, message, detail] = {
     loading: [
       t('stage.action.restore_loading_title', '恢复默认启动页'),
-      t('stage.action.restore_loading_message', '将替换当前自定义排版，恢复默认封面、启动视频、进度条及开始、授权、重试按钮。确定恢复吗？'),
+      t(
+        'stage.action.restore_loading_message',
+        '将替换当前自定义排版，恢复默认封面、启动视频、进度条及开始、授权、重试按钮。确定恢复吗？',
+      ),
       t('stage.action.restore_loading_detail', '保留设备视口、局部变量、逻辑出口及作品封面和启动视频设置。'),
     ],
     ending: [
       t('stage.action.restore_layout_title', '恢复默认结局排版'),
-      t('stage.action.restore_layout_message', '将替换当前结局画面的贴片，按当前主题恢复此结局类型的默认排版。确定恢复吗？'),
-      t('stage.action.restore_layout_detail', '保留逻辑出口、局部变量、设备视口、蓝图连线及主题文案，不影响另一种结局排版。'),
+      t(
+        'stage.action.restore_layout_message',
+        '将替换当前结局画面的贴片，按当前主题恢复此结局类型的默认排版。确定恢复吗？',
+      ),
+      t(
+        'stage.action.restore_layout_detail',
+        '保留逻辑出口、局部变量、设备视口、蓝图连线及主题文案，不影响另一种结局排版。',
+      ),
     ],
     clear: [
       t('stage.action.clear_dialog_title', '清空画面排版'),
-      t('stage.action.clear_dialog_message', '确定删除当前画面中的 {count} 个贴片与热区吗？此操作会清空可视画面内容。', { count }),
+      t(
+        'stage.action.clear_dialog_message',
+        '确定删除当前画面中的 {count} 个贴片与热区吗？此操作会清空可视画面内容。',
+        { count },
+      ),
       t('stage.action.clear_dialog_detail', '逻辑出口、局部变量及蓝图连线会保留。'),
     ],
   }[kind];
@@ -102,7 +127,9 @@ function ClearStageLayoutDialog({ kind, count, onConfirm, onCancel }: ClearStage
       onClose={onCancel}
       footer={
         <>
-          <StudioButton autoFocus onClick={onCancel}>{t('common.cancel', '取消')}</StudioButton>
+          <StudioButton autoFocus onClick={onCancel}>
+            {t('common.cancel', '取消')}
+          </StudioButton>
           <StudioButton variant={isClearing ? 'danger' : 'primary'} onClick={onConfirm}>
             {isClearing ? t('stage.action.clear_layout', '清空画面') : t('stage.action.restore_layout', '恢复默认排版')}
           </StudioButton>
@@ -110,7 +137,11 @@ function ClearStageLayoutDialog({ kind, count, onConfirm, onCancel }: ClearStage
       }
     >
       <div className="flex gap-3">
-        {isClearing ? <Trash2 size={18} className="mt-0.5 flex-none text-err" /> : <RotateCcw size={18} className="mt-0.5 flex-none text-accent" />}
+        {isClearing ? (
+          <Trash2 size={18} className="mt-0.5 flex-none text-err" />
+        ) : (
+          <RotateCcw size={18} className="mt-0.5 flex-none text-accent" />
+        )}
         <div className="grid gap-2">
           <p>{message}</p>
           <p className="hv-note">{detail}</p>

@@ -11,7 +11,12 @@ export function StageMonitorVideoLayer({ contentBox, scale }: { contentBox: Stag
   const stageKey = useStageSession((session) => session.stageKey);
   if (type === 'none') return null;
   const fontSize = 12 / scale;
-  if (!url) return <p className="stage-background-note inset-0 text-muted" style={{ fontSize }}>无关联底图媒体</p>;
+  if (!url)
+    return (
+      <p className="stage-background-note inset-0 text-muted" style={{ fontSize }}>
+        无关联底图媒体
+      </p>
+    );
   const Media = type === 'image' ? Picture : Film;
   return <Media key={`${stageKey} ${url}`} url={url} box={contentBox} fontSize={fontSize} />;
 }
@@ -23,13 +28,19 @@ interface MediaProps {
 }
 
 function Failure({ box, fontSize, text }: MediaProps & { text: string }) {
-  return <p className="stage-background-note text-err" role="alert" style={{ ...box, fontSize }}>{text}</p>;
+  return (
+    <p className="stage-background-note text-err" role="alert" style={{ ...box, fontSize }}>
+      {text}
+    </p>
+  );
 }
 
 function Picture(props: MediaProps) {
   const [hasFailed, setHasFailed] = useState(false);
   if (hasFailed) return <Failure {...props} text="图片加载失败，请检查素材" />;
-  return <img className="stage-background" src={props.url} alt="背景" style={props.box} onError={() => setHasFailed(true)} />;
+  return (
+    <img className="stage-background" src={props.url} alt="背景" style={props.box} onError={() => setHasFailed(true)} />
+  );
 }
 
 function Film(props: MediaProps) {

@@ -41,7 +41,14 @@ export function SnapGuides({ hand, scale }: Pick<OverlayProps, 'hand' | 'scale'>
   );
 }
 
-export function StickerLabel({ stickers, boxes, time, scale, hand, isSuppressed }: OverlayProps & { isSuppressed: boolean }) {
+export function StickerLabel({
+  stickers,
+  boxes,
+  time,
+  scale,
+  hand,
+  isSuppressed,
+}: OverlayProps & { isSuppressed: boolean }) {
   const { outputs, selectedEntityId, transportController } = useStageSession();
   const isPlaying = useTransportState(transportController) === 'playing';
   return (
@@ -57,7 +64,14 @@ export function StickerLabel({ stickers, boxes, time, scale, hand, isSuppressed 
   );
 }
 
-export function SelectedStickerOverlays({ selected, stickers, boxes, time, scale, hand }: OverlayProps & { selected: StageEntity }) {
+export function SelectedStickerOverlays({
+  selected,
+  stickers,
+  boxes,
+  time,
+  scale,
+  hand,
+}: OverlayProps & { selected: StageEntity }) {
   const sticker = useSignalStore(hand.dragged) ?? selected;
   const box = resolveEntityTargetBox(sticker, boxes, stickers);
   const { pixelX, pixelY, pixelW, pixelH } = computeStageEntityGeometry(sticker, box);
@@ -67,7 +81,9 @@ export function SelectedStickerOverlays({ selected, stickers, boxes, time, scale
   const editsPoints = hasEditablePoints(sticker);
   return (
     <div className="stage-overlay" data-stage-capture-helper="true">
-      {enabled && type !== 'rotate' && getTargetZone(sticker).enabled && <TargetZoneOverlay {...{ sticker, box, scale }} />}
+      {enabled && type !== 'rotate' && getTargetZone(sticker).enabled && (
+        <TargetZoneOverlay {...{ sticker, box, scale }} />
+      )}
       {sticker.type === 'canvas' && !sticker.editorHidden && <CanvasFrame canvas={sticker} rectangle={rectangle} />}
       {isFramed && (
         <div className={clsx('stage-selection', editsPoints && 'is-dashed')} style={rectangle}>
@@ -81,7 +97,8 @@ export function SelectedStickerOverlays({ selected, stickers, boxes, time, scale
 }
 
 function Handles({ purpose, onPress }: { purpose: string; onPress: (event: PointerEvent, handle: Handle) => void }) {
-  const along = (handle: Handle, near: string, far: string) => (handle.includes(near) ? 0 : handle.includes(far) ? '100%' : '50%');
+  const along = (handle: Handle, near: string, far: string) =>
+    handle.includes(near) ? 0 : handle.includes(far) ? '100%' : '50%';
   return HANDLES.map((handle) => (
     <div
       key={handle}
@@ -97,7 +114,10 @@ function Handles({ purpose, onPress }: { purpose: string; onPress: (event: Point
 function CanvasFrame({ canvas, rectangle }: { canvas: StageEntity; rectangle: StageBox }) {
   const ratio = canvas.canvasConfig?.aspectRatio ?? '16:9';
   return (
-    <div className="stage-canvas-frame" style={{ ...rectangle, fontSize: clamp(Math.round(rectangle.width / 12), 12, 24) }}>
+    <div
+      className="stage-canvas-frame"
+      style={{ ...rectangle, fontSize: clamp(Math.round(rectangle.width / 12), 12, 24) }}
+    >
       <span className="stage-canvas-badge">
         <LayoutTemplate size={11} />
         {canvas.name}
@@ -124,7 +144,8 @@ function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box:
         setEdited(targetZone);
       },
       end(isReleased) {
-        if (isReleased && targetZone) updateEntity(sticker.id, ({ draggable }) => (draggable ? { draggable: { ...draggable, targetZone } } : {}));
+        if (isReleased && targetZone)
+          updateEntity(sticker.id, ({ draggable }) => (draggable ? { draggable: { ...draggable, targetZone } } : {}));
         setEdited(null);
       },
     });
@@ -150,10 +171,25 @@ function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box:
   );
 }
 
-function DampingCorridor({ sticker, zone, box, scale }: { sticker: StageEntity; zone: TargetZone; box: StageBox; scale: number }) {
+function DampingCorridor({
+  sticker,
+  zone,
+  box,
+  scale,
+}: {
+  sticker: StageEntity;
+  zone: TargetZone;
+  box: StageBox;
+  scale: number;
+}) {
   const damping = sticker.draggable?.damping;
   if (!damping?.enabled) return null;
-  const { sX, sY, tX, tY, pathComfort, pathLimit } = computeCorridorGizmoGeometry(sticker.transform, zone, damping, box);
+  const { sX, sY, tX, tY, pathComfort, pathLimit } = computeCorridorGizmoGeometry(
+    sticker.transform,
+    zone,
+    damping,
+    box,
+  );
   const centre = centreOf(sticker.transform, box);
   return (
     <svg className="stage-corridor" aria-label="移动区域">

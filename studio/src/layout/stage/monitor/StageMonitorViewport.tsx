@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalS
 import { resolveStageSurface } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { Size } from '#studio/layout/simulator/device-shell/geometry.ts';
+import { useStageEntityContextMenu } from '#studio/layout/stage-inspector/sticker-menu/useStickerMenu.tsx';
 import { type LayerEditor, StageMonitorEntityLayer } from '../entities/StageMonitorEntityLayer.tsx';
 import { useStageKeys } from '../keys.ts';
 import { useStageSession } from '../session/index.ts';
@@ -28,18 +29,35 @@ const MARGIN = 80;
 export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePlay }: StageMonitorViewportProps) {
   const { t } = useLanguage();
   const session = useStageSession();
-  const { context, deviceW, deviceH, selectedEntityId, setSelectedEntityId, updateEntity, transportController: transport } = session;
+  const {
+    context,
+    deviceW,
+    deviceH,
+    selectedEntityId,
+    setSelectedEntityId,
+    updateEntity,
+    transportController: transport,
+  } = session;
   const surface = useSurface();
   const { boxes } = surface;
   const [hand] = useState(createHand);
   const draggedId = useSyncExternalStore(hand.dragged.subscribe, () => hand.dragged.get()?.id);
   const { stickers, time } = useShownStickers(surface, variableValueMap, draggedId);
   const selected = stickers.find(({ id }) => id === selectedEntityId);
-  const { isPanning, isSpaceHeld, panHandlers } = usePan({ onGroundClick: () => setSelectedEntityId(null), onSpace: onTogglePlay });
+  const { isPanning, isSpaceHeld, panHandlers } = usePan({
+    onGroundClick: () => setSelectedEntityId(null),
+    onSpace: onTogglePlay,
+  });
 
-  useStageKeys(({ key }) => (key === 'Delete' || key === 'Backspace') && !!session.selectedEntity && (() => session.deleteEntity(selectedEntityId!)));
+  useStageKeys(
+    ({ key }) =>
+      (key === 'Delete' || key === 'Backspace') &&
+      !!session.selectedEntity &&
+      (() => session.deleteEntity(selectedEntityId!)),
+  );
   useEffect(() => hand.hoveredId.set(null), [hand, session.stageKey, selectedEntityId]);
 
+  const { openMenu, menu } = useStageEntityContextMenu();
   const editor = useMemo<LayerEditor>(
     () => ({
       transport,
@@ -48,9 +66,9 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
       onHoverEntity: hand.hoveredId.set,
       onSelectEntity: setSelectedEntityId,
       onPointerDownEntity: (event, sticker, box) => hand.grasp(event, sticker, box, 'move', scale),
-      onContextMenuEntity: (_event, sticker) => setSelectedEntityId(sticker.id),
+      onContextMenuEntity: ({ clientX, clientY }, sticker) => openMenu(clientX, clientY, sticker),
     }),
-    [transport, updateEntity, hand, setSelectedEntityId, scale],
+    [transport, updateEntity, hand, setSelectedEntityId, scale, openMenu],
   );
 
   const screen = { width: Math.round(deviceW * scale), height: Math.round(deviceH * scale) };
@@ -61,7 +79,11 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
     area.current!.scrollTo((scrollWidth - clientWidth) / 2, (scrollHeight - clientHeight) / 2);
   }, [screen.width, screen.height, room]);
   const device = useRef<HTMLDivElement>(null);
-  useEffect(() => transport.subscribeTime((seconds) => device.current?.setAttribute('data-stage-current-time', String(seconds))), [transport]);
+  useEffect(
+    () =>
+      transport.subscribeTime((seconds) => device.current?.setAttribute('data-stage-current-time', String(seconds))),
+    [transport],
+  );
 
   const isPortrait = deviceH >= deviceW;
   const name = isPortrait ? '移动竖屏主监视器' : '影视宽屏主监视器';
@@ -70,7 +92,12 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
     <div className="stage-monitor" data-hint-anchor="stage-context-labels">
       <div
         ref={area}
-        className={clsx('stage-monitor-scroll', overflows && 'can-scroll', isSpaceHeld && 'can-pan', isPanning && 'is-panning')}
+        className={clsx(
+          'stage-monitor-scroll',
+          overflows && 'can-scroll',
+          isSpaceHeld && 'can-pan',
+          isPanning && 'is-panning',
+        )}
         {...panHandlers}
       >
         <div className="stage-monitor-ground" data-stage-ground style={{ padding: overflows ? MARGIN / 2 : 0 }}>
@@ -78,7 +105,12 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
             <div
               ref={device}
               className="stage-device"
-              style={{ width: deviceW, height: deviceH, transform: `scale(${scale})`, borderRadius: isPortrait ? 16 : 4 }}
+              style={{
+                width: deviceW,
+                height: deviceH,
+                transform: `scale(${scale})`,
+                borderRadius: isPortrait ? 16 : 4,
+              }}
               data-stage-ground
               data-stage-pan-surface="true"
               data-stage-target-type={context?.targetType}
@@ -113,6 +145,7 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
         {session.isPresetEditing ? t('stage.monitor.preset_reference', '预制件位置参考画布（黑色）') : name}
         <span>{`${deviceW}×${deviceH} (${Math.round(scale * 100)}%)`}</span>
       </p>
+      {menu}
     </div>
   );
 }

@@ -47,7 +47,12 @@ export const canInferAnchor = ({ type, referenceRatio, anchorMode }: StageEntity
   type !== 'canvas' && referenceRatio === undefined && anchorMode !== 'canvas';
 
 /** `sticker` is the one that is drawn, for the theme places and sizes buttons. */
-export function captureStageMonitorDrag(sticker: StageEntity, targetBox: StageBox, mode: DragMode, anchorBoxes?: StageAnchorBoxes): StageMonitorDrag {
+export function captureStageMonitorDrag(
+  sticker: StageEntity,
+  targetBox: StageBox,
+  mode: DragMode,
+  anchorBoxes?: StageAnchorBoxes,
+): StageMonitorDrag {
   const { transform, anchorMode } = sticker;
   const drawn = fixedSizeOf(transform) && computeStageEntityGeometry(sticker, targetBox);
   return {
@@ -79,9 +84,24 @@ function stretch({ centre, size }: Span, pull: number, delta: number, least: num
 
 const pullOf = (mode: DragMode, far: string, near: string) => (mode.includes(far) ? 1 : mode.includes(near) ? -1 : 0);
 
-function follow(across: Span, down: Span, mode: DragMode, dx: number, dy: number, least: typeof LEAST_SHARE, reach: number): [Span, Span] {
-  if (mode === 'move') return [{ ...across, centre: across.centre + dx }, { ...down, centre: down.centre + dy }];
-  return [stretch(across, pullOf(mode, 'e', 'w'), dx, least.w, reach), stretch(down, pullOf(mode, 's', 'n'), dy, least.h, reach)];
+function follow(
+  across: Span,
+  down: Span,
+  mode: DragMode,
+  dx: number,
+  dy: number,
+  least: typeof LEAST_SHARE,
+  reach: number,
+): [Span, Span] {
+  if (mode === 'move')
+    return [
+      { ...across, centre: across.centre + dx },
+      { ...down, centre: down.centre + dy },
+    ];
+  return [
+    stretch(across, pullOf(mode, 'e', 'w'), dx, least.w, reach),
+    stretch(down, pullOf(mode, 's', 'n'), dy, least.h, reach),
+  ];
 }
 
 function followDrag(drag: StageMonitorDrag, pixelDx: number, pixelDy: number, reach: number): [Span, Span] {
@@ -134,7 +154,14 @@ export function computeStageMonitorDrag(
   const fixedSize = { width: across.size * box.width, height: down.size * box.height };
   return {
     anchorMode,
-    transform: { ...start, x: x.at, y: y.at, w: Math.min(1, w), h: Math.min(1, h), ...(isFixed && mode !== 'move' && { fixedSize }) },
+    transform: {
+      ...start,
+      x: x.at,
+      y: y.at,
+      w: Math.min(1, w),
+      h: Math.min(1, h),
+      ...(isFixed && mode !== 'move' && { fixedSize }),
+    },
     snapLines: { x: x.snaps ? box.left + box.width / 2 : null, y: y.snaps ? box.top + box.height / 2 : null },
   };
 }
@@ -146,8 +173,22 @@ export function getTargetZone({ transform: { x, y, w, h }, draggable }: StageEnt
 }
 
 /** A zone moves like a sticker, but snaps to nothing. */
-export function editTargetZone(zone: TargetZone, box: StageBox, pixelDx: number, pixelDy: number, mode: DragMode): TargetZone {
-  const [across, down] = follow({ centre: zone.x, size: zone.w }, { centre: zone.y, size: zone.h }, mode, pixelDx / box.width, pixelDy / box.height, LEAST_SHARE, 0.5);
+export function editTargetZone(
+  zone: TargetZone,
+  box: StageBox,
+  pixelDx: number,
+  pixelDy: number,
+  mode: DragMode,
+): TargetZone {
+  const [across, down] = follow(
+    { centre: zone.x, size: zone.w },
+    { centre: zone.y, size: zone.h },
+    mode,
+    pixelDx / box.width,
+    pixelDy / box.height,
+    LEAST_SHARE,
+    0.5,
+  );
   const at = ({ centre, size }: Span) => roundTo(mode === 'move' ? clampCenter(centre, size) : centre, 4);
   return { ...zone, x: at(across), y: at(down), w: roundTo(across.size, 4), h: roundTo(down.size, 4) };
 }

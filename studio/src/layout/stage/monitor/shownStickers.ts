@@ -21,7 +21,10 @@ function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): 
   });
 }
 
-export function isStageCanvasConditionMet({ defaultVisibility, visibilityCondition }: StageEntity, values: VariableValues): boolean {
+export function isStageCanvasConditionMet(
+  { defaultVisibility, visibilityCondition }: StageEntity,
+  values: VariableValues,
+): boolean {
   if (defaultVisibility !== 'variable_match' || !visibilityCondition) return true;
   return evaluateStageCondition(visibilityCondition, (name) => values[name]);
 }
@@ -47,18 +50,29 @@ export function useShownStickers(surface: StageSurface, values: VariableValues, 
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
   const time = useVisibilityTime(entities, isStill);
   // A still is judged at 0, where a sticker that begins later could never be placed.
-  const lateId = useStageSession(({ selectedEntity: sticker }) => (isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null));
+  const lateId = useStageSession(({ selectedEntity: sticker }) =>
+    isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null,
+  );
 
   const candidates = useMemo(() => {
-    const timed = lateId ? entities.map((sticker) => (sticker.id === lateId ? { ...sticker, timeWindow: undefined } : sticker)) : entities;
+    const timed = lateId
+      ? entities.map((sticker) => (sticker.id === lateId ? { ...sticker, timeWindow: undefined } : sticker))
+      : entities;
     // A canvas frames its stickers whether it shows or not.
-    return heedsConditions ? timed.filter((sticker) => sticker.type === 'canvas' || isStageCanvasConditionMet(sticker, values)) : timed;
+    return heedsConditions
+      ? timed.filter((sticker) => sticker.type === 'canvas' || isStageCanvasConditionMet(sticker, values))
+      : timed;
   }, [entities, lateId, heedsConditions, values]);
   const arranged = candidates
-    .filter((sticker) => sticker.layoutMode === 'layout' && sticker.id !== draggedId && isEntityInTimeWindow(sticker, time))
+    .filter(
+      (sticker) => sticker.layoutMode === 'layout' && sticker.id !== draggedId && isEntityInTimeWindow(sticker, time),
+    )
     .map(({ id }) => id)
     .join('\n');
   const [present] = useState(createPresenter);
-  const stickers = useMemo(() => present(candidates, surface, themeLayout, arranged), [present, candidates, surface, themeLayout, arranged]);
+  const stickers = useMemo(
+    () => present(candidates, surface, themeLayout, arranged),
+    [present, candidates, surface, themeLayout, arranged],
+  );
   return { stickers, time };
 }

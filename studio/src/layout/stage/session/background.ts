@@ -125,4 +125,5 @@ export function measureNaturalRatio(
 }
 
 /** Over a still picture stickers have no timing. */
-export const isStillBackground = ({ mode }: StageMedia): boolean => mode === 'scene_freeze_frame' || mode === 'scene_image';
+export const isStillBackground = ({ mode }: StageMedia): boolean =>
+  mode === 'scene_freeze_frame' || mode === 'scene_image';

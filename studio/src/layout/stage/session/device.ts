@@ -63,7 +63,11 @@ export function withImpliedFrame(stage: UniversalStageData): UniversalStageData 
 }
 
 /** The first sticker that needs a frame gets that of the device it is placed on: a font of 14 is then 14 pixels there. */
-export function withFirstFrame(before: UniversalStageData, after: UniversalStageData, device: TestDevice): UniversalStageData {
+export function withFirstFrame(
+  before: UniversalStageData,
+  after: UniversalStageData,
+  device: TestDevice,
+): UniversalStageData {
   if (lacksFrame(before) || !lacksFrame(after)) return after;
   const { width: baseWidth, height: baseHeight } = deviceSizeOf(device);
   return withDevice({ ...after, baseWidth, baseHeight }, device);

@@ -22,7 +22,16 @@ import {
   type UpstreamHandlePatch,
   withPreviewUpstream,
 } from './background.ts';
-import { devicePresetOf, deviceSizeOf, firstDeviceOf, orientationOn, type TestDevice, withDevice, withFirstFrame, withImpliedFrame } from './device.ts';
+import {
+  devicePresetOf,
+  deviceSizeOf,
+  firstDeviceOf,
+  orientationOn,
+  type TestDevice,
+  withDevice,
+  withFirstFrame,
+  withImpliedFrame,
+} from './device.ts';
 import { createStageOperations } from './operations.ts';
 import { PresetFile } from './presetFile.ts';
 

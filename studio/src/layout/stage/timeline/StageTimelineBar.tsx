@@ -53,7 +53,9 @@ export function StageTimelineBar(actions: TransportActions) {
     return (
       <button type="button" className="timeline-collapsed" title="点击展开时间轴" onClick={() => setIsCollapsed(false)}>
         <Clock size={12} />
-        <span className="mr-auto">时间轴已折叠 · 当前位置: <PlayheadReadout source={transport} digits={2} /></span>
+        <span className="mr-auto">
+          时间轴已折叠 · 当前位置: <PlayheadReadout source={transport} digits={2} />
+        </span>
         展开时间轴
         <ChevronUp size={12} />
       </button>
@@ -81,13 +83,25 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
   return (
     <div className="timeline-head">
       {upstreamScene ? (
-        <UpstreamAnchor key={`${upstreamScene.sceneId} ${upstreamScene.handleId}`} anchor={upstreamScene} sceneDuration={scene?.totalDuration ?? 0} />
+        <UpstreamAnchor
+          key={`${upstreamScene.sceneId} ${upstreamScene.handleId}`}
+          anchor={upstreamScene}
+          sceneDuration={scene?.totalDuration ?? 0}
+        />
       ) : (
-        <span>{mode === 'interaction_video' ? '交互专属待机视频' : '自由排版画幅'} · 时长: {duration.toFixed(1)}s</span>
+        <span>
+          {mode === 'interaction_video' ? '交互专属待机视频' : '自由排版画幅'} · 时长: {duration.toFixed(1)}s
+        </span>
       )}
       <span className="ml-auto flex">
         {scene && <Razor scene={scene} />}
-        <StudioButton variant="ghost" size="compact" title="折叠时间轴，获得更大视口" aria-label="折叠时间轴" onClick={onCollapse}>
+        <StudioButton
+          variant="ghost"
+          size="compact"
+          title="折叠时间轴，获得更大视口"
+          aria-label="折叠时间轴"
+          onClick={onCollapse}
+        >
           <ChevronDown />
           收起
         </StudioButton>
@@ -122,13 +136,29 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
       )}
       <Pin size={11} className="flex-none text-accent" />
       上游场景锚点:
-      <span className="max-w-32 truncate text-text" title={anchor.label}>{anchor.label}</span>
+      <span className="max-w-32 truncate text-text" title={anchor.label}>
+        {anchor.label}
+      </span>
       <label title="直接输入上游触发/定格锚点时间 (秒)；超出场景时长会被钳制回场景尾帧内">
-        <DebouncedNumberField ariaLabel="上游场景锚点" value={anchor.timestamp} step={0.1} min={0} max={sceneDuration || undefined} onCommit={moveTo} />s
+        <DebouncedNumberField
+          ariaLabel="上游场景锚点"
+          value={anchor.timestamp}
+          step={0.1}
+          min={0}
+          max={sceneDuration || undefined}
+          onCommit={moveTo}
+        />
+        s
       </label>
       <span className="flex">
         {NUDGES.map(([step, title]) => (
-          <StudioButton key={step} variant="ghost" size="compact" title={title} onClick={() => moveTo(anchor.timestamp + step)}>
+          <StudioButton
+            key={step}
+            variant="ghost"
+            size="compact"
+            title={title}
+            onClick={() => moveTo(anchor.timestamp + step)}
+          >
             {step > 0 ? `+${step}` : step}s
           </StudioButton>
         ))}
@@ -144,7 +174,13 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
       </span>
       <label title="编辑切片循环时长 (0秒为定格一帧，>0秒为片段循环播放)">
         切片循环:
-        <DebouncedNumberField ariaLabel="切片循环" value={anchor.loopDuration} step={0.5} min={0} onCommit={(loopDuration) => updateUpstreamHandle({ loopDuration })} />
+        <DebouncedNumberField
+          ariaLabel="切片循环"
+          value={anchor.loopDuration}
+          step={0.5}
+          min={0}
+          onCommit={(loopDuration) => updateUpstreamHandle({ loopDuration })}
+        />
         s {anchor.loopDuration === 0 && '(定格帧)'}
       </label>
     </>
@@ -160,7 +196,11 @@ function Razor({ scene }: { scene: PloqScene }) {
       variant="ghost"
       size="compact"
       disabled={time === null || isBusy}
-      title={time === null ? '需在有效视频时长范围内切分' : `在游标处 (${time.toFixed(2)}s) 剃刀切分为两个分镜 (${SPLIT_SHORTCUT})`}
+      title={
+        time === null
+          ? '需在有效视频时长范围内切分'
+          : `在游标处 (${time.toFixed(2)}s) 剃刀切分为两个分镜 (${SPLIT_SHORTCUT})`
+      }
       onClick={split}
     >
       <Scissors />

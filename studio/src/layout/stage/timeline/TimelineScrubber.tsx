@@ -70,7 +70,13 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
         stepFrame(-1);
       },
     };
-    const zooms: typeof always = { Equal: zoom.zoomIn, NumpadAdd: zoom.zoomIn, Minus: zoom.zoomOut, NumpadSubtract: zoom.zoomOut, Digit0: zoom.fitToWindow };
+    const zooms: typeof always = {
+      Equal: zoom.zoomIn,
+      NumpadAdd: zoom.zoomIn,
+      Minus: zoom.zoomOut,
+      NumpadSubtract: zoom.zoomOut,
+      Digit0: zoom.fitToWindow,
+    };
     return always[code] ?? (ctrlKey || metaKey ? zooms[code] : !altKey && plain[code]);
   });
 
@@ -81,7 +87,10 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
     };
     transport.startScrubbing();
     moveTo(press.clientX, press.altKey);
-    followPointer(press, { move: (_dx, _dy, { clientX, altKey }) => moveTo(clientX, altKey), end: () => transport.stopScrubbing() });
+    followPointer(press, {
+      move: (_dx, _dy, { clientX, altKey }) => moveTo(clientX, altKey),
+      end: () => transport.stopScrubbing(),
+    });
   }
 
   function renderBlock({ id, start, end }: TimelineBlock) {
@@ -92,7 +101,10 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
 
   return (
     <div className="timeline-body">
-      <TimelineTransportPanel {...{ onTogglePlay, onReset, stepFrame, zoom }} trimming={canTrim ? trimming : undefined} />
+      <TimelineTransportPanel
+        {...{ onTogglePlay, onReset, stepFrame, zoom }}
+        trimming={canTrim ? trimming : undefined}
+      />
       <div ref={container} className="relative min-w-0 flex-1">
         <Grid
           ref={grid}
@@ -110,21 +122,32 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
   );
 }
 
-const trimmedSticker = ({ selectedEntity, entities }: StageSession) => selectedEntity ?? (entities.length === 1 ? entities[0] : undefined);
+const trimmedSticker = ({ selectedEntity, entities }: StageSession) =>
+  selectedEntity ?? (entities.length === 1 ? entities[0] : undefined);
 
 function trim(change: (window: TimeWindow, time: number, duration: number) => TimeWindow): void {
   const session = getStageSession();
   const sticker = trimmedSticker(session);
   if (!sticker || isStillBackground(session.bgContext)) return;
   const time = session.transportController.getTime();
-  session.updateEntity(sticker.id, ({ timeWindow = WHOLE_SPAN }) => ({ timeWindow: change(timeWindow, time, session.duration) }));
+  session.updateEntity(sticker.id, ({ timeWindow = WHOLE_SPAN }) => ({
+    timeWindow: change(timeWindow, time, session.duration),
+  }));
 }
 
 /** The rows are made anew only when some timing changes, and after each drop, for the grid has written into them. */
 function useRows(duration: number, isLocked: boolean) {
   const stickers = useStageSession((session) => session.entities);
   const timings = useMemo(
-    () => JSON.stringify(stickers.map(({ id, timeWindow, timelineTrackId, editorHidden }) => ({ id, timeWindow, timelineTrackId, editorHidden }))),
+    () =>
+      JSON.stringify(
+        stickers.map(({ id, timeWindow, timelineTrackId, editorHidden }) => ({
+          id,
+          timeWindow,
+          timelineTrackId,
+          editorHidden,
+        })),
+      ),
     [stickers],
   );
   /** Holds the rows still under a dragged block, whatever an agent does meanwhile. */
@@ -144,7 +167,8 @@ function useRows(duration: number, isLocked: boolean) {
     },
     dropBlock: ({ id }: TimelineBlock, start: number, end: number) => {
       const hasMoved = draggedBlock.get() !== null && Number.isFinite(start + end);
-      if (hasMoved) getStageSession().updateEntity(entityIdFromActionId(id)!, { timeWindow: windowOfBlock(start, end, duration) });
+      if (hasMoved)
+        getStageSession().updateEntity(entityIdFromActionId(id)!, { timeWindow: windowOfBlock(start, end, duration) });
       draggedBlock.set(null);
       holdTimings(null);
       setDrops(drops + 1);

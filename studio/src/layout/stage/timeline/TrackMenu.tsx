@@ -11,7 +11,13 @@ export interface TrackMenuRequest {
 const MERGE = 'merge:';
 
 /** Puts a sticker on the row of another, or back on its own. */
-export function TimelineTrackMenu({ x, y, entityId, rows, onClose }: TrackMenuRequest & { rows: readonly TimelineRow[]; onClose: () => void }) {
+export function TimelineTrackMenu({
+  x,
+  y,
+  entityId,
+  rows,
+  onClose,
+}: TrackMenuRequest & { rows: readonly TimelineRow[]; onClose: () => void }) {
   const { entities, updateEntity } = useStageSession();
   const stickerOf = (wanted: string | null) => entities.find(({ id }) => id === wanted);
   const sticker = stickerOf(entityId);
@@ -24,7 +30,12 @@ export function TimelineTrackMenu({ x, y, entityId, rows, onClose }: TrackMenuRe
     { id: '__title__', header: true, label: `贴片：${sticker?.name || entityId}` },
     { id: '__merge_header__', header: true, label: '并入其他轨道' },
     ...(targets.length > 0 ? targets : [{ id: '__none__', disabled: true, label: '暂无可合并轨道' }]),
-    ...(sticker?.timelineTrackId ? [{ id: '__sep__', separator: true }, { id: 'split', danger: true, label: '独立成行（移出当前轨道）' }] : []),
+    ...(sticker?.timelineTrackId
+      ? [
+          { id: '__sep__', separator: true },
+          { id: 'split', danger: true, label: '独立成行（移出当前轨道）' },
+        ]
+      : []),
   ];
   return (
     <DropdownMenu

@@ -1,7 +1,12 @@
 import { Maximize2, Pause, Play, SkipBack, StepBack, StepForward, ZoomIn, ZoomOut } from 'lucide-react';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { type StageTransportController, usePlayheadTime, useStageSession, useTransportState } from '../session/index.ts';
+import {
+  type StageTransportController,
+  usePlayheadTime,
+  useStageSession,
+  useTransportState,
+} from '../session/index.ts';
 import { formatTime, FPS, frameAt } from './model.ts';
 import type { TimelineZoom } from './useZoom.ts';
 
@@ -22,7 +27,13 @@ interface TimelineTransportPanelProps {
   trimming: Trimming | undefined;
 }
 
-export function TimelineTransportPanel({ onTogglePlay, onReset, stepFrame, zoom, trimming }: TimelineTransportPanelProps) {
+export function TimelineTransportPanel({
+  onTogglePlay,
+  onReset,
+  stepFrame,
+  zoom,
+  trimming,
+}: TimelineTransportPanelProps) {
   const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const duration = useStageSession((session) => session.duration);
@@ -32,12 +43,22 @@ export function TimelineTransportPanel({ onTogglePlay, onReset, stepFrame, zoom,
   return (
     <div className="timeline-panel">
       <div className="timeline-transport">
-        <StudioButton className="is-icon" title={t('timeline.reset', '回到起点')} onClick={onReset}><SkipBack /></StudioButton>
-        <StudioButton className="is-icon" title={t('timeline.step_back', '后退1帧 (←)')} onClick={() => stepFrame(-1)}><StepBack /></StudioButton>
+        <StudioButton className="is-icon" title={t('timeline.reset', '回到起点')} onClick={onReset}>
+          <SkipBack />
+        </StudioButton>
+        <StudioButton className="is-icon" title={t('timeline.step_back', '后退1帧 (←)')} onClick={() => stepFrame(-1)}>
+          <StepBack />
+        </StudioButton>
         <StudioButton className="flex-1" title={playLabel} onClick={onTogglePlay}>
           {isPlaying ? <Pause className="fill-current text-warn" /> : <Play className="fill-current" />}
         </StudioButton>
-        <StudioButton className="is-icon" title={t('timeline.step_forward', '前进1帧 (→)')} onClick={() => stepFrame(1)}><StepForward /></StudioButton>
+        <StudioButton
+          className="is-icon"
+          title={t('timeline.step_forward', '前进1帧 (→)')}
+          onClick={() => stepFrame(1)}
+        >
+          <StepForward />
+        </StudioButton>
       </div>
       <div>
         <span className="timeline-readout mr-auto">
@@ -46,11 +67,21 @@ export function TimelineTransportPanel({ onTogglePlay, onReset, stepFrame, zoom,
         {trimming && <TrimButtons {...trimming} />}
       </div>
       <div>
-        <IconButton label={t('timeline.zoom_out', '缩小')} onClick={zoom.zoomOut}><ZoomOut /></IconButton>
+        <IconButton label={t('timeline.zoom_out', '缩小')} onClick={zoom.zoomOut}>
+          <ZoomOut />
+        </IconButton>
         <span className="timeline-readout w-8 text-center">{zoom.zoomPercent}%</span>
-        <IconButton label={t('timeline.zoom_in', '放大')} onClick={zoom.zoomIn}><ZoomIn /></IconButton>
-        <IconButton label={t('timeline.fit_window', '适应窗口 (Ctrl+0)')} onClick={zoom.fitToWindow}><Maximize2 /></IconButton>
-        {trackCount > 0 && <span className="timeline-readout" title={`当前舞台共 ${trackCount} 个贴片轨道`}>{trackCount}轨</span>}
+        <IconButton label={t('timeline.zoom_in', '放大')} onClick={zoom.zoomIn}>
+          <ZoomIn />
+        </IconButton>
+        <IconButton label={t('timeline.fit_window', '适应窗口 (Ctrl+0)')} onClick={zoom.fitToWindow}>
+          <Maximize2 />
+        </IconButton>
+        {trackCount > 0 && (
+          <span className="timeline-readout" title={`当前舞台共 ${trackCount} 个贴片轨道`}>
+            {trackCount}轨
+          </span>
+        )}
         <span className="timeline-readout ml-auto">
           F<FrameNumber transport={transport} />/{frameAt(duration)} ({FPS}fps)
         </span>
@@ -60,7 +91,9 @@ export function TimelineTransportPanel({ onTogglePlay, onReset, stepFrame, zoom,
 }
 
 // Only these two are drawn again as time passes.
-const TimeCode = ({ transport }: { transport: StageTransportController }) => <b data-testid="timeline-time">{formatTime(usePlayheadTime(transport))}</b>;
+const TimeCode = ({ transport }: { transport: StageTransportController }) => (
+  <b data-testid="timeline-time">{formatTime(usePlayheadTime(transport))}</b>
+);
 const FrameNumber = ({ transport }: { transport: StageTransportController }) => frameAt(usePlayheadTime(transport));
 
 function TrimButtons({ name, setInPoint, setOutPoint, setSpanAll }: Trimming) {
@@ -70,7 +103,14 @@ function TrimButtons({ name, setInPoint, setOutPoint, setSpanAll }: Trimming) {
     ['全程', `将【${name}】设为全时段生效`, setSpanAll],
   ] as const;
   return buttons.map(([label, title, run]) => (
-    <StudioButton key={label} size="compact" className="px-1.5" disabled={name === null} title={name === null ? '请先在时间轴或画布中选中一个组件' : title} onClick={run}>
+    <StudioButton
+      key={label}
+      size="compact"
+      className="px-1.5"
+      disabled={name === null}
+      title={name === null ? '请先在时间轴或画布中选中一个组件' : title}
+      onClick={run}
+    >
       {label}
     </StudioButton>
   ));

@@ -52,7 +52,9 @@ export const StickerBlock = memo(function StickerBlock({ entityId, length, onMen
   const { tag, role } = STICKER_TAGS[sticker.type];
   const title = sticker.name || tag;
   const duration = formatTime(isFrozen ? 0 : shownLength);
-  const hint = isFrozen ? '· 定格帧为静态排版（无时序，全程生效）' : `(${duration}) · 点击高亮选中 / 拖拽两端调整区间 / 右键合并到其他轨道`;
+  const hint = isFrozen
+    ? '· 定格帧为静态排版（无时序，全程生效）'
+    : `(${duration}) · 点击高亮选中 / 拖拽两端调整区间 / 右键合并到其他轨道`;
   const film = sticker.type === 'video' && resolveAssetUrl(resources, 'videos', sticker.video?.assetId ?? '');
   return (
     <div
@@ -76,8 +78,8 @@ function FilmstripLayer({ kind, src, startSec, endSec, tile }: FilmstripSpec) {
     if (kind === 'still') return undefined;
     const cutting = new AbortController();
     const times = planFilmstripFrames({ startSec, endSec, tile });
-    cutFilmstrip(src, times, (frames) => setStrip({ src, frames, count: times.length }), cutting.signal).catch((error: unknown) =>
-      console.warn('[stage] 胶片缩略图生成失败:', error),
+    cutFilmstrip(src, times, (frames) => setStrip({ src, frames, count: times.length }), cutting.signal).catch(
+      (error: unknown) => console.warn('[stage] 胶片缩略图生成失败:', error),
     );
     return () => cutting.abort();
   }, [kind, src, startSec, endSec, tile]);

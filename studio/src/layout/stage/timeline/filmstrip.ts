@@ -29,8 +29,16 @@ export function resolveMediaTrackPresentation(background: StageMedia, span: numb
   const tile = isStillBackground(background);
   const length = tile || mode === 'empty' ? 0 : span;
   const kind = bgMediaType === 'image' ? 'still' : 'video';
-  const filmstrip: FilmstripSpec | undefined = src ? { kind, src, startSec, endSec: startSec + length, tile } : undefined;
-  return { badge: mode === 'empty' ? '—' : tile ? 'IMAGE' : 'VIDEO', label: MEDIA_LABELS[mode], length, isStill: tile, filmstrip };
+  const filmstrip: FilmstripSpec | undefined = src
+    ? { kind, src, startSec, endSec: startSec + length, tile }
+    : undefined;
+  return {
+    badge: mode === 'empty' ? '—' : tile ? 'IMAGE' : 'VIDEO',
+    label: MEDIA_LABELS[mode],
+    length,
+    isStill: tile,
+    filmstrip,
+  };
 }
 
 const SECONDS_PER_FRAME = 0.75;
@@ -41,7 +49,11 @@ const FRAME_CACHE_MAX = 80;
 const ANSWER_TIMEOUT_MS = 15_000;
 
 /** The middles of equal slices. */
-export function planFilmstripFrames({ startSec, endSec, tile }: Pick<FilmstripSpec, 'startSec' | 'endSec' | 'tile'>): number[] {
+export function planFilmstripFrames({
+  startSec,
+  endSec,
+  tile,
+}: Pick<FilmstripSpec, 'startSec' | 'endSec' | 'tile'>): number[] {
   const span = endSec - startSec;
   if (tile || !(span > 0)) return [startSec];
   const count = Math.min(MAX_FRAMES, Math.max(2, Math.ceil(span / SECONDS_PER_FRAME)));
@@ -53,7 +65,12 @@ const frameCache = new Map<string, string[]>();
 const inTurn = createQueues();
 
 /** Tells the frames as they come, until `signal` ends it. What a failing film gave is kept like a whole strip. */
-export async function cutFilmstrip(src: string, times: readonly number[], tell: (frames: string[]) => void, signal: AbortSignal): Promise<void> {
+export async function cutFilmstrip(
+  src: string,
+  times: readonly number[],
+  tell: (frames: string[]) => void,
+  signal: AbortSignal,
+): Promise<void> {
   const key = `${src}|${times.map((time) => time.toFixed(2)).join(',')}`;
   const tellCached = () => {
     const cached = getLruEntry(frameCache, key);
@@ -63,7 +80,12 @@ export async function cutFilmstrip(src: string, times: readonly number[], tell: 
   if (tellCached()) return;
   await inTurn('', async () => {
     if (signal.aborted || tellCached()) return;
-    const video = Object.assign(document.createElement('video'), { crossOrigin: 'anonymous', muted: true, preload: 'auto', src });
+    const video = Object.assign(document.createElement('video'), {
+      crossOrigin: 'anonymous',
+      muted: true,
+      preload: 'auto',
+      src,
+    });
     let frames: string[] = [];
     let isWell = await answers(video, 'loadeddata', signal);
     for (const time of times) {
@@ -93,7 +115,10 @@ function answers(video: HTMLVideoElement, event: string, signal: AbortSignal): P
 function drawFrame(video: HTMLVideoElement): string {
   const canvas = document.createElement('canvas');
   canvas.width = FRAME_WIDTH;
-  canvas.height = Math.max(2, Math.round(FRAME_WIDTH * (video.videoWidth ? video.videoHeight / video.videoWidth : 9 / 16)));
+  canvas.height = Math.max(
+    2,
+    Math.round(FRAME_WIDTH * (video.videoWidth ? video.videoHeight / video.videoWidth : 9 / 16)),
+  );
   canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
   return canvas.toDataURL('image/jpeg', 0.72);
 }

@@ -40,14 +40,19 @@ const after = (prefix: string, id: string) => (id.startsWith(prefix) && id.slice
 export const entityIdFromActionId = (id: string) => after(ACTION_PREFIX, id);
 export const trackKeyFromRowId = (id: string) => after(TRACK_PREFIX, id);
 
-export function buildTimelineRows(stickers: readonly TimedSticker[], duration: number, isLocked: boolean): TimelineRow[] {
+export function buildTimelineRows(
+  stickers: readonly TimedSticker[],
+  duration: number,
+  isLocked: boolean,
+): TimelineRow[] {
   const fixedRow = (id: string, blockId: string, rowHeight: number): TimelineRow => ({
     id,
     rowHeight,
     actions: [{ id: blockId, effectId: id, start: 0, end: duration, movable: false, flexible: false, disable: true }],
   });
   const media = fixedRow('media', 'media-clip', MEDIA_ROW_HEIGHT);
-  if (stickers.length === 0) return [media, fixedRow('empty-placeholder', 'empty-placeholder-action', TRIGGER_ROW_HEIGHT)];
+  if (stickers.length === 0)
+    return [media, fixedRow('empty-placeholder', 'empty-placeholder-action', TRIGGER_ROW_HEIGHT)];
 
   const tracks = new Map<string, TimelineBlock[]>();
   for (const sticker of stickers.filter(({ editorHidden }) => !editorHidden)) {
@@ -92,10 +97,17 @@ export function withOutPoint({ from }: TimeWindow, time: number, duration: numbe
 const SNAP_REACH_PX = 6;
 
 /** The nearest end of the stage or of a window, when one is in reach at this zoom. */
-export function snapTime(time: number, stickers: readonly TimedSticker[], duration: number, scaleWidth: number): number {
+export function snapTime(
+  time: number,
+  stickers: readonly TimedSticker[],
+  duration: number,
+  scaleWidth: number,
+): number {
   const edges = stickers.flatMap(({ timeWindow }) => (timeWindow ? [timeWindow.from, timeWindow.to] : []));
   const distanceTo = (point: number) => Math.abs(point - time);
-  const inReach = [0, duration, ...edges].filter((point) => point >= 0 && point <= duration && distanceTo(point) <= SNAP_REACH_PX / scaleWidth);
+  const inReach = [0, duration, ...edges].filter(
+    (point) => point >= 0 && point <= duration && distanceTo(point) <= SNAP_REACH_PX / scaleWidth,
+  );
   return inReach.sort((a, b) => distanceTo(a) - distanceTo(b))[0] ?? time;
 }
 

@@ -20,7 +20,8 @@ export function sceneUnderStage({ context, bgContext, snapshot }: StageSession):
   return sceneId === undefined ? undefined : findScene(snapshot, sceneId);
 }
 
-export const isSplittableTime = (time: number, duration: number): boolean => time > 0.1 && time < round2(duration - 0.1);
+export const isSplittableTime = (time: number, duration: number): boolean =>
+  time > 0.1 && time < round2(duration - 0.1);
 
 /** Seconds into the scene; null where it can't be cut. */
 export function splitTimeOf({ transportController, bgContext }: StageSession, scene: PloqScene): number | null {
@@ -38,7 +39,10 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
   notify('loading', '正在切分分镜…', notice);
   try {
     const { projectRoot } = session;
-    const halves = film && projectRoot ? await cutSceneVideo(projectRoot, film, splitTime) : { part1VideoAssetId: film, part2VideoAssetId: film };
+    const halves =
+      film && projectRoot
+        ? await cutSceneVideo(projectRoot, film, splitTime)
+        : { part1VideoAssetId: film, part2VideoAssetId: film };
     let isDone = false;
     session.onUpdateSnapshot((latest) => {
       const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
@@ -48,7 +52,11 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
     });
     if (!isDone) throw new Error('作品已关闭');
     const end = scene.totalDuration.toFixed(2);
-    notify('success', `分镜已切分：前半段 (0~${splitTime}s) 与后半段 (${splitTime}~${end}s)，下游连线已自动对齐！`, notice);
+    notify(
+      'success',
+      `分镜已切分：前半段 (0~${splitTime}s) 与后半段 (${splitTime}~${end}s)，下游连线已自动对齐！`,
+      notice,
+    );
   } catch (error) {
     notify('error', `切分失败: ${errorText(error)}`, notice);
   } finally {

@@ -22,13 +22,19 @@ export interface GridScroll {
 const held = (scaleWidth: number) => clamp(scaleWidth, MIN_SCALE_WIDTH, MAX_SCALE_WIDTH);
 
 /** The stage fills the container until the author zooms, and again once they ask for it. */
-export function useTimelineWheelZoom(container: RefObject<HTMLElement | null>, grid: RefObject<GridScroll | null>, duration: number) {
+export function useTimelineWheelZoom(
+  container: RefObject<HTMLElement | null>,
+  grid: RefObject<GridScroll | null>,
+  duration: number,
+) {
   const [room, setRoom] = useState(0);
   const [chosen, setChosen] = useState<{ scaleWidth: number; scrollLeft: number } | null>(null);
   const fitted = room > 0 ? held(Math.max(40, room - START_LEFT - FIT_PADDING) / duration) : 80;
   const scaleWidth = chosen?.scaleWidth ?? fitted;
   const scrollTo = (pixels: number) =>
-    grid.current?.setScrollLeft(clamp(pixels, 0, Math.max(0, START_LEFT + duration * scaleWidth + TRAILING_PADDING - room)));
+    grid.current?.setScrollLeft(
+      clamp(pixels, 0, Math.max(0, START_LEFT + duration * scaleWidth + TRAILING_PADDING - room)),
+    );
 
   // Only once the grid has its new width: the old one would cut the scroll short.
   const restoreScroll = useEffectEvent(scrollTo);

@@ -25,7 +25,10 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
   const [restarts, setRestarts] = useState(0);
   const frame = useRef<HTMLIFrameElement>(null);
   const payload = usePayload(hostVariables, resetKey + restarts);
-  const { ready, error, attempt, retry } = useStagePreview(frame, payload, { onPluginAction, resetRuntime: () => setRestarts((count) => count + 1) });
+  const { ready, error, attempt, retry } = useStagePreview(frame, payload, {
+    onPluginAction,
+    resetRuntime: () => setRestarts((count) => count + 1),
+  });
   usePlayerChords(frame);
 
   return (
@@ -39,9 +42,17 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
         allow="autoplay; microphone"
       />
       {(!ready || error) && (
-        <div className={clsx('stage-trial-notice', ready && 'is-band')} role={error ? 'alert' : 'status'} style={{ zoom: 1 / scale }}>
+        <div
+          className={clsx('stage-trial-notice', ready && 'is-band')}
+          role={error ? 'alert' : 'status'}
+          style={{ zoom: 1 / scale }}
+        >
           {error ?? '正在加载本幕…'}
-          {error && <StudioButton size="compact" onClick={retry}>重试</StudioButton>}
+          {error && (
+            <StudioButton size="compact" onClick={retry}>
+              重试
+            </StudioButton>
+          )}
         </div>
       )}
     </UniversalDeviceSimulator>
@@ -49,7 +60,19 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
 }
 
 function usePayload(hostVariables: VariableValues, resetKey: number): TrialPayload {
-  const { context, snapshot, currentStage, resources, themeLayout, bgContext, projectRoot, deviceW, deviceH, bgNaturalRatio, duration } = useStageSession();
+  const {
+    context,
+    snapshot,
+    currentStage,
+    resources,
+    themeLayout,
+    bgContext,
+    projectRoot,
+    deviceW,
+    deviceH,
+    bgNaturalRatio,
+    duration,
+  } = useStageSession();
   const systemTexts = useStageSystemTexts();
   const story = snapshot?.variables.importantInfo;
   const timeoutSeconds = (context && snapshot && findTargetInteraction(snapshot, context)?.timeoutSeconds) || 0;
@@ -70,6 +93,21 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
       resetKey,
       duration,
     }),
-    [currentStage, story, hostVariables, resources, systemTexts, themeLayout, bgContext, projectRoot, deviceW, deviceH, bgNaturalRatio, timeoutSeconds, resetKey, duration],
+    [
+      currentStage,
+      story,
+      hostVariables,
+      resources,
+      systemTexts,
+      themeLayout,
+      bgContext,
+      projectRoot,
+      deviceW,
+      deviceH,
+      bgNaturalRatio,
+      timeoutSeconds,
+      resetKey,
+      duration,
+    ],
   );
 }
