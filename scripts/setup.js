@@ -12,16 +12,20 @@ export function run(program, ...args) {
   return spawnSync(program, args, { cwd: root, stdio: 'inherit', shell }).status === 0;
 }
 
-/** Installs the named Debian packages and the project's npm packages, as far as they are missing. */
-export function setUp(...debianPackages) {
-  if (!installDebianPackages(debianPackages) || !installNpmPackages()) process.exit(1);
+const FOR_THE_STUDIO = ['chromium', 'ffmpeg', 'fonts-noto-cjk', 'zenity'];
+const FOR_EXPORTS = ['golang-go', 'nsis', 'apktool', 'aapt', 'android-framework-res', 'apksigner', 'zipalign'];
+
+/** Installs the Debian packages and the project's npm packages, as far as they are missing. */
+export function setUp() {
+  if (!installDebianPackages([...FOR_THE_STUDIO, ...FOR_EXPORTS]) || !installNpmPackages()) process.exit(1);
 }
 
 function installDebianPackages(names) {
   // Windows, macOS and other Linux systems bring their own browser; the studio says so when it finds none.
   if (!existsSync('/etc/debian_version')) return true;
-  const missing = names.filter((name) => spawnSync('dpkg', ['-s', name], { stdio: 'ignore' }).status !== 0);
-  if (missing.length === 0) return true;
+  const areInstalled = (...some) => spawnSync('dpkg', ['-s', ...some], { stdio: 'ignore' }).status === 0;
+  if (areInstalled(...names)) return true;
+  const missing = names.filter((name) => !areInstalled(name));
   console.log(`Installing ${missing.join(', ')} …`);
   const apt = (...args) => {
     const command = ['apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=300', ...args];

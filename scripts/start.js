@@ -7,7 +7,7 @@ import { root, run, setUp } from './setup.js';
 const SOURCES = ['package-lock.json', 'shared', 'studio', 'player'];
 const stamp = join(root, 'dist/built');
 
-setUp('chromium', 'ffmpeg', 'fonts-noto-cjk', 'zenity');
+setUp();
 if (SOURCES.some((name) => isNewer(join(root, name), lastBuild()))) build();
 
 // npm changes into the project's folder; a relative `--project` belongs to the folder the user is in.

@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, setUp } from './setup.js';
 
-setUp('chromium', 'ffmpeg', 'fonts-noto-cjk', 'zenity');
+setUp();
 const results = join(root, '.cache/results');
 rmSync(results, { recursive: true, force: true });
 

@@ -14,6 +14,7 @@ import { toMegabytes } from './diagnostics/perfLog.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
+import { registerPackagingHandlers } from './pipeline/packagingHandlers.ts';
 import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
 import { registerProjectFsHandlers } from './project/fileHandlers.ts';
 import type { Studio } from './studio.ts';
@@ -28,6 +29,7 @@ export function registerHandlers(studio: Studio): void {
   registerProjectFsHandlers(studio);
   registerMediaHandlers(studio.runtime, studio.project);
   registerSurfaceCaptureHandlers(studio.runtime);
+  registerPackagingHandlers(studio.runtime, studio.project);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);

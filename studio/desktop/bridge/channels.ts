@@ -95,11 +95,11 @@ const project = {
   onExportBuildDistProgress: event('project:export-build-dist-progress', type<R.BuildAssetsProgress>),
   installWebPlayerShell: call(
     'project:install-web-player-shell',
-    type<(distDir: string, projectTitle: string, extensionOptions?: R.Fields | null) => unknown>,
+    type<(distDir: string, projectTitle: string, options?: R.WebShellOptions | null) => R.WebShellResult>,
   ),
   packageWebZip: call(
     'project:package-web-zip',
-    type<(projectRoot: string, distDir: string, projectTitle: string, customOutputDir?: string) => unknown>,
+    type<(projectRoot: string, distDir: string, projectTitle: string, customOutputDir?: string, jobId?: string) => R.WebArchive>,
   ),
 
   // Media
@@ -145,30 +145,30 @@ const project = {
   // Packaging
   generateCertificate: call(
     'project:generate-certificate',
-    type<(projectRoot: string, appName: string, validYears: number) => unknown>,
+    type<(projectRoot: string, appName: string, validYears: number) => R.ProjectCertificateInfo>,
   ),
-  getAndroidBaseStatus: call('project:get-android-base-status', type<(variant?: string) => unknown>),
+  getAndroidBaseStatus: call('project:get-android-base-status', type<(variant?: R.AndroidBaseVariant) => R.AndroidBaseStatus>),
   packageAndroidApk: call(
     'project:package-android-apk',
-    type<(projectRoot: string, distDir: string, config: R.Fields, jobId?: string) => unknown>,
+    type<(projectRoot: string, distDir: string, config: R.AndroidPackagingConfig, jobId?: string) => R.AndroidPackagingResult>,
   ),
-  beginAndroidPackage: call('project:begin-android-package', type<(jobId: string) => unknown>),
-  cancelAndroidPackage: call('project:cancel-android-package', type<(jobId: string) => unknown>),
-  endAndroidPackage: call('project:end-android-package', type<(jobId: string) => unknown>),
-  onAndroidPackageProgress: event('project:package-android-apk-progress', type<R.Fields>),
+  beginAndroidPackage: call('project:begin-android-package', type<(jobId: string) => boolean>),
+  cancelAndroidPackage: call('project:cancel-android-package', type<(jobId: string) => boolean>),
+  endAndroidPackage: call('project:end-android-package', type<(jobId: string) => boolean>),
+  onAndroidPackageProgress: event('project:package-android-apk-progress', type<R.PackagingProgressEvent>),
   packageDesktopApp: call(
     'project:package-desktop-app',
-    type<(projectRoot: string, distDir: string, config: R.Fields, jobId: string) => unknown>,
+    type<(projectRoot: string, distDir: string, config: R.DesktopPackagingConfig, jobId: string) => R.DesktopPackagingResult>,
   ),
-  beginDesktopPackage: call('project:begin-desktop-package', type<(jobId: string) => unknown>),
-  cancelDesktopPackage: call('project:cancel-desktop-package', type<(jobId: string) => unknown>),
-  endDesktopPackage: call('project:end-desktop-package', type<(jobId: string) => unknown>),
-  onDesktopPackageProgress: event('project:package-desktop-app-progress', type<R.Fields>),
-  inspectPlayerHost: call('project:inspect-player-host', type<(platform: string) => unknown>),
-  clearPlayerHostCache: call('project:clear-player-host-cache', type<() => unknown>),
+  beginDesktopPackage: call('project:begin-desktop-package', type<(jobId: string) => boolean>),
+  cancelDesktopPackage: call('project:cancel-desktop-package', type<(jobId: string) => boolean>),
+  endDesktopPackage: call('project:end-desktop-package', type<(jobId: string) => boolean>),
+  onDesktopPackageProgress: event('project:package-desktop-app-progress', type<R.PackagingProgressEvent>),
+  inspectPlayerHost: call('project:inspect-player-host', type<(platform: R.DesktopPlatform) => R.PlayerHostStatus>),
+  clearPlayerHostCache: call('project:clear-player-host-cache', type<() => void>),
   generateWindowsSigningCertificate: call(
     'project:generate-windows-signing-cert',
-    type<(projectRoot: string, commonName: string, fallbackCommonName?: string) => unknown>,
+    type<(projectRoot: string, commonName: string, fallbackCommonName?: string) => R.SigningCertificateInfo & { path: string }>,
   ),
 
   // Code checkpoints and sandboxed commands

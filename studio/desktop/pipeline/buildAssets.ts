@@ -1,4 +1,5 @@
 // Puts the media that a story uses into `build/dist/assets`, named after their content.
+import { constants } from 'node:fs';
 import { copyFile, link, mkdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
@@ -18,10 +19,12 @@ import {
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
+import { messageOf, type PackagingJobLease } from './packagingJobs.ts';
 import type { PrepareBuildMedia } from './prepareBuildMedia.ts';
+import { isShippableSource } from './shippedFiles.ts';
 
 /** Lends a packaging job of the window to the export: when the job is cancelled, the export is too. */
-export type AcquirePackagingJob = (windowId: number, jobId: string) => { signal: AbortSignal; release(): void };
+export type AcquirePackagingJob = (windowId: number, jobId: string) => PackagingJobLease;
 
 export interface BuildAssetsNeeds {
   log: LogDiskOp;
@@ -95,7 +98,7 @@ class AssetExport {
         this.#stopWhenCancelled();
         result.entries.push({ relativePath, ...(await this.#place(relativePath, notify)) });
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
+        const message = messageOf(error);
         if (message === TRANSCODE_CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
         result.failures.push({ relativePath, error: message });
       }
@@ -132,7 +135,7 @@ class AssetExport {
       this.#stopWhenCancelled();
       let asset: BuiltAsset;
       if (artifact) {
-        await copyFile(artifact.path, temporary);
+        await copyFile(artifact.path, temporary, constants.COPYFILE_FICLONE);
         if (artifact.result.usedEncoder.includes('fallback')) {
           this.#result.hardwareFallbacks.push(relativePath);
           notify(`[硬件回退] ${relativePath} 的缓存产物使用 CPU 软件编码 (libx264)`);
@@ -141,6 +144,7 @@ class AssetExport {
         this.#stopWhenCancelled();
         await moveFile(temporary, join(this.#assetsDir, asset.fileName));
       } else {
+        if (!(await isShippableSource(this.projectRoot, source))) throw new Error('工程系统目录中的文件不能导出');
         const { size } = await stat(source);
         asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.rawExt, size };
         this.#stopWhenCancelled();

@@ -1,9 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
-import { exportBuildDistAssets, type AcquirePackagingJob } from '../pipeline/buildAssets.ts';
-import { clearBuildCache, getBuildCacheInfo } from '../pipeline/buildCache.ts';
-import { cancelActiveExport } from '../pipeline/buildCancellation.ts';
-import { prepareBuildMedia } from '../pipeline/prepareBuildMedia.ts';
 import type { DesktopRuntime, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import * as projectFs from './projectFs.ts';
@@ -26,7 +22,6 @@ export function registerProjectFsHandlers(needs: Needs): void {
   registerFileHandlers(needs);
   registerSnapshotHandlers(needs);
   registerRecentHandlers(needs);
-  registerBuildHandlers(needs);
 }
 
 function registerFolderHandlers({ runtime: { channels }, project, served }: Needs): void {
@@ -170,29 +165,4 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, guar
   channels.handle('project:restore-trashed', (_, path) => recent.restoreTrashedProject(path));
   channels.handle('project:hard-delete-trashed', (_, path) => recent.hardDeleteTrashedProject(path));
   channels.handle('project:clear-all-trashed', () => recent.clearAllTrashedProjects());
-}
-
-function registerBuildHandlers({ runtime: { channels }, project: { guard, diskOps } }: Needs): void {
-  const log = diskOps.logDiskOp;
-  const acquirePackagingJob: AcquirePackagingJob = () => {
-    throw new Error('Android packaging job not owned by sender');
-  };
-  channels.handle('project:export-build-dist-assets', async (from, projectRoot, relativePaths, options = {}) => {
-    const root = await guard.assertWritableProjectPath(projectRoot, '导出工程');
-    await guard.assertWritableProjectPaths(
-      relativePaths.map((path) => join(root, path)),
-      '导出素材',
-    );
-    return exportBuildDistAssets(root, relativePaths, options, from, {
-      log,
-      acquirePackagingJob,
-      prepare: prepareBuildMedia,
-    });
-  });
-  channels.handle('project:cancel-export-build-dist', () => cancelActiveExport());
-  channels.handle('project:cancel-transcode', () => cancelActiveExport());
-  channels.handle('project:get-build-cache-info', (_, projectRoot) => getBuildCacheInfo(resolve(projectRoot)));
-  channels.handle('project:clear-build-cache', async (_, projectRoot) =>
-    clearBuildCache(await guard.assertWritableProjectPath(projectRoot, '构建缓存'), log),
-  );
 }

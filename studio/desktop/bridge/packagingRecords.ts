@@ -1,0 +1,118 @@
+// Records of the exports: the website, the Android package and the desktop application.
+
+export interface PackagingLogLine {
+  text: string;
+  kind: 'info' | 'success' | 'warn' | 'error';
+}
+
+export interface PackagingProgressEvent {
+  stage: string;
+  /** Not always whole, and not always rising. */
+  percent: number;
+  title: string;
+  /** Without it the last one stays. */
+  detail?: string | undefined;
+  log?: PackagingLogLine | undefined;
+  jobId?: string;
+}
+
+// ---- Website
+
+export interface WebShellOptions {
+  /** Source folders of the official extensions that the work uses, and of those that show its first screen. */
+  keepDirs: string[];
+  entryDirs: string[];
+  /** Without launchers and deployment files, for a package that serves the page itself. */
+  playerOnly?: boolean;
+}
+
+export interface WebShellResult {
+  success: true;
+  installedFiles: string[];
+  bundledExtensionDirs?: string[];
+  removedExtensionFiles?: string[];
+}
+
+export interface WebArchive {
+  success: true;
+  zipPath: string;
+  fileName: string;
+  sizeBytes: number;
+}
+
+// ---- Android
+
+export type AndroidBaseVariant = 'standard' | 'diagnostic';
+
+export type AndroidBaseStatus =
+  | { available: true; path: string; sizeBytes: number; version: string }
+  | { available: false };
+
+export interface AndroidPackagingConfig {
+  appName: string;
+  packageName: string;
+  versionName: string;
+  baseVariant?: AndroidBaseVariant;
+  /** A picture's path in the project. */
+  appIconAssetId?: string;
+  signing?: { mode: string };
+}
+
+export interface AndroidPackagingResult {
+  success: boolean;
+  finalApkPath: string;
+  apkSize: number;
+  cancelled?: true;
+  error?: string;
+}
+
+export interface ProjectCertificateInfo {
+  keystorePath: string;
+  keyAlias: string;
+  /** Protects no file, and is kept in none. */
+  keystorePassword: string;
+  fingerprint: string;
+  generatedAt: string;
+  validYears: number;
+}
+
+// ---- Desktop
+
+export type DesktopPlatform = 'win32' | 'darwin';
+
+export interface DesktopPackagingConfig {
+  platform: DesktopPlatform;
+  title: string;
+  appName: string;
+  packageName: string;
+  versionName: string;
+  versionCode: number;
+  iconPngPath?: string | undefined;
+  signing?: { pkcs12Path: string; password: string } | undefined;
+  makeInstaller: boolean;
+}
+
+export interface DesktopApplication {
+  outputDir: string;
+  executablePath: string;
+  totalBytes: number;
+  installerPath: string | null;
+}
+
+export type DesktopPackagingResult =
+  | (DesktopApplication & { success: true; applied: { icon: boolean; versionInfo: boolean; signed: boolean } })
+  | { success: false; error: string; cancelled?: true };
+
+export interface PlayerHostStatus {
+  available: boolean;
+  source: 'bundled' | 'cache' | 'none';
+  version?: string;
+  bytes: number;
+}
+
+export interface SigningCertificateInfo {
+  thumbprintSha1: string;
+  subject: string;
+  notAfter: string;
+  chainLength: number;
+}

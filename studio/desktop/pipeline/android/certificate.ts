@@ -1,0 +1,84 @@
+// The key and the self-signed certificate with which all Android packages of a work are signed.
+import { createPrivateKey, generateKeyPair, randomBytes, sign, X509Certificate } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import type { ProjectCertificateInfo } from '../../bridge/records.ts';
+import { pathExists } from '../../project/projectFs.ts';
+import { CERTIFICATE_FOLDER, writeCertificateFiles } from '../certificateFiles.ts';
+import type { ReleaseMaterial } from './signatureV2.ts';
+
+const KEY_FILE = 'release.key.pk8';
+const CERTIFICATE_FILE = 'release.keystore';
+
+/** Made on the spot for a project that has none. The certificate's copy as text is not needed for signing. */
+export async function loadReleaseMaterial(projectRoot: string, appName: string): Promise<ReleaseMaterial> {
+  const folder = join(projectRoot, CERTIFICATE_FOLDER);
+  const [keyPath, certificatePath] = [join(folder, KEY_FILE), join(folder, CERTIFICATE_FILE)];
+  if (!(await pathExists(keyPath)) || !(await pathExists(certificatePath))) {
+    await generateProjectCertificateOnMain(projectRoot, appName);
+  }
+  const [privateKeyPem, certDer] = await Promise.all([readFile(keyPath, 'utf8'), readFile(certificatePath)]);
+  if (!new X509Certificate(certDer).checkPrivateKey(createPrivateKey(privateKeyPem))) {
+    throw new Error(`${CERTIFICATE_FOLDER} 中的私钥与证书不配对，请恢复备份或重新生成发布证书。`);
+  }
+  return { certDer, privateKeyPem };
+}
+
+export async function generateProjectCertificateOnMain(
+  projectRoot: string,
+  appName = 'Vantoro Game',
+  validYears = 25,
+): Promise<ProjectCertificateInfo> {
+  const { publicKey, privateKey } = await promisify(generateKeyPair)('rsa', {
+    modulusLength: 2048,
+    publicKeyEncoding: { type: 'spki', format: 'der' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  });
+  const certDer = buildSelfSignedCertDer(publicKey, privateKey, appName, validYears);
+  const certificate = new X509Certificate(certDer);
+  await writeCertificateFiles(projectRoot, {
+    'release.cert.pem': certificate.toString(),
+    [KEY_FILE]: privateKey,
+    [CERTIFICATE_FILE]: certDer,
+  });
+  return {
+    keystorePath: `${CERTIFICATE_FOLDER}/${CERTIFICATE_FILE}`,
+    keyAlias: 'release',
+    keystorePassword: `vts_${randomBytes(6).toString('hex')}`,
+    fingerprint: certificate.fingerprint256,
+    generatedAt: new Date().toISOString(),
+    validYears,
+  };
+}
+
+const TAG = { integer: 2, bits: 3, oid: 6, text: 0x0c, utcTime: 0x17, time: 0x18, sequence: 0x30, set: 0x31 };
+const VERSION_3 = Buffer.from('a003020102', 'hex');
+const SHA256_WITH_RSA = Buffer.from('300d06092a864886f70d01010b0500', 'hex');
+const DAY_MS = 86_400_000;
+
+function buildSelfSignedCertDer(publicKey: Buffer, privateKeyPem: string, appName: string, validYears: number): Buffer {
+  const serial = randomBytes(16);
+  // Positive, and without a leading zero, which strict readers refuse.
+  serial[0] = 0x40 | (serial[0]! & 0x3f);
+  const attribute = (id: number, value: string) =>
+    der(TAG.set, der(TAG.sequence, der(TAG.oid, Buffer.of(0x55, 4, id)), der(TAG.text, Buffer.from(value))));
+  const commonName = appName.replace(/[^\w\s-]/g, '').trim() || 'VantoroGame';
+  const name = der(TAG.sequence, attribute(6, 'CN'), attribute(10, 'Vantoro'), attribute(3, commonName));
+  const validity = der(TAG.sequence, derDay(Date.now()), derDay(Date.now() + validYears * 365 * DAY_MS));
+  const facts = der(TAG.sequence, VERSION_3, der(TAG.integer, serial), SHA256_WITH_RSA, name, validity, name, publicKey);
+  return der(TAG.sequence, facts, SHA256_WITH_RSA, der(TAG.bits, Buffer.of(0), sign('sha256', facts, privateKeyPem)));
+}
+
+function derDay(time: number): Buffer {
+  const text = `${new Date(time).toISOString().slice(0, 10).replaceAll('-', '')}000000Z`;
+  return text < '2050' ? der(TAG.utcTime, Buffer.from(text.slice(2))) : der(TAG.time, Buffer.from(text));
+}
+
+function der(tag: number, ...items: Buffer[]): Buffer {
+  const content = Buffer.concat(items);
+  const lengthBytes: number[] = [];
+  for (let rest = content.length; rest > 0; rest >>= 8) lengthBytes.unshift(rest & 0xff);
+  const length = content.length < 0x80 ? [content.length] : [0x80 | lengthBytes.length, ...lengthBytes];
+  return Buffer.concat([Buffer.of(tag, ...length), content]);
+}

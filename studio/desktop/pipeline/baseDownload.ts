@@ -1,0 +1,70 @@
+// Hosts and bases from the object storage, for a studio that came without them.
+import { rm, stat } from 'node:fs/promises';
+import { getOssBaseUrl } from '../backend/reachability.ts';
+import { downloadWithProgress } from '../backend/updates/download.ts';
+import { computeFileSha256 } from './mediaFiles.ts';
+
+export interface BaseProgress {
+  phase: 'manifest' | 'download' | 'verify' | 'extract';
+  percent: number;
+  detail?: string;
+}
+
+export interface BaseRequest {
+  onProgress: (progress: BaseProgress) => void;
+  signal: AbortSignal;
+  /** The object storage's address. */
+  storage?: string;
+}
+
+export const storageAddress = ({ storage = getOssBaseUrl() }: BaseRequest, path: string): string =>
+  `${storage}/${path}`;
+
+export function fetchManifest(request: BaseRequest, path: string, timeoutMs: number): Promise<Response> {
+  return fetch(`${storageAddress(request, path)}?_t=${Date.now()}`, {
+    headers: { 'Cache-Control': 'no-cache', Accept: 'application/json' },
+    signal: AbortSignal.any([request.signal, AbortSignal.timeout(timeoutMs)]),
+  });
+}
+
+export async function manifestItems<Item>(answer: Response): Promise<Partial<Item>[]> {
+  const { items } = ((await answer.json()) ?? {}) as { items?: unknown };
+  return Array.isArray(items) ? (items.filter(Boolean) as Partial<Item>[]) : [];
+}
+
+interface BaseFile {
+  path: string;
+  size?: number;
+  sha256?: string;
+  /** How messages call it. */
+  name: string;
+  /** What the download itself takes of the whole, and where its check stands. */
+  percents: { download: number; verify: number };
+  sizeText: string;
+}
+
+/** Its code goes to every player of the work, so a file that is not the listed one is thrown away. */
+export async function downloadBase(request: BaseRequest, base: BaseFile, file: string): Promise<void> {
+  const { onProgress, signal } = request;
+  const { name, size, sha256, percents } = base;
+  const report = (percent: number) =>
+    onProgress({
+      phase: 'download',
+      percent: Math.round(5 + (percent * percents.download) / 100),
+      detail: `正在下载${name.replace(/^\w/, ' $&')} ${base.sizeText} MB（${percent}%）`,
+    });
+  report(0);
+  try {
+    const address = await downloadWithProgress(storageAddress(request, base.path), file, report, signal);
+    onProgress({ phase: 'verify', percent: percents.verify, detail: '正在校验基座完整性' });
+    const refuse = (reason: string) =>
+      new Error(`${name}校验失败（${reason}），已丢弃下载文件。请重试；若持续失败请联系管理员。`);
+    if (sha256 && (await computeFileSha256(file)) !== sha256.toLowerCase()) throw refuse('SHA-256 不匹配');
+    if (size && (await stat(file)).size !== size) throw refuse('文件大小不符');
+    // Without a checksum, only the connection vouches for it.
+    if (!sha256 && !address.startsWith('https:')) throw refuse('清单缺少 SHA-256');
+  } catch (error) {
+    await rm(file, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,30 @@
+// A project's keys in ".HV/certs". An app that is out can be updated only with the key that signed it, so none is ever overwritten.
+import { mkdir, open, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { findFreePath, pathExists } from '../project/projectFs.ts';
+import { SYSTEM_DIR } from '../project/projectMeta.ts';
+
+export const CERTIFICATE_FOLDER = `${SYSTEM_DIR}/certs`;
+
+/** Files of the same names move into a folder named after today. Only the owner can read the new ones. */
+export async function writeCertificateFiles(projectRoot: string, files: Record<string, string | Buffer>) {
+  const folder = join(projectRoot, CERTIFICATE_FOLDER);
+  await mkdir(folder, { recursive: true });
+  const aside = await findFreePath(folder, `replaced-${new Date().toISOString().slice(0, 10)}`, true);
+  for (const name of Object.keys(files)) {
+    if (!(await pathExists(join(folder, name)))) continue;
+    await mkdir(aside, { recursive: true });
+    await rename(join(folder, name), join(aside, name));
+  }
+  for (const [name, content] of Object.entries(files)) {
+    const unfinished = join(folder, `${name}.tmp`);
+    const file = await open(unfinished, 'w', 0o600);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(unfinished, join(folder, name));
+  }
+}

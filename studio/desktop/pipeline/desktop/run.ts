@@ -1,0 +1,258 @@
+// Makes a desktop application: a copy of the host with the player and the work inside, on Windows under the work's name.
+import { createHash } from 'node:crypto';
+import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createQueues } from '../../bridge/queue.ts';
+import type { DesktopPackagingConfig, DesktopPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
+import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
+import { normalizeAppIcon, readAppIcon } from '../appIcon.ts';
+import { buildHostProgram, type Installation } from '../installation.ts';
+import { computeFileSha256 } from '../mediaFiles.ts';
+import { checkAbort, logLine, messageOf, type Notify } from '../packagingJobs.ts';
+import { preparePlayer } from '../playerBuild.ts';
+import * as shipped from '../shippedFiles.ts';
+import { writePageTitle } from '../web/shell.ts';
+import { applyWindowsBranding, buildIco } from './branding.ts';
+import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
+import { buildWindowsInstaller, type InstallerProgress } from './installer.ts';
+import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
+import { applyWindowsSignature } from './signing.ts';
+
+const { collectFiles, copyFiles, megabytes, safeFileName, withSlashes } = shipped;
+const DATA_FILES = ['bundle.json', 'index.json', 'loading-screen.json'];
+const SPLASH_ELEMENT = '<div id="vantoro-boot-splash"';
+
+/** By project: each run removes the other folders that it finds. */
+const runs = createQueues();
+
+export function executeDesktopPackaging(
+  app: Installation,
+  projectRoot: string,
+  distDir: string,
+  config: DesktopPackagingConfig,
+  notify: Notify,
+  signal: AbortSignal,
+): Promise<DesktopPackagingResult> {
+  return runs(projectRoot, async () => {
+    const application = new DesktopPackage(app, projectRoot, config, notify, signal);
+    try {
+      return await application.make(distDir);
+    } catch (error) {
+      await rm(application.staging, { recursive: true, force: true }).catch((leftover: unknown) =>
+        console.warn('[desktop-packaging] 暂存目录未能清理:', leftover),
+      );
+      if (signal.aborted) return { success: false, cancelled: true, error: '已取消桌面应用打包' };
+      return { success: false, error: messageOf(error) };
+    }
+  });
+}
+
+type More = Pick<PackagingProgressEvent, 'detail' | 'log'>;
+
+class DesktopPackage {
+  readonly staging: string;
+  readonly #outputRoot: string;
+  readonly #title: string;
+  readonly #safeTitle: string;
+  readonly #isWindows: boolean;
+  /** Within the application's folder. */
+  readonly #program: string;
+  readonly #resources: string;
+  readonly #applied = { icon: false, versionInfo: false, signed: false };
+  readonly #warnings: string[] = [];
+  #icon?: Buffer;
+
+  constructor(
+    private readonly app: Installation,
+    private readonly projectRoot: string,
+    private readonly config: DesktopPackagingConfig,
+    private readonly notify: Notify,
+    private readonly signal: AbortSignal,
+  ) {
+    this.#title = config.title || config.appName;
+    // Windows drops the dots and blanks at the end of a folder's name.
+    this.#safeTitle = safeFileName(this.#title, config.packageName, HOST_NAME).replace(/[.\s]+$/, '');
+    this.#outputRoot = join(projectRoot, 'build/desktop');
+    this.staging = join(this.#outputRoot, `.staging-${Date.now()}`);
+    this.#isWindows = config.platform === 'win32';
+    this.#program = this.#isWindows ? `${this.#safeTitle}.exe` : `${HOST_NAME}.app/Contents/MacOS/${HOST_NAME}`;
+    this.#resources = join(this.staging, this.#isWindows ? 'resources' : `${HOST_NAME}.app/Contents/Resources`);
+  }
+
+  async make(distDir: string): Promise<DesktopPackagingResult> {
+    for (const name of DATA_FILES) {
+      if (await pathExists(join(distDir, name))) continue;
+      throw new Error(`作品构建数据不完整：缺少 ${name}，请先执行「导出构建」再打包桌面应用。`);
+    }
+    const playerDir = await preparePlayer(this.app, this.notify);
+    const hostDir = await this.#copyHost();
+    await this.#inject(playerDir, distDir);
+    await this.#describe();
+    const outputDir = await this.#publish();
+    const totalBytes = await shipped.dirSize(outputDir);
+    const wantsInstaller = this.#isWindows && this.config.makeInstaller;
+    const installerPath = wantsInstaller ? await this.#makeInstaller(outputDir, hostDir) : null;
+
+    const summary = logLine('success', `产物: ${outputDir} (${megabytes(totalBytes)} MB)`);
+    this.notify({ stage: 'verify', percent: 100, title: '桌面应用打包完成', ...summary });
+    for (const text of this.#warnings) {
+      this.notify({ stage: 'verify', percent: 100, title: '打包提示', ...logLine('warn', text) });
+    }
+    return {
+      success: true,
+      outputDir: withSlashes(outputDir),
+      executablePath: withSlashes(join(outputDir, this.#program)),
+      totalBytes,
+      applied: this.#applied,
+      installerPath,
+    };
+  }
+
+  #report(stage: string, percent: number, title: string, more?: More): void {
+    checkAbort(this.signal);
+    this.notify({ stage, percent, title, ...more });
+  }
+
+  async #copyHost(): Promise<string> {
+    const { app, signal } = this;
+    const { platform } = this.config;
+    this.#report('prepare', 5, '正在校验桌面基座...');
+    await buildHostProgram(app, hostFolderName(platform), signal).catch((error: unknown) =>
+      this.#report('prepare', 5, '正在校验桌面基座...', logLine('warn', messageOf(error))),
+    );
+    const hostDir = await resolveDesktopBasePath(app, platform, {
+      signal,
+      onProgress: ({ phase, percent, detail }) => {
+        const title = phase === 'download' ? '正在下载桌面基座（首次打包）' : '正在准备桌面基座';
+        this.#report('prepare', Math.min(12, Math.round(5 + percent * 0.07)), title, { detail });
+      },
+    });
+    this.#report('prepare', 15, '正在复制基座目录...', { detail: hostDir });
+    await mkdir(this.#outputRoot, { recursive: true });
+    await cp(hostDir, this.staging, { recursive: true, verbatimSymlinks: true });
+    return hostDir;
+  }
+
+  async #inject(playerDir: string, distDir: string): Promise<void> {
+    const [player, game] = [join(this.#resources, 'player'), join(this.#resources, 'game-dist')];
+    this.#report('inject_data', 40, '正在注入播放器...');
+    for (const folder of [player, game]) await rm(folder, { recursive: true, force: true });
+    const playerFiles = await collectFiles(playerDir);
+    if (!playerFiles.includes('index.html')) throw new Error(`播放器产物不完整，缺少 index.html：${playerDir}`);
+    await copyFiles(playerDir, playerFiles, player, this.signal);
+    const hash = createHash('sha256');
+    for (const path of playerFiles) hash.update(path).update(await computeFileSha256(join(player, path)));
+    const source = `播放器来源 ${playerDir}（${hash.digest('hex').slice(0, 12)}…）`;
+    this.#report('inject_data', 44, '播放器已注入', logLine('info', source));
+
+    this.#report('inject_data', 45, '正在注入作品数据...', { detail: 'game-dist' });
+    // A web export has left its own copy of the player among the work's files.
+    const isOwn = (path: string) => !playerFiles.includes(path) && !path.startsWith('static/');
+    await copyFiles(distDir, (await shipped.listShippedFiles(distDir, 'desktop')).filter(isOwn), game, this.signal);
+
+    const page = join(player, 'index.html');
+    await writePageTitle(page, this.#title);
+    if ((await readJsonRecord(join(game, 'boot-splash.json')))?.mode === 'none') {
+      await writeFile(page, (await readFile(page, 'utf8')).replace(SPLASH_ELEMENT, '$& style="display:none"'));
+    }
+  }
+
+  async #describe(): Promise<void> {
+    this.#report('apply_metadata', 65, '正在写入应用元信息...');
+    const host = { title: this.#title, window: { fullscreen: true, width: 1920, height: 1080 } };
+    await writeFile(join(this.#resources, 'game-host.json'), JSON.stringify(host, null, 2));
+    const program = join(this.staging, this.#program);
+    const hostProgram = this.#isWindows ? join(this.staging, `${HOST_NAME}.exe`) : program;
+    if (!(await pathExists(hostProgram))) throw new Error(`基座缺少可执行文件: ${hostProgram}`);
+    if (!this.#isWindows) {
+      this.#warnings.push('macOS 产物需在 macOS 构建机上重新签名与公证，当前仅完成数据注入。');
+      return;
+    }
+    this.#report('apply_metadata', 68, '正在设置应用名称...');
+    await rename(hostProgram, program);
+    await this.#brand(program);
+    await this.#sign(program);
+  }
+
+  async #brand(program: string): Promise<void> {
+    const { iconPngPath, appName, versionName } = this.config;
+    if (iconPngPath) {
+      if (!(await pathExists(iconPngPath))) throw new Error(`自定义图标不存在: ${iconPngPath}`);
+      // Windows shows no picture larger than this, and only square ones as they are.
+      this.#icon = await normalizeAppIcon(await readAppIcon(this.projectRoot, iconPngPath), 256);
+    }
+    this.#report('apply_metadata', 72, '正在写入图标与版本信息...');
+    const names = { productName: appName, fileDescription: this.#title, versionName, originalFilename: this.#program };
+    const { iconCount, versionInfo } = await applyWindowsBranding(program, names, this.#icon);
+    Object.assign(this.#applied, { icon: iconCount > 0, versionInfo });
+    if (!versionInfo) this.#warnings.push('可执行文件不含版本信息资源，已跳过版本信息写入');
+    const summary = `应用名 ${this.#program}，${iconCount > 0 ? `图标 ${iconCount} 个尺寸` : '沿用基座图标'}`;
+    this.#report('apply_metadata', 76, '图标与版本信息已写入', logLine('success', summary));
+  }
+
+  async #sign(program: string): Promise<void> {
+    const { pkcs12Path, password = '' } = this.config.signing ?? {};
+    if (!pkcs12Path) {
+      this.#warnings.push('未配置签名证书：产物可直接运行，但首次启动会触发 SmartScreen 提示。');
+      return;
+    }
+    if (!(await pathExists(pkcs12Path))) throw new Error(`签名证书不存在: ${pkcs12Path}`);
+    this.#report('apply_metadata', 80, '正在写入代码签名...');
+    const { subject, notAfter } = await applyWindowsSignature(program, await readFile(pkcs12Path), password);
+    this.#applied.signed = true;
+    const summary = `签名证书: ${subject}（有效期至 ${notAfter}）`;
+    this.#report('apply_metadata', 84, '代码签名已写入', logLine('success', summary));
+  }
+
+  async #publish(): Promise<string> {
+    this.#report('verify', 88, '正在校验产物完整性...');
+    for (const name of DATA_FILES) {
+      const { size } = await stat(join(this.#resources, 'game-dist', name));
+      if (size === 0) throw new Error(`注入后的 ${name} 为空，产物不完整`);
+    }
+    checkAbort(this.signal);
+    const outputDir = await publishOutputDir(this.staging, join(this.#outputRoot, this.#safeTitle));
+
+    this.notify({ stage: 'verify', percent: 90, title: '正在清理历史产物...' });
+    const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir);
+    const freed = logLine('info', `释放 ${megabytes(freedBytes)} MB，删除 ${removed} 项`);
+    if (removed > 0) this.notify({ stage: 'verify', percent: 91, title: '已清理历史产物', ...freed });
+    if (failed > 0) this.#warnings.push(`有 ${failed} 个历史产物被占用，本次未清理（关闭正在运行的作品后会自动清理）`);
+    return outputDir;
+  }
+
+  /** The folder is of use without it, so a failure is only a warning. */
+  async #makeInstaller(appDir: string, hostDir: string): Promise<string | null> {
+    const { versionName } = this.config;
+    const outputPath = join(this.#outputRoot, safeFileName(`${this.#safeTitle}-${versionName}-setup.exe`));
+    try {
+      await buildWindowsInstaller(this.app, {
+        appDir,
+        hostDir,
+        outputPath,
+        versionName,
+        exeFileName: this.#program,
+        productName: this.#safeTitle,
+        icon: this.#icon && buildIco(this.#icon),
+        signal: this.signal,
+        onProgress: (progress) => this.notify({ stage: 'verify', title: '正在生成安装包...', ...describe(progress) }),
+      });
+    } catch (error) {
+      checkAbort(this.signal);
+      this.#warnings.push(`安装包生成失败（目录产物仍可用）: ${messageOf(error)}`);
+      return null;
+    }
+    this.notify({ stage: 'verify', percent: 96, title: '安装包已生成', ...logLine('success', outputPath) });
+    return withSlashes(outputPath);
+  }
+}
+
+function describe({ phase, processedFiles, totalFiles, processedBytes, elapsedMs }: InstallerProgress) {
+  if (phase === 'compressing') {
+    return { percent: 96, detail: `正在 LZMA 压缩（体积优先，约 1-3 分钟）… 已用时 ${Math.round(elapsedMs / 1000)}s` };
+  }
+  return {
+    percent: 92 + Math.min(3, Math.round((processedFiles / (totalFiles || 1)) * 3)),
+    detail: `正在打包文件 ${processedFiles}/${totalFiles}（${megabytes(processedBytes, 0)} MB）`,
+  };
+}

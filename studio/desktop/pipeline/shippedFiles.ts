@@ -1,0 +1,78 @@
+// `build/dist` also holds what earlier exports left there. This is what of it goes out, and how it is copied and named.
+import { constants } from 'node:fs';
+import { copyFile, mkdir, readdir, realpath, stat } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
+import { isPathInsideRoot, readJsonRecord } from '../project/projectFs.ts';
+import { SYSTEM_DIR } from '../project/projectMeta.ts';
+import { errorCode, forAll } from '../project/strictWrite.ts';
+import { checkAbort } from './packagingJobs.ts';
+
+export const COMMON_FILES = [
+  'start-web.bat',
+  '双击启动(Windows).bat',
+  'nginx.conf',
+  'Dockerfile',
+  'docker-compose.yml',
+  'README_WEB_DEPLOY.md',
+];
+export const MAC_FILES = ['start-web.sh', '双击启动(Mac).command'];
+export const WINDOWS_LAUNCHER = 'Vantoro Web Launcher.exe';
+export const MAC_LAUNCHER = 'Vantoro Web Launcher.app';
+const WEBSITE_ONLY = new Set([...COMMON_FILES, ...MAC_FILES, WINDOWS_LAUNCHER, MAC_LAUNCHER]);
+
+/** Paths with "/", sorted. Links are left out, and a missing folder has no files. */
+export async function collectFiles(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  });
+  const files = entries.filter((entry) => entry.isFile());
+  return files.map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, '/')).toSorted();
+}
+
+export async function listShippedFiles(distDir: string, target: 'web' | 'android' | 'desktop'): Promise<string[]> {
+  const index = Object.values((await readJsonRecord(join(distDir, 'index.json'))) ?? {});
+  const media = new Set(index.map((entry) => `assets/${(entry as { fileName?: string } | null)?.fileName}`));
+  const splash = await readJsonRecord(join(distDir, 'boot-splash.json'));
+  return (await collectFiles(distDir)).filter((path) => {
+    if (/^assets\/[0-9a-f]{64}(?:\.|$)/.test(path)) return media.has(path);
+    // The build's own records, and what a write that was cut off has left.
+    if (/(?:^|\/)\.|\.(?:tmp|bak)-\d+-/.test(path)) return false;
+    // It holds the key by which the author is billed.
+    if (path === 'app-config.json') return target === 'android';
+    if (path === 'splash-custom.png') return splash?.customImage === path;
+    return target === 'web' || !WEBSITE_ONLY.has(path.split('/')[0]!);
+  });
+}
+
+export async function copyFiles(from: string, paths: string[], to: string, signal?: AbortSignal): Promise<void> {
+  for (const folder of new Set(['.', ...paths.map(dirname)])) await mkdir(join(to, folder), { recursive: true });
+  await forAll(paths, (path) => {
+    checkAbort(signal);
+    return copyFile(join(from, path), join(to, path), constants.COPYFILE_FICLONE);
+  });
+}
+
+export async function sizeOfFiles(folder: string, paths: string[]): Promise<number> {
+  const states = await Promise.all(paths.map((path) => stat(join(folder, path))));
+  return states.reduce((sum, { size }) => sum + size, 0);
+}
+
+export const dirSize = async (folder: string): Promise<number> => sizeOfFiles(folder, await collectFiles(folder));
+
+export const megabytes = (bytes: number, decimals = 1): string => (bytes / 1024 / 1024).toFixed(decimals);
+
+export const withSlashes = (path: string): string => path.replaceAll('\\', '/');
+
+/** The first of the names that can be a file's own. They may come from a project that somebody else made. */
+export function safeFileName(...names: string[]): string {
+  // oxlint-disable-next-line no-control-regex -- the systems refuse them in names
+  const cleaned = names.map((name) => name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim());
+  return cleaned.find((name) => !/^[.\s]*$/.test(name)) ?? '';
+}
+
+/** Settings and stories can name any path; keys and files from outside the project must never go into an export. */
+export async function isShippableSource(projectRoot: string, path: string): Promise<boolean> {
+  const [root, file] = await Promise.all([realpath(projectRoot), realpath(path)]);
+  return isPathInsideRoot(root, file) && relative(root, file).split(sep)[0]!.toUpperCase() !== SYSTEM_DIR;
+}

@@ -1,0 +1,69 @@
+// Delivers the website as one archive, and in a folder of the author's choice also ready to run.
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { packFolder } from '../../archive.ts';
+import { createQueues } from '../../bridge/queue.ts';
+import type { WebArchive } from '../../bridge/records.ts';
+import { isPathInsideRoot } from '../../project/projectFs.ts';
+import { checkAbort, messageOf } from '../packagingJobs.ts';
+import { copyFiles, listShippedFiles, safeFileName, withSlashes } from '../shippedFiles.ts';
+import { assertWebExportIdle, publishWebExport } from './publish.ts';
+import { validateWebExport } from './validate.ts';
+
+const STAGING_PREFIX = '.web-export-';
+/** By output folder: whatever a run finds staged there was left by a studio that was ended. */
+const deliveries = createQueues();
+
+export function packageProjectWebZip(
+  projectRoot: string,
+  distDir: string,
+  title = '',
+  chosenFolder?: string,
+  signal?: AbortSignal,
+): Promise<WebArchive> {
+  const output = resolve(chosenFolder ?? join(projectRoot, 'build'));
+  const name = safeFileName(title.replaceAll('%', '_'), '未命名影游');
+  const fileName = `${name}-web.zip`;
+  const zipPath = join(output, fileName);
+  const delivery = chosenFolder && join(output, `${name}-Web独立播放版`);
+  const token = randomUUID();
+  const staging = join(output, STAGING_PREFIX + token);
+  const stagedZip = `${staging}.zip`;
+  const replacement = (staged: string, target: string) => ({ staged, target, backup: `${target}.backup-${token}` });
+
+  const deliver = async (): Promise<WebArchive> => {
+    if (delivery) await assertWebExportIdle(delivery);
+    await copyFiles(distDir, await listShippedFiles(distDir, 'web'), staging, signal);
+    await validateWebExport(staging);
+    await packFolder(staging, stagedZip, signal);
+    const { size } = await stat(stagedZip);
+    // The author may have started it in the meantime.
+    if (delivery) await assertWebExportIdle(delivery);
+    checkAbort(signal);
+    await publishWebExport([...(delivery ? [replacement(staging, delivery)] : []), replacement(stagedZip, zipPath)]);
+    return { success: true, zipPath: withSlashes(zipPath), fileName, sizeBytes: size };
+  };
+
+  return deliveries(output, async () => {
+    if (isPathInsideRoot(distDir, output)) throw new Error('Web 输出位置不能在构建 dist 目录内部。');
+    await mkdir(output, { recursive: true });
+    await removeStaged(output);
+    const [outcome] = await Promise.allSettled([deliver()]);
+    const errors = await removeStaged(output);
+    const failures: unknown[] = outcome.status === 'rejected' ? [outcome.reason] : [];
+    if (errors.length > 0) {
+      const reason = messageOf(failures[0] ?? 'Web 导出临时文件清理失败');
+      throw new AggregateError([...failures, ...errors], `${reason}；临时文件未能完全清理：${staging}, ${stagedZip}`);
+    }
+    if (outcome.status === 'rejected') throw outcome.reason;
+    return outcome.value;
+  });
+}
+
+/** Answers why some could not be removed. */
+async function removeStaged(output: string): Promise<unknown[]> {
+  const staged = (await readdir(output)).filter((name) => name.startsWith(STAGING_PREFIX));
+  const removals = await Promise.allSettled(staged.map((name) => rm(join(output, name), { recursive: true })));
+  return removals.flatMap((removal): unknown[] => (removal.status === 'rejected' ? [removal.reason] : []));
+}

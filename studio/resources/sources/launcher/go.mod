@@ -1,0 +1,3 @@
+module vantoro/launcher
+
+go 1.19

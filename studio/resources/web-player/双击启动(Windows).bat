@@ -1,0 +1,2 @@
+@echo off
+call "%~dp0start-web.bat"
