@@ -64,6 +64,12 @@ export const routes: Routes = {
     const first = (Number(page) - 1) * Number(pageSize);
     return { body: { success: true, items: found.slice(first, first + Number(pageSize)), total: found.length } };
   },
+  'GET /api/creator/billing-keys': () => ({ body: { success: true, keys: BILLING_KEYS } }),
+  'POST /api/creator/packages/register': ({ json }) => {
+    const { packageName, billingKeyId } = json as Record<string, string | null>;
+    if (packageName === 'com.vantoro.base') return refused('该包名已被占用');
+    return { body: { success: true, projectKey: billingKeyId ? `project-key-of-${billingKeyId}` : null } };
+  },
   'GET /api/app/update/latest': () => ({ body: { success: true, hasUpdate: false } }),
   'GET /api/app/update/notes': () => ({ body: { success: true, releaseNotes: '' } }),
   'POST /api/telemetry/crash': () => ({ status: 204 }),
@@ -105,6 +111,12 @@ const signIn = (): Answer => ({
 });
 
 const refused = (message: string): Answer => ({ status: 400, body: { success: false, message } });
+
+const BILLING_KEYS = [
+  { id: 'key-1', label: '正式包', keyMasked: 'vk_…a1b2', status: 'active', walletCredits: 300 },
+  { id: 'key-2', label: '', keyMasked: 'vk_…c3d4', status: 'disabled', walletCredits: 0 },
+  { id: 'key-3', label: '旧包', keyMasked: 'vk_…e5f6', status: 'revoked', walletCredits: 0 },
+];
 
 const CREDIT_RECORDS = Array.from({ length: 45 }, (_, index) => ({
   id: `record-${index}`,

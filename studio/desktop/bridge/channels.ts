@@ -305,6 +305,7 @@ export const BRIDGE = {
   isPackaged: constant('isPackaged', type<boolean>),
   getAppInfo: call('app:get-info', type<() => { version: string; isPackaged: boolean }>),
   getAppVersion: call('app:get-version', type<() => string>),
+  getApiBase: call('app:get-api-base', type<() => string>),
   getHardwareProfile: call('app:get-hardware-profile', type<() => R.HardwareProfile>),
   reportCrash: call('app:report-crash', type<(report: R.PageCrashReport) => boolean>),
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),

@@ -23,7 +23,7 @@ export interface WebShellOptions {
   keepDirs: string[];
   entryDirs: string[];
   /** Without launchers and deployment files, for a package that serves the page itself. */
-  playerOnly?: boolean;
+  playerOnly?: boolean | undefined;
 }
 
 export interface WebShellResult {

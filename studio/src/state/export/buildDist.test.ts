@@ -13,7 +13,8 @@ import { unzipPloqZip } from '../bundle/unpack.ts';
 import { type BuildDistOptions, exportBuildDistToFolder } from './buildDist.ts';
 import { exportPloqToBuildFolder } from './exportBundle.ts';
 import type { ExportProgressEvent } from './exportProgress.ts';
-import { type ExtensionRelease, registerExtensionRelease } from './extensionRelease.ts';
+import { registerExtensionRelease } from './extensionRelease.ts';
+import { acknowledgeRuntimeExtensionRisk, assertRuntimeExtensionExportRisk } from './extensionRisk.ts';
 
 const ROOT = '/works/rain';
 const DIST = `${ROOT}/build/dist/`;
@@ -172,17 +173,14 @@ test('cancelling ends the build at every step, also where the step itself fails 
 test('extension code needs consent, and stays out of builds for a platform', async () => {
   const { json } = startMainProcess();
   const bindings = ['s1', 'n1', 's1'].map((nodeId) => ({ id: nodeId, nodeId, enabled: true, config: {} }));
-  const extension = { id: 'dice', version: '1.0.0', enabled: true, assets: {}, bindings, views: [] };
+  const extension = { id: 'dice', version: '1.0.0', enabled: true, assets: {}, bindings, views: [], capabilities: ['story.jump'] };
   const snapshot = { ...work({}), runtimeExtensions: [extension as unknown as PloqRuntimeExtension] };
-  const release: ExtensionRelease = {
-    assertRuntimeExtensionExportRisk: (_, target, consent) => {
-      if (target === 'standalone-web' && !consent) throw new Error('RUNTIME_EXTENSION_RISK_CONFIRMATION_REQUIRED');
-    },
-    prepareStandaloneRuntimeExtensions: async (released) => released,
-    runtimeExtensionsNeedFullStoryGraph: () => true,
-  };
-  registerExtensionRelease(release);
+  registerExtensionRelease({ prepareStandaloneRuntimeExtensions: async (released) => released });
   await expect(exportBuildDistToFolder(ROOT, snapshot)).rejects.toThrow('CONFIRMATION_REQUIRED');
+  const consent = { runtimeExtensionRiskAcknowledgement: acknowledgeRuntimeExtensionRisk(snapshot, 'standalone-web') };
+  assertRuntimeExtensionExportRisk(snapshot, 'standalone-web', consent.runtimeExtensionRiskAcknowledgement);
+  const rewired = { ...snapshot, chapters: [{ ...snapshot.chapters[0]!, connections: [] }] };
+  await expect(exportBuildDistToFolder(ROOT, rewired, undefined, consent)).rejects.toThrow('CONFIRMATION_REQUIRED');
   await exportBuildDistToFolder(ROOT, snapshot, undefined, { target: 'platform-web' });
   expect(json('bundle.json')).toMatchObject({
     runtimeExtensions: [],

@@ -1,10 +1,10 @@
 /** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
-import { type BuildAssetsResult, getProjectBridge, type ProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { type BuildAssetsResult, getProjectBridge, type ProjectBridge, type WebArchive } from '#studio/platform/desktopBridge.ts';
 import { listPendingCloudAssets } from '../downloads/cloudDrafts.ts';
 import { packPloq } from '../bundle/pack.ts';
-import { joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
+import { isProtectedPath, joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
 import { collectLocalAssetReferences, describeBuildAssetFailures } from './assetReferences.ts';
 import {
   type BootSplash,
@@ -19,11 +19,12 @@ import { percentWithin, type ReportProgress } from './exportProgress.ts';
 import {
   type BuildTarget,
   type DependencyReader,
-  extensionReleaseFor,
   type RuntimeExtensionRiskAcknowledgement,
 } from './extensionRelease.ts';
+import { assertRuntimeExtensionExportRisk } from './extensionRisk.ts';
 import { buildLoadingBootstrap } from './loadingPackage.ts';
 import { assertLoadingScreenExportable } from './loadingScreen.ts';
+import { checkAndroidPackageCancellation as assertGoingOn } from './packagingJob.ts';
 import { collectVideoTailPads } from './videoTailPads.ts';
 
 export interface BuildDistOptions {
@@ -31,6 +32,8 @@ export interface BuildDistOptions {
   runtimeExtensionRiskAcknowledgement?: RuntimeExtensionRiskAcknowledgement | undefined;
   /** For hosts that bring a player of their own. */
   skipWebPackaging?: boolean | undefined;
+  /** For packages that serve the player themselves: no launchers and no archive. */
+  playerOnly?: boolean | undefined;
   splash?: BootSplash | undefined;
   /** Where the web archive goes instead of the project's "build" folder. */
   outputDirectory?: string | undefined;
@@ -52,12 +55,6 @@ export interface BuildDistResult {
   webPlayerInstalled: boolean;
 }
 
-interface WebArchive {
-  zipPath: string;
-  fileName: string;
-  sizeBytes: number;
-}
-
 const CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
 const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
 
@@ -68,9 +65,9 @@ export async function exportBuildDistToFolder(
   options: BuildDistOptions = {},
   signal?: AbortSignal,
 ): Promise<BuildDistResult> {
-  const { target = 'standalone-web', runtimeExtensionRiskAcknowledgement, skipWebPackaging, ...mediaOptions } = options;
+  const { target = 'standalone-web', runtimeExtensionRiskAcknowledgement, skipWebPackaging, playerOnly, ...mediaOptions } = options;
   assertGoingOn(signal);
-  extensionReleaseFor(snapshot)?.assertRuntimeExtensionExportRisk(
+  assertRuntimeExtensionExportRisk(
     snapshot,
     target,
     runtimeExtensionRiskAcknowledgement,
@@ -89,8 +86,8 @@ export async function exportBuildDistToFolder(
 
   const { title } = snapshot.main.meta;
   const webPlayerInstalled = !skipWebPackaging;
-  if (webPlayerInstalled) await build.installPlayer(title, work, options.splash);
-  const archive = skipWebPackaging ? undefined : await build.packArchive(title, options.outputDirectory);
+  if (webPlayerInstalled) await build.installPlayer(title, work, options);
+  const archive = skipWebPackaging || playerOnly ? undefined : await build.packArchive(title, options);
   assertGoingOn(signal);
   const archiveNote = archive ? `，总包已生成: ${archive.fileName}` : '';
   report({
@@ -108,10 +105,6 @@ export async function exportBuildDistToFolder(
     hardwareFallbacks: assets.hardwareFallbacks,
     webPlayerInstalled,
   };
-}
-
-function assertGoingOn(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw new Error(CANCELLED);
 }
 
 class BuildFolder {
@@ -225,7 +218,8 @@ class BuildFolder {
 
   async #writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
-    const file = source && normalizeNativePath(joinProjectRelativePath(this.projectRoot, source));
+    // The settings may come with a project from elsewhere, and name its keys.
+    const file = source && !isProtectedPath(source) && normalizeNativePath(joinProjectRelativePath(this.projectRoot, source));
     const picture = file ? await this.bridge.readBinaryFileIfExists(file) : null;
     if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
     await this.#write(
@@ -234,7 +228,7 @@ class BuildFolder {
     );
   }
 
-  async installPlayer(title: string, work: BuildWork, splash: BootSplash | undefined): Promise<void> {
+  async installPlayer(title: string, work: BuildWork, { splash, playerOnly }: BuildDistOptions): Promise<void> {
     this.report({
       stage: 'writing_disk',
       percent: 96,
@@ -243,7 +237,7 @@ class BuildFolder {
     });
     const { keepDirs, entryDirs } = work;
     const failure = '装配 Web 播放器失败，导出未完成。';
-    await this.#runStep(failure, () => this.bridge.installWebPlayerShell(this.folder, title, { keepDirs, entryDirs }));
+    await this.#runStep(failure, () => this.bridge.installWebPlayerShell(this.folder, title, { keepDirs, entryDirs, playerOnly }));
     if (splash?.mode === 'none') await this.#removeSplashFromPage();
   }
 
@@ -254,25 +248,23 @@ class BuildFolder {
     if (changed !== page) await this.bridge.writeTextFile(this.#path('index.html'), changed);
   }
 
-  async packArchive(title: string, outputDirectory: string | undefined): Promise<WebArchive | undefined> {
-    const { packageWebZip } = this.bridge;
-    if (!packageWebZip) return undefined;
+  async packArchive(title: string, { outputDirectory, cancellationId }: BuildDistOptions): Promise<WebArchive> {
     this.report({
       stage: 'writing_disk',
       percent: 98,
       title: '正在打包独立作品总包 (.zip)...',
       detail: '将视频素材与离线播放器封装为单文件发布包',
     });
-    const pack = () => packageWebZip(this.projectRoot, this.folder, title, outputDirectory);
-    return (await this.#runStep('生成 Web 作品总包失败，导出未完成。', pack)) as WebArchive;
+    const pack = () => this.bridge.packageWebZip(this.projectRoot, this.folder, title, outputDirectory, cancellationId);
+    return this.#runStep('生成 Web 作品总包失败，导出未完成。', pack);
   }
 
   /** A step that fails because the author has cancelled counts as cancelled. */
-  async #runStep(failure: string, run: () => Promise<unknown>): Promise<unknown> {
+  async #runStep<T extends { success: boolean }>(failure: string, run: () => Promise<T>): Promise<T> {
     assertGoingOn(this.signal);
     try {
-      const answer = (await run()) as { success?: boolean } | null;
-      if (!answer?.success) throw new Error(failure);
+      const answer = await run();
+      if (!answer.success) throw new Error(failure);
       return answer;
     } finally {
       assertGoingOn(this.signal);

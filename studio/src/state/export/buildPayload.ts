@@ -4,6 +4,7 @@ import { type PloqSnapshot, stripEditorOnlyFields, stripStageEditorBackups } fro
 import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
 import { remapAssetReferencesToResourceIds } from './assetReferences.ts';
 import { type BuildTarget, type DependencyReader, extensionReleaseFor } from './extensionRelease.ts';
+import { runtimeExtensionsNeedFullStoryGraph } from './extensionRisk.ts';
 import { retainReachableGraph } from './pruneGraph.ts';
 
 export type BuildAsset = BuildAssetsResult['entries'][number];
@@ -41,7 +42,7 @@ export async function prepareBuildWork(
   const released = release
     ? await release.prepareStandaloneRuntimeExtensions(snapshot, { dependencyReader })
     : { ...snapshot, runtimeExtensions: [] };
-  const pruned = release?.runtimeExtensionsNeedFullStoryGraph(released) ? released : retainReachableGraph(released);
+  const pruned = runtimeExtensionsNeedFullStoryGraph(released) ? released : retainReachableGraph(released);
 
   const isPlatform = target === 'platform-web';
   const excluded = isPlatform ? excludedExtensions(pruned) : [];

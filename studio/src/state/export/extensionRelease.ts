@@ -13,19 +13,11 @@ export type DependencyReader = (extension: PloqRuntimeExtension, path: string) =
 
 /** What becomes of the extensions whose code a work carries before the work leaves the studio. */
 export interface ExtensionRelease {
-  /** Throws unless the author has consented. */
-  assertRuntimeExtensionExportRisk(
-    snapshot: PloqSnapshot,
-    target: BuildTarget,
-    acknowledgement: RuntimeExtensionRiskAcknowledgement | undefined,
-  ): void;
   /** Keeps the enabled ones, compiled anew for players. */
   prepareStandaloneRuntimeExtensions(
     snapshot: PloqSnapshot,
     options: { dependencyReader: DependencyReader },
   ): Promise<PloqSnapshot>;
-  /** Whether one of them may jump to any scene. */
-  runtimeExtensionsNeedFullStoryGraph(snapshot: PloqSnapshot): boolean;
 }
 
 let release: ExtensionRelease | undefined;

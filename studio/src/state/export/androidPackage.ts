@@ -1,0 +1,174 @@
+/** Packages the work as an Android app, which the backend registers first. */
+import { inspectBillingKeyNeed } from '#core';
+import type { PloqSnapshot } from '#schema';
+import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { type AndroidBaseVariant, getProjectBridge, type PackagingLogLine } from '#studio/platform/desktopBridge.ts';
+import { percentWithin, type ReportProgress } from './exportProgress.ts';
+import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
+import { type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts';
+import {
+  checkAndroidPackageCancellation,
+  type PackagingStep,
+  type ReportPackaging,
+  withJobProgress,
+  withPackagingJob,
+} from './packagingJob.ts';
+import { resolveBuildTranscodeOptions } from './recipes.ts';
+
+export const ANDROID_PACKAGING_STEPS: PackagingStep[] = [
+  { key: 'transcoding', label: '转码与素材优化' },
+  { key: 'pack_bundle', label: '剧情快照与数据包' },
+  { key: 'inject_base', label: '免环境母体注入' },
+  { key: 'patch_axml', label: '改写包名与图标' },
+  { key: 'sign_apk', label: '免环境 V2 签名' },
+];
+
+export interface AndroidPackagingOptions extends ExportRequest {
+  config: PackagingConfig;
+  authorUserId: string;
+  baseVariant: AndroidBaseVariant;
+  onProgress: ReportPackaging;
+}
+
+const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
+
+/** Answers the package's path. */
+export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): Promise<string> {
+  const { projectRoot, config, baseVariant, onProgress, signal } = options;
+  return withPackagingJob('android', signal, async (jobId) => {
+    const projectKey = await register(options);
+    await build(options, jobId);
+
+    const bridge = getProjectBridge();
+    const configPath = `${projectRoot}/build/dist/app-config.json`;
+    const appConfig = await appConfigOf(options, projectKey);
+    await bridge.writeTextFile(configPath, JSON.stringify(appConfig, null, 2));
+    try {
+      checkAndroidPackageCancellation(signal);
+      const turn = appConfig.screenOrientation === 'landscape' ? '横屏 (sensorLandscape)' : '竖屏 (sensorPortrait)';
+      onProgress({
+        stage: 'pack_bundle',
+        percent: 60,
+        title: '正在生成应用环境配置...',
+        detail: `屏幕方向: 智能${turn}`,
+        log: info(`已锁定屏幕方向: ${turn}`),
+      });
+      const answer = await withJobProgress(bridge.onAndroidPackageProgress, jobId, onProgress, () =>
+        bridge.packageAndroidApk(projectRoot, 'build/dist', { ...config.android, baseVariant }, jobId),
+      );
+      if (!answer.success) throw new Error(answer.error || 'Android 基座物理注入与签名失败');
+      return answer.finalApkPath;
+    } finally {
+      // Its key is for this package alone; tools and other exports read that folder.
+      await bridge.deletePath(configPath);
+    }
+  });
+}
+
+/** Answers the key by which the app's voice is billed, when the author has chosen to pay for it. */
+async function register({ config, onProgress, signal }: AndroidPackagingOptions): Promise<string | undefined> {
+  const { appName, packageName, versionCode, versionName } = config.android;
+  onProgress({
+    stage: 'transcoding',
+    percent: 2,
+    title: '正在向云端校验创作者身份并登记作品...',
+    detail: `应用包名: ${packageName}`,
+    log: info(`>>> 正在向云端登记打包作品: ${appName} (${packageName})`),
+  });
+  const billingKeyId = config.billingKeyId ?? null;
+  const asked = fetch(`${API_BASE}/api/creator/packages/register`, {
+    method: 'POST',
+    credentials: 'include',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ appName, packageName, versionCode, versionName, platform: 'android', billingKeyId }),
+  });
+  // The main process goes on with a call that it has begun; the author need not wait for it.
+  const cancelled = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(new Error())));
+  const response = await Promise.race([asked, cancelled]).finally(() => checkAndroidPackageCancellation(signal));
+  const answer = (await response.json().catch(() => ({}))) as { success?: boolean; message?: string; projectKey?: string };
+  if (!response.ok) throw new Error(`云端登记被拒绝: ${answer.message || `HTTP ${response.status}`}`);
+  if (answer.success !== true) throw new Error('服务端未能完成作品登记');
+
+  const billing = answer.projectKey ? '，计费秘钥已绑定' : '；未选择计费秘钥，该包的大模型语音会在运行期降级为普通选项';
+  const log = { kind: 'success', text: `[登记成功] 作品已在云端登记${billing}` } as const;
+  onProgress({ stage: 'transcoding', percent: 4, title: '作品云端登记成功', log });
+  return answer.projectKey || undefined;
+}
+
+async function build(options: AndroidPackagingOptions, jobId: string): Promise<void> {
+  const { config, onProgress } = options;
+  const { appName, packageName } = config.android;
+  const transcode = transcodeSelectionOf(config.android);
+  onProgress({
+    stage: 'transcoding',
+    percent: 5,
+    title: '正在初始化 GPU 硬件加速转码流水线...',
+    detail: '锁定 GOP 1s、H.264 与 faststart 规范，防范视频 Seek 黑屏与卡顿',
+    log: info('>>> 启动 Android 互动影游打包流水线'),
+  });
+  onProgress({
+    stage: 'transcoding',
+    percent: 8,
+    title: '正在扫描全案媒体资产并检索增量构建缓存...',
+    log: info(`目标应用: ${appName} (${packageName})，转码预设: ${resolveBuildTranscodeOptions(transcode).preset}`),
+  });
+  const settings = { splash: config.splash, playerOnly: true };
+  const result = await buildUnderJob(options, jobId, transcode, settings, reportBuild(onProgress));
+  onProgress({
+    stage: 'pack_bundle',
+    percent: 55,
+    title: '已完成素材转码与标准索引重映射，生成数据包...',
+    detail: `成功处理 ${result.assetCount} 个素材，输出至 build/dist/`,
+    log: transcodeSummary(result),
+  });
+}
+
+function reportBuild(report: ReportPackaging): ReportProgress {
+  let lastFile: string | undefined;
+  return ({ stage, percent, title, detail, current, total, currentFile }) => {
+    if (stage === 'scanning_assets') {
+      report({ stage: 'transcoding', percent: percentWithin([0, 15], percent / 100), title, detail });
+    } else if (stage === 'exporting_assets') {
+      const begun = currentFile === lastFile ? undefined : info(`[素材优化] (${current}/${total}) ${currentFile}`);
+      lastFile = currentFile;
+      report({
+        stage: 'transcoding',
+        percent: percentWithin([15, 50], percent / 100),
+        title: `正在压制视频与素材优化 (${current}/${total})`,
+        detail: detail || currentFile,
+        log: title.includes('[硬件回退]') ? { kind: 'warn', text: title } : begun,
+      });
+    }
+  };
+}
+
+async function appConfigOf({ snapshot, config, authorUserId }: AndroidPackagingOptions, projectKey?: string) {
+  const { appName, packageName, versionName, versionCode, screenOrientation, fullscreen } = config.android;
+  const { mode, durationSeconds, customAssetId } = config.splash;
+  const ownOrientation = snapshot.main.meta.screenOrientation ?? 'portrait';
+  return {
+    appName,
+    packageName,
+    versionName,
+    versionCode,
+    screenOrientation: screenOrientation === 'auto' ? ownOrientation : screenOrientation,
+    fullscreen,
+    authorUserId,
+    projectKey,
+    apiBase: await globalThis.vantoroDesktop?.getApiBase(),
+    splash: { mode, durationSeconds, hasCustomImage: mode === 'custom' && Boolean(customAssetId) },
+  };
+}
+
+/** What to ask the author of a work that speaks, before it is packaged without a key to pay for that. */
+export function billingKeyWarning(snapshot: PloqSnapshot, billingKeyId: string | undefined): string | undefined {
+  const need = billingKeyId ? undefined : inspectBillingKeyNeed(snapshot);
+  if (!need?.used) return undefined;
+  const uses = need.reasons.map((reason) =>
+    'nodeIds' in reason
+      ? `${reason.nodeIds.length} 个交互节点启用了官方语音`
+      : `${reason.extensionIds.length} 个扩展声明了官方语音识别能力`,
+  );
+  const outcome = '未选择计费秘钥，打包后大模型语音将降级为普通选项（作品仍可正常游玩）。';
+  return `检测到${uses.join('；')}。\n\n${outcome}\n\n仍然继续打包？`;
+}

@@ -1,0 +1,93 @@
+/** Packages the work as an application for Windows or macOS. */
+import {
+  type DesktopApplication,
+  type DesktopPackagingConfig,
+  type DesktopPlatform,
+  getProjectBridge,
+} from '#studio/platform/desktopBridge.ts';
+import { percentWithin, type ReportProgress } from './exportProgress.ts';
+import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
+import { type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts';
+import { type PackagingStep, type ReportPackaging, withJobProgress, withPackagingJob } from './packagingJob.ts';
+
+export const DESKTOP_PACKAGING_STEPS: PackagingStep[] = [
+  { key: 'transcoding', label: '转码与素材优化' },
+  { key: 'pack_copy', label: '复制桌面基座' },
+  { key: 'inject', label: '注入作品数据' },
+  { key: 'branding', label: '图标与签名' },
+  { key: 'verify', label: '完整性校验' },
+];
+
+const STEP_OF_HOST_STAGE: Record<string, string> = {
+  prepare: 'pack_copy',
+  inject_data: 'inject',
+  apply_metadata: 'branding',
+  verify: 'verify',
+};
+
+export interface DesktopPackagingOptions extends ExportRequest {
+  config: PackagingConfig;
+  platform: DesktopPlatform;
+  /** The percent may step back; show the highest. */
+  onProgress: ReportPackaging;
+}
+
+export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): Promise<DesktopApplication> {
+  const { projectRoot, config, onProgress, signal } = options;
+  return withPackagingJob('desktop', signal, async (jobId) => {
+    const log = { kind: 'info', text: '>>> 启动桌面应用打包流水线' } as const;
+    onProgress({ stage: 'transcoding', percent: 3, title: '正在转码媒体并生成作品数据包...', log });
+    const settings = { splash: config.splash, skipWebPackaging: true };
+    const transcode = transcodeSelectionOf(config.desktop);
+    const build = await buildUnderJob(options, jobId, transcode, settings, reportBuild(onProgress));
+    onProgress({
+      stage: 'pack_copy',
+      percent: 50,
+      title: '正在复制桌面基座并注入作品数据...',
+      detail: `成功处理 ${build.assetCount} 个素材`,
+      log: transcodeSummary(build),
+    });
+
+    const bridge = getProjectBridge();
+    const reportHost: ReportPackaging = (event) =>
+      onProgress({
+        ...event,
+        stage: STEP_OF_HOST_STAGE[event.stage] ?? 'transcoding',
+        percent: percentWithin([50, 100], event.percent / 100),
+      });
+    const answer = await withJobProgress(bridge.onDesktopPackageProgress, jobId, reportHost, () =>
+      bridge.packageDesktopApp(projectRoot, 'build/dist', hostConfig(options), jobId),
+    );
+    if (!answer.success) throw new Error(answer.cancelled ? 'BUILD_EXPORT_CANCELLED' : answer.error || '桌面应用打包失败');
+    const { outputDir, executablePath, totalBytes, installerPath } = answer;
+    return { outputDir, executablePath, totalBytes, installerPath };
+  });
+}
+
+function hostConfig({ projectRoot, snapshot, config, platform }: DesktopPackagingOptions): DesktopPackagingConfig {
+  const { desktop, android } = config;
+  const { certificatePath: pkcs12Path, password } = desktop.signing;
+  const appName = desktop.appName || android.appName;
+  return {
+    platform,
+    title: snapshot.main.meta.title || appName,
+    appName,
+    packageName: desktop.bundleId || android.packageName,
+    versionName: desktop.versionName || android.versionName,
+    versionCode: desktop.versionCode,
+    iconPngPath: desktop.appIconAssetId ? `${projectRoot}/${desktop.appIconAssetId}` : undefined,
+    signing: platform === 'win32' && pkcs12Path ? { pkcs12Path, password } : undefined,
+    makeInstaller: platform === 'win32' && desktop.makeInstaller,
+  };
+}
+
+function reportBuild(report: ReportPackaging): ReportProgress {
+  let lastFile: string | undefined;
+  return ({ stage, percent, title, detail, current, total, currentFile }) => {
+    const step = { stage: 'transcoding', percent: percentWithin([3, 48], percent / 100) };
+    if (stage !== 'exporting_assets') return report({ ...step, title, detail });
+    const log = currentFile === lastFile ? undefined : ({ kind: 'info', text: `[素材优化] ${currentFile}` } as const);
+    lastFile = currentFile;
+    report({ ...step, title: `正在压制视频与素材优化 (${current}/${total})`, detail: detail || currentFile, log });
+  };
+}

@@ -1,0 +1,33 @@
+/** The first half of every export: the work's build, with the author's settings, under the job. */
+import type { PloqSnapshot } from '#schema';
+import { type BuildDistOptions, type BuildDistResult, exportBuildDistToFolder } from './buildDist.ts';
+import type { ReportProgress } from './exportProgress.ts';
+import { acknowledgeRuntimeExtensionRisk } from './extensionRisk.ts';
+import { type BuildTranscodeSelection, resolveBuildTranscodeOptions } from './recipes.ts';
+
+export interface ExportRequest {
+  projectRoot: string;
+  snapshot: PloqSnapshot;
+  signal?: AbortSignal | undefined;
+}
+
+/** Starting an export counts as consent to its extensions: the dialogs list them beside the button. */
+export function buildUnderJob(
+  { projectRoot, snapshot, signal }: ExportRequest,
+  jobId: string,
+  transcode: BuildTranscodeSelection,
+  { target = 'standalone-web', ...options }: BuildDistOptions,
+  report: ReportProgress,
+): Promise<BuildDistResult> {
+  const settings = {
+    ...resolveBuildTranscodeOptions(transcode),
+    ...options,
+    target,
+    runtimeExtensionRiskAcknowledgement: acknowledgeRuntimeExtensionRisk(snapshot, target),
+    cancellationId: jobId,
+  };
+  return exportBuildDistToFolder(projectRoot, snapshot, report, settings, signal);
+}
+
+export const transcodeSummary = ({ assetCount, failedAssets }: BuildDistResult) =>
+  ({ kind: 'success', text: `媒体转码完成 (处理: ${assetCount} 项，失败: ${failedAssets.length})` }) as const;

@@ -1,0 +1,163 @@
+/** What the author has set for packaging, in the project's ".HV/packaging.json". Whatever the file holds, a whole record is read. */
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import type { BootSplash } from './buildPayload.ts';
+import {
+  type BuildPresetId,
+  type BuildTranscodeSelection,
+  type CustomRecipeFields,
+  customRecipeFromFields,
+  customRecipeToFields,
+  DEFAULT_TRANSCODE_SELECTION,
+  isBuildPreset,
+} from './recipes.ts';
+
+export interface PackagingSplash extends BootSplash {
+  customAssetId: string;
+}
+export const SPLASH_SECONDS = { min: 0.5, max: 5, usual: 1.6 };
+
+export interface TranscodeFields extends CustomRecipeFields {
+  transcodePreset: BuildPresetId;
+}
+
+interface AppSection extends TranscodeFields {
+  appName: string;
+  versionName: string;
+  versionCode: number;
+  /** A picture's path in the project. */
+  appIconAssetId: string;
+}
+
+export interface AndroidSigning {
+  mode: string;
+  keystorePath?: string | undefined;
+  keyAlias?: string | undefined;
+  fingerprint?: string | undefined;
+  generatedAt?: string | undefined;
+}
+
+export interface AndroidSection extends AppSection {
+  packageName: string;
+  screenOrientation: string;
+  fullscreen: boolean;
+  signing: AndroidSigning;
+}
+
+export interface DesktopSection extends AppSection {
+  bundleId: string;
+  /** The password lives only as long as the dialog. */
+  signing: { certificatePath: string; password: string };
+  makeInstaller: boolean;
+}
+
+export interface PackagingConfig {
+  schemaVersion: 1;
+  activeTarget: string;
+  splash: PackagingSplash;
+  billingKeyId?: string | undefined;
+  android: AndroidSection;
+  desktop: DesktopSection;
+}
+
+export const PACKAGE_NAME_REGEX = /^[a-z]\w*(?:\.[a-z]\w*)+$/i;
+
+export const transcodeSelectionOf = (section: TranscodeFields): BuildTranscodeSelection => ({
+  preset: section.transcodePreset,
+  custom: customRecipeFromFields(section),
+});
+
+export const transcodeFieldsOf = ({ preset, custom }: BuildTranscodeSelection): TranscodeFields => ({
+  transcodePreset: preset,
+  ...customRecipeToFields(custom),
+});
+
+type Stored = Record<string, unknown>;
+const record = (value: unknown): Stored => (value && typeof value === 'object' ? (value as Stored) : {});
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
+const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+
+function sanitizePackageSegment(name: string): string {
+  const segment = name.toLowerCase().replace(/[^a-z0-9]/g, '') || 'game';
+  return /^[a-z]/.test(segment) ? segment : `app${segment}`;
+}
+
+function normalizeSplash({ mode, customAssetId, durationSeconds }: Stored): PackagingSplash {
+  const { min, max, usual } = SPLASH_SECONDS;
+  return {
+    mode: mode === 'custom' || mode === 'none' ? mode : 'default',
+    customAssetId: text(customAssetId) ?? '',
+    durationSeconds: Math.min(max, Math.max(min, number(durationSeconds) ?? usual)),
+  };
+}
+
+/** Field by field, so that nothing else gets in or out: no password either. */
+export function mergeWithDefault(stored: unknown, title?: string, bundleId?: string): PackagingConfig {
+  const loaded = record(stored);
+  const [android, desktop] = [record(loaded.android), record(loaded.desktop)];
+  const { mode, keystorePath, keyAlias, fingerprint, generatedAt } = record(android.signing);
+  const packageName = `com.vantoro.game.${sanitizePackageSegment(bundleId || 'sample')}`;
+  const appName = (section: Stored) => text(section.appName) || (title || '我的互动影游').trim();
+  const release = (section: Stored) => ({
+    versionName: text(section.versionName) || '1.0.0',
+    versionCode: number(section.versionCode) ?? 1,
+    appIconAssetId: text(section.appIconAssetId) ?? '',
+  });
+  const transcode = (section: Stored) =>
+    transcodeFieldsOf({
+      preset: isBuildPreset(section.transcodePreset) ? section.transcodePreset : DEFAULT_TRANSCODE_SELECTION.preset,
+      custom: customRecipeFromFields(section),
+    });
+  return {
+    schemaVersion: 1,
+    activeTarget: text(loaded.activeTarget) || 'android',
+    // Older files kept the splash with Android's settings.
+    splash: normalizeSplash(record(loaded.splash ?? android.splash)),
+    billingKeyId: text(loaded.billingKeyId) || undefined,
+    android: {
+      appName: appName(android),
+      packageName: text(android.packageName) || packageName,
+      ...release(android),
+      screenOrientation: text(android.screenOrientation) || 'auto',
+      ...transcode(android),
+      fullscreen: flag(android.fullscreen) ?? true,
+      signing: {
+        mode: text(mode) || 'debug',
+        keystorePath: text(keystorePath),
+        keyAlias: text(keyAlias),
+        fingerprint: text(fingerprint),
+        generatedAt: text(generatedAt),
+      },
+    },
+    desktop: {
+      appName: appName(desktop),
+      bundleId: text(desktop.bundleId) || packageName,
+      ...release(desktop),
+      ...transcode(desktop),
+      signing: { certificatePath: text(record(desktop.signing).certificatePath) ?? '', password: '' },
+      makeInstaller: flag(desktop.makeInstaller) ?? false,
+    },
+  };
+}
+
+const packagingConfigPath = (projectRoot: string): string => `${projectRoot}/.HV/packaging.json`;
+/** By project: a dialog that opens reads what the one before it has written. */
+const inOrder = createQueues();
+
+export async function loadPackagingConfig(projectRoot: string, title?: string, bundleId?: string) {
+  const read = async (): Promise<unknown> =>
+    JSON.parse((await getProjectBridge().readTextFileIfExists(packagingConfigPath(projectRoot))) ?? 'null');
+  return mergeWithDefault(await inOrder(projectRoot, read).catch(() => null), title, bundleId);
+}
+
+export function savePackagingConfig(projectRoot: string, config: PackagingConfig): Promise<void> {
+  const { android, desktop } = mergeWithDefault(config);
+  const withoutPasswords = {
+    ...config,
+    android: { ...config.android, signing: android.signing },
+    desktop: { ...config.desktop, signing: desktop.signing },
+  };
+  const content = JSON.stringify(withoutPasswords, null, 2);
+  return inOrder(projectRoot, () => getProjectBridge().writeTextFile(packagingConfigPath(projectRoot), content));
+}

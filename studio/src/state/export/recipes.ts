@@ -1,0 +1,145 @@
+/** The author's one choice of how films are compressed, which all exports and the batch conversion share. */
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+
+export interface CustomRecipe {
+  resolution: string;
+  /** Empty where quality comes first. */
+  bitrate: string;
+  /** Lower is sharper. */
+  cq: number;
+  /** 0 keeps the film's own rate. */
+  maxFps: number;
+  level: string;
+}
+
+/** What a build hands to the media engine. Its cache is keyed by these fields in this order. */
+export interface BuildTranscodeOptions {
+  /** The engine's preset, which sets key frames and the highest rate. */
+  preset: string;
+  videoResolution: string;
+  videoBitrate?: string | undefined;
+  videoCq: number;
+  videoMaxFps: number;
+  videoLevel: string;
+}
+
+const row = <Id extends string>(id: Id, label: string, preset: string, resolution: string, cq: number, bitrate?: string) => {
+  const videoMaxFps = id === 'original' ? 0 : 30;
+  const recipe: BuildTranscodeOptions = {
+    preset,
+    videoResolution: resolution,
+    videoBitrate: bitrate,
+    videoCq: cq,
+    videoMaxFps,
+    videoLevel: 'auto',
+  };
+  return { id, label, recipe };
+};
+
+export const BUILD_TRANSCODE_PRESETS = [
+  row('standard_web', '1080p · 质量优先 CQ 23', 'standard_web', '1080p', 23),
+  row('mobile_light', '720p · 质量优先 CQ 28', 'mobile_light', '720p', 28),
+  row('cinema_hq', '2K · 质量优先 CQ 19', 'cinema_hq', '2k', 19),
+  row('ultra_4k', '4K · 质量优先 CQ 18', 'ultra_4k', '4k', 18),
+  row('original', '原始分辨率 · 质量优先 CQ 18（仍会转码）', 'original', 'original', 18),
+  row('standard_bitrate', '1080p · 目标码率 3 Mbps', 'standard_web', '1080p', 23, '3000k'),
+  row('mobile_bitrate', '720p · 目标码率 1.5 Mbps', 'mobile_light', '720p', 28, '1500k'),
+  row('cinema_bitrate', '原始分辨率 · 目标码率 6 Mbps', 'cinema_hq', 'original', 19, '6000k'),
+  row('linear_drama', '1080p · 目标码率 2.2 Mbps', 'linear_drama', '1080p', 23, '2200k'),
+  row('custom', '自定义分辨率与目标码率', 'custom', '1080p', 23, '3500k'),
+];
+export type BuildPresetId = (typeof BUILD_TRANSCODE_PRESETS)[number]['id'];
+
+export const BUILD_RESOLUTIONS = ['4k', '2k', '1080p', '720p', 'original'];
+export const BUILD_LEVELS = ['auto', '3.1', '4.0', '4.2', '5.0', '5.1'];
+/** For a number that is typed. */
+export const [CQ_MIN, CQ_MAX] = [14, 32];
+
+export const isBuildPreset = (value: unknown): value is BuildPresetId =>
+  BUILD_TRANSCODE_PRESETS.some(({ id }) => id === value);
+
+export function buildTranscodePreset(preset: BuildPresetId) {
+  const found = BUILD_TRANSCODE_PRESETS.find(({ id }) => id === preset);
+  if (!found) throw new Error(`Unknown build transcode preset: ${preset}`);
+  return found;
+}
+
+export function recipeOfPreset(preset: BuildPresetId): CustomRecipe {
+  const { videoResolution, videoBitrate = '', videoCq, videoMaxFps, videoLevel } = buildTranscodePreset(preset).recipe;
+  return { resolution: videoResolution, bitrate: videoBitrate, cq: videoCq, maxFps: videoMaxFps, level: videoLevel };
+}
+
+export const DEFAULT_CUSTOM_RECIPE = recipeOfPreset('custom');
+
+/** The custom values stay while a preset is chosen, so that going back brings them back. */
+export interface BuildTranscodeSelection {
+  preset: BuildPresetId;
+  custom: CustomRecipe;
+}
+
+export const DEFAULT_TRANSCODE_SELECTION: BuildTranscodeSelection = {
+  preset: 'standard_web',
+  custom: DEFAULT_CUSTOM_RECIPE,
+};
+
+export function resolveBuildTranscodeOptions({ preset, custom }: BuildTranscodeSelection): BuildTranscodeOptions {
+  const { recipe } = buildTranscodePreset(preset);
+  if (preset !== 'custom') return { ...recipe };
+  return {
+    ...recipe,
+    videoResolution: custom.resolution,
+    videoBitrate: custom.bitrate.trim() || undefined,
+    videoCq: custom.cq,
+    videoMaxFps: custom.maxFps,
+    videoLevel: custom.level,
+  };
+}
+
+// As files hold it
+
+export type CustomRecipeFields = ReturnType<typeof customRecipeToFields>;
+
+export const customRecipeToFields = ({ resolution, bitrate, cq, maxFps, level }: CustomRecipe) => ({
+  customVideoResolution: resolution,
+  customVideoBitrate: bitrate,
+  customVideoCq: cq,
+  customVideoMaxFps: maxFps,
+  customVideoLevel: level,
+});
+
+/** What is missing or unusable takes its default. */
+export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipeFields, unknown>>): CustomRecipe {
+  const { resolution, bitrate, cq, maxFps, level } = DEFAULT_CUSTOM_RECIPE;
+  const numberOr = (value: unknown, fallback: number) => (Number.isFinite(value) ? (value as number) : fallback);
+  return {
+    resolution: BUILD_RESOLUTIONS.find((known) => known === fields.customVideoResolution) ?? resolution,
+    bitrate: typeof fields.customVideoBitrate === 'string' ? fields.customVideoBitrate : bitrate,
+    cq: numberOr(fields.customVideoCq, cq),
+    maxFps: numberOr(fields.customVideoMaxFps, maxFps),
+    level: BUILD_LEVELS.find((known) => known === fields.customVideoLevel) ?? level,
+  };
+}
+
+const recipePath = (projectRoot: string): string => `${projectRoot}/.HV/media-recipe.json`;
+
+/** Nothing for a project that has no usable one. */
+export async function loadSharedTranscodeRecipe(projectRoot: string): Promise<BuildTranscodeSelection | null> {
+  try {
+    const text = await getProjectBridge().readTextFileIfExists(recipePath(projectRoot));
+    const stored = JSON.parse(text ?? '{}') as Partial<CustomRecipeFields> & { preset?: unknown };
+    return isBuildPreset(stored.preset) ? { preset: stored.preset, custom: customRecipeFromFields(stored) } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Answers whether it was written. */
+export async function saveSharedTranscodeRecipe(projectRoot: string, { preset, custom }: BuildTranscodeSelection) {
+  try {
+    const text = JSON.stringify({ preset, ...customRecipeToFields(custom) }, null, 2);
+    await getProjectBridge().writeTextFile(recipePath(projectRoot), text);
+    return true;
+  } catch {
+    return false;
+  }
+}
