@@ -12,7 +12,10 @@ const built = join(root, 'dist/resources');
 const icon = join(resources, 'icons/icon');
 const VERSION = '1.0.0';
 
-const GO = { program: 'go', advice: '请先安装 Go（Windows: winget install GoLang.Go；macOS: brew install go），再重新导出。' };
+const GO = {
+  program: 'go',
+  advice: '请先安装 Go（Windows: winget install GoLang.Go；macOS: brew install go），再重新导出。',
+};
 const APKTOOL = {
   program: 'apktool',
   advice: '请先安装 Java 与 Apktool（Windows: choco install apktool；macOS: brew install apktool），再重新导出。',
@@ -49,7 +52,8 @@ async function bringUpToDate(name) {
     fs.mkdirSync(output);
     await PROGRAMS[name].build({ sources, work, output, sourceHash });
     if (isFresh()) return;
-    for (const old of fs.readdirSync(built)) if (old.startsWith(`${name.replace('/', '-')}.`)) fs.rmSync(join(built, old));
+    for (const old of fs.readdirSync(built))
+      if (old.startsWith(`${name.replace('/', '-')}.`)) fs.rmSync(join(built, old));
     fs.rmSync(target, { recursive: true, force: true });
     fs.renameSync(output, target);
     fs.writeFileSync(stamp, '');

@@ -10,7 +10,6 @@
 // AI tools, extension debug server, new windows.
 import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
-import { VTS_API_BASE } from './backend/reachability.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
@@ -83,7 +82,6 @@ function registerApplicationHandlers(studio: Studio): void {
   });
   channels.handle('app:get-launch-info', () => getLaunchInfo());
   channels.handle('app:get-version', () => app.version);
-  channels.handle('app:get-api-base', () => VTS_API_BASE);
   channels.handle('app:get-hardware-profile', () => hardware.getHardwareProfile());
   channels.handle('app:report-crash', (_, report) => crashes.acceptPageReport(report));
   channels.listen('app:crash-context', (_, context) => crashes.keepPageContext(context));

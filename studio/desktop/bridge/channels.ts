@@ -99,7 +99,15 @@ const project = {
   ),
   packageWebZip: call(
     'project:package-web-zip',
-    type<(projectRoot: string, distDir: string, projectTitle: string, customOutputDir?: string, jobId?: string) => R.WebArchive>,
+    type<
+      (
+        projectRoot: string,
+        distDir: string,
+        projectTitle: string,
+        customOutputDir?: string,
+        jobId?: string,
+      ) => R.WebArchive
+    >,
   ),
 
   // Media
@@ -147,10 +155,20 @@ const project = {
     'project:generate-certificate',
     type<(projectRoot: string, appName: string, validYears: number) => R.ProjectCertificateInfo>,
   ),
-  getAndroidBaseStatus: call('project:get-android-base-status', type<(variant?: R.AndroidBaseVariant) => R.AndroidBaseStatus>),
+  getAndroidBaseStatus: call(
+    'project:get-android-base-status',
+    type<(variant?: R.AndroidBaseVariant) => R.AndroidBaseStatus>,
+  ),
   packageAndroidApk: call(
     'project:package-android-apk',
-    type<(projectRoot: string, distDir: string, config: R.AndroidPackagingConfig, jobId?: string) => R.AndroidPackagingResult>,
+    type<
+      (
+        projectRoot: string,
+        distDir: string,
+        config: R.AndroidPackagingConfig,
+        jobId?: string,
+      ) => R.AndroidPackagingResult
+    >,
   ),
   beginAndroidPackage: call('project:begin-android-package', type<(jobId: string) => boolean>),
   cancelAndroidPackage: call('project:cancel-android-package', type<(jobId: string) => boolean>),
@@ -158,7 +176,14 @@ const project = {
   onAndroidPackageProgress: event('project:package-android-apk-progress', type<R.PackagingProgressEvent>),
   packageDesktopApp: call(
     'project:package-desktop-app',
-    type<(projectRoot: string, distDir: string, config: R.DesktopPackagingConfig, jobId: string) => R.DesktopPackagingResult>,
+    type<
+      (
+        projectRoot: string,
+        distDir: string,
+        config: R.DesktopPackagingConfig,
+        jobId: string,
+      ) => R.DesktopPackagingResult
+    >,
   ),
   beginDesktopPackage: call('project:begin-desktop-package', type<(jobId: string) => boolean>),
   cancelDesktopPackage: call('project:cancel-desktop-package', type<(jobId: string) => boolean>),
@@ -168,7 +193,13 @@ const project = {
   clearPlayerHostCache: call('project:clear-player-host-cache', type<() => void>),
   generateWindowsSigningCertificate: call(
     'project:generate-windows-signing-cert',
-    type<(projectRoot: string, commonName: string, fallbackCommonName?: string) => R.SigningCertificateInfo & { path: string }>,
+    type<
+      (
+        projectRoot: string,
+        commonName: string,
+        fallbackCommonName?: string,
+      ) => R.SigningCertificateInfo & { path: string }
+    >,
   ),
 
   // Code checkpoints and sandboxed commands
@@ -305,7 +336,6 @@ export const BRIDGE = {
   isPackaged: constant('isPackaged', type<boolean>),
   getAppInfo: call('app:get-info', type<() => { version: string; isPackaged: boolean }>),
   getAppVersion: call('app:get-version', type<() => string>),
-  getApiBase: call('app:get-api-base', type<() => string>),
   getHardwareProfile: call('app:get-hardware-profile', type<() => R.HardwareProfile>),
   reportCrash: call('app:report-crash', type<(report: R.PageCrashReport) => boolean>),
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),

@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProjectServices } from '../project/services.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
+import { cancelActiveExport } from './buildCancellation.ts';
 import { findHardwareAccelerators, setMediaInstallation } from './ffmpegProgram.ts';
 import { rmWithRetry } from './mediaFiles.ts';
 import { applyMediaPerformance } from './mediaPerformance.ts';
@@ -52,6 +53,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
     return sampleVisionFrames(root, video, timestamps, isVisionFrameQuality(quality) ? quality : 'hd');
   });
+  channels.handle('project:cancel-transcode', () => cancelActiveExport());
 
   channels.handle('project:get-or-generate-thumbnail', async (_, projectRoot, assetPath, options = {}) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '缩略图缓存');

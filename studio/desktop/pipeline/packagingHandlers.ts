@@ -85,7 +85,6 @@ function registerBuildHandlers({ channels, guard, diskOps, jobs }: Needs): void 
     });
   });
   channels.handle('project:cancel-export-build-dist', () => cancelActiveExport());
-  channels.handle('project:cancel-transcode', () => cancelActiveExport());
   channels.handle('project:get-build-cache-info', (_, projectRoot) => getBuildCacheInfo(resolve(projectRoot)));
   channels.handle('project:clear-build-cache', async (_, projectRoot) =>
     clearBuildCache(await guard.assertWritableProjectPath(projectRoot, '构建缓存'), log),

@@ -30,7 +30,12 @@ function installerName({ version, downloadUrl }: Release): string {
 }
 
 /** Answers the address that the file came from in the end. */
-export async function downloadWithProgress(address: string, file: string, report: ReportPercent, signal?: AbortSignal): Promise<string> {
+export async function downloadWithProgress(
+  address: string,
+  file: string,
+  report: ReportPercent,
+  signal?: AbortSignal,
+): Promise<string> {
   const answer = await fetch(address, { signal });
   if (!answer.ok || !answer.body) throw new Error(`下载失败：HTTP ${answer.status}`);
   const total = Number.parseInt(answer.headers.get('content-length') ?? '', 10) || 0;

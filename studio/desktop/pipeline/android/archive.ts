@@ -42,7 +42,12 @@ export async function writeApk(path: string, entries: Map<string, ApkEntry>, sig
       position = dataStart + storedSize;
     }
     const listing = Buffer.concat(directory);
-    const end = [uint32(0x06054b50), uint16(0, 0, entries.size, entries.size), uint32(listing.length, position), uint16(0)];
+    const end = [
+      uint32(0x06054b50),
+      uint16(0, 0, entries.size, entries.size),
+      uint32(listing.length, position),
+      uint16(0),
+    ];
     await writeAt(apk, Buffer.concat([listing, ...end]), position);
   } finally {
     await apk.close();
@@ -75,7 +80,7 @@ async function writeData(apk: FileHandle, start: number, entry: ApkEntry, piece:
 
 /** A disk that is filling up takes only a part at first, and says so at the next try. */
 export async function writeAt(file: FileHandle, bytes: Uint8Array, position: number): Promise<void> {
-  for (let done = 0; done < bytes.length; ) {
+  for (let done = 0; done < bytes.length;) {
     done += (await file.write(bytes, done, bytes.length - done, position + done)).bytesWritten;
   }
 }

@@ -38,7 +38,12 @@ export async function checkAndroidBaseTemplateStatus(
   for (const path of [process.env.VANTORO_ANDROID_BASE_TEMPLATE, shipped, cachedPath(app, variant)]) {
     const state = path ? await stat(path).catch(() => null) : null;
     if (!path || !state?.isFile() || state.size === 0) continue;
-    return { available: true, path: withSlashes(path), sizeBytes: state.size, version: `v1.0.0-${baseNameOf(variant)}` };
+    return {
+      available: true,
+      path: withSlashes(path),
+      sizeBytes: state.size,
+      version: `v1.0.0-${baseNameOf(variant)}`,
+    };
   }
   return { available: false };
 }
@@ -60,7 +65,9 @@ export const ensureAndroidBaseTemplate = (app: Installation, request: BaseReques
       const advice = '请检查网络后重试，或联系管理员确认已上传基座。';
       throw new Error(`读取 Android 基座清单失败（${messageOf(cause)}）。${advice}`, { cause });
     });
-    const item = items.find(({ id, target, enabled }) => enabled !== false && (target === 'android' || id?.includes('android')));
+    const item = items.find(
+      ({ id, target, enabled }) => enabled !== false && (target === 'android' || id?.includes('android')),
+    );
     if (!item) throw new Error('云端尚未登记 Android 基座，请联系管理员在「基座管理」中上传后重试');
 
     const { storedName, fileName, size, sha256 } = item;
@@ -82,6 +89,7 @@ export const ensureAndroidBaseTemplate = (app: Installation, request: BaseReques
 async function fetchBaseManifest(request: BaseRequest, path: string): Promise<Partial<AndroidBaseManifestItem>[]> {
   const answer = await fetchManifest(request, path, 15_000);
   if (answer.ok) return manifestItems(answer);
-  if (answer.status === 404 && path === BASE_MANIFEST_PATH) return fetchBaseManifest(request, LEGACY_HOST_MANIFEST_PATH);
+  if (answer.status === 404 && path === BASE_MANIFEST_PATH)
+    return fetchBaseManifest(request, LEGACY_HOST_MANIFEST_PATH);
   throw new Error(`读取基座清单失败（HTTP ${answer.status}）：${path}`);
 }

@@ -66,7 +66,16 @@ function buildSelfSignedCertDer(publicKey: Buffer, privateKeyPem: string, appNam
   const commonName = appName.replace(/[^\w\s-]/g, '').trim() || 'VantoroGame';
   const name = der(TAG.sequence, attribute(6, 'CN'), attribute(10, 'Vantoro'), attribute(3, commonName));
   const validity = der(TAG.sequence, derDay(Date.now()), derDay(Date.now() + validYears * 365 * DAY_MS));
-  const facts = der(TAG.sequence, VERSION_3, der(TAG.integer, serial), SHA256_WITH_RSA, name, validity, name, publicKey);
+  const facts = der(
+    TAG.sequence,
+    VERSION_3,
+    der(TAG.integer, serial),
+    SHA256_WITH_RSA,
+    name,
+    validity,
+    name,
+    publicKey,
+  );
   return der(TAG.sequence, facts, SHA256_WITH_RSA, der(TAG.bits, Buffer.of(0), sign('sha256', facts, privateKeyPem)));
 }
 

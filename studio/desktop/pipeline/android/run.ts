@@ -120,7 +120,8 @@ class AndroidPackage {
       this.#report('inject_base', 65, loading, logLine('warn', messageOf(error))),
     );
     let status = await checkAndroidBaseTemplateStatus(app, baseVariant);
-    if (!status.available && baseVariant === 'diagnostic') throw new Error('诊断基座尚未就绪，请先构建 Android 诊断基座');
+    if (!status.available && baseVariant === 'diagnostic')
+      throw new Error('诊断基座尚未就绪，请先构建 Android 诊断基座');
     if (!status.available) {
       const fetching = logLine('info', '>>> 正在从云端获取 Android 基座母体（仅首次）');
       this.#report('inject_base', 62, '首次导出需要下载 Android 基座...', fetching);
@@ -202,11 +203,14 @@ class AndroidPackage {
   async #replaceIcon(): Promise<void> {
     const path = resolve(this.projectRoot, this.config.appIconAssetId ?? '');
     if (!this.config.appIconAssetId || !(await pathExists(path))) return;
-    this.#report('patch_axml', 89.5, '正在合规化处理应用图标...', { detail: '自动居中裁切并重采样至 512×512 标准尺寸' });
+    this.#report('patch_axml', 89.5, '正在合规化处理应用图标...', {
+      detail: '自动居中裁切并重采样至 512×512 标准尺寸',
+    });
     const content = await normalizeAppIcon(await readAppIcon(this.projectRoot, path));
     const table = this.#bytesOfBase('resources.arsc');
     const listed = (table ? findLauncherIconResourcePaths(table) : []).filter((name) => name.endsWith('.png'));
-    const icons = listed.length > 0 ? listed : [...this.#entries.keys()].filter((name) => /ic_launcher.*\.png$/.test(name));
+    const icons =
+      listed.length > 0 ? listed : [...this.#entries.keys()].filter((name) => /ic_launcher.*\.png$/.test(name));
     for (const name of icons) this.#entries.set(name, { content });
     if (icons.length > 0) {
       const line = logLine('success', `✓ 应用图标已标准化为 512×512 PNG 并写入资源池 (${icons.join(', ')})`);

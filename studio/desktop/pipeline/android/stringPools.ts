@@ -99,7 +99,7 @@ export function findLauncherIconResourcePaths(table: Buffer): string[] {
     if (resources.length < PACKAGE_HEADER_SIZE || resources.readUInt16LE(0) !== CHUNK.package) return [];
     const values = readStrings(pool);
     const names = readStrings(chunkAt(resources, resources.readUInt32LE(276)));
-    for (let at = resources.readUInt32LE(268); at + 8 <= resources.length; ) {
+    for (let at = resources.readUInt32LE(268); at + 8 <= resources.length;) {
       const chunk = chunkAt(resources, at);
       if (chunk.length === 0) break;
       at += chunk.length;
@@ -123,6 +123,7 @@ function* textEntries(chunk: Buffer): Generator<{ name: number; value: number }>
     const offset = chunk.readInt32LE(chunk.readUInt16LE(2) + 4 * index);
     const entry = chunk.readUInt32LE(16) + offset;
     if (offset < 0 || entry + 16 > chunk.length || chunk.readUInt16LE(entry + 2) & COMPLEX) continue;
-    if (chunk[entry + 11] === TEXT) yield { name: chunk.readUInt32LE(entry + 4), value: chunk.readUInt32LE(entry + 12) };
+    if (chunk[entry + 11] === TEXT)
+      yield { name: chunk.readUInt32LE(entry + 4), value: chunk.readUInt32LE(entry + 12) };
   }
 }

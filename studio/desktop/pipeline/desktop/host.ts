@@ -36,7 +36,8 @@ function bundledHostDir(app: Installation, platform: DesktopPlatform): string | 
 }
 
 const isHostUsable = (folder: string): boolean =>
-  existsSync(join(folder, HOST_MANIFEST)) && ['exe', 'app'].some((ending) => existsSync(join(folder, `${HOST_NAME}.${ending}`)));
+  existsSync(join(folder, HOST_MANIFEST)) &&
+  ['exe', 'app'].some((ending) => existsSync(join(folder, `${HOST_NAME}.${ending}`)));
 
 async function readHostManifest(folder: string): Promise<HostManifest | null> {
   const manifest = await readJsonRecord(join(folder, HOST_MANIFEST));

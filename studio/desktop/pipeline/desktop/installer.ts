@@ -82,7 +82,13 @@ export async function buildWindowsInstaller(app: Installation, request: Installe
 async function runMakensisStreaming(makensis: string, script: string, totalFiles: number, request: InstallerRequest) {
   const { onProgress, signal } = request;
   const began = Date.now();
-  const progress: InstallerProgress = { phase: 'packing', processedFiles: 0, totalFiles, processedBytes: 0, elapsedMs: 0 };
+  const progress: InstallerProgress = {
+    phase: 'packing',
+    processedFiles: 0,
+    totalFiles,
+    processedBytes: 0,
+    elapsedMs: 0,
+  };
   const report = () => {
     progress.elapsedMs = Date.now() - began;
     onProgress({ ...progress });

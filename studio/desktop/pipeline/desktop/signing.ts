@@ -25,7 +25,9 @@ function loadPkcs12(bytes: Buffer, password: string) {
   if (!certificates[0]?.cert) throw new Error('证书文件中未找到证书');
   if (!key) throw new Error('证书文件中未找到私钥（请确认导出时包含私钥）');
   // Some stores list the issuer before the certificate that the key belongs to.
-  const own = certificates.find(({ cert }) => (cert?.publicKey as forge.pki.rsa.PublicKey | undefined)?.n.equals(key.n));
+  const own = certificates.find(({ cert }) =>
+    (cert?.publicKey as forge.pki.rsa.PublicKey | undefined)?.n.equals(key.n),
+  );
   const certificateDer = toBytes(pki.certificateToAsn1(own?.cert ?? certificates[0].cert));
   const { fingerprint, subject, validTo } = new X509Certificate(certificateDer);
   const info: SigningCertificateInfo = {

@@ -32,7 +32,10 @@ export async function publishWebExport(replacements: Replacement[], rename = fs.
       );
     }
     const outcome = errors.length > 0 ? '自动回滚未完全成功，请保留备份目录。' : '原有输出已保留或恢复。';
-    throw new AggregateError([failure, ...errors], `Web 导出发布失败；请关闭正在运行的独立播放器/服务后重试。${outcome}`);
+    throw new AggregateError(
+      [failure, ...errors],
+      `Web 导出发布失败；请关闭正在运行的独立播放器/服务后重试。${outcome}`,
+    );
   }
   for (const { backup } of moved) {
     await fs

@@ -62,7 +62,12 @@ export async function installWebPlayerShellFromSources(
     copyFiles(playerDir, await collectFiles(playerDir), folder),
   );
   await writePageTitle(join(folder, 'index.html'), title);
-  const installedFiles = ['index.html', 'assets', 'static', ...(launchers ? await copyLaunchers(folder, launchers) : [])];
+  const installedFiles = [
+    'index.html',
+    'assets',
+    'static',
+    ...(launchers ? await copyLaunchers(folder, launchers) : []),
+  ];
   for (const name of OBSOLETE_FILES) await rm(join(folder, name), { force: true });
   if (!options) return { success: true, installedFiles };
   const { bundledDirs, removedFiles } = await pruneOfficialExtensionChunks(folder, options);
@@ -73,7 +78,10 @@ export async function writePageTitle(page: string, title: string): Promise<void>
   if (!title.trim()) return;
   const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
   const escaped = title.trim().replace(/[&<>"]/g, (sign) => entities[sign]!);
-  await writeFile(page, (await readFile(page, 'utf8')).replace(/<title>.*?<\/title>/, () => `<title>${escaped}</title>`));
+  await writeFile(
+    page,
+    (await readFile(page, 'utf8')).replace(/<title>.*?<\/title>/, () => `<title>${escaped}</title>`),
+  );
 }
 
 const deploymentFiles = ({ withMac }: Launchers): string[] => [...COMMON_FILES, ...(withMac ? MAC_FILES : [])];

@@ -11,7 +11,11 @@ export interface BillingKey {
 
 export async function fetchBillingKeys(): Promise<BillingKey[]> {
   const response = await fetch(`${API_BASE}/api/creator/billing-keys`, { credentials: 'include' });
-  const reply = (await response.json().catch(() => ({}))) as { success?: boolean; message?: string; keys?: BillingKey[] };
+  const reply = (await response.json().catch(() => ({}))) as {
+    success?: boolean;
+    message?: string;
+    keys?: BillingKey[];
+  };
   if (!response.ok || reply.success !== true) throw new Error(reply.message || '加载计费秘钥失败');
   return reply.keys ?? [];
 }

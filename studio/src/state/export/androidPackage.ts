@@ -41,7 +41,7 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
 
     const bridge = getProjectBridge();
     const configPath = `${projectRoot}/build/dist/app-config.json`;
-    const appConfig = await appConfigOf(options, projectKey);
+    const appConfig = appConfigOf(options, projectKey);
     await bridge.writeTextFile(configPath, JSON.stringify(appConfig, null, 2));
     try {
       checkAndroidPackageCancellation(signal);
@@ -85,7 +85,11 @@ async function register({ config, onProgress, signal }: AndroidPackagingOptions)
   // The main process goes on with a call that it has begun; the author need not wait for it.
   const cancelled = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(new Error())));
   const response = await Promise.race([asked, cancelled]).finally(() => checkAndroidPackageCancellation(signal));
-  const answer = (await response.json().catch(() => ({}))) as { success?: boolean; message?: string; projectKey?: string };
+  const answer = (await response.json().catch(() => ({}))) as {
+    success?: boolean;
+    message?: string;
+    projectKey?: string;
+  };
   if (!response.ok) throw new Error(`云端登记被拒绝: ${answer.message || `HTTP ${response.status}`}`);
   if (answer.success !== true) throw new Error('服务端未能完成作品登记');
 
@@ -142,7 +146,7 @@ function reportBuild(report: ReportPackaging): ReportProgress {
   };
 }
 
-async function appConfigOf({ snapshot, config, authorUserId }: AndroidPackagingOptions, projectKey?: string) {
+function appConfigOf({ snapshot, config, authorUserId }: AndroidPackagingOptions, projectKey?: string) {
   const { appName, packageName, versionName, versionCode, screenOrientation, fullscreen } = config.android;
   const { mode, durationSeconds, customAssetId } = config.splash;
   const ownOrientation = snapshot.main.meta.screenOrientation ?? 'portrait';
@@ -155,7 +159,7 @@ async function appConfigOf({ snapshot, config, authorUserId }: AndroidPackagingO
     fullscreen,
     authorUserId,
     projectKey,
-    apiBase: await globalThis.vantoroDesktop?.getApiBase(),
+    apiBase: import.meta.env.VTS_API_BASE as string,
     splash: { mode, durationSeconds, hasCustomImage: mode === 'custom' && Boolean(customAssetId) },
   };
 }

@@ -173,7 +173,15 @@ test('cancelling ends the build at every step, also where the step itself fails 
 test('extension code needs consent, and stays out of builds for a platform', async () => {
   const { json } = startMainProcess();
   const bindings = ['s1', 'n1', 's1'].map((nodeId) => ({ id: nodeId, nodeId, enabled: true, config: {} }));
-  const extension = { id: 'dice', version: '1.0.0', enabled: true, assets: {}, bindings, views: [], capabilities: ['story.jump'] };
+  const extension = {
+    id: 'dice',
+    version: '1.0.0',
+    enabled: true,
+    assets: {},
+    bindings,
+    views: [],
+    capabilities: ['story.jump'],
+  };
   const snapshot = { ...work({}), runtimeExtensions: [extension as unknown as PloqRuntimeExtension] };
   registerExtensionRelease({ prepareStandaloneRuntimeExtensions: async (released) => released });
   await expect(exportBuildDistToFolder(ROOT, snapshot)).rejects.toThrow('CONFIRMATION_REQUIRED');

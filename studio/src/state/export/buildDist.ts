@@ -1,7 +1,12 @@
 /** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
-import { type BuildAssetsResult, getProjectBridge, type ProjectBridge, type WebArchive } from '#studio/platform/desktopBridge.ts';
+import {
+  type BuildAssetsResult,
+  getProjectBridge,
+  type ProjectBridge,
+  type WebArchive,
+} from '#studio/platform/desktopBridge.ts';
 import { listPendingCloudAssets } from '../downloads/cloudDrafts.ts';
 import { packPloq } from '../bundle/pack.ts';
 import { isProtectedPath, joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
@@ -65,13 +70,15 @@ export async function exportBuildDistToFolder(
   options: BuildDistOptions = {},
   signal?: AbortSignal,
 ): Promise<BuildDistResult> {
-  const { target = 'standalone-web', runtimeExtensionRiskAcknowledgement, skipWebPackaging, playerOnly, ...mediaOptions } = options;
-  assertGoingOn(signal);
-  assertRuntimeExtensionExportRisk(
-    snapshot,
-    target,
+  const {
+    target = 'standalone-web',
     runtimeExtensionRiskAcknowledgement,
-  );
+    skipWebPackaging,
+    playerOnly,
+    ...mediaOptions
+  } = options;
+  assertGoingOn(signal);
+  assertRuntimeExtensionExportRisk(snapshot, target, runtimeExtensionRiskAcknowledgement);
   assertLoadingScreenExportable(snapshot);
   const build = new BuildFolder(projectRoot, getProjectBridge(), report, signal);
   report({
@@ -219,7 +226,8 @@ class BuildFolder {
   async #writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
     // The settings may come with a project from elsewhere, and name its keys.
-    const file = source && !isProtectedPath(source) && normalizeNativePath(joinProjectRelativePath(this.projectRoot, source));
+    const file =
+      source && !isProtectedPath(source) && normalizeNativePath(joinProjectRelativePath(this.projectRoot, source));
     const picture = file ? await this.bridge.readBinaryFileIfExists(file) : null;
     if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
     await this.#write(
@@ -237,7 +245,9 @@ class BuildFolder {
     });
     const { keepDirs, entryDirs } = work;
     const failure = '装配 Web 播放器失败，导出未完成。';
-    await this.#runStep(failure, () => this.bridge.installWebPlayerShell(this.folder, title, { keepDirs, entryDirs, playerOnly }));
+    await this.#runStep(failure, () =>
+      this.bridge.installWebPlayerShell(this.folder, title, { keepDirs, entryDirs, playerOnly }),
+    );
     if (splash?.mode === 'none') await this.#removeSplashFromPage();
   }
 

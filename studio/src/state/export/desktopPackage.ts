@@ -58,7 +58,8 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
     const answer = await withJobProgress(bridge.onDesktopPackageProgress, jobId, reportHost, () =>
       bridge.packageDesktopApp(projectRoot, 'build/dist', hostConfig(options), jobId),
     );
-    if (!answer.success) throw new Error(answer.cancelled ? 'BUILD_EXPORT_CANCELLED' : answer.error || '桌面应用打包失败');
+    if (!answer.success)
+      throw new Error(answer.cancelled ? 'BUILD_EXPORT_CANCELLED' : answer.error || '桌面应用打包失败');
     const { outputDir, executablePath, totalBytes, installerPath } = answer;
     return { outputDir, executablePath, totalBytes, installerPath };
   });

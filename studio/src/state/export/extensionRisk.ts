@@ -49,7 +49,11 @@ export const acknowledgeRuntimeExtensionRisk = (
   target: BuildTarget,
 ): RuntimeExtensionRiskAcknowledgement => ({
   target,
-  signature: JSON.stringify([target, snapshot.runtimeExtensions ?? [], inspectRuntimeExtensionTarget(snapshot, target)]),
+  signature: JSON.stringify([
+    target,
+    snapshot.runtimeExtensions ?? [],
+    inspectRuntimeExtensionTarget(snapshot, target),
+  ]),
 });
 
 export function assertRuntimeExtensionExportRisk(

@@ -32,7 +32,9 @@ export async function withPackagingJob<T>(
   checkAndroidPackageCancellation(signal);
   const jobId = crypto.randomUUID();
   await begin(jobId).catch((cause: unknown) => {
-    throw errorText(cause).includes('already exists') ? new Error('已有导出任务正在进行，请等它结束后重试。', { cause }) : cause;
+    throw errorText(cause).includes('already exists')
+      ? new Error('已有导出任务正在进行，请等它结束后重试。', { cause })
+      : cause;
   });
 
   let cancelling: Promise<unknown> | undefined;

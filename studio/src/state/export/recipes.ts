@@ -23,7 +23,14 @@ export interface BuildTranscodeOptions {
   videoLevel: string;
 }
 
-const row = <Id extends string>(id: Id, label: string, preset: string, resolution: string, cq: number, bitrate?: string) => {
+const row = <Id extends string>(
+  id: Id,
+  label: string,
+  preset: string,
+  resolution: string,
+  cq: number,
+  bitrate?: string,
+) => {
   const videoMaxFps = id === 'original' ? 0 : 30;
   const recipe: BuildTranscodeOptions = {
     preset,
