@@ -1,6 +1,7 @@
 // What came with the studio and goes into exports. An installed studio has it among its resources; one that runs from its
 // sources builds it. The folder that the studio was started from is never looked at: it may be a project from elsewhere.
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { delimiter, isAbsolute, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -50,8 +51,5 @@ export async function buildHostProgram(
     );
     upToDate.add(folder);
   });
-  await new Promise((done, fail) => {
-    signal?.addEventListener('abort', () => fail(signal.reason as Error), { once: true });
-    built.then(done, fail);
-  });
+  await Promise.race([built, ...(signal ? [once(signal, 'abort')] : [])]);
 }

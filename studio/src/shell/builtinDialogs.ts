@@ -15,6 +15,10 @@ const InteractionLayoutDialog = lazy(async () => ({
 const loadMcpSetup = () => import('#studio/mcp/setup/McpConfigDialog.tsx');
 const McpConfigDialog = lazy(async () => ({ default: (await loadMcpSetup()).McpConfigDialog }));
 const McpSettingsPanel = lazy(async () => ({ default: (await loadMcpSetup()).McpSettingsPanel }));
+const loadExports = () => import('#studio/layout/export/index.ts');
+const ExportProgressDialog = lazy(async () => ({ default: (await loadExports()).ExportProgressDialog }));
+const AndroidPackageDialog = lazy(async () => ({ default: (await loadExports()).AndroidPackageDialog }));
+const DesktopPackageDialog = lazy(async () => ({ default: (await loadExports()).DesktopPackageDialog }));
 
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
 export function registerBuiltinDialogs(registry: DialogRegistry): void {
@@ -24,6 +28,9 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
   registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
   registry.register({ id: 'builtin.dialog.interactionLayout', component: InteractionLayoutDialog });
+  registry.register({ id: 'builtin.dialog.exportProgress', component: ExportProgressDialog });
+  registry.register({ id: 'builtin.dialog.androidPackage', component: AndroidPackageDialog });
+  registry.register({ id: 'builtin.dialog.desktopPackage', component: DesktopPackageDialog });
   registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
   featurePanels.set('mcp', createElement(McpSettingsPanel));

@@ -10,7 +10,6 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { downloadPloq } from '#studio/state/document/publishing.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { openExistingProjectFolder, parsePloqIntoNewProjectFolder } from '#studio/state/saving/index.ts';
-import { showWorkPane } from '#studio/state/view/navigation.ts';
 import { saveOpenWork, switchTo } from './openProject.ts';
 
 const report = (error: unknown) => void notify('error', errorText(error));
@@ -57,5 +56,4 @@ export function handleExportPloq(): void {
 
 export const handleExportBuildDist = (): void => openForWork('builtin.dialog.exportProgress', { mode: 'build_dist' });
 
-export const handlePackageAndroid = (): void =>
-  openForWork('builtin.dialog.androidPackage', { onNavigateToConfig: () => showWorkPane('packaging') });
+export const handlePackageAndroid = (): void => openForWork('builtin.dialog.androidPackage', {});

@@ -5,7 +5,7 @@ import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { type AndroidBaseVariant, getProjectBridge, type PackagingLogLine } from '#studio/platform/desktopBridge.ts';
 import { percentWithin, type ReportProgress } from './exportProgress.ts';
 import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
-import { type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts';
+import { type AndroidSigning, type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts';
 import {
   checkAndroidPackageCancellation,
   type PackagingStep,
@@ -29,6 +29,12 @@ export interface AndroidPackagingOptions extends ExportRequest {
   baseVariant: AndroidBaseVariant;
   onProgress: ReportPackaging;
 }
+
+export const OWN_KEYSTORE = '.HV/certs/release.keystore';
+export const PICKED_KEYSTORE_NOTE = '所选证书文件仅作记录：安装包仍由工程自己的证书（.HV/certs）签名。';
+
+export const usesPickedKeystore = ({ mode, keystorePath }: AndroidSigning): boolean =>
+  mode !== 'debug' && Boolean(keystorePath) && keystorePath !== OWN_KEYSTORE;
 
 const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
 
@@ -57,6 +63,14 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
         bridge.packageAndroidApk(projectRoot, 'build/dist', { ...config.android, baseVariant }, jobId),
       );
       if (!answer.success) throw new Error(answer.error || 'Android 基座物理注入与签名失败');
+      if (usesPickedKeystore(config.android.signing)) {
+        onProgress({
+          stage: 'sign_apk',
+          percent: 99,
+          title: '签名提示',
+          log: { kind: 'warn', text: PICKED_KEYSTORE_NOTE },
+        });
+      }
       return answer.finalApkPath;
     } finally {
       // Its key is for this package alone; tools and other exports read that folder.

@@ -21,7 +21,7 @@ export function inspectRuntimeExtensionTarget(snapshot: PloqSnapshot, target: Bu
   ];
   const blocked = target !== 'standalone-web';
 
-  return used.map(({ id: extensionId, version, capabilities = [], views, bindings }) => {
+  return used.map(({ id: extensionId, version, capabilities, views, bindings }) => {
     const locations = bindings
       .filter(({ enabled }) => enabled)
       .flatMap((binding) => {
@@ -78,4 +78,4 @@ export function assertRuntimeExtensionExportRisk(
 
 /** One that may jump to any scene needs also those that no connection leads to. */
 export const runtimeExtensionsNeedFullStoryGraph = ({ runtimeExtensions = [] }: PloqSnapshot): boolean =>
-  runtimeExtensions.some((extension) => isUsed(extension) && extension.capabilities?.includes('story.jump'));
+  runtimeExtensions.some((extension) => isUsed(extension) && extension.capabilities.includes('story.jump'));

@@ -1,0 +1,149 @@
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import {
+  DebouncedNumberField,
+  DebouncedTextField,
+  RowSelect,
+  SegmentedControl,
+} from '#studio/components/inputs/index.ts';
+import { InspectorHelpPopover, PropertyRow } from '#studio/components/inspector/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import {
+  BUILD_LEVELS,
+  BUILD_RESOLUTIONS,
+  BUILD_TRANSCODE_PRESETS,
+  type BuildTranscodeSelection,
+  CQ_MAX,
+  CQ_MIN,
+  type CustomRecipe,
+  DEFAULT_CUSTOM_RECIPE,
+  recipeOfPreset,
+} from '#studio/state/export/recipes.ts';
+
+const RESOLUTION_CHIPS = BUILD_RESOLUTIONS.map((value) => ({
+  value,
+  label: value === 'original' ? '原始' : value.toUpperCase(),
+}));
+const MODE_CHIPS = [
+  { value: false, label: '质量优先（CQ）' },
+  { value: true, label: '目标码率' },
+];
+const BITRATE_CHIPS = [1500, 2500, 3500, 5000, 8000].map((rate) => ({
+  value: `${rate}k`,
+  label: `${rate / 1000} Mbps`,
+}));
+const CQ_CHIPS = [18, 19, 23, 28].map((value) => ({ value, label: String(value) }));
+const FPS_CHIPS = [30, 60, 0].map((value) => ({ value, label: value ? `${value} FPS` : '原始帧率' }));
+
+interface BuildTranscodePickerProps {
+  value: BuildTranscodeSelection;
+  onChange: (selection: BuildTranscodeSelection) => void;
+}
+
+/** A preset, or a recipe of the author's own that starts from the preset on show. */
+export function BuildTranscodePicker({ value, onChange }: BuildTranscodePickerProps) {
+  const { t } = useLanguage();
+  const [isOpen, setOpen] = useState(value.preset === 'custom');
+  const shown = value.preset === 'custom' ? value.custom : recipeOfPreset(value.preset);
+  const Caret = isOpen ? ChevronDown : ChevronRight;
+  return (
+    <div className="transcode-picker">
+      <div className="transcode-picker-choice" data-hint-anchor="build-transcode-presets">
+        <RowSelect
+          ariaLabel={t('packaging.transcode.title', '转码档位')}
+          value={value.preset}
+          options={BUILD_TRANSCODE_PRESETS.map(({ id, label }) => ({
+            value: id,
+            label: t(`packaging.transcode.${id}`, label),
+          }))}
+          onChange={(preset) => {
+            if (preset === 'custom') setOpen(true);
+            onChange({ ...value, preset });
+          }}
+        />
+        <StudioButton variant="ghost" size="compact" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {t('packaging.transcode.advanced', '高级')}
+          <Caret />
+        </StudioButton>
+      </div>
+      {isOpen && (
+        <Recipe recipe={shown} edit={(fields) => onChange({ preset: 'custom', custom: { ...shown, ...fields } })} />
+      )}
+    </div>
+  );
+}
+
+function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial<CustomRecipe>) => void }) {
+  const { t } = useLanguage();
+  const hasBitrate = recipe.bitrate.trim() !== '';
+  const bitrateLabel = t('packaging.transcode.bitrate', '视频目标码率');
+  const levels = BUILD_LEVELS.map((value) => ({
+    value,
+    label: value === 'auto' ? t('packaging.transcode.level_auto', '自动') : value,
+  }));
+  return (
+    <>
+      <PropertyRow label={t('packaging.transcode.resolution', '目标分辨率')}>
+        <SegmentedControl
+          options={RESOLUTION_CHIPS}
+          value={recipe.resolution}
+          onChange={(resolution) => edit({ resolution })}
+        />
+      </PropertyRow>
+      <PropertyRow label={t('packaging.transcode.rate_mode', '码率模式')}>
+        <SegmentedControl
+          options={MODE_CHIPS}
+          value={hasBitrate}
+          onChange={(wanted) => edit({ bitrate: wanted ? recipe.bitrate.trim() || DEFAULT_CUSTOM_RECIPE.bitrate : '' })}
+        />
+      </PropertyRow>
+      {hasBitrate ? (
+        <PropertyRow key="bitrate" label={bitrateLabel}>
+          <SegmentedControl options={BITRATE_CHIPS} value={recipe.bitrate} onChange={(bitrate) => edit({ bitrate })} />
+          <span className="unity-unit">自定义</span>
+          {/* Emptied it goes away, so it counts only when the author leaves it. */}
+          <DebouncedTextField
+            ariaLabel={bitrateLabel}
+            className="transcode-picker-own"
+            placeholder="3500k / 4M"
+            debounceMs={Infinity}
+            value={recipe.bitrate}
+            onCommit={(bitrate) => edit({ bitrate })}
+          />
+          <span className="unity-unit">kbps</span>
+        </PropertyRow>
+      ) : (
+        <PropertyRow key="quality" label={t('packaging.transcode.cq', '质量因子 CQ（越小越清晰，14~32）')}>
+          <SegmentedControl options={CQ_CHIPS} value={recipe.cq} onChange={(cq) => edit({ cq })} />
+          <span className="unity-unit">自定义</span>
+          <DebouncedNumberField
+            ariaLabel={t('packaging.transcode.cq_label', '质量因子 CQ')}
+            className="transcode-picker-own"
+            min={CQ_MIN}
+            max={CQ_MAX}
+            value={recipe.cq}
+            onCommit={(cq) => edit({ cq: Math.round(cq) })}
+          />
+          <span className="unity-unit">CQ</span>
+        </PropertyRow>
+      )}
+      <PropertyRow label={t('packaging.transcode.max_fps', '帧率上限')}>
+        <SegmentedControl options={FPS_CHIPS} value={recipe.maxFps} onChange={(maxFps) => edit({ maxFps })} />
+      </PropertyRow>
+      <PropertyRow label={t('packaging.transcode.level', '等级（H.264 Level）')}>
+        <SegmentedControl options={levels} value={recipe.level} onChange={(level) => edit({ level })} />
+      </PropertyRow>
+    </>
+  );
+}
+
+export function BuildTranscodeHelp() {
+  const { t } = useLanguage();
+  return (
+    <InspectorHelpPopover
+      label={t('packaging.transcode.helpLabel', '转码档位帮助')}
+      text={t('packaging.transcode.hintBody')}
+    />
+  );
+}

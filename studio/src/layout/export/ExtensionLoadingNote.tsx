@@ -1,0 +1,67 @@
+import clsx from 'clsx';
+import { ChevronDown, ChevronRight, Puzzle } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { deriveExtensionSlotTags, type ExtensionSlotTag, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
+import { inspectRuntimeExtensionTarget } from '#studio/state/export/extensionRisk.ts';
+
+const SLOT_TAG_LABELS: Record<ExtensionSlotTag, string> = {
+  entry: '游戏主页',
+  interaction: '交互游戏层',
+  starchart: '星路图',
+  chapters: '章节列表',
+  button: '控制器按钮',
+  popup: '交互弹窗',
+  overlay: '悬浮层',
+};
+
+function extensionName({ id, source }: PloqRuntimeExtension): string {
+  const manifest = source.files['manifest.json'];
+  try {
+    const { name } = JSON.parse(manifest?.encoding === 'utf8' ? manifest.content : '{}') as { name?: unknown };
+    return (typeof name === 'string' && name) || id;
+  } catch {
+    return id;
+  }
+}
+
+/** Which code of ordinary extensions goes out with the work, or is left out. */
+export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnapshot; target: BuildTarget }) {
+  const { t } = useLanguage();
+  const [isOpen, setOpen] = useState(false);
+  const used = useMemo(() => {
+    const ids = inspectRuntimeExtensionTarget(snapshot, target).map(({ extensionId }) => extensionId);
+    return (snapshot.runtimeExtensions ?? []).filter(({ id }) => ids.includes(id));
+  }, [snapshot, target]);
+  if (used.length === 0) return null;
+
+  const isExcluded = target === 'platform-web';
+  const summary = { count: used.length, names: used.map(extensionName).join('、') };
+  return (
+    <section className="packaging-card">
+      <div className={clsx('packaging-hint', !isExcluded && 'is-warn')}>
+        <Puzzle />
+        <p>{t(`runtimeExport.${isExcluded ? 'excludedExtensions' : 'containsExtensions'}`, '', summary)}</p>
+        <StudioButton variant="ghost" size="compact" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {isOpen ? t('runtimeExport.hideDetails', '收起详情') : t('runtimeExport.viewDetails', '查看详情')}
+          {isOpen ? <ChevronDown /> : <ChevronRight />}
+        </StudioButton>
+      </div>
+      {isOpen &&
+        used.map((extension) => {
+          const slots = deriveExtensionSlotTags(extension.views).map((tag) => SLOT_TAG_LABELS[tag]);
+          const bound = extension.bindings.flatMap(({ enabled, nodeId }) => (enabled && nodeId) || []);
+          const nodes = isExcluded ? [...new Set(bound)].join('、') : '';
+          return (
+            <div key={extension.id} className="packaging-note">
+              <strong className="text-text">{extensionName(extension)}</strong> v{extension.version}
+              <p>{t('runtimeExport.providesSlots', '提供：{slots}', { slots: slots.join(' / ') || '—' })}</p>
+              {nodes && <p>{t('runtimeExport.affectedNodes', '影响节点：{nodes}', { nodes })}</p>}
+            </div>
+          );
+        })}
+    </section>
+  );
+}

@@ -1,0 +1,130 @@
+import { CircleAlert, CircleCheck, FolderOpen, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
+import { PackagingProgressPanel } from './PackagingProgressPanel.tsx';
+import { ErrorBox } from './sections.tsx';
+import type { PackagingRun } from './usePackagingRun.ts';
+
+export type SetupTab = 'overview' | 'config';
+
+const TABS = [
+  { value: 'overview', label: '快速概览' },
+  { value: 'config', label: '详细参数配置' },
+] as const;
+
+interface PackagingDialogShellProps {
+  icon: ReactNode;
+  title: string;
+  run: PackagingRun;
+  steps: PackagingStep[];
+  tabs?: { value: SetupTab; onChange: (tab: SetupTab) => void } | undefined;
+  /** The settings, shown until the start. */
+  children: ReactNode;
+  /** Under the progress of a run that has succeeded. */
+  result?: ReactNode;
+  actions: ReactNode;
+  onClose: () => void;
+}
+
+/** The frame of every export: settings first, then the progress. Nothing closes it while the export runs. */
+export function PackagingDialogShell(props: PackagingDialogShellProps) {
+  const { run, tabs } = props;
+  const { status } = run;
+  const outcomeIcons = { done: <CircleCheck className="text-ok" />, error: <CircleAlert className="text-err" /> };
+  return (
+    <DialogWindow
+      className="packaging-dialog"
+      icon={status === 'done' || status === 'error' ? outcomeIcons[status] : props.icon}
+      title={props.title}
+      titleExtra={
+        status === 'ready' && tabs && <SegmentedControl className="packaging-tabs" options={TABS} {...tabs} />
+      }
+      width={620}
+      height="min(640px, 88vh)"
+      maskClosable={status !== 'running'}
+      escClosable={status !== 'running'}
+      onClose={props.onClose}
+      footer={props.actions}
+    >
+      {status === 'ready' ? props.children : <PackagingProgressPanel steps={props.steps} run={run} />}
+      {status === 'done' && props.result}
+      {status === 'error' && <ErrorBox text={run.errorMessage} />}
+    </DialogWindow>
+  );
+}
+
+export function openFolder(path: string): void {
+  getProjectBridge()
+    .openPathInFileManager(path)
+    .then(
+      (failure) => failure && notify('error', failure),
+      (error: Error) => notify('error', error),
+    );
+}
+
+interface PackageActionsProps {
+  run: PackagingRun;
+  /** The button that starts it. */
+  children: ReactNode;
+  openLabel: string;
+  onOpen: () => void;
+  onRetry: () => void;
+  onClose: () => void;
+}
+
+/** The footer of the dialogs that make an app. */
+export function PackageActions({ run, children, openLabel, onOpen, onRetry, onClose }: PackageActionsProps) {
+  const { t } = useLanguage();
+  const cancelling = t('packaging.dialog.cancelling', '正在取消打包…');
+  switch (run.status) {
+    case 'ready':
+      return (
+        <>
+          <StudioButton onClick={onClose}>{t('common.cancel', '取消')}</StudioButton>
+          {children}
+        </>
+      );
+    case 'running':
+      return (
+        <>
+          <StudioButton key="cancel" loading={run.cancelling} onClick={() => run.cancel(cancelling)}>
+            {!run.cancelling && <X />}
+            {run.cancelling ? cancelling : t('packaging.dialog.cancel_build', '取消打包')}
+          </StudioButton>
+          <StudioButton key="busy" variant="primary" loading>
+            {t('packaging.dialog.packaging', '正在生成中...')}
+          </StudioButton>
+        </>
+      );
+    case 'done':
+      return (
+        <>
+          <StudioButton onClick={onOpen}>
+            <FolderOpen />
+            {openLabel}
+          </StudioButton>
+          <StudioButton variant="primary" autoFocus onClick={onClose}>
+            {t('common.finish', '完成')}
+          </StudioButton>
+        </>
+      );
+    case 'error':
+    case 'cancelled':
+      return (
+        <>
+          <StudioButton autoFocus onClick={onClose}>
+            {t('common.close', '关闭')}
+          </StudioButton>
+          <StudioButton variant="primary" onClick={onRetry}>
+            {t('common.retry', '重试')}
+          </StudioButton>
+        </>
+      );
+  }
+}

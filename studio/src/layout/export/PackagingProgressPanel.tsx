@@ -1,0 +1,66 @@
+import clsx from 'clsx';
+import { Check, LoaderCircle } from 'lucide-react';
+import { memo, useLayoutEffect, useRef } from 'react';
+import { ProgressBar } from '#studio/components/ProgressBar.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
+import type { PackagingLogEntry, RunState } from './usePackagingRun.ts';
+
+export function PackagingProgressPanel({ steps, run }: { steps: PackagingStep[]; run: RunState }) {
+  const { status, stage, percent, title, detail, logs } = run;
+  const current = Math.max(
+    0,
+    steps.findIndex(({ key }) => key === stage),
+  );
+  return (
+    <>
+      <ol className="packaging-steps">
+        {steps.map(({ key, label }, index) => {
+          const isDone = status === 'done' || index < current;
+          const isActive = status === 'running' && index === current;
+          return (
+            <li key={key} className={clsx(isDone && 'is-done')} aria-current={isActive ? 'step' : undefined}>
+              <i>{isDone ? <Check /> : index + 1}</i>
+              {label}
+            </li>
+          );
+        })}
+      </ol>
+      <div className="packaging-progress">
+        <header>
+          {status === 'running' && <LoaderCircle className="animate-spin" />}
+          <strong title={title}>{title}</strong>
+          <span>{percent}%</span>
+        </header>
+        <ProgressBar percent={percent} tone={status === 'done' ? 'ok' : status === 'error' ? 'err' : 'busy'} />
+        <p>{detail}</p>
+      </div>
+      <Log entries={logs} />
+    </>
+  );
+}
+
+const Log = memo(function Log({ entries }: { entries: PackagingLogEntry[] }) {
+  const { t } = useLanguage();
+  const lines = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (entries.length > 0) lines.current?.scrollTo({ top: lines.current.scrollHeight });
+  }, [entries]);
+  return (
+    <section className="packaging-log">
+      <header>
+        {t('packaging.dialog.log_title', '打包构建日志')}
+        <span>{entries.length} items</span>
+      </header>
+      <div ref={lines} role="log">
+        {entries.length === 0 && <em>等待任务启动...</em>}
+        {entries.map(({ time, text, kind }, index) => (
+          <p key={index} className={`is-${kind}`}>
+            <time>[{time}]</time>
+            {text}
+          </p>
+        ))}
+      </div>
+    </section>
+  );
+});

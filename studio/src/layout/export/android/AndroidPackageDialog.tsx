@@ -1,0 +1,138 @@
+import { LogIn, Package, Smartphone } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { useAuth } from '#studio/auth/session/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { type AndroidBaseVariant, getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import {
+  ANDROID_PACKAGING_STEPS,
+  billingKeyWarning,
+  runAndroidPackagingPipeline,
+} from '#studio/state/export/androidPackage.ts';
+import { PACKAGE_NAME_REGEX, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
+import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
+import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
+import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
+import { ErrorBox, ToDetails, TranscodeCard } from '../sections.tsx';
+import { useAnswer } from '../useAnswer.ts';
+import { type ExportDialogProps, usePackagingConfig } from '../usePackagingConfig.ts';
+import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
+import { AndroidPackageOverviewCard } from './AndroidPackageOverviewCard.tsx';
+import { BillingKeySelector } from './BillingKeySelector.tsx';
+import { PackagingAndroidForm } from './PackagingAndroidForm.tsx';
+
+export function AndroidPackageDialog({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
+  const { t } = useLanguage();
+  const { user, openLoginModal } = useAuth();
+  const run = usePackagingRun();
+  const settings = usePackagingConfig(projectRoot, snapshot);
+  const [tab, setTab] = useState<SetupTab>('overview');
+  const [baseVariant, setBaseVariant] = useState<AndroidBaseVariant>('standard');
+  const [question, setQuestion] = useState<string>();
+  const base = useAnswer(useCallback(() => getProjectBridge().getAndroidBaseStatus(baseVariant), [baseVariant]));
+  const { config, change, patch } = settings;
+  if (!config) return null;
+
+  const signIn = () => openLoginModal('打包 Android 原生应用必须登录创作者账号以登记作品');
+  const showDetails = () => {
+    setQuestion(undefined);
+    setTab('config');
+    run.reset();
+  };
+  const start = () => {
+    if (!user) return signIn();
+    setQuestion(undefined);
+    void saveSharedTranscodeRecipe(projectRoot, transcodeSelectionOf(config.android));
+    void run.start({
+      cancelled: cancelledPackage(t('packaging.dialog.cancelled_detail')),
+      failed: (message) => ({ log: { kind: 'error', text: `打包失败: ${message}` } }),
+      async run(onProgress, signal) {
+        const request = { projectRoot, snapshot, config, baseVariant, authorUserId: user.userId, onProgress, signal };
+        const path = await runAndroidPackagingPipeline(request);
+        return {
+          title: t('packaging.dialog.done_title', 'Android APK 打包完成！'),
+          detail: `产物已输出至 build/apk/${path.split('/').at(-1)}`,
+          log: success(`打包成功！产物位置: ${path}`),
+        };
+      },
+    });
+  };
+  const checkAndStart = () => {
+    // No phone would install it: the field says why.
+    if (!PACKAGE_NAME_REGEX.test(config.android.packageName)) return showDetails();
+    const warning = billingKeyWarning(snapshot, config.billingKeyId);
+    return warning ? setQuestion(warning) : start();
+  };
+
+  // The standard base is fetched by the run when it is missing.
+  const lacksBase = baseVariant === 'diagnostic' && !base.value?.available;
+  const actions = (
+    <PackageActions
+      run={run}
+      openLabel={t('packaging.dialog.open_folder', '打开输出文件夹')}
+      onOpen={() => openFolder(`${projectRoot}/build/apk`)}
+      onRetry={checkAndStart}
+      onClose={onCancel}
+    >
+      <StudioButton variant="primary" disabled={Boolean(user) && lacksBase} onClick={user ? checkAndStart : signIn}>
+        {user ? <Package /> : <LogIn />}
+        {user ? t('packaging.dialog.btn_start', '打包 APK') : t('packaging.dialog.login_first', '请先登录创作者账号')}
+      </StudioButton>
+    </PackageActions>
+  );
+
+  return (
+    <>
+      <PackagingDialogShell
+        icon={<Smartphone />}
+        title={t('packaging.dialog.title', '打包为 Android 原生应用 (.apk)')}
+        run={run}
+        steps={ANDROID_PACKAGING_STEPS}
+        tabs={{ value: tab, onChange: setTab }}
+        actions={actions}
+        onClose={onCancel}
+      >
+        <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
+        {tab === 'overview' ? (
+          <>
+            <ErrorBox text={user ? undefined : '尚未登录创作者账号。打包时需要向云端登记作品。'}>
+              <StudioButton size="compact" onClick={signIn}>
+                <LogIn />
+                立即登录
+              </StudioButton>
+            </ErrorBox>
+            <AndroidPackageOverviewCard
+              android={config.android}
+              variant={baseVariant}
+              isBaseAvailable={base.error ? false : base.value?.available}
+              onVariantChange={setBaseVariant}
+            />
+            <TranscodeCard section={config.android} onChange={(fields) => patch('android', fields)} />
+            <ToDetails
+              hint={t('packaging.dialog.change_hint', '需要修改图标或签名证书？')}
+              label="修改详细参数与证书配置"
+              onClick={showDetails}
+            />
+          </>
+        ) : (
+          <>
+            <PackagingAndroidForm {...{ projectRoot, config, settings }} meta={snapshot.main.meta} />
+            {user && (
+              <BillingKeySelector
+                value={config.billingKeyId}
+                onChange={(billingKeyId) => change(() => ({ billingKeyId }))}
+              />
+            )}
+          </>
+        )}
+      </PackagingDialogShell>
+      <ConfirmDialog
+        open={Boolean(question)}
+        message={<span className="whitespace-pre-line">{question}</span>}
+        onConfirm={start}
+        onCancel={showDetails}
+      />
+    </>
+  );
+}

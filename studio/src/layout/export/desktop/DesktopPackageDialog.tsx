@@ -1,0 +1,128 @@
+import { Apple, Monitor, Package } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type DesktopPlatform, getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/state/export/desktopPackage.ts';
+import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
+import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
+import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
+import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
+import { Card, Fact, PackagingSplashSection, ToDetails, TranscodeCard } from '../sections.tsx';
+import { useAnswer } from '../useAnswer.ts';
+import { type ExportDialogProps, usePackagingConfig } from '../usePackagingConfig.ts';
+import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
+import { DesktopPackageForm } from './DesktopPackageForm.tsx';
+
+const PLATFORM_META = {
+  win32: { name: 'Windows', ending: '.exe', icon: <Monitor /> },
+  darwin: { name: 'macOS', ending: '.app', icon: <Apple /> },
+};
+
+const HOST_NOTICE =
+  '首次打包将自动下载桌面基座（约 100 MB），下载后缓存复用，之后打包无需再下载。从源码运行的 Studio 装有 Go 时会自行构建基座。';
+
+export function DesktopPackageDialog(props: ExportDialogProps & { platform?: DesktopPlatform }) {
+  const { projectRoot, snapshot, platform = 'win32', onCancel } = props;
+  const { name, ending, icon } = PLATFORM_META[platform];
+  const run = usePackagingRun();
+  const { config, patch } = usePackagingConfig(projectRoot, snapshot);
+  const [tab, setTab] = useState<SetupTab>('overview');
+  const [outputDir, setOutputDir] = useState(`${projectRoot}/build`);
+  const host = useAnswer(useCallback(() => getProjectBridge().inspectPlayerHost(platform), [platform])).value;
+  if (!config) return null;
+
+  const { desktop } = config;
+  const edit = (fields: Partial<DesktopSection>) => patch('desktop', fields);
+  const start = () =>
+    run.start({
+      neverStepsBack: true,
+      cancelled: cancelledPackage('任务已停止，未发布新的产物；已完成的素材缓存可供下次复用。'),
+      failed: (message) => ({ log: { kind: 'error', text: `打包失败：${message}` } }),
+      async run(onProgress, signal) {
+        void saveSharedTranscodeRecipe(projectRoot, transcodeSelectionOf(desktop));
+        const made = await runDesktopPackagingPipeline({ projectRoot, snapshot, config, platform, onProgress, signal });
+        const installers = made.installerPath ? [made.installerPath] : [];
+        setOutputDir(made.outputDir);
+        return {
+          title: '打包完成',
+          detail: [made.outputDir, ...installers.map((path) => `安装包: ${path}`)].join('\n'),
+          logs: [`产物已输出：${made.outputDir}`, ...installers.map((path) => `安装包：${path}`)].map(success),
+        };
+      },
+    });
+
+  const actions = (
+    <PackageActions
+      run={run}
+      openLabel="打开产物目录"
+      onOpen={() => openFolder(outputDir)}
+      onRetry={start}
+      onClose={onCancel}
+    >
+      <StudioButton variant="primary" onClick={start}>
+        <Package />
+        打包 {name} 应用
+      </StudioButton>
+    </PackageActions>
+  );
+  return (
+    <PackagingDialogShell
+      icon={icon}
+      title={`打包为 ${name} 桌面应用 (${ending})`}
+      run={run}
+      steps={DESKTOP_PACKAGING_STEPS}
+      tabs={{ value: tab, onChange: setTab }}
+      actions={actions}
+      onClose={onCancel}
+    >
+      <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
+      {tab === 'overview' ? (
+        <>
+          {host?.available === false && <Card>{HOST_NOTICE}</Card>}
+          <DesktopPackageOverviewCard desktop={desktop} platform={platform} />
+          <TranscodeCard
+            section={desktop}
+            aside={platform === 'darwin' ? '（macOS 产物在 Mac 上分发）' : ''}
+            note="桌面端直接读取本地视频，档位只影响文件体积与清晰度，不影响播放流畅度。"
+            onChange={edit}
+          />
+          <ToDetails
+            hint="需要修改图标、签名证书或安装包选项？"
+            label="修改详细参数与证书配置"
+            onClick={() => setTab('config')}
+          />
+        </>
+      ) : (
+        <>
+          <DesktopPackageForm
+            {...{ projectRoot, desktop, platform }}
+            workTitle={snapshot.main.meta.title}
+            onChange={edit}
+          />
+          <PackagingSplashSection splash={config.splash} onChange={(fields) => patch('splash', fields)} />
+        </>
+      )}
+    </PackagingDialogShell>
+  );
+}
+
+function DesktopPackageOverviewCard({ desktop, platform }: { desktop: DesktopSection; platform: DesktopPlatform }) {
+  const isWindows = platform === 'win32';
+  const certificate = desktop.signing.certificatePath ? '已配置签名证书' : '未配置（首次启动会触发 SmartScreen）';
+  return (
+    <Card>
+      <Fact label="软件名称">
+        <strong>{desktop.appName || '未命名'}</strong>
+      </Fact>
+      <Fact label="应用包名" code>
+        {desktop.bundleId}
+      </Fact>
+      <Fact label="版本信息">{desktop.versionName}</Fact>
+      <Fact label="播放器引擎">Studio 自带播放器（出包时注入）</Fact>
+      <Fact label="签名模式">{isWindows ? certificate : 'macOS 构建机签名与公证'}</Fact>
+      <Fact label="产物形态">
+        {isWindows && desktop.makeInstaller ? '可分发目录 + setup.exe 安装包' : '可分发目录'}
+      </Fact>
+    </Card>
+  );
+}

@@ -1,0 +1,3 @@
+export { AndroidPackageDialog } from './android/AndroidPackageDialog.tsx';
+export { DesktopPackageDialog } from './desktop/DesktopPackageDialog.tsx';
+export { ExportProgressDialog } from './web/ExportProgressDialog.tsx';

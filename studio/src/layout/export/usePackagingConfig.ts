@@ -1,0 +1,45 @@
+import { useEffect, useRef, useState } from 'react';
+import type { PloqSnapshot } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import {
+  loadPackagingConfig,
+  type PackagingConfig,
+  savePackagingConfig,
+} from '#studio/state/export/packagingConfig.ts';
+
+/** What the export menu hands to each of its dialogs. */
+export interface ExportDialogProps {
+  projectRoot: string;
+  snapshot: PloqSnapshot;
+  onCancel: () => void;
+}
+
+export type PackagingSettings = ReturnType<typeof usePackagingConfig>;
+
+/** Each change is saved at once: the fields wait for a pause themselves, and hand in their last edit even as the dialog closes. */
+export function usePackagingConfig(projectRoot: string, { main: { meta } }: PloqSnapshot) {
+  const [config, setConfig] = useState<PackagingConfig>();
+  const latest = useRef<PackagingConfig>(undefined);
+  useEffect(() => {
+    let isWanted = true;
+    void loadPackagingConfig(projectRoot, meta.title, meta.bundleId).then((loaded) => {
+      if (isWanted) setConfig((latest.current = loaded));
+    });
+    return () => void (isWanted = false);
+  }, [projectRoot, meta.title, meta.bundleId]);
+
+  function change(edit: (config: PackagingConfig) => Partial<PackagingConfig>): void {
+    if (!latest.current) return;
+    const next = { ...latest.current, ...edit(latest.current) };
+    setConfig((latest.current = next));
+    savePackagingConfig(projectRoot, next).catch((error: unknown) =>
+      notify('error', `打包设置未能保存：${errorText(error)}`, { id: 'packaging-config' }),
+    );
+  }
+
+  const patch = <Key extends 'splash' | 'android' | 'desktop'>(key: Key, fields: Partial<PackagingConfig[Key]>) =>
+    change((current) => ({ [key]: { ...current[key], ...fields } }));
+
+  return { config, change, patch };
+}

@@ -1,0 +1,195 @@
+import { FolderOpen, HardDrive, Package, X } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { type BuildDistResult, exportPloqToBuildFolder } from '#studio/state/export/index.ts';
+import { buildUnderJob } from '#studio/state/export/packagedBuild.ts';
+import { checkAndroidPackageCancellation, withPackagingJob } from '#studio/state/export/packagingJob.ts';
+import {
+  DEFAULT_TRANSCODE_SELECTION,
+  loadSharedTranscodeRecipe,
+  saveSharedTranscodeRecipe,
+} from '#studio/state/export/recipes.ts';
+import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
+import { PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
+import { Card, Fact, PackagingSplashSection } from '../sections.tsx';
+import { type ExportDialogProps, usePackagingConfig } from '../usePackagingConfig.ts';
+import { type PackagingRun, success, usePackagingRun } from '../usePackagingRun.ts';
+import { ExportSetupSection, type WebChoices, WebExportOverview, WebsiteResult } from './webCards.tsx';
+import { BUILD_DIST_STEPS, info, PLOQ_STEPS, progressUpdate, UNFINISHED, websiteDone } from './webRuns.ts';
+
+export function ExportProgressDialog({ mode, ...props }: ExportDialogProps & { mode: 'build_dist' | 'ploq_bundle' }) {
+  return mode === 'build_dist' ? <WebsiteExport {...props} /> : <BundleExport {...props} />;
+}
+
+const reveal = (path = '') =>
+  void getProjectBridge()
+    .revealInFileManager(path)
+    .catch((error: Error) => notify('error', error));
+
+function WebsiteExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
+  const run = usePackagingRun();
+  const { config, patch } = usePackagingConfig(projectRoot, snapshot);
+  const [tab, setTab] = useState<SetupTab>('overview');
+  const [result, setResult] = useState<BuildDistResult>();
+  const [choices, setChoices] = useState<WebChoices>();
+  useEffect(() => {
+    void loadSharedTranscodeRecipe(projectRoot).then((shared) =>
+      setChoices({
+        target: 'standalone-web',
+        transcode: shared ?? DEFAULT_TRANSCODE_SELECTION,
+        directory: normalizeNativePath(`${projectRoot}/build`),
+      }),
+    );
+  }, [projectRoot]);
+  if (!config || !choices) return null;
+
+  const { target, transcode, directory } = choices;
+  const change = (fields: Partial<WebChoices>) => setChoices((latest) => latest && { ...latest, ...fields });
+  const start = () =>
+    run.start({
+      ...UNFINISHED,
+      async run(report, signal) {
+        report({ title: '正在初始化导出...', log: info('开始导出构建文件 (build/dist/)...') });
+        void saveSharedTranscodeRecipe(projectRoot, transcode);
+        const options = { target, splash: config.splash, outputDirectory: directory || undefined };
+        const built = await withPackagingJob('desktop', signal, (jobId) =>
+          buildUnderJob({ projectRoot, snapshot, signal }, jobId, transcode, options, (event) =>
+            report(progressUpdate(event)),
+          ),
+        );
+        setResult(built);
+        reveal(built.zipPath);
+        return websiteDone(built, target);
+      },
+    });
+  const startOver = () => {
+    setTab('overview');
+    run.reset();
+  };
+
+  return (
+    <PackagingDialogShell
+      icon={<HardDrive />}
+      title="导出构建文件与 Web 发布包 (build/dist)"
+      run={run}
+      steps={BUILD_DIST_STEPS}
+      tabs={{ value: tab, onChange: setTab }}
+      result={result && <WebsiteResult result={result} target={target} />}
+      actions={<Actions run={run} path={result?.zipPath} onStart={start} onStartOver={startOver} onClose={onCancel} />}
+      onClose={onCancel}
+    >
+      {tab === 'overview' ? (
+        <WebExportOverview
+          {...{ snapshot, choices }}
+          splash={config.splash}
+          onChange={change}
+          onEdit={() => setTab('config')}
+        />
+      ) : (
+        <>
+          <ExportSetupSection projectRoot={projectRoot} choices={choices} onChange={change} />
+          <PackagingSplashSection splash={config.splash} onChange={(fields) => patch('splash', fields)} />
+        </>
+      )}
+    </PackagingDialogShell>
+  );
+}
+
+/** Has nothing to set, so it begins at once. */
+function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
+  const run = usePackagingRun();
+  const [path, setPath] = useState<string>();
+  const start = () =>
+    run.start({
+      ...UNFINISHED,
+      async run(report, signal) {
+        report({ title: '正在初始化导出...', log: info('开始导出作品工程包 (.ploq)...') });
+        const written = await exportPloqToBuildFolder(projectRoot, snapshot, (event) => {
+          if (event.stage !== 'done') checkAndroidPackageCancellation(signal);
+          report(progressUpdate(event));
+        });
+        setPath(written);
+        return {
+          title: '工程包导出完成',
+          detail: `已写入: ${written}`,
+          log: success(`导出成功！文件路径: ${written}`),
+        };
+      },
+    });
+  const begin = useEffectEvent(start);
+  useEffect(() => {
+    // Not for a mount that is taken back at once, as in development.
+    const timer = setTimeout(() => void begin());
+    return () => clearTimeout(timer);
+  }, []);
+
+  return (
+    <PackagingDialogShell
+      icon={<Package />}
+      title="导出作品工程包 (.ploq)"
+      run={run}
+      steps={PLOQ_STEPS}
+      result={
+        <Card>
+          <Fact label="产物路径" code>
+            {path}
+          </Fact>
+        </Card>
+      }
+      actions={
+        run.status !== 'ready' && (
+          <Actions run={run} path={path} onStart={start} onStartOver={start} onClose={onCancel} />
+        )
+      }
+      onClose={onCancel}
+    >
+      {null}
+    </PackagingDialogShell>
+  );
+}
+
+interface ActionsProps {
+  run: PackagingRun;
+  /** Of the finished file. */
+  path: string | undefined;
+  onStart: () => void;
+  onStartOver: () => void;
+  onClose: () => void;
+}
+
+function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
+  const { t } = useLanguage();
+  if (run.status === 'running') {
+    return (
+      <StudioButton variant="danger" loading={run.cancelling} onClick={() => run.cancel('正在中断并清理导出进程...')}>
+        {!run.cancelling && <X />}
+        取消导出
+      </StudioButton>
+    );
+  }
+  if (run.status === 'ready') {
+    return (
+      <>
+        <StudioButton onClick={onClose}>{t('common.cancel', '取消')}</StudioButton>
+        <StudioButton variant="primary" onClick={onStart}>
+          开始导出构建
+        </StudioButton>
+      </>
+    );
+  }
+  const isDone = run.status === 'done';
+  return (
+    <>
+      <StudioButton variant="primary" onClick={isDone ? () => reveal(path) : onStartOver}>
+        {isDone && <FolderOpen />}
+        {isDone ? '打开所在文件夹' : '重新设置'}
+      </StudioButton>
+      <StudioButton autoFocus onClick={onClose}>
+        {isDone ? t('common.finish', '完成') : t('common.close', '关闭')}
+      </StudioButton>
+    </>
+  );
+}

@@ -1,0 +1,149 @@
+import { Folder, Settings } from 'lucide-react';
+import type { PloqSnapshot } from '#schema';
+import { RowSelect } from '#studio/components/inputs/index.ts';
+import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import type { BuildDistResult, BuildTarget } from '#studio/state/export/index.ts';
+import type { PackagingSplash } from '#studio/state/export/packagingConfig.ts';
+import { buildTranscodePreset, type BuildTranscodeSelection } from '#studio/state/export/recipes.ts';
+import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
+import { BuildTranscodeHelp, BuildTranscodePicker } from '../BuildTranscodePicker.tsx';
+import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
+import { Card, Fact, ToDetails } from '../sections.tsx';
+import { useAnswer } from '../useAnswer.ts';
+
+export interface WebChoices {
+  target: BuildTarget;
+  transcode: BuildTranscodeSelection;
+  /** Empty for the project's own "build" folder. */
+  directory: string;
+}
+
+interface ChoicesProps {
+  choices: WebChoices;
+  onChange: (fields: Partial<WebChoices>) => void;
+}
+
+const probeHardware = () => getProjectBridge().probeHardware();
+
+interface OverviewProps extends ChoicesProps {
+  snapshot: PloqSnapshot;
+  splash: PackagingSplash;
+  onEdit: () => void;
+}
+
+export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit }: OverviewProps) {
+  const { t } = useLanguage();
+  const hardware = useAnswer(probeHardware).value;
+  const { target, transcode, directory } = choices;
+  const { preset, custom } = transcode;
+  const use = target === 'platform-web' ? 'platform' : 'standalone';
+  const targetLabel = t('runtimeExport.targetLabel', '导出目标');
+  const splashes = {
+    none: t('packaging.splash.summary_none', '无启动画面'),
+    custom: `${t('packaging.splash.summary_custom', '自定义 Logo')} · ${splash.durationSeconds}s`,
+    default: `${t('packaging.splash.summary_default', '官方品牌动画')} · ${splash.durationSeconds}s`,
+  };
+  const help = <InspectorHelpPopover label={t('runtimeExport.targetHelpLabel')} text={t(`runtimeExport.${use}Help`)} />;
+  return (
+    <>
+      <Card title={targetLabel} help={help}>
+        <div className="flex" data-hint-anchor="runtime-export-target">
+          <RowSelect<BuildTarget>
+            ariaLabel={targetLabel}
+            value={target}
+            options={[
+              { value: 'standalone-web', label: t('runtimeExport.standalone') },
+              { value: 'platform-web', label: t('runtimeExport.platform') },
+            ]}
+            onChange={(next) => onChange({ target: next })}
+          />
+        </div>
+      </Card>
+      <ExtensionLoadingNote snapshot={snapshot} target={target} />
+      <Card>
+        <Fact label={t('webExport.format', '导出格式')}>Web 网页发布包（build/dist）</Fact>
+        <Fact label={t('webExport.transcode', '转码档位')}>
+          {preset === 'custom'
+            ? `自定义 · ${custom.resolution} · ${custom.bitrate.trim() || `CQ ${custom.cq}`}`
+            : t(`packaging.transcode.${preset}`, buildTranscodePreset(preset).label)}
+        </Fact>
+        <Fact label={t('webExport.directory', '导出目录')} code={Boolean(directory)}>
+          {directory || t('webExport.directory_default', '当前工程 build/ 目录')}
+        </Fact>
+        <Fact label={t('packaging.splash.title', '启动画面')}>{splashes[splash.mode]}</Fact>
+        <Fact label={t('webExport.encoder', '转码引擎')}>
+          {!hardware ? '检测中' : hardware.hasGpuAcceleration ? hardware.gpuDescription : 'CPU 软件编码'}
+        </Fact>
+      </Card>
+      <ToDetails
+        hint={t(`runtimeExport.${use}Notice`)}
+        label={t('webExport.editConfig', '调整详细参数')}
+        onClick={onEdit}
+      />
+    </>
+  );
+}
+
+export function ExportSetupSection({ projectRoot, choices, onChange }: ChoicesProps & { projectRoot: string }) {
+  const { t } = useLanguage();
+  const title = t('exportSetup.directoryTitle', '导出保存目录');
+  const pick = () =>
+    getProjectBridge()
+      .pickExportDirectory(choices.directory || projectRoot)
+      .then(
+        (folder) => folder && onChange({ directory: normalizeNativePath(folder) }),
+        (error: Error) => notify('error', error),
+      );
+  const help = (
+    <InspectorHelpPopover label={t('exportSetup.directoryHelpLabel')} text={t('exportSetup.directoryHelp')} />
+  );
+  return (
+    <>
+      <Card icon={<Settings />} title="转码质量与码率预设" help={<BuildTranscodeHelp />}>
+        <BuildTranscodePicker value={choices.transcode} onChange={(transcode) => onChange({ transcode })} />
+      </Card>
+      <Card icon={<Folder />} title={title} help={help}>
+        <div className="flex gap-2">
+          <input
+            className="studio-input font-mono"
+            aria-label={title}
+            title={choices.directory}
+            placeholder="默认保存至当前工程 build/ 目录"
+            value={choices.directory}
+            onChange={(event) => onChange({ directory: event.target.value })}
+          />
+          <StudioButton onClick={pick}>更改…</StudioButton>
+        </div>
+      </Card>
+    </>
+  );
+}
+
+export function WebsiteResult({ result, target }: { result: BuildDistResult; target: BuildTarget }) {
+  const { t } = useLanguage();
+  const fallbacks = result.hardwareFallbacks.length;
+  return (
+    <Card>
+      <Fact label="作品总包" tone="ok" code>
+        {normalizeNativePath(result.zipPath)}
+      </Fact>
+      <Fact label="解包目录" code>
+        {result.targetDir}
+      </Fact>
+      <Fact label="资源统计">
+        共导出 {result.assetCount} 个本地媒体素材
+        {fallbacks > 0 && <span className="text-warn">（{fallbacks} 个视频回退为 CPU 软件编码）</span>}
+      </Fact>
+      <Fact label="运行与部署" tone={target === 'platform-web' ? 'warn' : 'ok'}>
+        {target === 'platform-web'
+          ? t('runtimeExport.platformDone')
+          : '• 本地双击试玩：运行解包目录中的 start-web.sh (Mac) 或 start-web.bat (Win)\n' +
+            '• 免费快速上线：直接拖拽上方作品总包 (.zip) 至 Vercel 或 Netlify Drop'}
+      </Fact>
+    </Card>
+  );
+}

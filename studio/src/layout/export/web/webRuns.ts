@@ -1,0 +1,66 @@
+// The two exports of the web dialog, as its progress view tells them.
+import { translate } from '#studio/i18n/language.tsx';
+import type { PackagingLogLine } from '#studio/platform/desktopBridge.ts';
+import type { BuildDistResult, BuildTarget, ExportProgressEvent } from '#studio/state/export/index.ts';
+import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
+import { type RunUpdate, success, warning } from '../usePackagingRun.ts';
+
+export const BUILD_DIST_STEPS: PackagingStep[] = [
+  { key: 'scanning_assets', label: '资源扫描' },
+  { key: 'exporting_assets', label: '素材导出' },
+  { key: 'remapping_index', label: '索引重映射' },
+  { key: 'packaging_bundle', label: '打包数据包' },
+  { key: 'writing_disk', label: '产物落盘' },
+];
+
+export const PLOQ_STEPS: PackagingStep[] = [
+  { key: 'scanning_assets', label: '结构整理' },
+  { key: 'packaging_bundle', label: '压缩打包' },
+  { key: 'writing_disk', label: '文件落盘' },
+];
+
+export const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
+
+export function progressUpdate(event: ExportProgressEvent): RunUpdate {
+  const { stage, percent, title, detail, current, total, currentFile } = event;
+  const lines: Partial<Record<typeof stage, PackagingLogLine>> = {
+    exporting_assets: info(`[素材优化] (${current}/${total}) ${title} ➔ ${currentFile}`),
+    remapping_index: info(title),
+    packaging_bundle: info(currentFile ? `[数据包] 写入结构: ${currentFile}` : title),
+    done: success(title),
+  };
+  return { stage, percent, title, detail, log: lines[stage] };
+}
+
+export const UNFINISHED = {
+  cancelled: {
+    status: 'error',
+    title: '操作中断：已取消导出',
+    detail: '',
+    errorMessage: '导出已被用户手动取消',
+    log: warning('操作中断：已取消导出'),
+  } satisfies RunUpdate,
+  /** Each broken file has a line of its own in the message. */
+  failed: (message: string): RunUpdate => ({
+    title: '导出失败，请修复下列素材后重新导出',
+    logs: message.split(/\r?\n/).flatMap((text) => (text.trim() ? { kind: 'error', text } : [])),
+  }),
+};
+
+export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUpdate {
+  const { targetDir, zipPath, assetCount, hardwareFallbacks } = result;
+  const slower = `注意：有 ${hardwareFallbacks.length} 个视频 GPU 硬件编码失败，已自动回退为 CPU 软件编码（速度更慢，非本次导出显示的硬件加速）`;
+  return {
+    title: '构建文件与 Web 发布包导出完成',
+    detail:
+      target === 'platform-web'
+        ? translate('runtimeExport.platformDone')
+        : `成功导出 ${assetCount} 个资源，已装配独立 Web 播放器`,
+    logs: [
+      success(`构建导出完成！产物目录: ${targetDir}`),
+      success(`[作品总包] 单文件发布包已就绪: ${zipPath}`),
+      success('[Web外壳] 已成功装配自包含 Web 播放器 (index.html) 与一键免安装启动脚本 (start-web)'),
+      ...(hardwareFallbacks.length > 0 ? [warning(slower)] : []),
+    ],
+  };
+}
