@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { connectorKeyRoutes } from './connectorKeys.ts';
 import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
+import { videoAnalysisRoutes } from './videoAnalysis.ts';
 
 export { DEV_SIGN_IN, DEV_TOKEN };
 
@@ -26,7 +27,7 @@ export interface DevBackend {
 export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const calls: ApiCall[] = [];
   const faults = new Map<string, Fault>();
-  const routes: Routes = { ...everyRoute, ...connectorKeyRoutes() };
+  const routes: Routes = { ...everyRoute, ...connectorKeyRoutes(), ...videoAnalysisRoutes };
   const sockets = new WebSocketServer({ noServer: true });
   const events: { seq: number; topic: string; type: string; payload: unknown }[] = [];
 

@@ -22,8 +22,8 @@ function folderInMemory(files: Files): StudioFsBridge {
   const below = (folder: string) => Object.keys(files).filter((path) => !folder || path.startsWith(`${folder}/`));
   const treeAt = (path: string): TreeNode | null => {
     const names = { name: path.split('/').at(-1)!, path, relativePath: path };
-    const bytes = bytesAt(path);
-    if (bytes) return { ...names, isDir: false, size: bytes.length, mtimeMs: 0 };
+    const content = files[path];
+    if (content !== undefined) return { ...names, isDir: false, size: content.length, mtimeMs: 0 };
     const depth = path ? path.split('/').length + 1 : 1;
     const inside = new Set(below(path).map((file) => file.split('/', depth).join('/')));
     const children = [...inside].flatMap((child) => treeAt(child) ?? []);

@@ -14,6 +14,7 @@ import { createInteraction, createScene, suggestPlacement } from './creating.ts'
 import { connectNodes, deleteNodes, disconnectNodes, formatChapterLayout, updateNode } from './editing.ts';
 import { updateInteractionOptions } from './options.ts';
 import { getChapter, getNode, listChapters, listEndingScenes, SCENE_ROLE_GUIDANCE } from './reading.ts';
+import { splitScene } from './splitting.ts';
 
 const QUERY = { category: 'graph', access: 'query' } as const;
 const EDIT = { category: 'graph', access: 'mutation', writeClass: 'workspace' } as const;
@@ -325,6 +326,22 @@ export const graphApis: StudioApiDefinition[] = [
       position: PloqCanvasPositionSchema.optional().describe('期望落点（如拖线松手处）；给出时落点优先，并做磁吸对齐'),
     }),
     execute: async (params, context) => suggestPlacement(params, context),
+  }),
+  defineStudioApi({
+    ...EDIT,
+    id: 'graph.splitScene',
+    title: '时间轴切分场景节点 (⌘B / Ctrl+B)',
+    description:
+      '在指定时间把场景切成两段：切点之后的时间轴锚点随之平移，连线自动改接，前半段末尾与后半段之间补一条衔接连线。场景有视频时，桌面端会把它切成两个独立的视频。',
+    parameters: z.object({
+      chapterIndex,
+      sceneId: z.string().describe('要切分的场景 ID'),
+      splitTime: z.number().describe('切分时间（秒），须大于 0 且小于场景总时长'),
+      part1VideoAssetPath: optionalText('前半段的视频；两段都省略时从场景视频切出'),
+      part2VideoAssetPath: optionalText('后半段的视频；两段都省略时从场景视频切出，只给一段则另一段沿用整条原视频'),
+      part2Label: optionalText('后半段的标题；默认在原标题后加「(下半段)」'),
+    }),
+    execute: splitScene,
   }),
   defineStudioApi({
     ...QUERY,

@@ -150,3 +150,26 @@ test('rewritten options keep their exits, buttons and connections', async () => 
     await refusal('graph.updateInteractionOptions', { nodeId, options: [{ text: '留', variableEffects }] }),
   ).toMatch('未找到变量');
 });
+
+test('a video is cut only at a time that fits, and never into the work that was opened meanwhile', async () => {
+  const sliceVideoSegment = vi.fn<(...args: unknown[]) => Promise<unknown>>(async (_root, _video, outputPath) => ({
+    outputPath,
+  }));
+  vi.stubGlobal('vantoroDesktop', { project: { sliceVideoSegment } });
+  const filmed = story({ scenes: [entry('a', { videoAssetId: 'a.mp4' }), next('b')], connections: ['a at-10 b'] });
+  const { call, refusal, work } = openTestStudio(filmed);
+  expect(await refusal('graph.splitScene', { sceneId: 'a', splitTime: 9.999 })).toMatch('INVALID_SPLIT_TIME');
+  expect(sliceVideoSegment).not.toHaveBeenCalled();
+
+  await call('graph.splitScene', { sceneId: 'a', splitTime: 4.999, part2Label: 'later' });
+  expect(sliceVideoSegment.mock.lastCall?.[3]).toEqual({ startTimeSec: 5 });
+  expect(routes(work())).toEqual(['a>later', 'later>b']);
+  expect(work().chapters[0]!.scenes.map(({ videoAssetId }) => videoAssetId)).toEqual([
+    'a_part1.mp4',
+    'a_part2.mp4',
+    '',
+  ]);
+
+  sliceVideoSegment.mockImplementationOnce(async () => ({ outputPath: 'x.mp4', next: openTestStudio(filmed) }));
+  expect(await refusal('graph.splitScene', { sceneId: 'a', splitTime: 2 })).toMatch('NO_ACTIVE_SNAPSHOT');
+});
