@@ -13,7 +13,8 @@ export function describePage(root: Element, module: string) {
     const text = element.getAttribute('aria-label') ?? ownText(element);
     if (!text && !['button', 'img', 'video'].includes(role)) return [];
     const { x, y, width, height } = element.getBoundingClientRect();
-    if (width === 0 || height === 0) return [];
+    const isSeen = element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    if (width === 0 || height === 0 || !isSeen) return [];
     const box = { x: Math.round(x), y: Math.round(y), w: Math.round(width), h: Math.round(height) };
     return [{ role, text, ...(element.id && { id: element.id }), ...box }];
   });

@@ -26,10 +26,12 @@ export function PropertyRow({ label, tooltip, help, error, children }: PropertyR
   );
 }
 
+const bringIntoView = (line: HTMLElement | null): void => line?.scrollIntoView({ block: 'nearest' });
+
 /** Says in place why something was not done; nothing without a text. */
 export function ErrorLine({ text }: { text: string | undefined }) {
   return text ? (
-    <p className="prop-error" role="alert">
+    <p ref={bringIntoView} className="prop-error" role="alert">
       {text}
     </p>
   ) : null;

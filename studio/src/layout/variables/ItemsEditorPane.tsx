@@ -53,7 +53,7 @@ function ItemSheet({ prop, images, onChange }: ItemSheetProps) {
         </PropertyRow>
         <PropertyRow label={t('left_sidebar.items.initial_status', '初始持有')}>
           {holdings.map(({ text, isHeld }) => (
-            <label key={text} className="inventory-choice">
+            <label key={text} className="studio-checkbox mr-2">
               <input
                 type="radio"
                 name={radioGroup}
