@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { Locator, Page } from '@playwright/test';
+import type { StudioApp } from './studio-app.ts';
 
 type Point = [x: number, y: number];
 
@@ -21,6 +22,15 @@ export async function dropFiles(page: Page, files: string[], x: number, y: numbe
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await session.send('Input.dispatchDragEvent', { type, x, y, data });
   }
+}
+
+/** On a machine without a graphics card the studio spares itself thumbnails. */
+export async function openInBestQuality(studio: StudioApp, work: string): Promise<void> {
+  const { page } = studio;
+  await page.evaluate(() => localStorage.setItem('vantoro.perf-profile.v1', '{"mode":"quality"}'));
+  await page.reload();
+  studio.choose(work);
+  await page.getByText('打开本地已有文件夹').click();
 }
 
 export async function centreOf(element: Locator): Promise<Point> {

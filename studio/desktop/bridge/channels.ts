@@ -27,7 +27,7 @@ const project = {
   patchLocalState: call('project:patch-local-state', type<(projectRoot: string, patch: R.LocalState) => void>),
 
   // Files. A read that names a project folder as `within` follows no link out of it.
-  readDirTree: call('project:read-dir-tree', type<(rootPath: string) => R.TreeNode>),
+  readDirTree: call('project:read-dir-tree', type<(rootPath: string, leftOut?: string[]) => R.TreeNode>),
   readDirTreeIfExists: call(
     'project:read-dir-tree-if-exists',
     type<(rootPath: string, within?: string) => R.TreeNode | null>,
@@ -51,7 +51,7 @@ const project = {
   deletePath: call('project:delete-path', type<(absPath: string) => void>),
   renamePath: call('project:rename-path', type<(absPath: string, newName: string) => string>),
   copyPaths: call('project:copy-paths', type<(paths: string[], targetDir: string) => void>),
-  movePaths: call('project:move-paths', type<(paths: string[], targetDir: string) => void>),
+  movePaths: call('project:move-paths', type<(paths: string[], targetDir: string) => string[]>),
   revealInFileManager: call('project:reveal-in-file-manager', type<(absPath: string) => void>),
   openPathInFileManager: call('project:open-path-in-file-manager', type<(absPath: string) => string>),
   logDiskOp: call('app:log-disk-op', type<(entry: R.Fields) => unknown>),
@@ -147,7 +147,7 @@ const project = {
   ),
   cancelThumbnails: call('project:cancel-thumbnails', type<(projectRoot?: string) => number>),
   clearThumbnailCache: call('project:clear-thumbnail-cache', type<(projectRoot: string) => boolean>),
-  transcodeBatch: call('project:transcode-batch', type<(request: R.Fields) => unknown>),
+  transcodeBatch: call('project:transcode-batch', type<(request: R.TranscodeBatchRequest) => R.TranscodeBatchResult>),
   onTranscodeProgress: event('project:transcode-progress', type<R.TranscodeProgress>),
 
   // Packaging

@@ -147,6 +147,53 @@ export interface VisionFrames {
   error?: string;
 }
 
+export interface TranscodeBatchItem {
+  /** In the project, or absolute; so are the targets. */
+  sourcePath: string;
+  mediaKind: 'video' | 'image' | 'audio';
+  videoOptions?: {
+    preset?: string;
+    resolution?: string;
+    videoBitrate?: string;
+    cq?: number;
+    maxFps?: number;
+    level?: string;
+  };
+  imageOptions?: { quality?: number; maxDimension?: number };
+  audioOptions?: { format?: 'aac' | 'mp3'; bitrate?: string; sampleRate?: number; channels?: number };
+  customTargetPath?: string;
+}
+
+export interface TranscodeBatchRequest {
+  projectRoot: string;
+  items: TranscodeBatchItem[];
+  /** Without one the results go to "assets/generated". */
+  outputMode?: 'sibling_copy' | 'target_dir';
+  targetDir?: string;
+}
+
+export interface TranscodeBatchResult {
+  /** No item failed. */
+  success: boolean;
+  results: {
+    sourcePath: string;
+    /** Absolute. */
+    targetPath: string;
+    originalSize: number;
+    optimizedSize: number;
+    /** Negative where the result is larger. */
+    savedPercent: number;
+    durationMs: number;
+    usedEncoder: string;
+    hitCache: boolean;
+  }[];
+  failures: { sourcePath: string; error: string }[];
+  totalOriginalSize: number;
+  totalOptimizedSize: number;
+  totalSavedPercent: number;
+  hardwareAccel: string;
+}
+
 export interface TranscodeProgress {
   current: number;
   total: number;

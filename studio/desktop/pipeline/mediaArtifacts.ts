@@ -196,7 +196,7 @@ async function flushFile(path: string): Promise<void> {
   }
 }
 
-const statIfExists = (path: string) =>
+export const statIfExists = (path: string) =>
   stat(path).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return null;
     throw error;

@@ -14,6 +14,7 @@ import {
   sampleVisionFrames,
 } from './projectMedia.ts';
 import { globalThumbnailQueue } from './thumbnailQueue.ts';
+import { cancelRunningBatches, executeBatch } from './transcodeBatch.ts';
 
 export function registerPerformanceIpc({ channels }: DesktopRuntime): void {
   channels.handle('performance:apply', (_, wanted) => {
@@ -54,6 +55,20 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     return sampleVisionFrames(root, video, timestamps, isVisionFrameQuality(quality) ? quality : 'hd');
   });
   channels.handle('project:cancel-transcode', () => cancelActiveExport());
+
+  channels.handle('project:transcode-batch', async (from, request) => {
+    const projectRoot = await guard.assertWritableProjectPath(request.projectRoot, '批量转码');
+    const sources = request.items.map(({ sourcePath }) => resolve(projectRoot, sourcePath.replaceAll('\\', '/')));
+    await guard.assertWritableProjectPaths(sources, '转码源文件');
+    const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出路径');
+    // Before hours of work, not after each item.
+    if (request.outputMode === 'target_dir') await checkTarget(resolve(projectRoot, request.targetDir ?? ''));
+    return executeBatch({ ...request, projectRoot }, from, checkTarget);
+  });
+  channels.handle('project:cancel-transcode', () => {
+    cancelActiveExport();
+    cancelRunningBatches();
+  });
 
   channels.handle('project:get-or-generate-thumbnail', async (_, projectRoot, assetPath, options = {}) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '缩略图缓存');

@@ -1,5 +1,6 @@
 // Which job makes a file of the build from a file of the project.
 import { extname } from 'node:path';
+import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildMediaOptions } from '../bridge/records.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import {
@@ -36,15 +37,6 @@ export type PrepareBuildMedia = (
   options: BuildMediaOptions,
   cancelToken: BuildCancelToken,
 ) => Promise<PreparedBuildMedia>;
-
-const ENDINGS = {
-  video: ['.mp4', '.mov', '.mkv', '.webm', '.avi', '.m4v', '.flv'],
-  image: ['.png', '.jpg', '.jpeg', '.bmp', '.webp'],
-  audio: ['.mp3', '.wav', '.m4a', '.aac', '.flac', '.ogg'],
-};
-
-export const mediaKindOf = (path: string): keyof typeof ENDINGS | 'other' =>
-  (['video', 'image', 'audio'] as const).find((kind) => ENDINGS[kind].includes(extname(path).toLowerCase())) ?? 'other';
 
 interface MediaJob {
   targetExt: string;

@@ -216,7 +216,7 @@ describe('files of a project', () => {
       'v3:3': { relPath: 'ab/1.txt' },
     };
     await ask('write-text-file', join(work, '.HV/cloud-download-index.json'), JSON.stringify(index));
-    await ask('move-paths', [join(work, 'a/1.txt')], join(work, 'b'));
+    expect(await ask('move-paths', [join(work, 'a/1.txt')], join(work, 'b'))).toEqual([join(work, 'b/1-2.txt')]);
     expect(await ask('rename-path', join(work, 'a'), ' c:? ')).toBe(join(work, 'c'));
     await expect(ask('rename-path', join(work, 'c'), 'b')).rejects.toThrow('「b」已存在');
     await expect(ask('rename-path', join(work, 'c'), '??')).rejects.toThrow('名称不能为空');

@@ -72,7 +72,7 @@ async function assertReadable(path: string, within: string | undefined): Promise
 }
 
 function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
-  channels.handle('project:read-dir-tree', (_, path) => projectFs.readDirTree(path));
+  channels.handle('project:read-dir-tree', (_, path, leftOut) => projectFs.readDirTree(path, leftOut));
   channels.handle('project:read-dir-tree-if-exists', async (_, path, within) =>
     projectFs.readDirTreeIfExists(await assertReadable(path, within), within),
   );
@@ -112,7 +112,7 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   channels.handle('project:move-paths', async (_, sources, targetDir) => {
     const checked: string[] = [];
     for (const source of sources) checked.push(await guard.assertRemovablePath(source, '移动源'));
-    await files.movePathsToFolder(checked, await guard.assertWritableProjectPath(targetDir, '移动目标'));
+    return files.movePathsToFolder(checked, await guard.assertWritableProjectPath(targetDir, '移动目标'));
   });
   channels.handle('project:reveal-in-file-manager', (_, path) => system.showInFileManager(path));
   channels.handle('project:open-path-in-file-manager', (_, path) =>

@@ -1,4 +1,4 @@
-import { cp, mkdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { cp, mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
@@ -71,11 +71,16 @@ export class FileOperations {
     for (const source of sources) await copyInto(targetDir, source, copyNumber);
   }
 
-  async movePathsToFolder(sources: string[], targetDir: string): Promise<void> {
+  /** Answers where each of them lies now: one whose name was taken has been given another. */
+  async movePathsToFolder(sources: string[], targetDir: string): Promise<string[]> {
     await mkdir(targetDir, { recursive: true });
+    const places: string[] = [];
     for (const source of sources) {
       const isFolder = (await stat(source)).isDirectory();
-      if (resolve(targetDir, basename(source)) === resolve(source)) continue;
+      if (resolve(targetDir, basename(source)) === resolve(source)) {
+        places.push(source);
+        continue;
+      }
       if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
@@ -83,8 +88,10 @@ export class FileOperations {
         const target = await findFreePath(targetDir, basename(source), isFolder);
         await this.#move(source, target);
         await remapDownloadIndexForMove(source, target);
+        places.push(target);
       });
     }
+    return places;
   }
 
   async #move(source: string, target: string): Promise<void> {
@@ -113,11 +120,17 @@ export class FileOperations {
     if (!name) throw new Error('名称不能为空');
     const target = join(dirname(path), name);
     if (target === path) return path;
-    if (await pathExists(target)) throw new Error(`「${name}」已存在`);
+    if (await isNameTaken(path, name)) throw new Error(`「${name}」已存在`);
     await rename(path, target);
     await remapDownloadIndexForMove(path, target);
     return target;
   }
+}
+
+/** Where the disk ignores letter case, a name that differs only in that seems taken by the entry itself. */
+async function isNameTaken(path: string, name: string): Promise<boolean> {
+  if (name.toLowerCase() === basename(path).toLowerCase()) return (await readdir(dirname(path))).includes(name);
+  return pathExists(join(dirname(path), name));
 }
 
 function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {

@@ -117,14 +117,14 @@ export function isPathInsideRoot(root: string, candidate: string): boolean {
 
 const inChineseOrder = new Intl.Collator('zh-CN');
 
-/** Hidden entries are left out. A missing folder is an empty one. */
-export async function readDirTree(rootPath: string): Promise<TreeNode> {
-  const root = await readNode(rootPath, '', []);
+/** Hidden entries are left out, and so are the named ones of the top folder. A missing folder is an empty one. */
+export async function readDirTree(rootPath: string, leftOut?: string[]): Promise<TreeNode> {
+  const root = await readNode(rootPath, '', [], { leftOut });
   return root ?? { name: basename(rootPath), path: rootPath, relativePath: '', isDir: true, children: [] };
 }
 
 export const readDirTreeIfExists = (rootPath: string, within?: string): Promise<TreeNode | null> =>
-  readNode(rootPath, '', [], within);
+  readNode(rootPath, '', [], { within });
 
 /** False for a link that leads out of the project, or into one of its hidden folders. What is missing leads nowhere. */
 export async function staysInProject(projectRoot: string, path: string): Promise<boolean> {
@@ -139,7 +139,7 @@ async function readNode(
   path: string,
   relativePath: string,
   above: string[],
-  within?: string,
+  { within, leftOut }: { within?: string; leftOut?: string[] },
 ): Promise<TreeNode | null> {
   const state = await fs.stat(path).catch(() => null);
   if (!state) return null;
@@ -152,9 +152,9 @@ async function readNode(
   const children = await Promise.all(
     entries.map(async (entry) => {
       const child = join(path, entry.name);
-      if (entry.name.startsWith('.')) return null;
+      if (entry.name.startsWith('.') || leftOut?.includes(entry.name)) return null;
       if (within && entry.isSymbolicLink() && !(await staysInProject(within, child))) return null;
-      return readNode(child, relativePath ? `${relativePath}/${entry.name}` : entry.name, [...above, real], within);
+      return readNode(child, relativePath ? `${relativePath}/${entry.name}` : entry.name, [...above, real], { within });
     }),
   );
   const present = children.filter((child) => child !== null);

@@ -27,6 +27,9 @@ const SkinPreview = lazy(async () => ({
 const StageViewEditor = lazy(async () => ({
   default: (await import('#studio/layout/stage/StageViewEditor.tsx')).StageViewEditor,
 }));
+const ResourcePreviewPanel = lazy(async () => ({
+  default: (await import('#studio/viewers/ResourcePreviewPanel.tsx')).ResourcePreviewPanel,
+}));
 
 /** Puts the views of the work into the tabs in the middle of the workbench. */
 export function Viewport({ assetResolverVersion }: { assetResolverVersion: number }) {
@@ -45,6 +48,12 @@ export function Viewport({ assetResolverVersion }: { assetResolverVersion: numbe
         </Suspense>
       }
       hasStageContext={useView((view) => view.stageContext !== null)}
+      previewNode={
+        <Suspense fallback={<ViewportLoading target="preview" />}>
+          <ResourcePreviewPanel />
+        </Suspense>
+      }
+      hasPreviewAsset={useView((view) => view.previewAsset !== null)}
       consoleNode={<ConsolePanel transpileError={useDocumentView((view) => view.transpileError)} />}
       forceTab={useView((view) => view.forceViewportTab)}
       onForceTabConsumed={() => setView({ forceViewportTab: null })}

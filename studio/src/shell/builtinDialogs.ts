@@ -9,6 +9,12 @@ import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
 import { featurePanels } from '#studio/settings/window/panels.tsx';
 import { SettingsWindow } from '#studio/settings/window/SettingsWindow.tsx';
 
+const AutoExtractCoverDialog = lazy(async () => ({
+  default: (await import('#studio/layout/media-dialogs/covers/AutoExtractCoverDialog.tsx')).AutoExtractCoverDialog,
+}));
+const TranscodeMediaDialog = lazy(async () => ({
+  default: (await import('#studio/layout/media-dialogs/transcode/TranscodeMediaDialog.tsx')).TranscodeMediaDialog,
+}));
 const InteractionLayoutDialog = lazy(async () => ({
   default: (await import('#studio/layout/interaction-layout/InteractionLayoutDialog.tsx')).InteractionLayoutDialog,
 }));
@@ -27,6 +33,8 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.creditsLedger', component: CreditsLedgerDialog });
   registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
   registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
+  registry.register({ id: 'builtin.dialog.autoExtractCover', component: AutoExtractCoverDialog });
+  registry.register({ id: 'builtin.dialog.transcodeMedia', component: TranscodeMediaDialog });
   registry.register({ id: 'builtin.dialog.interactionLayout', component: InteractionLayoutDialog });
   registry.register({ id: 'builtin.dialog.exportProgress', component: ExportProgressDialog });
   registry.register({ id: 'builtin.dialog.androidPackage', component: AndroidPackageDialog });

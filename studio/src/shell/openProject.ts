@@ -14,6 +14,7 @@ import {
   projectSaveController,
   renameOpenedProject,
 } from '#studio/state/saving/index.ts';
+import { saveUnwrittenTexts } from '#studio/state/saving/unwrittenTexts.ts';
 import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 
 const TITLE_DELAY_MS = 400;
@@ -46,7 +47,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         leaveField();
-        await Promise.all([saveOpenWork(), presetWrites.idle()]);
+        await Promise.all([saveOpenWork(), presetWrites.idle(), saveUnwrittenTexts()]);
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
         const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {

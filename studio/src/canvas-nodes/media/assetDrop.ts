@@ -1,4 +1,5 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
@@ -7,7 +8,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { NodeFields } from '#studio/state/edits/nodes.ts';
 import { attachCloudAsset, readCloudAsset } from './cloudAsset.ts';
-import { fileNameOf, importFiles } from '#studio/state/files/importFile.ts';
+import { importFiles } from '#studio/state/files/importFile.ts';
 import { bindMedia, classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
 
 const ASSET_ID_MIME = 'text/vts-asset-id';

@@ -1,10 +1,9 @@
-import { type PointerEvent, useEffect, useRef, useState } from 'react';
-import { isAnimationAsset, isStaticImageFile, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
-import { AssetHoverPreview, type HoverPreviewTarget } from './AssetHoverPreview.tsx';
+import { AssetHoverPreview } from './AssetHoverPreview.tsx';
 import { collectAll } from './collectAll.ts';
 import { getFileIconUrl } from './fileIcons.ts';
-import { type FileHover, FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
+import { FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
 import { filterTreeByKind, flattenFiles, scopedAssetValue, subtreeAt, workRelativeAssetValue } from './fsTree.ts';
+import { useAssetHoverPreview } from './useAssetHoverPreview.ts';
 import { useLocalFsTree } from './useLocalFsTree.ts';
 import type { VideoAssetPickerProps } from './VideoAssetPicker.tsx';
 
@@ -55,7 +54,7 @@ function FoundEntries({ root, value, query, onPick }: AssetCandidatesProps) {
 function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) {
   const { value, scope, kind, projectRoot, query, onPick } = props;
   const { tree } = useLocalFsTree(projectRoot);
-  const { target, ...hover } = useHoverPreview();
+  const { hoverTarget, onHover, onLeave } = useAssetHoverPreview();
   const ofKind = tree && filterTreeByKind(tree, kind);
   const folder = ofKind && (scope ? subtreeAt(ofKind, scope.dir) : ofKind);
   if (!folder || folder.children.length === 0) return <Note>暂无匹配文件</Note>;
@@ -69,7 +68,7 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
           folder={folder}
           value={scope ? workRelativeAssetValue(value, scope.dir) : value}
           onPick={(path) => onPick(toValue(path))}
-          {...hover}
+          {...{ onHover, onLeave }}
         />
       )}
       {query && found.length === 0 && <Note>无匹配结果</Note>}
@@ -80,43 +79,14 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
             isSelected={toValue(relativePath) === value}
             title={toValue(relativePath)}
             onClick={() => onPick(toValue(relativePath))}
-            onPointerEnter={(event) => hover.onHover(event, name, relativePath)}
-            onPointerLeave={hover.onLeave}
+            onPointerEnter={(event) => onHover(event, { name, relativePath })}
+            onPointerLeave={onLeave}
           >
             <RowIcon src={getFileIconUrl(name, relativePath)} />
             <span className="truncate">{toValue(relativePath)}</span>
           </PickerRow>
         ))}
-      <AssetHoverPreview projectRoot={projectRoot} target={target} />
+      <AssetHoverPreview projectRoot={projectRoot} target={hoverTarget} />
     </>
   );
-}
-
-const SHOW_DELAY_MS = 220;
-/** From row to row it follows at once. */
-const SWITCH_DELAY_MS = 60;
-const HIDE_DELAY_MS = 120;
-
-function useHoverPreview(): Required<FileHover> & { target: HoverPreviewTarget | null } {
-  const [target, setTarget] = useState<HoverPreviewTarget | null>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const later = (next: HoverPreviewTarget | null, delay: number) => {
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setTarget(next), delay);
-  };
-  return {
-    target,
-    onHover({ currentTarget }: PointerEvent<HTMLElement>, name, relativePath) {
-      const isVideo = matchesKindExtension(name, 'videos');
-      const isShowable = isVideo || isStaticImageFile(name) || isAnimationAsset(name, relativePath);
-      const rect = currentTarget.getBoundingClientRect();
-      if (!isShowable) return later(null, 0);
-      later(
-        { name, relativePath, rect, kind: isVideo ? 'videos' : 'images' },
-        target ? SWITCH_DELAY_MS : SHOW_DELAY_MS,
-      );
-    },
-    onLeave: () => later(null, HIDE_DELAY_MS),
-  };
 }

@@ -1,6 +1,6 @@
 import { Film } from 'lucide-react';
+import { lazy, Suspense } from 'react';
 import { createPortal } from 'react-dom';
-import { resolveProjectAsset } from '#studio/state/files/assetResolvers.ts';
 import { topDialogZIndex } from '#studio/components/dialog/index.ts';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import {
@@ -11,7 +11,11 @@ import {
   matchesKindExtension,
 } from '#studio/state/files/assetKinds.ts';
 import { usePerfState } from '#studio/state/performance/index.ts';
-import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+
+const HoverAnimationView = lazy(async () => ({
+  default: (await import('./HoverAnimationView.tsx')).HoverAnimationView,
+}));
 
 export interface HoverPreviewTarget {
   name: string;
@@ -47,7 +51,7 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
   if (!target || hoverPreview === 'off') return null;
   const { name, relativePath, rect, remoteUrl } = target;
   const address =
-    remoteUrl ?? (resolveProjectAsset(projectRoot, relativePath) || toProjectFileUrl(projectRoot, relativePath));
+    remoteUrl ?? projectAssetUrl(projectRoot, relativePath);
   return createPortal(
     <div
       aria-hidden
@@ -66,7 +70,7 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
         <div className="truncate font-medium">{name}</div>
         <div className="flex items-center gap-2 text-xs text-muted">
           <span className="min-w-0 flex-1 truncate">{relativePath}</span>
-          <span className="hv-badge">{badgeOf(target)}</span>
+          <span className="asset-badge">{badgeOf(target)}</span>
         </div>
       </div>
     </div>,
@@ -77,7 +81,14 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
 function Medium({ target, address, isMoving }: { target: HoverPreviewTarget; address: string; isMoving: boolean }) {
   const { name, relativePath, kind } = target;
   const media = { src: address, draggable: false, className: 'size-full object-contain' };
-  if (isAnimationAsset(name, relativePath)) return <StaticMediaPlaceholder name={name} />;
+  if (isAnimationAsset(name, relativePath)) {
+    if (!isMoving) return <StaticMediaPlaceholder name={name} />;
+    return (
+      <Suspense>
+        <HoverAnimationView url={address} isPag={isPagFile(name)} />
+      </Suspense>
+    );
+  }
   const isVideo = !isStaticImageFile(name) && (kind === 'videos' || matchesKindExtension(name, 'videos'));
   if (!isVideo) return <img key={address} alt={name} {...media} />;
   if (!isMoving) return <StaticMediaPlaceholder name={name} />;

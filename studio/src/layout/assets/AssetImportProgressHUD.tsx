@@ -2,9 +2,11 @@ import clsx from 'clsx';
 import { Check, ChevronDown, ChevronUp, CircleAlert, LoaderCircle, TriangleAlert, X } from 'lucide-react';
 import { useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import type { ImportFailure } from '#studio/platform/desktopBridge.ts';
-import { type AssetImportState, fileNameOf } from './import-queue.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import type { AssetImportState } from './import-queue.ts';
 
 interface AssetImportProgressHUDProps {
   state: AssetImportState;
@@ -79,7 +81,7 @@ export function AssetImportProgressHUD(props: AssetImportProgressHUDProps) {
           </IconButton>
         )}
       </div>
-      {(isCopying || isSuccess) && <Bar percent={isSuccess ? 100 : percent} />}
+      {(isCopying || isSuccess) && <ProgressBar percent={isSuccess ? 100 : percent} />}
       {hasDetails && isOpen && <Failures failures={failures} />}
     </section>
   );
@@ -113,15 +115,6 @@ function Titles({ state, variant, isDownloading, isCopying, isSuccess, hasFailur
         <div>{t('left_sidebar.import.cancelled', '导入已取消 (已导入 {imported}/{total})', { imported, total })}</div>
       )}
     </>
-  );
-}
-
-function Bar({ percent }: { percent: number }) {
-  const width = Math.min(100, Math.max(0, percent));
-  return (
-    <div role="progressbar" aria-valuenow={width} className="h-1 overflow-hidden rounded-full bg-hover">
-      <div className="h-full bg-accent transition-[width]" style={{ width: `${width}%` }} />
-    </div>
   );
 }
 

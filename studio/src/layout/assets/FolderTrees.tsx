@@ -4,10 +4,9 @@ import { ChevronRight } from 'lucide-react';
 import { type ComponentProps, type PointerEvent, type ReactNode, useState } from 'react';
 import type { PloqAssetFolder } from '#schema';
 import { getFileIconUrl, getFolderIconUrl } from './fileIcons.ts';
-import type { FsFolder } from './fsTree.ts';
+import type { FsFile, FsFolder } from './fsTree.ts';
 
-const INDENT = 8;
-const INDENT_STEP = 14;
+export const indentOf = (depth: number): number => 8 + 14 * depth;
 
 interface PickerRowProps extends ComponentProps<'button'> {
   depth?: number;
@@ -23,14 +22,14 @@ export function PickerRow({ depth = 0, isSelected, className, ...button }: Picke
         isSelected && 'bg-accent-soft text-accent-strong',
         className,
       )}
-      style={{ paddingLeft: INDENT + INDENT_STEP * depth }}
+      style={{ paddingLeft: indentOf(depth) }}
       aria-pressed={isSelected}
       {...button}
     />
   );
 }
 
-export const RowIcon = ({ src }: { src: string }) => <img src={src} alt="" className="size-4 flex-none" />;
+export const RowIcon = ({ src }: { src: string }) => <img src={src} alt="" draggable={false} className="size-4 flex-none" />;
 
 interface FolderRowProps {
   name: string;
@@ -54,8 +53,8 @@ function FolderRow({ name, depth, getIcon, children }: FolderRowProps) {
   );
 }
 
-export interface FileHover {
-  onHover?: (event: PointerEvent<HTMLElement>, name: string, relativePath: string) => void;
+interface FileHover {
+  onHover?: (event: PointerEvent<HTMLElement>, file: FsFile) => void;
   onLeave?: (event: PointerEvent<HTMLElement>) => void;
 }
 
@@ -86,7 +85,7 @@ export function LocalFolderTree({ folder, depth = 0, ...tree }: LocalFolderTreeP
         isSelected={value === child.relativePath}
         title={child.relativePath}
         onClick={() => onPick(child.relativePath)}
-        onPointerEnter={(event) => onHover?.(event, child.name, child.relativePath)}
+        onPointerEnter={(event) => onHover?.(event, child)}
         onPointerLeave={onLeave}
       >
         <RowIcon src={getFileIconUrl(child.name, child.relativePath)} />

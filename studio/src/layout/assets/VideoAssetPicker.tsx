@@ -3,7 +3,6 @@ import clsx from 'clsx';
 import { ChevronDown, X } from 'lucide-react';
 import { type DragEvent, useEffect, useRef, useState } from 'react';
 import type { PloqAssetFolder } from '#schema';
-import { resolveProjectAsset } from '#studio/state/files/assetResolvers.ts';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { getCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
@@ -12,7 +11,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { AssetCandidates, UNLINKED } from './AssetCandidates.tsx';
 import { collectAll } from './collectAll.ts';
 import { flattenFiles, scopedAssetValue, workRelativeAssetValue } from './fsTree.ts';
@@ -174,7 +173,7 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
     !tree || isListed || flattenFiles(tree).some(({ relativePath }) => relativePath === value || relativePath === path);
   return withThumbnail(
     { label: value, isMissing: !isPresent },
-    () => resolveProjectAsset(projectRoot, path) || toProjectFileUrl(projectRoot, path),
+    () => projectAssetUrl(projectRoot, path),
   );
 }
 

@@ -26,19 +26,22 @@ export interface FsFolder extends FsEntry {
 export type FsTreeNode = FsFile | FsFolder;
 
 interface TreeFilter {
-  kind?: string;
+  kind?: string | undefined;
   searchQuery?: string;
 }
 
-/** Leaves out what belongs to the project's structure, and folders in which nothing is left. */
+/**
+ * Leaves out what belongs to the project's structure, and folders in which nothing is left. Without a kind and a search a
+ * folder that is empty on the disk stays, so that files can be put into it.
+ */
 export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFilter): FsFolder {
   const query = searchQuery.trim().toLowerCase();
   const isWanted = (file: FsFile) =>
-    (!kind || matchesKindExtension(file, kind)) &&
-    [file.name, file.relativePath].some((text) => text.toLowerCase().includes(query));
+    file.relativePath.toLowerCase().includes(query) && (!kind || matchesKindExtension(file, kind));
   const keep = (node: FsTreeNode): FsTreeNode[] => {
     if (STRUCTURE_ENTRIES.has(node.name)) return [];
     if (!node.isDir) return isWanted(node) ? [node] : [];
+    if (node.children.length === 0) return kind || query ? [] : [node];
     const children = node.children.flatMap(keep);
     return children.length > 0 ? [{ ...node, children }] : [];
   };
@@ -49,6 +52,21 @@ export const filterTreeByKind = (folder: FsFolder, kind: string): FsFolder => fi
 export const filterTreeForBrowsing = (folder: FsFolder): FsFolder => filterTree(folder, {});
 
 export const flattenFiles = (node: FsTreeNode): FsFile[] => (node.isDir ? node.children.flatMap(flattenFiles) : [node]);
+
+export function isSameFsTree(a: FsTreeNode | null | undefined, b: FsTreeNode | null | undefined): boolean {
+  if (!a || !b) return !a && !b;
+  if (a.path !== b.path) return false;
+  if (!a.isDir && !b.isDir) return a.size === b.size && a.mtimeMs === b.mtimeMs && a.mediaKind === b.mediaKind;
+  if (!a.isDir || !b.isDir || a.children.length !== b.children.length) return false;
+  return a.children.every((child, index) => isSameFsTree(child, b.children[index]));
+}
+
+/** Whether a path names an entry or something inside it. */
+export const isWithin = (path: string, entry: string): boolean => path === entry || path.startsWith(`${entry}/`);
+
+/** Empty for an entry of the project folder itself. */
+export const parentPathOf = (relativePath: string): string =>
+  relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')));
 
 export const normalizeSlashes = (path: string): string =>
   path

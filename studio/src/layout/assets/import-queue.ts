@@ -3,6 +3,7 @@ import { useLatest } from '#studio/components/useLatest.ts';
 import type { ImportFailure, ImportProgress } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 const HIDE_DELAY_MS = 3500;
 
@@ -130,9 +131,6 @@ export class AssetImportQueue {
     this.state.set((state) => ({ ...state, ...patch }));
   }
 }
-
-/** The last part of a path of any system. */
-export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
 
 export function useAssetImportQueue(onRefresh?: () => unknown) {
   const refresh = useLatest(onRefresh);

@@ -1,8 +1,11 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
-import { type FsFolder, mergeCloudPendingNodes } from './fsTree.ts';
+import { type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
 import { classifyWebmTree } from './webmKinds.ts';
+
+/** Exports hold as many files as the project itself, and no view shows them. */
+const UNSHOWN_FOLDERS = ['build'];
 
 interface LocalTree {
   tree: FsFolder | null;
@@ -39,14 +42,13 @@ class ProjectTree {
     const { tree: held } = this.state.get();
     let tree = held;
     try {
-      const found = await globalThis.vantoroDesktop?.project.readDirTree(this.#projectRoot);
+      const found = await globalThis.vantoroDesktop?.project.readDirTree(this.#projectRoot, UNSHOWN_FOLDERS);
       if (found?.isDir) tree = await classifyWebmTree(this.#projectRoot, found);
     } catch {
       // The folder may be gone; the next change tries again.
     }
     if (read !== this.#reads) return;
-    const isSame = JSON.stringify(tree) === JSON.stringify(held);
-    this.state.set({ tree: isSame ? held : tree, loading: false });
+    this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
   };
 }
 

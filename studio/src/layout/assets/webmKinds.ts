@@ -1,27 +1,24 @@
 /** A WebM file may hold a video or only a sound: its streams tell. */
-import { resolveProjectAsset } from '#studio/state/files/assetResolvers.ts';
 import { getFileExtension } from '#studio/state/files/assetKinds.ts';
-import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import type { FsFile, FsFolder, FsTreeNode } from './fsTree.ts';
 
 const PROBE_LIMIT_MS = 12_000;
 
-type WebmKind = 'videos' | 'audios';
+export type WebmKind = 'videos' | 'audios';
 
-/** A file that is written anew has another size or time. */
-const known = new Map<string, WebmKind>();
+/** Failures too: one bad file would delay every refresh. A file that is written anew has another size or time. */
+const known = new Map<string, Promise<WebmKind | null>>();
 
-async function probeWebm(projectRoot: string, { path, relativePath, size, mtimeMs }: FsFile): Promise<WebmKind | null> {
+function probeWebm(projectRoot: string, { path, relativePath, size, mtimeMs }: FsFile): Promise<WebmKind | null> {
   const key = [path, size, mtimeMs].join(':');
-  const kind = known.get(key) ?? (await lookAtStreams(addressOf(projectRoot, relativePath)));
-  if (kind) known.set(key, kind);
+  const kind = known.get(key) ?? lookAtStreams(projectAssetUrl(projectRoot, relativePath));
+  known.set(key, kind);
   return kind;
 }
 
-const addressOf = (projectRoot: string, relativePath: string): string =>
-  resolveProjectAsset(projectRoot, relativePath) || toProjectFileUrl(projectRoot, relativePath);
-
-function lookAtStreams(address: string): Promise<WebmKind | null> {
+/** Null when the file can't be read, or not soon enough. */
+export function lookAtStreams(address: string): Promise<WebmKind | null> {
   const media = document.createElement('video');
   media.preload = 'metadata';
   return new Promise<WebmKind | null>((resolve) => {

@@ -1,4 +1,5 @@
-import { useWork } from '#studio/state/document/openWork.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { selectChapter, setView, useView } from '#studio/state/view/viewState.ts';
 import { StoryChaptersSection } from '../chapters/index.ts';
@@ -13,6 +14,7 @@ export function WorkChapters() {
   const chapters = useWork((work) => work.chapters);
   const images = useWork((work) => work.resources?.images);
   const selectedChapterIndex = useView((view) => view.selectedChapterIndex);
+  const { projectRoot } = useOpenWork();
   const editor = useChapterEditor();
   if (!chapters) return null;
   return (
@@ -22,6 +24,12 @@ export function WorkChapters() {
       onAddChapter={editor.handleAddChapter}
       onDeleteChapter={editor.handleDeleteChapter}
       onReorderChapter={editor.handleReorderChapters}
+      onAutoExtractCovers={
+        projectRoot
+          ? (index, onChapterCover) =>
+              dialogRegistry.open('builtin.dialog.autoExtractCover', { chapterId: chapters[index]!.unitId, onChapterCover })
+          : undefined
+      }
       onUpdateChapter={editor.handleUpdateChapterData}
     />
   );

@@ -1,4 +1,5 @@
 import { PLOQ_LIVE_ROOT_FILES } from '#schema';
+import { CLOUD_DRAFT_MARKER } from '../downloads/cloudDrafts.ts';
 
 /** WebM files may hold either a video or a sound. */
 export const KIND_EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
@@ -11,7 +12,10 @@ export const KIND_EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** Names at the root of a project that are never media. */
-export const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build']);
+export const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build', CLOUD_DRAFT_MARKER]);
+
+/** The last part of a path of any system. */
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
 
 export const getFileExtension = (fileName: string): string =>
   fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
@@ -44,6 +48,50 @@ const hasExtension =
 export const isStaticImageFile = hasExtension('jpg', 'jpeg', 'png', 'webp', 'gif', 'bmp', 'svg', 'ico', 'avif');
 export const isDotLottieFile = hasExtension('lottie');
 export const isPagFile = hasExtension('pag');
+export const isDocxFile = hasExtension('docx');
+export const isPdfFile = hasExtension('pdf');
+
+const EXTENSIONS_BY_LANGUAGE = {
+  typescript: 'ts tsx',
+  javascript: 'js jsx mjs cjs',
+  json: 'json json5 jsonc',
+  markdown: 'md markdown',
+  css: 'css',
+  scss: 'scss',
+  less: 'less',
+  // The grammar of pages covers the three blocks of a single-file component.
+  html: 'html htm vue',
+  xml: 'svg xml',
+  yaml: 'yml yaml',
+  ini: 'toml ini env',
+  shell: 'sh bash',
+  python: 'py python',
+  sql: 'sql',
+  plaintext: 'txt log csv tsv',
+  rust: 'rs',
+  go: 'go',
+  java: 'java',
+  c: 'c',
+  cpp: 'cpp h hpp',
+  lua: 'lua',
+};
+
+/** The language in which the code editor shows a file. */
+export const CODE_LANG_BY_EXT: ReadonlyMap<string, string> = new Map(
+  Object.entries(EXTENSIONS_BY_LANGUAGE).flatMap(([language, extensions]) =>
+    extensions.split(' ').map((extension) => [extension, language] as const),
+  ),
+);
+
+export const isEditableCodeOrTextFile = (fileName: string): boolean => CODE_LANG_BY_EXT.has(getFileExtension(fileName));
+
+export const isMediaFile = (fileName: string): boolean =>
+  isDotLottieFile(fileName) ||
+  isPagFile(fileName) ||
+  ['images', 'videos', 'audios'].some((kind) => matchesKindExtension(fileName, kind));
+
+export const isSupportedPreviewFile = (fileName: string): boolean =>
+  [isMediaFile, isDocxFile, isPdfFile, isEditableCodeOrTextFile].some((test) => test(fileName));
 
 /** A JSON file is an animation where its path says so. */
 export const isAnimationAsset = (fileName: string, relativePath = ''): boolean =>

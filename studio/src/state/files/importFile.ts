@@ -1,7 +1,6 @@
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { fileNameOf } from './assetKinds.ts';
 import { toPosixRelative } from './projectPaths.ts';
-
-export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1)!;
 
 /**
  * Copies files from the author's disk into the project. Gives the project-relative path of the first file's own copy, or null

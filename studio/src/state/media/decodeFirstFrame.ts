@@ -6,11 +6,18 @@ export const decoding = {
   concurrency: 2,
 };
 
-const DECODE_TIMEOUT_MS = 2500;
+interface StillFormat {
+  /** A smaller film is not enlarged. */
+  width: number;
+  type: string;
+  quality: number;
+  timeoutMs: number;
+}
+
+const THUMBNAIL = { type: 'image/jpeg', quality: 0.7, timeoutMs: 2500 };
 /** Some videos have nothing to show at 0. */
 const FIRST_FRAME_AT = 0.001;
 const SEEK_TOLERANCE = 0.01;
-const JPEG_QUALITY = 0.7;
 
 /** The page can't play the video at all: it is gone, broken or of an unknown kind. */
 export class UnplayableVideoError extends Error {}
@@ -31,7 +38,7 @@ export function decodeFirstFrame(src: string, signal: AbortSignal): Promise<stri
     const start = () => {
       activeCount++;
       signal.removeEventListener('abort', leaveQueue);
-      void readFirstFrame(src, signal)
+      void readFirstFrame(src, signal, { ...THUMBNAIL, width: decoding.width })
         .finally(() => {
           activeCount--;
           startWaiting();
@@ -48,7 +55,8 @@ export function decodeFirstFrame(src: string, signal: AbortSignal): Promise<stri
   });
 }
 
-async function readFirstFrame(src: string, signal: AbortSignal): Promise<string> {
+/** A data address; takes no turn in the queue. */
+export async function readFirstFrame(src: string, signal: AbortSignal, format: StillFormat): Promise<string> {
   const video = document.createElement('video');
   // Stills of videos from elsewhere can be read only with their owner's leave.
   video.crossOrigin = 'anonymous';
@@ -58,7 +66,7 @@ async function readFirstFrame(src: string, signal: AbortSignal): Promise<string>
   const options = { once: true, signal: finished.signal };
   try {
     return await new Promise<string>((resolve, reject) => {
-      const timer = setTimeout(() => reject(new Error('Thumbnail decode timed out')), DECODE_TIMEOUT_MS);
+      const timer = setTimeout(() => reject(new Error('Thumbnail decode timed out')), format.timeoutMs);
       finished.signal.addEventListener('abort', () => clearTimeout(timer));
       signal.addEventListener('abort', () => reject(abortError()), options);
       video.addEventListener(
@@ -71,7 +79,7 @@ async function readFirstFrame(src: string, signal: AbortSignal): Promise<string>
         'seeked',
         () => {
           try {
-            resolve(drawStill(video));
+            resolve(drawStill(video, format));
           } catch (error) {
             reject(error as Error);
           }
@@ -86,20 +94,20 @@ async function readFirstFrame(src: string, signal: AbortSignal): Promise<string>
   }
 }
 
-function drawStill(video: HTMLVideoElement): string {
+function drawStill(video: HTMLVideoElement, { width, type, quality }: StillFormat): string {
   const { videoWidth, videoHeight, currentTime } = video;
   if (!videoWidth || !videoHeight || Math.abs(currentTime - FIRST_FRAME_AT) > SEEK_TOLERANCE) {
     throw new Error('First frame unavailable');
   }
-  const scale = Math.min(1, decoding.width / videoWidth);
+  const scale = Math.min(1, width / videoWidth);
   const canvas = document.createElement('canvas');
   canvas.width = Math.round(videoWidth * scale);
   canvas.height = Math.round(videoHeight * scale);
   const context = canvas.getContext('2d');
   if (!context) throw new Error('Thumbnail canvas unavailable');
   context.drawImage(video, 0, 0, canvas.width, canvas.height);
-  const still = canvas.toDataURL('image/jpeg', JPEG_QUALITY);
-  if (!still.startsWith('data:image/jpeg')) throw new Error('Thumbnail encoding failed');
+  const still = canvas.toDataURL(type, quality);
+  if (!still.startsWith(`data:${type}`)) throw new Error('Thumbnail encoding failed');
   return still;
 }
 

@@ -119,12 +119,14 @@ export function useMediaThumbnailDetails(
   fallbackRawUrl = '',
   width = settings.width,
   enabled = true,
+  /** Tells a file from an earlier one at its path. */
+  version = 0,
 ): MediaThumbnailDetails {
   const asset = assetPathOrUrl ?? '';
   const isActive = usePerfState().knobs.thumbnails !== 'off' && enabled && asset !== '';
   const targetWidth = Math.min(width, settings.width);
   const factsKey = `${projectRoot ?? ''}:${asset}`;
-  const key = `${factsKey}:${targetWidth}:${fallbackKey(fallbackRawUrl)}`;
+  const key = `${factsKey}:${targetWidth}:${version}:${fallbackKey(fallbackRawUrl)}`;
   const [arrived, setArrived] = useState({ key: '', url: '' });
 
   useEffect(() => {

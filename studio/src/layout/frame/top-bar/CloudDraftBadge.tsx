@@ -1,17 +1,10 @@
-import { useSyncExternalStore } from 'react';
-import {
-  isCloudDraft,
-  listPendingCloudAssets,
-  subscribeCloudDraftManifests,
-} from '#studio/state/downloads/cloudDrafts.ts';
+import { usePendingCloudAssetCount } from '#studio/state/downloads/usePendingCloudAssetCount.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
 /** Says that some of the work's media may still lie online. */
 export function CloudDraftBadge({ projectRoot }: { projectRoot: string }) {
   const { t } = useLanguage();
-  const count = useSyncExternalStore(subscribeCloudDraftManifests, () =>
-    isCloudDraft(projectRoot) ? listPendingCloudAssets(projectRoot).length : null,
-  );
+  const count = usePendingCloudAssetCount(projectRoot);
   if (count === null) return null;
   return (
     <span

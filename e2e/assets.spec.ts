@@ -1,0 +1,101 @@
+// An author sorts the files of a work, and looks at them without leaving the studio.
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { centreOf, drag, dropFiles, makeClips, openInBestQuality } from './hand.ts';
+import { test as base, expect, StudioApp } from './studio-app.ts';
+
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const relations = (...list: string[]) =>
+  strToU8(
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${list.join('')}</Relationships>`,
+  );
+
+/** It embeds a page with a script, and a link that is one. */
+const HOSTILE_WORD_FILE = zipSync({
+  '_rels/.rels': relations(`<Relationship Id="r" Type="${OFFICE}/officeDocument" Target="word/document.xml"/>`),
+  'word/_rels/document.xml.rels': relations(
+    `<Relationship Id="page" Type="${OFFICE}/aFChunk" Target="page.html"/>`,
+    `<Relationship Id="link" Type="${OFFICE}/hyperlink" Target="javascript:document.title='taken'" TargetMode="External"/>`,
+  ),
+  'word/page.html': strToU8("<script>top.document.title = 'taken'</script>"),
+  'word/document.xml': strToU8(
+    `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}"><w:body>` +
+      '<w:p><w:hyperlink r:id="link"><w:r><w:t>第一幕</w:t></w:r></w:hyperlink></w:p><w:altChunk r:id="page"/></w:body></w:document>',
+  ),
+});
+
+const test = base.extend({
+  studio: async ({}, provide) => {
+    const studio = new StudioApp();
+    const work = join(studio.folder, 'work');
+    cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+    writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
+    writeFileSync(join(work, 'script.docx'), HOSTILE_WORD_FILE);
+    await openInBestQuality(await studio.start(), work);
+    await provide(studio);
+    await studio.end();
+  },
+});
+
+test('files are imported, sorted, looked at and edited, and the story keeps finding them', async ({ page, studio }) => {
+  const read = (path: string) => readFileSync(join(studio.folder, 'work', path), 'utf8');
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
+  const search = page.getByPlaceholder('搜索素材文件名...');
+
+  await test.step('a dropped folder is searched, and its film becomes a scene', async () => {
+    const shoot = join(studio.folder, 'shoot');
+    mkdirSync(shoot);
+    makeClips(shoot, ['harbour', 'storm']);
+    await dropFiles(page, [shoot], ...(await centreOf(page.getByRole('option').first())));
+    await search.fill('SHOOT');
+    await expect(page.getByRole('option')).toHaveCount(2);
+    await expect(page.getByRole('option', { name: 'harbour.mp4' })).toContainText('00:01');
+    const canvas = (await page.locator('.react-flow').boundingBox())!;
+    const emptyPlace: [number, number] = [canvas.x + canvas.width / 2, canvas.y + 70];
+    await drag(page, await centreOf(page.getByRole('option', { name: 'harbour.mp4' })), emptyPlace);
+    await expect.poll(() => read('chapters/01-night.json'), { timeout: 15_000 }).toContain('shoot/harbour.mp4');
+  });
+
+  await test.step('references follow a rename, and a move onto a name that is taken', async () => {
+    if (!(await search.isVisible())) await page.getByRole('button', { name: '作品与资产' }).click();
+    await search.fill('');
+    await page.getByRole('button', { name: '目录树列表视图' }).click();
+    await row('assets').click();
+    await row('films').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '重命名' }).click();
+    await page.getByRole('textbox', { name: '新名称' }).fill('reels');
+    await page.keyboard.press('Enter');
+    await expect(row('reels')).toHaveAttribute('aria-selected', 'true');
+    await page.keyboard.press('F2');
+    await page.getByRole('textbox', { name: '新名称' }).fill('sounds');
+    await page.keyboard.press('Enter');
+    await expect(page.getByText('重命名失败：「sounds」已存在')).toBeVisible();
+
+    await row('reels').click();
+    await drag(page, await centreOf(row('storm.mp4')), await centreOf(row('shoot')));
+    await expect.poll(() => read('chapters/01-night.json')).toContain('shoot/storm-2.mp4');
+    const films = read('chapters/01-night.json').match(/[^"]+\.mp4(?=")/g)!;
+    expect(films.filter((film) => film.includes('/') && !existsSync(join(studio.folder, 'work', film)))).toEqual([]);
+    await row('assets').click();
+  });
+
+  await test.step('a Word file is shown and runs nothing', async () => {
+    await row('script.docx').click();
+    await page.getByText('第一幕').click();
+    await expect(page.locator('.viewer iframe, .viewer a[href]')).toHaveCount(0);
+    expect(await page.title()).not.toBe('taken');
+  });
+
+  await test.step('typed text reaches the disk with its marks and line ends, however soon the studio closes', async () => {
+    await row('cast.csv').click();
+    await page.locator('.viewer .view-line').last().click();
+    await page.keyboard.type('moth');
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => read('cast.csv')).toBe('\uFEFFname\r\nkeeper\nmoth');
+    await page.keyboard.type('s');
+    studio.main.kill('SIGTERM');
+    await expect.poll(() => studio.main.exitCode ?? studio.main.signalCode, { timeout: 20_000 }).not.toBeNull();
+    expect(read('cast.csv')).toBe('\uFEFFname\r\nkeeper\nmoths');
+  });
+});

@@ -1,0 +1,38 @@
+/** The small picture of a film or an image, on cards and in rows. */
+import { type ReactNode, useEffect, useState } from 'react';
+import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { type MediaThumbnailDetails, useMediaThumbnailDetails } from '#studio/state/media/thumbnails.ts';
+import type { FsFile } from './fsTree.ts';
+
+/** Files that only fly by while the list is scrolled ask for nothing. */
+const DWELL_MS = 100;
+
+export function useAssetStill(projectRoot: string, file: FsFile, width: number): MediaThumbnailDetails {
+  const [hasStayed, setHasStayed] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setHasStayed(true), DWELL_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const isWanted = hasStayed && (matchesKindExtension(file, 'videos') || matchesKindExtension(file, 'images'));
+  const address = isWanted ? projectAssetUrl(projectRoot, file.relativePath) : '';
+  return useMediaThumbnailDetails(projectRoot, file.relativePath, address, width, isWanted, file.mtimeMs);
+}
+
+interface AssetStillProps {
+  file: FsFile;
+  still: MediaThumbnailDetails;
+  /** Stands in until there is a picture, and for one that can't be shown. */
+  children: ReactNode;
+}
+
+export function AssetStill({ file, still: { url, loading }, children }: AssetStillProps) {
+  const [brokenUrl, setBrokenUrl] = useState('');
+  if (!url || loading || url === brokenUrl) return children;
+  const media = { src: url, className: 'asset-still', draggable: false, onError: () => setBrokenUrl(url) };
+  // No still can be made of a film that is not here yet: it shows its own first frame.
+  if (file.cloudPending && matchesKindExtension(file, 'videos')) {
+    return <video muted playsInline preload="metadata" {...media} />;
+  }
+  return <img alt="" loading="lazy" decoding="async" {...media} />;
+}

@@ -1,0 +1,154 @@
+/** Changes to the project's files. Each says why when it fails, and has the list of files read again either way. */
+import { notify } from '#studio/components/notice.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import type { OpenWork } from '#studio/state/document/openWork.ts';
+import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
+import { fileNameOf, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+import { normalizePath, type PathChange, refactorAssetPathsInSnapshot } from '#studio/state/files/renamedPaths.ts';
+import { projectSaveController } from '#studio/state/saving/index.ts';
+import { resetPreview } from '#studio/state/view/preview.ts';
+import { getView, setView } from '#studio/state/view/viewState.ts';
+import { type FsTreeNode, isWithin, normalizeSlashes, parentPathOf } from './fsTree.ts';
+
+/** The files of the open work. */
+export interface AssetPool {
+  work: OpenWork;
+  projectRoot: string;
+  refresh: () => Promise<void>;
+}
+
+const pathIn = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
+
+/** `relativePath` is empty for the project folder itself. */
+export const absolutePathOf = ({ projectRoot }: AssetPool, relativePath: string): string =>
+  relativePath ? `${projectRoot}/${relativePath}` : projectRoot;
+
+/** Null when it failed. */
+async function attempt<Result>(pool: AssetPool, title: string, change: () => Promise<Result>): Promise<Result | null> {
+  try {
+    return await change();
+  } catch (error) {
+    notify('error', `${title}失败：${errorText(error)}`);
+    return null;
+  } finally {
+    await pool.refresh();
+  }
+}
+
+/** An entry of such a name would vanish from every view. */
+function assertVisibleName(typed: string): void {
+  // The main process drops these characters.
+  const name = typed.replace(/[<>:"/\\|?*]/g, '').trim();
+  if (name.startsWith('.')) throw new Error('名称不能以「.」开头');
+  if (STRUCTURE_ENTRIES.has(name)) throw new Error(`「${name}」是工程保留的名称`);
+}
+
+/** A cloud draft finds its remote files by their paths, so those must stay as they are. */
+function assertDownloaded({ projectRoot }: AssetPool, entries: readonly string[]): void {
+  const remote = listPendingCloudAssets(projectRoot).find((path) => entries.some((entry) => isWithin(path, entry)));
+  if (remote) throw new Error(`「${remote}」还在云端，请先下载到本地`);
+}
+
+/** A folder takes along what lies in it. */
+const outermost = (paths: readonly string[]): string[] => {
+  const all = new Set(paths);
+  const liesInAnother = (path: string): boolean => path !== '' && (all.has(path) || liesInAnother(parentPathOf(path)));
+  return [...all].filter((path) => !liesInAnother(parentPathOf(path)));
+};
+
+function localPreview(): string | null {
+  const { previewAsset, previewUrl } = getView();
+  return previewAsset && !previewUrl ? normalizePath(previewAsset) : null;
+}
+
+function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathChange[]): void {
+  const follow = { description: '更新素材引用路径' };
+  if (work.edit((latest) => refactorAssetPathsInSnapshot(latest, changes).nextSnapshot, follow) && work.current) {
+    // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
+    projectSaveController.schedule(projectRoot, work.current);
+    projectSaveController.flush(projectRoot).catch(() => undefined);
+  }
+  const previewed = changes.find(({ oldRelPath }) => oldRelPath === localPreview());
+  if (previewed) setView({ previewAsset: previewed.newRelPath });
+}
+
+export const createFolder = (pool: AssetPool, parent: string, name: string) =>
+  attempt(pool, '新建文件夹', () => {
+    assertVisibleName(name);
+    return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
+  });
+
+/** Gives the entry's new path in the project. */
+export const renameEntry = (pool: AssetPool, { path, relativePath }: FsTreeNode, name: string) =>
+  attempt(pool, '重命名', async () => {
+    assertVisibleName(name);
+    assertDownloaded(pool, [relativePath]);
+    const renamed = await getProjectBridge().renamePath(path, name);
+    const newRelPath = pathIn(parentPathOf(relativePath), fileNameOf(renamed));
+    followPaths(pool, [{ oldRelPath: relativePath, newRelPath }]);
+    return newRelPath;
+  });
+
+/** Of the dragged absolute paths, those of this project that would get another place in the folder. */
+export function movableEntries(projectRoot: string, paths: readonly string[], folder: string): string[] {
+  const root = `${normalizeSlashes(projectRoot)}/`;
+  const own = paths
+    .map(normalizeSlashes)
+    .flatMap((path) => (path.startsWith(root) && !path.includes('/../') ? [path.slice(root.length)] : []));
+  return outermost(own).filter((path) => !isWithin(folder, path) && parentPathOf(path) !== folder);
+}
+
+/** References follow every move that happened, also when a later one fails. */
+export const moveEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
+  attempt(pool, '移动', async () => {
+    assertDownloaded(pool, entries);
+    const changes: PathChange[] = [];
+    try {
+      for (const oldRelPath of entries) {
+        const source = absolutePathOf(pool, oldRelPath);
+        const [moved] = await getProjectBridge().movePaths([source], absolutePathOf(pool, folder));
+        changes.push({ oldRelPath, newRelPath: pathIn(folder, fileNameOf(moved!)) });
+      }
+    } finally {
+      followPaths(pool, changes);
+    }
+    return changes;
+  });
+
+export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
+  attempt(pool, '粘贴', () => {
+    const sources = outermost(entries).map((path) => absolutePathOf(pool, path));
+    return getProjectBridge().copyPaths(sources, absolutePathOf(pool, folder));
+  });
+
+export function confirmDelete(
+  pool: AssetPool,
+  nodes: readonly FsTreeNode[],
+  t: TranslateFn,
+  onDeleted: () => void,
+): void {
+  const entries = outermost(nodes.map(({ relativePath }) => relativePath));
+  const remove = async () => {
+    assertDownloaded(pool, entries);
+    for (const entry of entries) {
+      await getProjectBridge().deletePath(absolutePathOf(pool, entry));
+      if (isWithin(localPreview() ?? '', entry)) resetPreview();
+    }
+    onDeleted();
+  };
+  dialogRegistry.open('builtin.dialog.confirm', {
+    title: t('left_sidebar.resources.delete_title', '删除确认'),
+    message:
+      nodes.length > 1
+        ? t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count: nodes.length })
+        : t('left_sidebar.resources.delete_message', '确定删除素材「{name}」？', { name: nodes[0]!.name }),
+    detail: t('left_sidebar.resources.delete_detail', '此操作会删除对应磁盘文件，不可撤销。'),
+    confirmLabel: t('common.delete', '删除'),
+    cancelLabel: t('common.cancel', '取消'),
+    danger: true,
+    onConfirm: () => void attempt(pool, '删除', remove),
+  });
+}

@@ -1,0 +1,72 @@
+import { Bot, Copy, Eraser, Folder, Sparkles, Trash2 } from 'lucide-react';
+import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
+import { copyPathsAsText, openTranscodeDialog, runRemoveImageBackground, showInFileManager } from '../fileActions.ts';
+import { type AssetPool, confirmDelete } from '../fileChanges.ts';
+import type { FsFile } from '../fsTree.ts';
+import { addCardToChat } from './MediaGridAssetCard.tsx';
+
+export interface OpenCardMenu {
+  file: FsFile;
+  at: { x: number; y: number };
+}
+
+interface CardMenuProps extends OpenCardMenu {
+  pool: AssetPool;
+  hasAgent: boolean;
+  isOneOfMany: boolean;
+  onDeleted: () => void;
+  onClose: () => void;
+}
+
+/** Acts on the card that was clicked, whatever else is selected. */
+export function CardMenu({ pool, file, at, hasAgent, isOneOfMany, onDeleted, onClose }: CardMenuProps) {
+  const { t } = useLanguage();
+  const isKeyable = isKeyableImageName(file.name) && !isOneOfMany;
+  const entries: (DropdownMenuItem & { isHidden?: boolean; run?: () => unknown })[] = [
+    { id: 'chat', label: '添加到智能体对话', icon: <Bot />, isHidden: !hasAgent, run: () => addCardToChat(file) },
+    {
+      id: 'transcode',
+      label: 'Web 优化转码 (GPU 硬件加速)...',
+      icon: <Sparkles />,
+      run: () => openTranscodeDialog(pool, [file]),
+    },
+    {
+      id: 'black',
+      label: t('left_sidebar.resources.ctx_remove_black_bg', '去黑底（另存透明 PNG）'),
+      icon: <Eraser />,
+      isHidden: !isKeyable,
+      run: () => runRemoveImageBackground(pool, file, 'black', t),
+    },
+    {
+      id: 'white',
+      label: t('left_sidebar.resources.ctx_remove_white_bg', '去白底（另存透明 PNG）'),
+      icon: <Eraser />,
+      isHidden: !isKeyable,
+      run: () => runRemoveImageBackground(pool, file, 'white', t),
+    },
+    { id: 'before-paths', separator: true },
+    { id: 'reveal', label: '在系统访达中显示', icon: <Folder />, run: () => showInFileManager(file) },
+    { id: 'relative', label: '复制相对路径', icon: <Copy />, run: () => copyPathsAsText([file], 'relativePath') },
+    { id: 'absolute', label: '复制绝对路径', icon: <Copy />, run: () => copyPathsAsText([file], 'path') },
+    { id: 'before-delete', separator: true },
+    {
+      id: 'delete',
+      label: '删除文件',
+      icon: <Trash2 />,
+      danger: true,
+      run: () => confirmDelete(pool, [file], t, onDeleted),
+    },
+  ];
+  return (
+    <DropdownMenu
+      open
+      onOpenChange={onClose}
+      anchorPoint={at}
+      ariaLabel="素材操作"
+      items={entries.filter(({ isHidden }) => !isHidden)}
+      onPick={(picked) => entries.find(({ id }) => id === picked)?.run?.()}
+    />
+  );
+}

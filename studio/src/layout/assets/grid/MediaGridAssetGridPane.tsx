@@ -1,0 +1,141 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import clsx from 'clsx';
+import { CloudUpload, Film, FolderPlus } from 'lucide-react';
+import { type DragEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLatest } from '#studio/components/useLatest.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { panelRegistry } from '#studio/registries/index.ts';
+import { AGENT_PANEL_ID } from '../../frame/frame.tsx';
+import { carriesDiskFiles, diskPathsOf } from '../assetDrag.ts';
+import type { AssetPanelProps } from '../AssetPanel.tsx';
+import type { FsFile } from '../fsTree.ts';
+import { extendSelection, NO_SELECTION, selectOnly } from '../selection.ts';
+import { CardMenu, type OpenCardMenu } from './CardMenu.tsx';
+import { type CardHandlers, MediaGridAssetCard } from './MediaGridAssetCard.tsx';
+
+const COLUMNS = 2;
+/** These two are those of the style sheet. */
+const GAP = 8;
+const CAPTION_HEIGHT = 26;
+
+interface GridPaneProps extends Pick<AssetPanelProps, 'pool' | 'loading' | 'onImportFiles' | 'onImportClick'> {
+  files: readonly FsFile[];
+  emptyHint: string | undefined;
+}
+
+/** Files as cards with their pictures. Only the cards in view are drawn. */
+export function MediaGridAssetGridPane(props: GridPaneProps) {
+  const { pool, files, onImportFiles } = props;
+  const { projectRoot } = pool;
+  const [selection, setSelection] = useState(NO_SELECTION);
+  const [menu, setMenu] = useState<OpenCardMenu | null>(null);
+  const [isDropTarget, setIsDropTarget] = useState(false);
+  const scroller = useRef<HTMLDivElement>(null);
+  const rows = useCardRows(scroller, files.length);
+  const hasAgent = panelRegistry.has(AGENT_PANEL_ID);
+
+  const handlers = useLatest<CardHandlers>({
+    onClick: (event, { relativePath }) =>
+      setSelection(extendSelection(selection, relativePath, event, files) ?? selectOnly(relativePath)),
+    onContextMenu(event, file) {
+      event.preventDefault();
+      if (!selection.paths.has(file.relativePath)) setSelection(selectOnly(file.relativePath));
+      setMenu({ file, at: { x: event.clientX, y: event.clientY } });
+    },
+  });
+  const clearSelection = ({ target }: MouseEvent) => {
+    if (!(target as Element).closest('.asset-card')) setSelection(NO_SELECTION);
+  };
+  const takeFiles = (event: DragEvent) => {
+    if (!carriesDiskFiles(event.dataTransfer)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    setIsDropTarget(event.type !== 'drop');
+    if (event.type === 'drop') onImportFiles(diskPathsOf(event.dataTransfer.files), projectRoot);
+  };
+
+  return (
+    <>
+      <div
+        ref={scroller}
+        className={clsx('asset-scroller asset-grid', isDropTarget && 'is-drop-target')}
+        onClick={clearSelection}
+        onDragOver={takeFiles}
+        onDragLeave={() => setIsDropTarget(false)}
+        onDrop={takeFiles}
+      >
+        {files.length === 0 ? (
+          <NoCards {...props} />
+        ) : (
+          <div role="listbox" aria-label="素材" aria-multiselectable style={{ height: rows.getTotalSize() }}>
+            {rows
+              .getVirtualItems()
+              .flatMap(({ index, start }) =>
+                files
+                  .slice(index * COLUMNS, (index + 1) * COLUMNS)
+                  .map((file, column) => (
+                    <MediaGridAssetCard
+                      key={file.relativePath}
+                      {...{ file, projectRoot, hasAgent, column, handlers }}
+                      top={start}
+                      isSelected={selection.paths.has(file.relativePath)}
+                    />
+                  )),
+              )}
+          </div>
+        )}
+      </div>
+      {menu && (
+        <CardMenu
+          {...{ ...menu, pool, hasAgent }}
+          isOneOfMany={selection.paths.size > 1}
+          onDeleted={() => setSelection(NO_SELECTION)}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </>
+  );
+}
+
+/** Cards grow with the sidebar, and their pictures keep the shape of a film. */
+function useCardRows(scroller: RefObject<HTMLDivElement | null>, count: number) {
+  const [width, setWidth] = useState(320);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width));
+    observer.observe(scroller.current!);
+    return () => observer.disconnect();
+  }, [scroller]);
+  const rowHeight = Math.ceil((((width - GAP) / COLUMNS) * 9) / 16) + CAPTION_HEIGHT + GAP;
+  const rows = useVirtualizer({
+    count: Math.ceil(count / COLUMNS),
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    overscan: 2,
+  });
+  useLayoutEffect(() => rows.measure(), [rows, rowHeight]);
+  return rows;
+}
+
+function NoCards({ loading, emptyHint, onImportClick }: GridPaneProps) {
+  const { t } = useLanguage();
+  if (loading) {
+    return (
+      <div className="asset-empty" role="status">
+        <Film className="animate-spin" />
+        <p>{t('left_sidebar.resources.loading_media', '读取媒体素材中…')}</p>
+      </div>
+    );
+  }
+  return (
+    <div className="asset-empty">
+      <CloudUpload />
+      <strong>{emptyHint ?? t('left_sidebar.resources.empty_media', '暂无媒体素材')}</strong>
+      <p>{t('left_sidebar.resources.drop_hint', '从系统访达/资源管理器拖拽素材到此处')}</p>
+      <StudioButton className="mt-2" onClick={onImportClick}>
+        <FolderPlus />
+        {t('left_sidebar.resources.import_btn', '导入素材')}
+      </StudioButton>
+    </div>
+  );
+}

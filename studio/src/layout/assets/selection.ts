@@ -1,0 +1,31 @@
+/** Selecting cards and rows by mouse. */
+
+export interface AssetSelection {
+  /** Paths in the project, in the order of selecting. */
+  paths: ReadonlySet<string>;
+  /** Where a range begins. */
+  anchor: string | null;
+}
+
+export const NO_SELECTION: AssetSelection = { paths: new Set(), anchor: null };
+
+export const selectOnly = (path: string): AssetSelection => ({ paths: new Set([path]), anchor: path });
+
+/** The selection after a click with Ctrl or Shift; null for a click that counts as a plain one. */
+export function extendSelection(
+  { paths, anchor }: AssetSelection,
+  path: string,
+  keys: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>,
+  shown: readonly { relativePath: string }[],
+): AssetSelection | null {
+  if (keys.ctrlKey || keys.metaKey) {
+    const toggled = new Set(paths);
+    if (!toggled.delete(path)) toggled.add(path);
+    return { paths: toggled, anchor: path };
+  }
+  if (!keys.shiftKey) return null;
+  const ends = [anchor, path].map((end) => shown.findIndex(({ relativePath }) => relativePath === end));
+  if (ends.includes(-1)) return null;
+  const range = shown.slice(Math.min(...ends), Math.max(...ends) + 1);
+  return { paths: new Set(range.map(({ relativePath }) => relativePath)), anchor };
+}

@@ -1,0 +1,44 @@
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { commandRegistry, menuRegistry } from '#studio/registries/index.ts';
+import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
+import type { FsTreeNode } from '../fsTree.ts';
+
+export interface OpenTreeMenu {
+  /** Null for the empty space. */
+  node: FsTreeNode | null;
+  depth: number;
+  at: { x: number; y: number };
+}
+
+interface LocalAssetContextMenuProps extends OpenTreeMenu {
+  selectedCount: number;
+  hasClipboard: boolean;
+  onClose: () => void;
+}
+
+/** Extensions can add to this menu. */
+export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
+  const { node, depth, at, selectedCount, hasClipboard, onClose } = props;
+  const { t } = useLanguage();
+  const context = {
+    node,
+    depth,
+    hasNode: node !== null,
+    isDir: node?.isDir ?? false,
+    isKeyableImage: node?.isDir === false && isKeyableImageName(node.name),
+    canCreateFolderHere: node?.isDir ?? true,
+    isMultiSelected: node !== null && selectedCount > 1,
+    hasClipboard,
+    selectedCount,
+  };
+  const items = menuRegistry
+    .getItemsFor('resource-pool-context', t, context)
+    .filter((item, index, all) => !item.separator || (index > 0 && index < all.length - 1 && !all[index - 1]!.separator));
+  const run = (picked: string) => {
+    const { commandId } = items.find(({ id }) => id === picked)!;
+    if (commandId) commandRegistry.execute(commandId, context).catch((error: Error) => notify('error', error));
+  };
+  return <DropdownMenu open onOpenChange={onClose} anchorPoint={at} ariaLabel="素材操作" items={items} onPick={run} />;
+}

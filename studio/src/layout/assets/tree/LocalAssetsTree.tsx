@@ -1,0 +1,116 @@
+import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
+import clsx from 'clsx';
+import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react';
+import { useLatest } from '#studio/components/useLatest.ts';
+import { writeAssetDrag } from '../assetDrag.ts';
+import { AssetHoverPreview } from '../AssetHoverPreview.tsx';
+import type { AssetPanelProps } from '../AssetPanel.tsx';
+import { filterTree, type FsTreeNode } from '../fsTree.ts';
+import { useAssetHoverPreview } from '../useAssetHoverPreview.ts';
+import { AssetTreeRow, NamingRow, ROW_HEIGHT, type RowHandlers } from './AssetTreeRow.tsx';
+import { LocalAssetContextMenu, type OpenTreeMenu } from './LocalAssetContextMenu.tsx';
+import { LocalAssetEmptyState } from './LocalAssetEmptyState.tsx';
+import { useLocalTreeDrag } from './useLocalTreeDrag.ts';
+import { useLocalTreeOps } from './useLocalTreeOps.ts';
+
+type LocalAssetsTreeProps = Pick<
+  AssetPanelProps,
+  'pool' | 'tree' | 'loading' | 'kind' | 'searchQuery' | 'onImportFiles'
+>;
+
+const holdsFile = (node: FsTreeNode): boolean => !node.isDir || node.children.some(holdsFile);
+
+/** The project's folders and files, to be sorted. Only the rows in view are drawn. */
+export function LocalAssetsTree(props: LocalAssetsTreeProps) {
+  const { pool, tree, kind, searchQuery } = props;
+  const { projectRoot } = pool;
+  const shown = useMemo(() => tree && filterTree(tree, { kind, searchQuery }), [tree, kind, searchQuery]);
+  const ops = useLocalTreeOps(pool, shown, kind);
+  const { rows, namingIndex } = ops;
+  const { dragOverPath, ...drop } = useLocalTreeDrag(props, ops.clearSelection);
+  const [menu, setMenu] = useState<OpenTreeMenu | null>(null);
+  const { hoverTarget, cancelHoverPreview, onHover, onLeave } = useAssetHoverPreview(namingIndex >= 0 || !!menu);
+
+  const scroller = useRef<HTMLDivElement>(null);
+  const inView = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 4,
+    // A name that is being typed survives scrolling.
+    rangeExtractor: useCallback(
+      (range: Range) =>
+        [...new Set([...defaultRangeExtractor(range), namingIndex])].filter((at) => at >= 0).toSorted((a, b) => a - b),
+      [namingIndex],
+    ),
+  });
+
+  const openMenu = (event: MouseEvent, node: FsTreeNode | null, depth: number) => {
+    event.preventDefault();
+    event.stopPropagation();
+    cancelHoverPreview();
+    if (node) ops.select(node);
+    setMenu({ node, depth, at: { x: event.clientX, y: event.clientY } });
+  };
+  const handlers = useLatest<RowHandlers>({
+    ...drop,
+    onHover,
+    onLeave,
+    onContextMenu: openMenu,
+    onClick(event, node) {
+      cancelHoverPreview();
+      ops.handleRowClick(event, node);
+    },
+    onDragStart(event, node) {
+      cancelHoverPreview();
+      writeAssetDrag(event.dataTransfer, ops.operandsOf(node));
+    },
+  });
+
+  return (
+    <>
+      <div
+        ref={scroller}
+        className={clsx('asset-scroller asset-tree', dragOverPath === '' && 'is-drop-target')}
+        role="tree"
+        aria-label="素材"
+        aria-multiselectable
+        tabIndex={0}
+        {...drop}
+        onKeyDown={ops.handleKeyDown}
+        onScroll={cancelHoverPreview}
+        onClick={({ target }) => (target as Element).closest('.asset-row') ?? ops.clearSelection()}
+        onContextMenu={(event) => openMenu(event, null, 0)}
+      >
+        <div style={{ height: inView.getTotalSize() }}>
+          {inView.getVirtualItems().map(({ index, start }) => {
+            const { node, depth } = rows[index]!;
+            const path = node?.relativePath ?? '';
+            const place = { depth, top: start, isOpen: node !== null && ops.expanded.has(path) };
+            if (!node || index === namingIndex) {
+              return <NamingRow key={path} {...place} node={node} onFinish={(name) => void ops.finishNaming(name)} />;
+            }
+            return (
+              <AssetTreeRow
+                key={path}
+                {...{ ...place, node, projectRoot, handlers }}
+                isSelected={ops.selected.has(path)}
+                isDragOver={dragOverPath === path}
+              />
+            );
+          })}
+        </div>
+        {namingIndex < 0 && !(shown && holdsFile(shown)) && <LocalAssetEmptyState {...props} />}
+      </div>
+      {menu && (
+        <LocalAssetContextMenu
+          {...menu}
+          selectedCount={ops.selected.size}
+          hasClipboard={ops.hasClipboard}
+          onClose={() => setMenu(null)}
+        />
+      )}
+      <AssetHoverPreview projectRoot={projectRoot} target={hoverTarget} />
+    </>
+  );
+}

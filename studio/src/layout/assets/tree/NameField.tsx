@@ -1,0 +1,46 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { isComposing } from '#studio/components/keyboard.ts';
+import type { FsTreeNode } from '../fsTree.ts';
+
+interface NameFieldProps {
+  /** Null for a new folder. */
+  node: FsTreeNode | null;
+  /** Called once, with the empty text when the author gave up. */
+  onFinish: (name: string) => void;
+}
+
+/** Takes a name in the row itself. */
+export function NameField({ node, onFinish }: NameFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const isFinished = useRef(false);
+  const name = node?.name ?? '';
+  const stemLength = node?.isDir || name.lastIndexOf('.') <= 0 ? name.length : name.lastIndexOf('.');
+  useEffect(() => {
+    field.current!.focus();
+    field.current!.setSelectionRange(0, stemLength);
+  }, [stemLength]);
+
+  const finish = (typed: string) => {
+    if (isFinished.current) return;
+    isFinished.current = true;
+    onFinish(typed.trim());
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation();
+    if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    finish(event.key === 'Enter' ? event.currentTarget.value : '');
+    event.currentTarget.closest<HTMLElement>('[role="tree"]')?.focus();
+  };
+  return (
+    <input
+      ref={field}
+      className="studio-input"
+      aria-label={node ? '新名称' : '文件夹名称'}
+      defaultValue={name}
+      spellCheck={false}
+      onKeyDown={onKeyDown}
+      onBlur={(event) => finish(event.target.value)}
+      onContextMenu={(event) => event.stopPropagation()}
+    />
+  );
+}

@@ -1,0 +1,34 @@
+/** The tree as the list of rows that its open folders give. */
+import { type FsFolder, type FsTreeNode, parentPathOf } from '../fsTree.ts';
+
+export interface TreeRow {
+  /** Null for the row in which a new folder is being named. */
+  node: FsTreeNode | null;
+  depth: number;
+}
+
+/** `draftParent` is the folder in which a new one is being named. */
+export function openRows(tree: FsFolder, expanded: ReadonlySet<string>, draftParent: string | null): TreeRow[] {
+  const rows: TreeRow[] = [];
+  const list = (folder: FsFolder, depth: number) => {
+    if (folder.relativePath === draftParent) rows.push({ node: null, depth });
+    for (const node of folder.children) {
+      rows.push({ node, depth });
+      if (node.isDir && expanded.has(node.relativePath)) list(node, depth + 1);
+    }
+  };
+  list(tree, 0);
+  return rows;
+}
+
+/** The selected ones among the shown nodes, in the order of selecting. */
+export function selectedNodes(selected: ReadonlySet<string>, shown: readonly FsTreeNode[]): FsTreeNode[] {
+  const byPath = new Map(shown.map((node) => [node.relativePath, node]));
+  return [...selected].flatMap((path) => byPath.get(path) ?? []);
+}
+
+/** Where a drop or a paste on a row goes; the project folder for the empty space. */
+export function targetFolderOf(node: FsTreeNode | null | undefined): string {
+  if (!node) return '';
+  return node.isDir ? node.relativePath : parentPathOf(node.relativePath);
+}

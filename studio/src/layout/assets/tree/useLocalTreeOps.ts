@@ -1,0 +1,113 @@
+import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { setResourcePoolCommandHandlers } from '#studio/registries/handlers.ts';
+import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
+import {
+  copyPathsAsText,
+  mentionOf,
+  openInPreview,
+  openTranscodeDialog,
+  runRemoveImageBackground,
+  showInFileManager,
+} from '../fileActions.ts';
+import { type AssetPool, confirmDelete, createFolder, pasteEntries, renameEntry } from '../fileChanges.ts';
+import type { FsFolder, FsTreeNode } from '../fsTree.ts';
+import { extendSelection, NO_SELECTION, selectOnly } from '../selection.ts';
+import { openRows, selectedNodes, targetFolderOf } from './rows.ts';
+import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
+
+/** The row whose name is being typed: an entry's own, or that of a folder yet to be made. */
+type Naming = { renamed: FsTreeNode; parent?: undefined } | { renamed?: undefined; parent: string };
+
+/** What is open, selected and copied in the tree, and what clicks, keys and menu commands do with it. */
+export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: string | undefined) {
+  const { t } = useLanguage();
+  const { expanded, setOpen } = useLocalTreeExpanded(pool.projectRoot, kind);
+  const [selection, setSelection] = useState(NO_SELECTION);
+  const [clipboard, setClipboard] = useState<readonly string[]>([]);
+  const [naming, setNaming] = useState<Naming | null>(null);
+  const draftParent = naming?.parent ?? null;
+  const rows = useMemo(() => (tree ? openRows(tree, expanded, draftParent) : []), [tree, expanded, draftParent]);
+
+  const shownNodes = () => rows.flatMap(({ node }) => node ?? []);
+  const selected = () => selectedNodes(selection.paths, shownNodes());
+  /** A row within the selection stands for all of it. */
+  const operandsOf = (node: FsTreeNode | null): FsTreeNode[] => {
+    if (!node) return [];
+    return selection.paths.has(node.relativePath) ? selected() : [node];
+  };
+  const clearSelection = () => setSelection(NO_SELECTION);
+  const copy = (nodes: FsTreeNode[]) => nodes.length > 0 && setClipboard(nodes.map((node) => node.relativePath));
+  const paste = (node?: FsTreeNode | null) =>
+    clipboard.length > 0 && void pasteEntries(pool, clipboard, targetFolderOf(node));
+
+  useEffect(() =>
+    setResourcePoolCommandHandlers({
+      onAddToChat: ({ node }) =>
+        appendAgentMention(
+          operandsOf(node)
+            .map(({ relativePath }) => mentionOf(relativePath))
+            .join(' '),
+        ),
+      onTranscodeMedia: ({ node }) => openTranscodeDialog(pool, operandsOf(node)),
+      onRemoveImageBackground: ({ node }, mode) => node && void runRemoveImageBackground(pool, node, mode, t),
+      onNewFolder({ node }) {
+        setOpen(targetFolderOf(node), true);
+        setNaming({ parent: targetFolderOf(node) });
+      },
+      onCopy: ({ node }) => copy(operandsOf(node)),
+      onPaste: ({ node }) => paste(node),
+      onRename: ({ node }) => node && setNaming({ renamed: node }),
+      onRevealInFileManager: ({ node }) => showInFileManager(node ?? { path: pool.projectRoot, isDir: true }),
+      onCopyPath: ({ node }) => node && copyPathsAsText(operandsOf(node), 'relativePath'),
+      onCopyAbsolutePath: ({ node }) => node && copyPathsAsText(operandsOf(node), 'path'),
+      onDelete: ({ node }) => node && confirmDelete(pool, operandsOf(node), t, clearSelection),
+    }),
+  );
+
+  function handleRowClick(event: MouseEvent, node: FsTreeNode): void {
+    const extended = extendSelection(selection, node.relativePath, event, shownNodes());
+    setSelection(extended ?? selectOnly(node.relativePath));
+    if (extended) return;
+    if (node.isDir) setOpen(node.relativePath, !expanded.has(node.relativePath));
+    else openInPreview(node);
+  }
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    const chord = `${event.ctrlKey || event.metaKey ? 'Mod+' : ''}${event.key.toLowerCase()}`;
+    const only = () => (selection.paths.size === 1 ? selected()[0] : undefined);
+    if (chord === 'Mod+c') copy(selected());
+    else if (chord === 'Mod+v') paste(only());
+    else if (chord === 'f2') {
+      const renamed = only();
+      if (renamed) setNaming({ renamed });
+    } else if (chord !== 'delete' && chord !== 'backspace') return;
+    // The canvas would take the same keys for its nodes.
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  /** An empty name leaves everything as it was. */
+  async function finishNaming(name: string): Promise<void> {
+    setNaming(null);
+    if (!naming || !name || name === naming.renamed?.name) return;
+    if (!naming.renamed) return void createFolder(pool, naming.parent, name);
+    const path = await renameEntry(pool, naming.renamed, name);
+    if (path) setSelection(selectOnly(path));
+  }
+
+  return {
+    rows,
+    expanded,
+    selected: selection.paths,
+    hasClipboard: clipboard.length > 0,
+    /** -1 while no name is being typed. */
+    namingIndex: naming ? rows.findIndex(({ node }) => node?.relativePath === naming.renamed?.relativePath) : -1,
+    select: ({ relativePath }: FsTreeNode) => selection.paths.has(relativePath) || setSelection(selectOnly(relativePath)),
+    clearSelection,
+    operandsOf,
+    handleRowClick,
+    handleKeyDown,
+    finishNaming,
+  };
+}

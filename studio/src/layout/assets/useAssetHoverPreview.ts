@@ -1,0 +1,42 @@
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import {
+  isAnimationAsset,
+  isStaticImageFile,
+  type KnownFile,
+  matchesKindExtension,
+} from '#studio/state/files/assetKinds.ts';
+import type { HoverPreviewTarget } from './AssetHoverPreview.tsx';
+
+const SHOW_DELAY_MS = 220;
+/** From row to row it follows at once. */
+const SWITCH_DELAY_MS = 60;
+const HIDE_DELAY_MS = 120;
+
+/** Says when the card of the file under the pointer comes and goes. */
+export function useAssetHoverPreview(suspended = false) {
+  const [target, setTarget] = useState<HoverPreviewTarget | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const later = (next: HoverPreviewTarget | null, delay: number) => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setTarget(next), delay);
+  };
+  const cancelHoverPreview = () => {
+    clearTimeout(timer.current);
+    setTarget(null);
+  };
+  return {
+    hoverTarget: suspended ? null : target,
+    cancelHoverPreview,
+    onHover: ({ currentTarget }: MouseEvent<HTMLElement>, { name, relativePath, mediaKind }: KnownFile) => {
+      const isVideo = mediaKind !== 'audios' && matchesKindExtension(name, 'videos');
+      const isShowable = isVideo || isStaticImageFile(name) || isAnimationAsset(name, relativePath);
+      if (suspended || !isShowable) return cancelHoverPreview();
+      later(
+        { name, relativePath, rect: currentTarget.getBoundingClientRect(), kind: isVideo ? 'videos' : 'images' },
+        target ? SWITCH_DELAY_MS : SHOW_DELAY_MS,
+      );
+    },
+    onLeave: () => later(null, HIDE_DELAY_MS),
+  };
+}

@@ -1,0 +1,56 @@
+/** Which scenes get the first frame of their film as a cover, and the edit that gives it to them. */
+import type { PloqChapter, PloqScene, PloqSnapshot } from '#schema';
+import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+
+export interface CoverOptions {
+  /** Null for all chapters. Chapters may move while films are read, so it is an id. */
+  chapterId: string | null;
+  skipExistingCover: boolean;
+  syncFirstSceneToChapterCover: boolean;
+}
+
+const isInScope = ({ unitId }: PloqChapter, chapterId: string | null): boolean => !chapterId || unitId === chapterId;
+const videoOf = (scene: PloqScene): string => scene.videoAssetId?.trim() ?? '';
+const hasCover = (scene: PloqScene): boolean => Boolean(scene.coverAssetId?.trim());
+
+export const scanVideoScenes = ({ chapters }: PloqSnapshot, chapterId: string | null): PloqScene[] =>
+  chapters.flatMap((chapter) => (isInScope(chapter, chapterId) ? chapter.scenes.filter(videoOf) : []));
+
+/** Each film is named once, however many scenes play it. */
+export function findPending(snapshot: PloqSnapshot, options: CoverOptions): { scenes: number; videos: string[] } {
+  const scenes = scanVideoScenes(snapshot, options.chapterId).filter(
+    (scene) => !options.skipExistingCover || !hasCover(scene),
+  );
+  return { scenes: scenes.length, videos: [...new Set(scenes.map(videoOf))] };
+}
+
+/** `covers` are by film. Nothing but covers changes. */
+export function withCovers(
+  snapshot: PloqSnapshot,
+  covers: ReadonlyMap<string, string>,
+  { chapterId, skipExistingCover, syncFirstSceneToChapterCover }: CoverOptions,
+): { snapshot: PloqSnapshot; updatedScenesCount: number } {
+  let updatedScenesCount = 0;
+  const coverScene = (scene: PloqScene) => {
+    const coverAssetId = covers.get(videoOf(scene));
+    if (!coverAssetId || (skipExistingCover && hasCover(scene))) return scene;
+    updatedScenesCount++;
+    return withFields(scene, { coverAssetId });
+  };
+  const chapters = mapChanged(snapshot.chapters, (chapter) => {
+    if (!isInScope(chapter, chapterId)) return chapter;
+    const scenes = mapChanged(chapter.scenes, coverScene);
+    const first = scenes.find(hasCover);
+    const takesFirst = syncFirstSceneToChapterCover && first && !(skipExistingCover && chapter.coverImageAssetId);
+    return withFields(chapter, { scenes, ...(takesFirst && { coverImageAssetId: first.coverAssetId }) });
+  });
+  return { snapshot: withFields(snapshot, { chapters }), updatedScenesCount };
+}
+
+/** Films of one name in different folders get different covers. */
+export function getCoverPathForVideo(videoAssetId: string): string {
+  const id = videoAssetId.replaceAll('\\', '/');
+  const base = (id.split('/').at(-1) || 'video').replace(/\.[^./]+$/, '').replace(/[^\w\u4e00-\u9fa5-]/g, '_');
+  const hash = id.split('').reduce((sum, unit) => (Math.imul(sum, 31) + unit.charCodeAt(0)) | 0, 0);
+  return `assets/images/covers/cover_${base}_${Math.abs(hash).toString(36).slice(0, 4)}.webp`;
+}

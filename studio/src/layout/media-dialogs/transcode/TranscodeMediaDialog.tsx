@@ -1,0 +1,116 @@
+import clsx from 'clsx';
+import { FolderOpen, Sparkles } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { getProjectBridge, type HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { type BuildTranscodeSelection, DEFAULT_CUSTOM_RECIPE, DEFAULT_TRANSCODE_SELECTION, loadSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
+import { showInFileManager } from '../../assets/fileActions.ts';
+import type { FsTreeNode } from '../../assets/fsTree.ts';
+import { BatchChoices } from './BatchChoices.tsx';
+import type { BatchChoice } from './batchItems.ts';
+import { BatchProgress } from './BatchProgress.tsx';
+import { BatchRun } from './BatchRun.ts';
+
+interface TranscodeMediaDialogProps {
+  projectRoot: string;
+  targetNodes: readonly FsTreeNode[];
+  onRefreshProject?: () => unknown;
+  onCancel: () => void;
+}
+
+/** Makes copies of media that are fit for the web. The story keeps pointing at the originals. */
+export function TranscodeMediaDialog({ projectRoot, targetNodes, onRefreshProject, onCancel }: TranscodeMediaDialogProps) {
+  const paths = targetNodes.flatMap(({ isDir, relativePath }) => (isDir ? [] : [relativePath]));
+  const { choice, change } = useBatchChoice(projectRoot);
+  const hardware = useHardware();
+  const [run] = useState(() => new BatchRun());
+  const state = useSignalStore(run.state);
+  const { status } = state;
+
+  const start = () => void run.start(projectRoot, paths, choice, hardware).then(onRefreshProject);
+  const showResults = () => {
+    const { outputMode, targetDir } = choice;
+    const first = state.response?.results[0]?.targetPath;
+    if (outputMode !== 'target_dir') return showInFileManager({ path: first ?? projectRoot, isDir: !first });
+    const isAbsolute = /^(?:\/|[a-z]:[\\/])/i.test(targetDir);
+    showInFileManager({ path: isAbsolute ? targetDir : `${projectRoot}/${targetDir}`, isDir: true });
+  };
+
+  const footer =
+    status === 'idle' ? (
+      <>
+        <StudioButton onClick={onCancel}>取消</StudioButton>
+        <StudioButton variant="primary" disabled={paths.length === 0} onClick={start}>
+          {`开始优化转码 (${paths.length} 项)`}
+        </StudioButton>
+      </>
+    ) : status === 'running' ? (
+      <StudioButton variant="danger" onClick={run.cancel}>
+        取消转码
+      </StudioButton>
+    ) : (
+      <>
+        <StudioButton variant="primary" onClick={showResults}>
+          <FolderOpen />
+          打开所在文件夹
+        </StudioButton>
+        <StudioButton autoFocus onClick={onCancel}>
+          完成
+        </StudioButton>
+      </>
+    );
+  return (
+    <DialogWindow
+      title="媒体资产 Web 优化转码"
+      icon={<Sparkles />}
+      titleExtra={
+        hardware && (
+          <span className={clsx('asset-badge', hardware.hasGpuAcceleration && 'is-accent')}>
+            {hardware.gpuDescription || (hardware.hasGpuAcceleration ? 'GPU 加速已就绪' : 'CPU 软编')}
+          </span>
+        )
+      }
+      width={620}
+      height="fit-content"
+      maskClosable={status !== 'running'}
+      escClosable={status !== 'running'}
+      onClose={onCancel}
+      footer={footer}
+    >
+      <div className="media-dialog">
+        <p className="text-muted">为 Web / H5 / 小程序深度压制关键帧、faststart、WebP 及音频标准化</p>
+        {status === 'idle' ? <BatchChoices {...{ paths, choice }} onChange={change} /> : <BatchProgress {...state} />}
+      </div>
+    </DialogWindow>
+  );
+}
+
+/** Starts from the project's shared recipe; what the author has set meanwhile stays. */
+function useBatchChoice(projectRoot: string) {
+  const [shared, setShared] = useState<BuildTranscodeSelection | null>(null);
+  const [own, setOwn] = useState<Partial<BatchChoice>>({});
+  useEffect(() => void loadSharedTranscodeRecipe(projectRoot).then(setShared), [projectRoot]);
+  const { preset, custom } = shared ?? DEFAULT_TRANSCODE_SELECTION;
+  const choice: BatchChoice = {
+    preset,
+    // Values that this dialog doesn't show are not applied unseen.
+    custom: { ...DEFAULT_CUSTOM_RECIPE, resolution: custom.resolution, bitrate: custom.bitrate },
+    outputMode: 'sibling_copy',
+    targetDir: 'build/transcoded',
+    ...own,
+  };
+  return { choice, change: (patch: Partial<BatchChoice>) => setOwn({ ...own, ...patch }) };
+}
+
+function useHardware(): HardwareProbeResult | null {
+  const [hardware, setHardware] = useState<HardwareProbeResult | null>(null);
+  useEffect(() => {
+    // Without an answer there is no badge; the batch itself says what is wrong.
+    getProjectBridge()
+      .probeHardware()
+      .then(setHardware, () => setHardware(null));
+  }, []);
+  return hardware;
+}

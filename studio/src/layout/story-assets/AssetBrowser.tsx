@@ -1,0 +1,141 @@
+import { FolderTree, LayoutGrid, RefreshCw, Search, Upload, X } from 'lucide-react';
+import { type ChangeEvent, type ReactNode, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { useOpenWork } from '#studio/state/document/openWork.ts';
+import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { diskPathsOf } from '../assets/assetDrag.ts';
+import { AssetPanel, type AssetViewMode } from '../assets/AssetPanel.tsx';
+import { filterTreeForBrowsing, flattenFiles, type FsFolder } from '../assets/fsTree.ts';
+import { useAssetImportQueue } from '../assets/import-queue.ts';
+import { useLocalFsTree } from '../assets/useLocalFsTree.ts';
+import { CloudDraftBanner } from './CloudDraftBanner.tsx';
+
+const VIEW_MODE_KEY = 'vantoro.resource_view_mode';
+
+const CATEGORY_TABS = [
+  { value: 'all', label: '全部' },
+  { value: 'videos', label: '视频' },
+  { value: 'images', label: '图片' },
+  { value: 'audios', label: '音频' },
+  { value: 'animation', label: '动效' },
+];
+
+const VIEW_MODES = [
+  { mode: 'grid', label: '宫格首帧网格视图', icon: <LayoutGrid /> },
+  { mode: 'tree', label: '目录树列表视图', icon: <FolderTree /> },
+] as const;
+
+/** Finds and imports the project's files. `children` stand between header and search, and are not redrawn by typing. */
+export function AssetBrowser({ children }: { children: ReactNode }) {
+  const { t } = useLanguage();
+  const work = useOpenWork();
+  const projectRoot = isDesktopRuntime() ? work.projectRoot : null;
+  const { tree: projectTree, loading, refresh } = useLocalFsTree(projectRoot);
+  const pool = useMemo(() => (projectRoot ? { work, projectRoot, refresh } : null), [work, projectRoot, refresh]);
+  const tree = useMemo(() => projectTree && filterTreeForBrowsing(projectTree), [projectTree]);
+
+  const [viewMode, setViewMode] = useState<AssetViewMode>(readStoredText(VIEW_MODE_KEY) === 'tree' ? 'tree' : 'grid');
+  const [category, setCategory] = useState('all');
+  const [search, setSearch] = useState('');
+  const searchQuery = useDeferredValue(search);
+  const kind = category === 'all' ? undefined : category;
+  const files = useFoundFiles(tree, kind, searchQuery);
+
+  const { state: importState, importFiles, cancelImport, dismissHUD } = useAssetImportQueue(refresh);
+  const chooser = useRef<HTMLInputElement>(null);
+  const onImportClick = useCallback(() => chooser.current?.click(), []);
+  const onImportFiles = useCallback(
+    // The progress card tells of failures.
+    (paths: string[], targetDir: string) => void importFiles(paths, targetDir).catch(() => undefined),
+    [importFiles],
+  );
+  const importChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    if (projectRoot) onImportFiles(diskPathsOf(target.files ?? []), projectRoot);
+    // So that choosing the same file again is a change.
+    target.value = '';
+  };
+  const chooseView = (mode: AssetViewMode) => {
+    setViewMode(mode);
+    storeText(VIEW_MODE_KEY, mode);
+  };
+
+  return (
+    <div className="story-assets">
+      <header className="story-assets-head">
+        <h2>{t('left_sidebar.story_assets.title', '作品与资产')}</h2>
+        {pool && (
+          <>
+            <span className="asset-badge mr-auto ml-1" title="当前筛选素材数">
+              {files.length}
+            </span>
+            {VIEW_MODES.map(({ mode, label, icon }) => (
+              <IconButton key={mode} label={label} aria-pressed={mode === viewMode} onClick={() => chooseView(mode)}>
+                {icon}
+              </IconButton>
+            ))}
+            <IconButton label={t('left_sidebar.resources.import_btn', '导入素材')} onClick={onImportClick}>
+              <Upload />
+            </IconButton>
+            <IconButton label={t('common.refresh', '刷新')} onClick={() => void refresh()}>
+              <RefreshCw />
+            </IconButton>
+            <input ref={chooser} type="file" multiple hidden onChange={importChosen} />
+          </>
+        )}
+      </header>
+      {children}
+      {pool ? (
+        <div className="story-assets-pool">
+          <div className="story-assets-filters">
+            <SearchField value={search} onChange={setSearch} />
+            <SegmentedControl options={CATEGORY_TABS} value={category} onChange={setCategory} />
+            <CloudDraftBanner projectRoot={pool.projectRoot} />
+          </div>
+          <AssetPanel
+            {...{ pool, tree, loading, kind, searchQuery, viewMode, importState, onImportFiles, onImportClick }}
+            filteredGridFiles={files}
+            onCancelImport={cancelImport}
+            onDismissHUD={dismissHUD}
+          />
+        </div>
+      ) : (
+        <p className="panel-empty">{t('left_sidebar.resources.desktop_only', '资源池仅桌面端支持')}</p>
+      )}
+    </div>
+  );
+}
+
+function useFoundFiles(tree: FsFolder | null, kind: string | undefined, searchQuery: string) {
+  const ofKind = useMemo(() => {
+    const files = (tree ? flattenFiles(tree) : []).filter((file) => !kind || matchesKindExtension(file, kind));
+    return { files, texts: files.map(({ relativePath }) => relativePath.toLowerCase()) };
+  }, [tree, kind]);
+  const query = searchQuery.trim().toLowerCase();
+  return useMemo(() => ofKind.files.filter((_, index) => ofKind.texts[index]!.includes(query)), [ofKind, query]);
+}
+
+function SearchField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
+  const placeholder = useLanguage().t('left_sidebar.resources.search_placeholder', '搜索素材文件名...');
+  return (
+    <div className="story-assets-search">
+      <Search />
+      <input
+        className="studio-input"
+        placeholder={placeholder}
+        aria-label={placeholder}
+        spellCheck={false}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {value && (
+        <IconButton label="清空搜索" onClick={() => onChange('')}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,1 @@
+export { type MediaKind, mediaKindOf } from '../../desktop/bridge/mediaKinds.ts';

@@ -1,0 +1,36 @@
+/** Viewers hold what they show in memory, so they read only files of a size that the page can bear. */
+
+export const TEXT_LIMIT_MB = 20;
+const FILE_LIMIT_MB = 100;
+
+export class FileTooLargeError extends Error {
+  constructor(limitMb: number) {
+    super(`文件超过 ${limitMb} MB，无法在这里打开`);
+  }
+}
+
+export class HttpStatusError extends Error {
+  constructor({ status, statusText }: Response) {
+    super(`HTTP ${status} ${statusText}`);
+  }
+}
+
+/** Stops reading at the limit. */
+export async function readBounded(address: string, signal?: AbortSignal, limitMb = FILE_LIMIT_MB): Promise<ArrayBuffer> {
+  const response = await fetch(address, { signal, cache: 'no-store' });
+  if (!response.ok) throw new HttpStatusError(response);
+  const reader = response.body?.getReader();
+  const limit = limitMb * 1024 ** 2;
+  const announced = Number(response.headers.get('Content-Length'));
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  let size = 0;
+  for (let chunk = await reader?.read(); chunk?.value; chunk = await reader?.read()) {
+    size += chunk.value.length;
+    if (Math.max(size, announced) > limit) {
+      await reader?.cancel();
+      throw new FileTooLargeError(limitMb);
+    }
+    chunks.push(chunk.value);
+  }
+  return new Blob(chunks).arrayBuffer();
+}

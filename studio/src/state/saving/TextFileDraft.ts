@@ -1,0 +1,138 @@
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
+import { toProjectFileUrl } from './projectFileUrl.ts';
+import { unwrittenTexts } from './unwrittenTexts.ts';
+
+const DEBOUNCE_MS = 800;
+const UNREADABLE = '无法读取文件内容（文件可能不存在或无读取权限）';
+
+export type SaveStatus = 'idle' | 'unsaved' | 'saving' | 'saved' | 'error';
+
+export interface TextFileState {
+  content: string;
+  /** What the disk is known to hold. */
+  baseline: string;
+  loading: boolean;
+  loadError: string | null;
+  isTooLarge: boolean;
+  /** It is not UTF-8: saving what was made of it would destroy it. */
+  isForeignEncoding: boolean;
+  saveStatus: SaveStatus;
+  saveError: string | null;
+  lastSavedAt: Date | null;
+}
+
+const UNREAD: TextFileState = {
+  content: '',
+  baseline: '',
+  loading: true,
+  loadError: null,
+  isTooLarge: false,
+  isForeignEncoding: false,
+  saveStatus: 'idle',
+  saveError: null,
+  lastSavedAt: null,
+};
+
+/** Reads and writes of one file take turns, also those of an earlier draft of it. */
+const inOrder = createQueues();
+
+/** A text file of the project that is open for editing. It is written a moment after the last edit. */
+export class TextFileDraft {
+  readonly state = createSignalStore(UNREAD);
+  readonly #path: string;
+  readonly #address: string;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #reads = 0;
+  #writes = 0;
+
+  /** A draft that could not be written yet is taken up again. */
+  static of(projectRoot: string, relativePath: string): TextFileDraft {
+    const draft = new TextFileDraft(projectRoot, relativePath);
+    return unwrittenTexts.get(draft.#path) ?? draft;
+  }
+
+  private constructor(projectRoot: string, relativePath: string) {
+    this.#path = `${projectRoot}/${relativePath}`;
+    this.#address = toProjectFileUrl(projectRoot, relativePath);
+  }
+
+  /** Drops what has not been written. */
+  readonly reloadFromDisk = async (): Promise<void> => {
+    const read = ++this.#reads;
+    clearTimeout(this.#timer);
+    this.#change(UNREAD);
+    const found = await inOrder(this.#path, () => this.#read());
+    if (read === this.#reads) this.#change({ ...UNREAD, ...found, loading: false });
+  };
+
+  async #read(): Promise<Partial<TextFileState>> {
+    try {
+      const bytes = await readBounded(this.#address, undefined, TEXT_LIMIT_MB);
+      // Spreadsheets need the byte-order mark of a CSV file.
+      const content = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+      return { content, baseline: content, isForeignEncoding: content.includes('\uFFFD') };
+    } catch (error) {
+      const loadError = error instanceof HttpStatusError ? UNREADABLE : errorText(error);
+      return { loadError, isTooLarge: error instanceof FileTooLargeError, saveStatus: 'error' };
+    }
+  }
+
+  get #isWritable(): boolean {
+    const { loading, loadError, isForeignEncoding } = this.state.get();
+    return !loading && loadError === null && !isForeignEncoding;
+  }
+
+  readonly setContent = (content: string): void => {
+    if (!this.#isWritable) return;
+    clearTimeout(this.#timer);
+    // A write that is under way changes what the disk holds.
+    const isOnDisk = content === this.state.get().baseline && this.#writes === 0;
+    this.#change({ content, saveStatus: isOnDisk ? 'saved' : 'unsaved' });
+    if (!isOnDisk) this.#timer = setTimeout(() => void this.#write(false), DEBOUNCE_MS);
+  };
+
+  /** Writes an unchanged text too. */
+  readonly saveNow = (): Promise<void> => this.#write(true);
+
+  /** Writes what is pending at once, and fails when that can't be done. */
+  async flush(): Promise<void> {
+    await this.#write(false);
+    const { saveStatus, saveError } = this.state.get();
+    if (saveStatus === 'error' && saveError !== null) throw new Error(saveError);
+  }
+
+  async #write(isForced: boolean): Promise<void> {
+    clearTimeout(this.#timer);
+    if (!this.#isWritable) return;
+    await inOrder(this.#path, async () => {
+      const { content, baseline, saveStatus } = this.state.get();
+      if (!this.#isWritable) return;
+      if (content === baseline && !isForced) return this.#change(saveStatus === 'idle' ? {} : { saveStatus: 'saved' });
+      this.#writes++;
+      this.#change({ saveStatus: 'saving', saveError: null });
+      const outcome = await this.#send(content);
+      this.#writes--;
+      this.#change(this.#isWritable ? outcome : {});
+    });
+  }
+
+  async #send(text: string): Promise<Partial<TextFileState>> {
+    try {
+      await getProjectBridge().writeTextFile(this.#path, text);
+      return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
+    } catch (error) {
+      return { saveStatus: 'error', saveError: errorText(error) };
+    }
+  }
+
+  #change(patch: Partial<TextFileState>): void {
+    const state = { ...this.state.get(), ...patch };
+    if (state.content !== state.baseline || this.#writes > 0) unwrittenTexts.set(this.#path, this);
+    else if (unwrittenTexts.get(this.#path) === this) unwrittenTexts.delete(this.#path);
+    this.state.set(state);
+  }
+}

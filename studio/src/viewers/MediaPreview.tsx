@@ -1,0 +1,67 @@
+import { Music } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { lookAtStreams, type WebmKind } from '#studio/layout/assets/webmKinds.ts';
+import { fileNameOf, isVoiceRecording } from '#studio/state/files/assetKinds.ts';
+import type { MediaKind } from './chooseViewer.ts';
+import { ViewerLoading } from './viewerParts.tsx';
+
+interface MediumProps {
+  url: string;
+  relativePath: string;
+  onError: (reason: string) => void;
+}
+
+const FAILURES = {
+  image: ['viewport.preview.image_load_error', '图片文件已被移动、删除或无法加载'],
+  video: ['viewport.preview.video_load_error', '视频文件已被移动、删除或无法解码播放'],
+  audio: ['viewport.preview.audio_load_error', '音频文件已被移动、删除或无法播放'],
+} as const;
+
+/** A picture, a film or a sound, with the controls of the web view. Made anew for each address. */
+export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKind }) {
+  const { t } = useLanguage();
+  if (kind === 'webm') return <WebmMediaPreview {...medium} />;
+  const { url, relativePath, onError } = medium;
+  const [key, failure] = FAILURES[kind];
+  const source = { src: url, onError: () => onError(t(key, failure)) };
+  return (
+    <div className="viewer-medium">
+      {kind === 'image' && <img className="is-checkerboard" alt={fileNameOf(relativePath)} {...source} />}
+      {kind === 'video' && <video controls controlsList="nodownload" {...source} />}
+      {kind === 'audio' && (
+        <>
+          <Music size={28} strokeWidth={1.5} className="text-faint" />
+          <p>{fileNameOf(relativePath)}</p>
+          <audio controls controlsList="nodownload" {...source} />
+        </>
+      )}
+    </div>
+  );
+}
+
+/** Asks the address itself, each time: a name says nothing of another work's file, nor of a remote one. */
+function WebmMediaPreview({ url, relativePath, onError }: MediumProps) {
+  const [streams, setStreams] = useState<WebmKind | null>(null);
+  const settle = useEffectEvent((found: WebmKind | null) => {
+    if (found || isVoiceRecording(relativePath)) setStreams(found ?? 'audios');
+    else onError('WebM 媒体流识别失败或文件已失效');
+  });
+  useEffect(() => {
+    let isShown = true;
+    void lookAtStreams(url).then((found) => isShown && settle(found));
+    return () => {
+      isShown = false;
+    };
+  }, [url]);
+
+  if (!streams) return <ViewerLoading>正在识别 WebM 音视频流…</ViewerLoading>;
+  const isVideo = streams === 'videos';
+  return (
+    <MediaPreview
+      {...{ url, relativePath }}
+      kind={isVideo ? 'video' : 'audio'}
+      onError={() => onError(isVideo ? 'WebM 视频无法播放' : 'WebM 音频无法播放')}
+    />
+  );
+}

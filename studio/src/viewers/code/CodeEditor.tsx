@@ -1,0 +1,83 @@
+import type { editor as Monaco } from 'monaco-editor/editor';
+import { useEffect, useRef } from 'react';
+import { useLatest } from '#studio/components/useLatest.ts';
+import type { CodeEngine } from './engine.ts';
+import { keepLineEnds } from './lineEnds.ts';
+
+export interface CursorPosition {
+  line: number;
+  col: number;
+  /** Characters. */
+  selected: number;
+}
+
+interface CodeEditorProps {
+  engine: CodeEngine;
+  /** Taken when the editor is made; after that the editor leads. */
+  text: string;
+  language: string;
+  readOnly: boolean;
+  onChange: (text: string) => void;
+  onCursor: (position: CursorPosition) => void;
+  onSave: () => void;
+  onLeave: () => void;
+}
+
+const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
+  automaticLayout: true,
+  fontSize: 13,
+  fontFamily: "ui-monospace, 'SF Mono', Menlo, Consolas, 'DejaVu Sans Mono', 'Noto Sans Mono CJK SC', monospace",
+  minimap: { enabled: false },
+  wordWrap: 'on',
+  scrollBeyondLastLine: false,
+  smoothScrolling: true,
+  cursorBlinking: 'smooth',
+  renderWhitespace: 'selection',
+  lineNumbersMinChars: 3,
+  padding: { top: 8, bottom: 8 },
+  renderValidationDecorations: 'off',
+  quickSuggestions: false,
+  glyphMargin: false,
+  // Chinese punctuation is no mistake.
+  unicodeHighlight: { ambiguousCharacters: false },
+  unusualLineTerminators: 'off',
+  // With a real text area the studio's shortcuts know that the author is typing.
+  editContext: false,
+};
+
+export function CodeEditor(props: CodeEditorProps) {
+  const { engine, language, readOnly } = props;
+  const holder = useRef<HTMLDivElement>(null);
+  const latest = useLatest(props);
+
+  useEffect(() => {
+    let { text } = latest.current;
+    const model = engine.editor.createModel(text, language);
+    model.updateOptions({ tabSize: 2 });
+    const textWithMark = () => model.getValue(undefined, true);
+    const hasMixedLineEnds = textWithMark() !== text;
+    const editor = engine.editor.create(holder.current!, { ...OPTIONS, model, readOnly });
+    editor.onDidChangeModelContent(() => {
+      text = hasMixedLineEnds ? keepLineEnds(text, textWithMark()) : textWithMark();
+      latest.current.onChange(text);
+    });
+    editor.onDidChangeCursorSelection(({ selection }) => {
+      const { positionLineNumber: line, positionColumn: col } = selection;
+      latest.current.onCursor({ line, col, selected: model.getValueLengthInRange(selection) });
+    });
+    editor.onKeyDown((event) => {
+      if (!event.equals(engine.KeyMod.CtrlCmd | engine.KeyCode.KeyS)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      latest.current.onSave();
+    });
+    editor.onDidBlurEditorWidget(() => latest.current.onLeave());
+    latest.current.onCursor({ line: 1, col: 1, selected: 0 });
+    return () => {
+      editor.dispose();
+      model.dispose();
+    };
+  }, [engine, language, readOnly, latest]);
+
+  return <div ref={holder} className="min-w-0 flex-1 overflow-hidden" />;
+}

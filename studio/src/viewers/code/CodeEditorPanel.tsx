@@ -1,0 +1,140 @@
+import { Check, Copy, FileCode } from 'lucide-react';
+import { use, useDeferredValue, useMemo, useState } from 'react';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { MarkdownViewer } from '#studio/components/markdown/index.ts';
+import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { CODE_LANG_BY_EXT, fileNameOf, getFileExtension } from '#studio/state/files/assetKinds.ts';
+import {
+  BarButton,
+  LocateButton,
+  type ProjectFileProps,
+  RefreshButton,
+  TooLarge,
+  ViewerBar,
+  ViewerFailure,
+  ViewerLoading,
+} from '../viewerParts.tsx';
+import { CodeEditor, type CursorPosition } from './CodeEditor.tsx';
+import { loadCodeEngine } from './engine.ts';
+import { SaveStatusIndicator } from './SaveStatusIndicator.tsx';
+import { useDebouncedFileSave } from './useDebouncedFileSave.ts';
+
+const COPIED_MS = 2000;
+
+type ViewMode = 'edit' | 'split' | 'preview';
+
+/** Edits a text file of the project in place. */
+export function CodeEditorPanel(file: ProjectFileProps) {
+  const { t, lang } = useLanguage();
+  const engine = use(loadCodeEngine(lang));
+  const draft = useDebouncedFileSave(file);
+  const [viewMode, setViewMode] = useState<ViewMode>('edit');
+  const [cursor, setCursor] = useState<CursorPosition>({ line: 1, col: 1, selected: 0 });
+  const { copiedKey, copyText } = useCopyFeedback(COPIED_MS);
+  const { content, loadError } = draft;
+  const name = fileNameOf(file.relativePath);
+  const extension = getFileExtension(name);
+  const language = CODE_LANG_BY_EXT.get(extension) ?? 'plaintext';
+  const mode = language === 'markdown' ? viewMode : 'edit';
+
+  if (draft.loading) return <ViewerLoading>{t('left_sidebar.resources.loading', '读取中…')}</ViewerLoading>;
+  if (loadError !== null) {
+    if (draft.isTooLarge) return <TooLarge {...file} message={loadError} />;
+    const title = t('viewport.preview.read_failed', '「{name}」读取失败', { name });
+    return <ViewerFailure title={title} detail={loadError} onRetry={draft.reloadFromDisk} />;
+  }
+  return (
+    <div className="viewer">
+      <ViewerBar
+        icon={<FileCode />}
+        relativePath={file.relativePath}
+        badge={extension === 'vue' ? 'VUE' : language.toUpperCase()}
+        facts={draft.isDirty && <i className="viewer-dirty" title={t('viewport.preview.unsaved', '未保存')} />}
+      >
+        {language === 'markdown' && <ViewModes value={viewMode} onChange={setViewMode} />}
+        <BarButton title={t('common.copy_all', '复制全文')} onClick={() => copyText(content, 'all')}>
+          {copiedKey ? <Check /> : <Copy />}
+          {copiedKey ? t('common.copied', '已复制') : t('common.copy', '复制')}
+        </BarButton>
+        <RefreshButton title={t('common.reload_from_disk', '重新从磁盘加载')} onClick={draft.reloadFromDisk} />
+        <LocateButton {...file} />
+      </ViewerBar>
+      {draft.isForeignEncoding && (
+        <p className="viewer-warning" role="status">
+          此文件不是 UTF-8 编码，部分文字无法显示。保存会损坏原文件，因此这里只能查看。
+        </p>
+      )}
+      <div className="flex min-h-0 flex-1">
+        {mode !== 'preview' && (
+          <CodeEditor
+            key={file.relativePath}
+            {...{ engine, language }}
+            text={content}
+            readOnly={draft.isForeignEncoding}
+            onChange={draft.setContent}
+            onCursor={setCursor}
+            onSave={draft.saveNow}
+            // The next click may rename or move the file.
+            onLeave={draft.flush}
+          />
+        )}
+        {mode !== 'edit' && <RenderedMarkdown content={content} />}
+      </div>
+      <footer className="viewer-status">
+        <Statistics content={content} cursor={cursor} />
+        <SaveStatusIndicator {...draft} />
+      </footer>
+    </div>
+  );
+}
+
+function ViewModes(choice: { value: ViewMode; onChange: (mode: ViewMode) => void }) {
+  const { t } = useLanguage();
+  const options = [
+    { value: 'edit', label: t('common.edit', '编辑'), description: t('viewport.preview.edit_mode', '源码编辑') },
+    {
+      value: 'split',
+      label: t('viewport.preview.split', '分栏'),
+      description: t('viewport.preview.split_mode', '左右分栏'),
+    },
+    {
+      value: 'preview',
+      label: t('viewport.preview.preview', '预览'),
+      description: t('viewport.preview.preview_mode', '效果预览'),
+    },
+  ] as const;
+  return <SegmentedControl options={options} {...choice} />;
+}
+
+/** Typing goes first: the page renders the latest text when it has time. */
+function RenderedMarkdown({ content }: { content: string }) {
+  return (
+    <div className="viewer-markdown">
+      <MarkdownViewer content={useDeferredValue(content)} />
+    </div>
+  );
+}
+
+function countLines(text: string): number {
+  let lines = 1;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++;
+  return lines;
+}
+
+function Statistics({ content, cursor: { line, col, selected } }: { content: string; cursor: CursorPosition }) {
+  const { t } = useLanguage();
+  const lines = useMemo(() => countLines(content), [content]);
+  const position = [
+    t('viewport.preview.pos_line', '行 {line}', { line }),
+    t('viewport.preview.pos_col', '列 {col}', { col }),
+  ].join(', ');
+  const selection = t('viewport.preview.selected_chars', '已选 {count} 字符', { count: selected });
+  const facts = [
+    selected > 0 ? `${position} (${selection})` : position,
+    t('viewport.preview.stats_lines', '{count} 行', { count: lines }),
+    t('viewport.preview.stats_chars', '{count} 字符', { count: content.length }),
+    'UTF-8',
+  ];
+  return <span className="truncate">{facts.join(' · ')}</span>;
+}

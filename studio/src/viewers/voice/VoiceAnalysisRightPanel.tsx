@@ -1,0 +1,134 @@
+import clsx from 'clsx';
+import { Bot, Check, CircleAlert, CircleCheck, CircleHelp, FileCode, GitBranch, Layers, Sparkles, Terminal } from 'lucide-react';
+import { useState } from 'react';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { FactRows, VoiceCard } from './VoiceCard.tsx';
+import type { VoiceFacts } from './voiceFacts.ts';
+
+const TABS = [
+  { value: 'verdict', label: '决策结论与得分', icon: <Sparkles /> },
+  { value: 'context', label: '输入 AI 的完整上下文', icon: <Terminal /> },
+  { value: 'raw', label: '原始 JSON', icon: <FileCode /> },
+];
+
+/** What the model was asked, and what it made of it. */
+export function VoiceAnalysisRightPanel({ facts }: { facts: VoiceFacts }) {
+  const [activeTab, setActiveTab] = useState('verdict');
+  return (
+    <div className="voice-column is-analysis">
+      <SegmentedControl options={TABS} value={activeTab} onChange={setActiveTab} />
+      {activeTab === 'verdict' && <Verdict {...facts} />}
+      {activeTab === 'context' && <Context {...facts} />}
+      {activeTab === 'raw' && <pre>{facts.json || '无数据'}</pre>}
+    </div>
+  );
+}
+
+function Verdict({ matchedId, matchedText, confidence, reason, rawContent, candidates }: VoiceFacts) {
+  return (
+    <>
+      <div className={clsx('voice-verdict', matchedId && 'is-hit')}>
+        <VoiceCard
+          icon={matchedId ? <CircleCheck /> : <CircleAlert />}
+          title={matchedId ? '模型判定命中有效分支' : '未命中任何候选分支'}
+          extra={confidence !== null && <span className="asset-badge">置信得分 {confidence}%</span>}
+        >
+          {matchedText && <p>命中分支：{matchedText}</p>}
+        </VoiceCard>
+      </div>
+      {reason && (
+        <VoiceCard icon={<Bot />} title="模型决策思考依据 (Reasoning)">
+          <p>“{reason}”</p>
+        </VoiceCard>
+      )}
+      {rawContent && (
+        <VoiceCard icon={<Terminal />} title="大模型原始输出 (Raw Output)">
+          <pre>{rawContent}</pre>
+        </VoiceCard>
+      )}
+      <VoiceCard icon={<GitBranch />} title={`候选分支匹配对比 (${candidates.length})`}>
+        {candidates.length === 0 && <p className="text-faint">无候选分支数据</p>}
+        {candidates.map((candidate, index) => (
+          <Candidate key={index} {...candidate} isMatched={matchedId !== '' && candidate.id === matchedId} />
+        ))}
+      </VoiceCard>
+    </>
+  );
+}
+
+function Candidate({ id, text, keywords, utterances, isMatched }: VoiceFacts['candidates'][0] & { isMatched: boolean }) {
+  return (
+    <div className={clsx('voice-candidate', isMatched && 'is-hit')}>
+      <div className="flex min-w-0 flex-1 flex-col gap-1">
+        <p>
+          {text || '未命名分支'} <small>ID: {id}</small>
+        </p>
+        <Hints label="关键词:" hints={keywords} />
+        <Hints label="示例说法:" hints={utterances} className="is-accent" />
+      </div>
+      <span>
+        {isMatched && <Check size={13} />}
+        {isMatched ? '命中' : '未选'}
+      </span>
+    </div>
+  );
+}
+
+function Hints({ label, hints, className }: { label: string; hints: string[]; className?: string }) {
+  if (hints.length === 0) return null;
+  return (
+    <p className="flex flex-wrap items-center gap-1">
+      <small>{label}</small>
+      {hints.map((hint, index) => (
+        <span key={index} className={clsx('asset-badge shrink whitespace-normal', className)}>
+          {hint}
+        </span>
+      ))}
+    </p>
+  );
+}
+
+function Context({ systemPrompt, userMessage, variables, feature, modelKey, ...usage }: VoiceFacts) {
+  return (
+    <>
+      <VoiceCard icon={<Bot />} title="后端注入的 System 系统提示词">
+        <pre>{systemPrompt}</pre>
+      </VoiceCard>
+      <VoiceCard icon={<Terminal />} title="后端发送的 User 完整情境与分支消息">
+        <pre>{userMessage}</pre>
+      </VoiceCard>
+      <VoiceCard icon={<Layers />} title="玩家变量状态 (Variables)">
+        {variables.length === 0 ? (
+          <p className="text-faint">本次交互未携带玩家变量</p>
+        ) : (
+          <table>
+            <thead>
+              <tr>
+                <th>变量名</th>
+                <th>当前值</th>
+              </tr>
+            </thead>
+            <tbody>
+              {variables.map(([name, value]) => (
+                <tr key={name}>
+                  <td>{name}</td>
+                  <td>{value}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        )}
+      </VoiceCard>
+      <VoiceCard icon={<CircleHelp />} title="调用参数与 Token 消耗">
+        <FactRows
+          rows={[
+            ['绑定特性', feature],
+            ['推理模型', modelKey || 'qwen3.8-omni-flash'],
+            ['输入 Token', usage.promptTokens],
+            ['输出 Token', usage.completionTokens],
+          ]}
+        />
+      </VoiceCard>
+    </>
+  );
+}
