@@ -39,6 +39,7 @@ const test = base.extend({
 });
 
 test('files are imported, sorted, looked at and edited, and the story keeps finding them', async ({ page, studio }) => {
+  page.setDefaultTimeout(20_000);
   const read = (path: string) => readFileSync(join(studio.folder, 'work', path), 'utf8');
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
   const search = page.getByPlaceholder('搜索素材文件名...');

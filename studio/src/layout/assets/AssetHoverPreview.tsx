@@ -50,8 +50,7 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
   const { window: view, document } = useWindowDocument();
   if (!target || hoverPreview === 'off') return null;
   const { name, relativePath, rect, remoteUrl } = target;
-  const address =
-    remoteUrl ?? projectAssetUrl(projectRoot, relativePath);
+  const address = remoteUrl ?? projectAssetUrl(projectRoot, relativePath);
   return createPortal(
     <div
       aria-hidden

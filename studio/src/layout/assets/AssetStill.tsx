@@ -14,9 +14,12 @@ export function useAssetStill(projectRoot: string, file: FsFile, width: number):
     const timer = setTimeout(() => setHasStayed(true), DWELL_MS);
     return () => clearTimeout(timer);
   }, []);
-  const isWanted = hasStayed && (matchesKindExtension(file, 'videos') || matchesKindExtension(file, 'images'));
+  const isVideo = matchesKindExtension(file, 'videos');
+  const isWanted = hasStayed && (isVideo || matchesKindExtension(file, 'images'));
   const address = isWanted ? projectAssetUrl(projectRoot, file.relativePath) : '';
-  return useMediaThumbnailDetails(projectRoot, file.relativePath, address, width, isWanted, file.mtimeMs);
+  const still = useMediaThumbnailDetails(projectRoot, file.relativePath, address, width, isWanted, file.mtimeMs);
+  // To ffmpeg a picture lasts one frame.
+  return isVideo ? still : { ...still, duration: 0 };
 }
 
 interface AssetStillProps {

@@ -29,7 +29,9 @@ export function PickerRow({ depth = 0, isSelected, className, ...button }: Picke
   );
 }
 
-export const RowIcon = ({ src }: { src: string }) => <img src={src} alt="" draggable={false} className="size-4 flex-none" />;
+export const RowIcon = ({ src }: { src: string }) => (
+  <img src={src} alt="" draggable={false} className="size-4 flex-none" />
+);
 
 interface FolderRowProps {
   name: string;

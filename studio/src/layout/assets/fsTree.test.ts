@@ -60,3 +60,11 @@ test('files that are still in the cloud stand in their folders, the tree itself 
   ]);
   expect(JSON.stringify(tree)).toBe(before);
 });
+
+test('an empty folder is listed until a kind or a search is chosen; the marker of a cloud draft never is', () => {
+  const top = node('', [node('new', []), node('vts-remote.json')]) as FsFolder;
+  const names = [{}, { kind: 'animation' }, { searchQuery: 'e' }].map((filter) =>
+    filterTree(top, filter).children.map(({ name }) => name),
+  );
+  expect(names).toEqual([['new'], [], []]);
+});

@@ -27,7 +27,10 @@ export function WorkChapters() {
       onAutoExtractCovers={
         projectRoot
           ? (index, onChapterCover) =>
-              dialogRegistry.open('builtin.dialog.autoExtractCover', { chapterId: chapters[index]!.unitId, onChapterCover })
+              dialogRegistry.open('builtin.dialog.autoExtractCover', {
+                chapterId: chapters[index]!.unitId,
+                onChapterCover,
+              })
           : undefined
       }
       onUpdateChapter={editor.handleUpdateChapterData}

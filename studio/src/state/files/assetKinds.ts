@@ -12,7 +12,12 @@ export const KIND_EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** Names at the root of a project that are never media. */
-export const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build', CLOUD_DRAFT_MARKER]);
+export const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([
+  ...PLOQ_LIVE_ROOT_FILES,
+  'chapters',
+  'build',
+  CLOUD_DRAFT_MARKER,
+]);
 
 /** The last part of a path of any system. */
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;

@@ -16,7 +16,11 @@ export class HttpStatusError extends Error {
 }
 
 /** Stops reading at the limit. */
-export async function readBounded(address: string, signal?: AbortSignal, limitMb = FILE_LIMIT_MB): Promise<ArrayBuffer> {
+export async function readBounded(
+  address: string,
+  signal?: AbortSignal,
+  limitMb = FILE_LIMIT_MB,
+): Promise<ArrayBuffer> {
   const response = await fetch(address, { signal, cache: 'no-store' });
   if (!response.ok) throw new HttpStatusError(response);
   const reader = response.body?.getReader();

@@ -12,7 +12,12 @@ export interface PlaySettings {
 export type Transport = ReturnType<typeof useTransport>;
 
 /** Plays an animation in the holder. Looping and speed change without loading it again. */
-export function useTransport(url: string, isPag: boolean, holder: RefObject<HTMLElement | null>, settings: PlaySettings) {
+export function useTransport(
+  url: string,
+  isPag: boolean,
+  holder: RefObject<HTMLElement | null>,
+  settings: PlaySettings,
+) {
   const player = useRef<DotLottiePlayerAdapter | PagPlayerAdapter>(null);
   const [loaded, setLoaded] = useState({ isLoading: true, loadError: '', duration: 0, totalFrames: 0 });
   const [isPlaying, setIsPlaying] = useState(true);
@@ -30,7 +35,12 @@ export function useTransport(url: string, isPag: boolean, holder: RefObject<HTML
     player.current = adapter;
     const settle = (loadError: string) =>
       isLive &&
-      setLoaded({ isLoading: false, loadError, duration: adapter.getDuration(), totalFrames: adapter.getTotalFrames() });
+      setLoaded({
+        isLoading: false,
+        loadError,
+        duration: adapter.getDuration(),
+        totalFrames: adapter.getTotalFrames(),
+      });
     adapter.load(url, holder.current!).then(
       () => settle(''),
       (error: unknown) => settle(errorText(error) || '动效加载失败'),

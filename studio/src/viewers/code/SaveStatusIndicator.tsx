@@ -7,7 +7,13 @@ interface SaveStatusIndicatorProps extends Pick<TextFileState, 'saveStatus' | 's
   saveNow: () => void;
 }
 
-export function SaveStatusIndicator({ saveStatus, saveError, lastSavedAt, isDirty, saveNow }: SaveStatusIndicatorProps) {
+export function SaveStatusIndicator({
+  saveStatus,
+  saveError,
+  lastSavedAt,
+  isDirty,
+  saveNow,
+}: SaveStatusIndicatorProps) {
   const { t } = useLanguage();
   if (saveStatus === 'saving') {
     return (

@@ -1,5 +1,16 @@
 import clsx from 'clsx';
-import { Bot, Check, CircleAlert, CircleCheck, CircleHelp, FileCode, GitBranch, Layers, Sparkles, Terminal } from 'lucide-react';
+import {
+  Bot,
+  Check,
+  CircleAlert,
+  CircleCheck,
+  CircleHelp,
+  FileCode,
+  GitBranch,
+  Layers,
+  Sparkles,
+  Terminal,
+} from 'lucide-react';
 import { useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { FactRows, VoiceCard } from './VoiceCard.tsx';
@@ -56,7 +67,13 @@ function Verdict({ matchedId, matchedText, confidence, reason, rawContent, candi
   );
 }
 
-function Candidate({ id, text, keywords, utterances, isMatched }: VoiceFacts['candidates'][0] & { isMatched: boolean }) {
+function Candidate({
+  id,
+  text,
+  keywords,
+  utterances,
+  isMatched,
+}: VoiceFacts['candidates'][0] & { isMatched: boolean }) {
   return (
     <div className={clsx('voice-candidate', isMatched && 'is-hit')}>
       <div className="flex min-w-0 flex-1 flex-col gap-1">

@@ -1,5 +1,19 @@
 import clsx from 'clsx';
-import { ArrowRight, Bot, Check, Clock, Copy, Layers, Mic, Pause, Play, RotateCcw, Volume2, VolumeX, Zap } from 'lucide-react';
+import {
+  ArrowRight,
+  Bot,
+  Check,
+  Clock,
+  Copy,
+  Layers,
+  Mic,
+  Pause,
+  Play,
+  RotateCcw,
+  Volume2,
+  VolumeX,
+  Zap,
+} from 'lucide-react';
 import { type MouseEvent, useMemo } from 'react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { BarButton, filledTo } from '../viewerParts.tsx';

@@ -1,6 +1,7 @@
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { nextTask } from '#studio/platform/nextTask.ts';
 import { commandRegistry, menuRegistry } from '#studio/registries/index.ts';
 import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
 import type { FsTreeNode } from '../fsTree.ts';
@@ -35,10 +36,16 @@ export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
   };
   const items = menuRegistry
     .getItemsFor('resource-pool-context', t, context)
-    .filter((item, index, all) => !item.separator || (index > 0 && index < all.length - 1 && !all[index - 1]!.separator));
+    .filter(
+      (item, index, all) => !item.separator || (index > 0 && index < all.length - 1 && !all[index - 1]!.separator),
+    );
   const run = (picked: string) => {
     const { commandId } = items.find(({ id }) => id === picked)!;
-    if (commandId) commandRegistry.execute(commandId, context).catch((error: Error) => notify('error', error));
+    if (!commandId) return;
+    // The closing menu hands the focus back, and would take it from a name field that the command opens.
+    nextTask()
+      .then(() => commandRegistry.execute(commandId, context))
+      .catch((error: Error) => notify('error', error));
   };
   return <DropdownMenu open onOpenChange={onClose} anchorPoint={at} ariaLabel="素材操作" items={items} onPick={run} />;
 }

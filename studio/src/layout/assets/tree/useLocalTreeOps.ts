@@ -103,7 +103,8 @@ export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: st
     hasClipboard: clipboard.length > 0,
     /** -1 while no name is being typed. */
     namingIndex: naming ? rows.findIndex(({ node }) => node?.relativePath === naming.renamed?.relativePath) : -1,
-    select: ({ relativePath }: FsTreeNode) => selection.paths.has(relativePath) || setSelection(selectOnly(relativePath)),
+    select: ({ relativePath }: FsTreeNode) =>
+      selection.paths.has(relativePath) || setSelection(selectOnly(relativePath)),
     clearSelection,
     operandsOf,
     handleRowClick,

@@ -149,10 +149,14 @@ function Choices({ snapshot, chapterId, options, onChange }: ChoicesProps) {
       <p className={clsx('media-dialog-box flex items-center gap-2', scenes > 0 ? 'text-accent-strong' : 'text-faint')}>
         <Film size={14} className="flex-none" />
         {scenes > 0
-          ? t('dialog.auto_cover.pending_count_dedup', '预计将为 {scenes} 个场景配置封面 (共 {videos} 个唯一样本视频)', {
-              scenes,
-              videos: videos.length,
-            })
+          ? t(
+              'dialog.auto_cover.pending_count_dedup',
+              '预计将为 {scenes} 个场景配置封面 (共 {videos} 个唯一样本视频)',
+              {
+                scenes,
+                videos: videos.length,
+              },
+            )
           : t('dialog.auto_cover.no_pending', '当前所选范围内无待提取的视频节点')}
       </p>
     </div>
@@ -180,7 +184,9 @@ function Summary({ processedVideosCount: videos, updatedScenesCount: scenes, fai
   return (
     <div className="flex flex-col items-center gap-1.5 py-2 text-center" role="status">
       <CircleCheck size={28} strokeWidth={1.5} className="text-ok" />
-      <strong className="text-base font-semibold">{t('dialog.auto_cover.success_title', '封面提取并配置完成！')}</strong>
+      <strong className="text-base font-semibold">
+        {t('dialog.auto_cover.success_title', '封面提取并配置完成！')}
+      </strong>
       <p className="text-muted">
         {t('dialog.auto_cover.summary_dedup', '已成功提取 {videos} 个视频首帧，为 {scenes} 个场景节点配置了封面。', {
           videos,

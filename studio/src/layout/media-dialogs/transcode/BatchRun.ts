@@ -75,14 +75,19 @@ export class BatchRun {
 
   readonly #follow = ({ current, total, currentFile, percent, stage, fps, speed, detail }: TranscodeProgress): void => {
     const speedLine = [fps && `FPS: ${fps}`, speed && `速度: ${speed}`].filter(Boolean).join(' ');
-    this.#change({ percent, fileTitle: `正在处理 (${current}/${total}): ${currentFile}`, ...(speedLine && { speedLine }) });
+    this.#change({
+      percent,
+      fileTitle: `正在处理 (${current}/${total}): ${currentFile}`,
+      ...(speedLine && { speedLine }),
+    });
     if (stage === 'done') this.#log('success', `[完成] ${currentFile}`);
     if (stage === 'error') this.#log('error', `[失败] ${currentFile}: ${errorText(detail ?? '')}`);
   };
 
   #summarise({ failures, results, totalOriginalSize, totalOptimizedSize, totalSavedPercent }: TranscodeBatchResult) {
     // Files that failed count among the originals only: they would read as space saved.
-    if (failures.length > 0) return this.#log('warn', `转码结束：${results.length} 项完成，${failures.length} 项未完成`);
+    if (failures.length > 0)
+      return this.#log('warn', `转码结束：${results.length} 项完成，${failures.length} 项未完成`);
     const sizes = `原总大小: ${megabytes(totalOriginalSize)} ➔ 优化后: ${megabytes(totalOptimizedSize)}`;
     this.#log('success', `转码完成！${sizes} (节省 ${totalSavedPercent}%)`);
   }

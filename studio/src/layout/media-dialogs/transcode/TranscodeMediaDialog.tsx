@@ -5,7 +5,12 @@ import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getProjectBridge, type HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
-import { type BuildTranscodeSelection, DEFAULT_CUSTOM_RECIPE, DEFAULT_TRANSCODE_SELECTION, loadSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
+import {
+  type BuildTranscodeSelection,
+  DEFAULT_CUSTOM_RECIPE,
+  DEFAULT_TRANSCODE_SELECTION,
+  loadSharedTranscodeRecipe,
+} from '#studio/state/export/recipes.ts';
 import { showInFileManager } from '../../assets/fileActions.ts';
 import type { FsTreeNode } from '../../assets/fsTree.ts';
 import { BatchChoices } from './BatchChoices.tsx';
@@ -21,7 +26,12 @@ interface TranscodeMediaDialogProps {
 }
 
 /** Makes copies of media that are fit for the web. The story keeps pointing at the originals. */
-export function TranscodeMediaDialog({ projectRoot, targetNodes, onRefreshProject, onCancel }: TranscodeMediaDialogProps) {
+export function TranscodeMediaDialog({
+  projectRoot,
+  targetNodes,
+  onRefreshProject,
+  onCancel,
+}: TranscodeMediaDialogProps) {
   const paths = targetNodes.flatMap(({ isDir, relativePath }) => (isDir ? [] : [relativePath]));
   const { choice, change } = useBatchChoice(projectRoot);
   const hardware = useHardware();

@@ -1,0 +1,68 @@
+import { execFileSync } from 'node:child_process';
+import { link, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { TranscodeBatchItem, TranscodeBatchRequest, TranscodeBatchResult } from '../bridge/records.ts';
+import { createProjectServices } from '../project/services.ts';
+import { folderWith } from '../project/testFolder.ts';
+import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
+import { registerMediaHandlers } from './mediaHandlers.ts';
+import { cancelRunningBatches } from './transcodeBatch.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const image = (sourcePath: string, more = {}): TranscodeBatchItem => ({ sourcePath, mediaKind: 'image', ...more });
+const video = (sourcePath: string): TranscodeBatchItem => ({ sourcePath, mediaKind: 'video' });
+
+async function workWithMedia() {
+  const disk = await folderWith({ 'work/.HV/project.json': '{}', 'work/broken.mp4': 'no film' });
+  const projectRoot = join(disk, 'work');
+  const outputs = ['-frames:v', '1', 'sea.png', '-frames:v', '1', 'sea.jpg', 'sea.mkv'];
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x36:d=0.2', ...outputs], {
+    cwd: projectRoot,
+  });
+  const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
+  registerMediaHandlers(runtime, createProjectServices(runtime));
+  const asker = new FakeWindow();
+  const run = (items: TranscodeBatchItem[], more: Partial<TranscodeBatchRequest> = {}) => {
+    const request = { projectRoot, items, outputMode: 'sibling_copy', ...more };
+    return runtime.call(asker, 'project:transcode-batch', request) as Promise<TranscodeBatchResult>;
+  };
+  return { projectRoot, asker, run };
+}
+
+test('results lie beside their sources under names of their own, and a broken film costs only itself', async () => {
+  const { run } = await workWithMedia();
+  const items = [image('sea.png'), video('broken.mp4'), image('sea.jpg'), video('sea.mkv')];
+  const { success, results, failures } = await run(items);
+  expect([success, failures.map(({ sourcePath }) => sourcePath)]).toEqual([false, ['broken.mp4']]);
+  const names = results.map(({ targetPath }) => basename(targetPath));
+  expect(names).toEqual(['sea.optimized.webp', 'sea.jpg.optimized.webp', 'sea.optimized.mp4']);
+  expect((await run(items)).results.map(({ hitCache }) => hitCache)).toEqual([true, true, true]);
+});
+
+test('nothing is written over a source, or outside the allowed folders', async () => {
+  const { projectRoot, run } = await workWithMedia();
+  const before = await readFile(join(projectRoot, 'sea.jpg'));
+  await link(join(projectRoot, 'sea.jpg'), join(projectRoot, 'same.jpg'));
+  const items = ['sea.jpg', 'same.jpg', '../out.webp'].map((customTargetPath) =>
+    image('sea.png', { customTargetPath }),
+  );
+  const { failures } = await run([...items, image('sea.jpg')]);
+  expect(failures.map(({ error }) => error)).toEqual([
+    'Output must not overwrite a source file',
+    'Output must not overwrite a source file',
+    '转码输出路径 越出允许的作品目录',
+  ]);
+  expect(await readFile(join(projectRoot, 'sea.jpg'))).toEqual(before);
+  await expect(run(items, { outputMode: 'target_dir', targetDir: '..' })).rejects.toThrow('越出');
+});
+
+test('after a cancel only what the cache holds is still placed', async () => {
+  const { asker, run } = await workWithMedia();
+  await run([image('sea.jpg')]);
+  vi.spyOn(asker, 'send').mockImplementation(cancelRunningBatches);
+  const { results, failures } = await run([video('sea.mkv'), image('sea.png'), image('sea.jpg')]);
+  expect(failures.map(({ error }) => error)).toEqual(['TRANSCODE_CANCELLED', 'TRANSCODE_CANCELLED']);
+  expect(results).toMatchObject([{ sourcePath: 'sea.jpg', hitCache: true }]);
+});

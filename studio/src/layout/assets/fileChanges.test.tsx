@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react/pure';
+import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import { Notices } from '#studio/components/notice.tsx';
+import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
+import { projectSaveController } from '#studio/state/saving/index.ts';
+import { type AssetPool, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
+import type { FsTreeNode } from './fsTree.ts';
+
+const project = { movePaths: vi.fn<(paths: string[]) => Promise<string[]>>(), renamePath: vi.fn<() => void>() };
+let story: PloqSnapshot;
+const pool: AssetPool = {
+  projectRoot: '/rain',
+  refresh: vi.fn<() => Promise<void>>(),
+  work: {
+    projectRoot: '/rain',
+    get current() {
+      return story;
+    },
+    edit: (change) => story !== (story = change(story)!),
+  },
+};
+const films = () => story.chapters[0]!.scenes.map(({ videoAssetId }) => videoAssetId);
+
+beforeEach(async () => {
+  const scenes = ['a.mp4', 'b.mp4'].map((videoAssetId, index) => buildScene(`s${index}`, { videoAssetId }));
+  story = ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] }));
+  vi.stubGlobal('vantoroDesktop', { project });
+  vi.spyOn(projectSaveController, 'schedule').mockReturnValue();
+  await render(<Notices />);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  setCloudDraftManifest('/rain', null);
+});
+
+test('a drop moves only what would get another place, and a folder takes its files along', () => {
+  const dragged = ['img\\a.png', 'img', 'to/here.png', 'to', 'img2/b.png'].map((path) => `C:\\rain\\${path}`);
+  expect(movableEntries('c:/rain', [...dragged, 'C:\\rainbow\\x.png'], 'to')).toEqual(['img', 'img2/b.png']);
+});
+
+test('references follow the moves that happened before one failed, under the names they really got', async () => {
+  project.movePaths.mockResolvedValueOnce(['/rain/to/a-2.mp4']).mockRejectedValueOnce(new Error('磁盘已拔出'));
+  expect(await moveEntries(pool, ['a.mp4', 'b.mp4'], 'to')).toBeNull();
+  expect(films()).toEqual(['to/a-2.mp4', 'b.mp4']);
+  expect(pool.refresh).toHaveBeenCalled();
+  await expect.element(page.getByText('移动失败：磁盘已拔出')).toBeVisible();
+});
+
+test.each([
+  ['own', '?.hidden', '名称不能以「.」开头'],
+  ['own', 'build', '「build」是工程保留的名称'],
+  ['remote', 'other', '「remote/v.mp4」还在云端'],
+])('the folder %s is not renamed to %s', async (name, typed, reason) => {
+  const assets = { 'remote/v.mp4': { sha256: '', size: 1, downloadUrl: 'https://cdn/v', downloaded: false } };
+  setCloudDraftManifest('/rain', { version: 1, templateId: 't', title: '', review: false, assets });
+  const folder: FsTreeNode = { name, path: `/rain/${name}`, relativePath: name, isDir: true, children: [] };
+  expect(await renameEntry(pool, folder, typed)).toBeNull();
+  expect(project.renamePath).not.toHaveBeenCalled();
+  await expect.element(page.getByText(reason)).toBeVisible();
+});

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TextFileDraft } from './TextFileDraft.ts';
+import { saveUnwrittenTexts, unwrittenTexts } from './unwrittenTexts.ts';
+
+const writeTextFile = vi.fn<(path: string, text: string) => Promise<void>>();
+const written = () => writeTextFile.mock.calls.map(([, text]) => text);
+
+async function open(answer: Response): Promise<TextFileDraft> {
+  vi.stubGlobal('fetch', () => Promise.resolve(answer));
+  const draft = TextFileDraft.of('/rain', 'a.txt');
+  await draft.reloadFromDisk();
+  vi.useFakeTimers();
+  return draft;
+}
+
+beforeEach(() => {
+  writeTextFile.mockReset().mockResolvedValue();
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile } });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  unwrittenTexts.clear();
+});
+
+test('a burst of edits is one write, and an edit back to the old text during it is written after it', async () => {
+  const draft = await open(new Response('old'));
+  let finish = () => {};
+  writeTextFile.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)));
+  for (const text of ['n', 'ne', 'new']) {
+    draft.setContent(text);
+    await vi.advanceTimersByTimeAsync(700);
+  }
+  await vi.advanceTimersByTimeAsync(100);
+  draft.setContent('old');
+  await vi.advanceTimersByTimeAsync(800);
+  expect(written()).toEqual(['new']);
+  finish();
+  await saveUnwrittenTexts();
+  expect([written(), draft.state.get().saveStatus, unwrittenTexts.size]).toEqual([['new', 'old'], 'saved', 0]);
+});
+
+test('a text that cannot be written stops the closing, and is there again when its file is opened', async () => {
+  const draft = await open(new Response('old'));
+  writeTextFile.mockRejectedValueOnce(new Error('ENOSPC: no space'));
+  draft.setContent('last words');
+  await expect(saveUnwrittenTexts()).rejects.toThrow('磁盘空间不足');
+  expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('last words');
+  await saveUnwrittenTexts();
+  expect(written()).toEqual(['last words', 'last words']);
+});
+
+test.each([
+  ['missing', new Response('', { status: 404 }), { loadError: expect.stringContaining('无法读取文件内容') }],
+  ['in GBK', new Response(new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])), { isForeignEncoding: true }],
+  ['huge', new Response('x', { headers: { 'Content-Length': String(2 ** 30) } }), { isTooLarge: true }],
+])('nothing is written over a file that is %s', async (_, answer, state) => {
+  const draft = await open(answer);
+  draft.setContent('x');
+  await draft.saveNow();
+  expect(draft.state.get()).toMatchObject(state);
+  expect(written()).toEqual([]);
+});
