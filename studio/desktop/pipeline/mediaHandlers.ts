@@ -54,7 +54,6 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
     return sampleVisionFrames(root, video, timestamps, isVisionFrameQuality(quality) ? quality : 'hd');
   });
-  channels.handle('project:cancel-transcode', () => cancelActiveExport());
 
   channels.handle('project:transcode-batch', async (from, request) => {
     const projectRoot = await guard.assertWritableProjectPath(request.projectRoot, '批量转码');
