@@ -7,6 +7,7 @@ import { packPloq } from '#studio/state/bundle/pack.ts';
 import { StudioApp } from '../e2e/studio-app.ts';
 import { placedChapter } from './large-chapter.ts';
 import type { BenchRow } from './row.ts';
+import { startThreadClock } from './scriptTime.ts';
 
 const RUNS = 3;
 /** To the zoom at which the author works with a good part of the story in view, and to the smallest one. */
@@ -77,20 +78,15 @@ function panCost(nodes: string, interactions: number): BenchRow {
 
 /** Processor time in milliseconds, over pans that each bring new cards into view. */
 async function timeOfPanMove(page: Page): Promise<number> {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const total = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
-  };
+  const clock = await startThreadClock(page, 'TaskDuration');
   let time = 0;
   for (let i = 0; i < RUNS; i++) {
-    const before = await total();
+    const before = await clock.read();
     await pan(page);
-    time += (await total()) - before;
+    time += (await clock.read()) - before;
     await page.waitForTimeout(1000);
   }
-  await devtools.detach();
+  await clock.stop();
   return time / RUNS / PAN_MOVES;
 }
 

@@ -7,6 +7,7 @@ import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { StudioApp } from '../e2e/studio-app.ts';
 import { placedChapter } from './large-chapter.ts';
 import { type BenchRow, fastest } from './row.ts';
+import { startThreadClock } from './scriptTime.ts';
 
 const RUNS = 3;
 const CHAPTERS = 50;
@@ -29,8 +30,8 @@ export const rows: BenchRow[] = [
               if (file.endsWith('.json')) JSON.parse(text);
             }
           }, paths);
-        const opened = await shortestScript(page, () => openWork(page));
-        return opened / (await shortestScript(page, reading));
+        const opened = await shortestTime(page, 'TaskDuration', () => openWork(page));
+        return opened / (await shortestTime(page, 'TaskDuration', reading));
       }),
   },
   {
@@ -38,7 +39,7 @@ export const rows: BenchRow[] = [
     limit: 1.5,
     run: () =>
       withStoredWork(async (page, paths) => {
-        const opened = await shortestScript(page, () => openWork(page));
+        const opened = await shortestTime(page, 'ScriptDuration', () => openWork(page));
         const open = () =>
           ingestPloqEntries(
             Object.fromEntries([...story.keys()].map((path, index) => [path, readFileSync(paths[index]!, 'utf8')])),
@@ -79,22 +80,21 @@ async function openWork(page: Page): Promise<() => Promise<void>> {
   };
 }
 
-/** Script time in milliseconds: the clock would also count what else the machine does. */
-async function shortestScript(page: Page, work: () => Promise<(() => Promise<void>) | void>): Promise<number> {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable');
-  const scriptTime = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000;
-  };
+/** Of the page's main thread, in milliseconds of the processor: the clock would also count what else the machine does. */
+async function shortestTime(
+  page: Page,
+  metric: 'ScriptDuration' | 'TaskDuration',
+  work: () => Promise<(() => Promise<void>) | void>,
+): Promise<number> {
+  const clock = await startThreadClock(page, metric);
   let best = Infinity;
   for (let run = 0; run < RUNS; run++) {
     await page.waitForTimeout(1000);
-    const before = await scriptTime();
+    const before = await clock.read();
     const leave = await work();
-    best = Math.min(best, (await scriptTime()) - before);
+    best = Math.min(best, (await clock.read()) - before);
     await leave?.();
   }
-  await devtools.detach();
+  await clock.stop();
   return best;
 }

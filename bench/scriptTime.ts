@@ -1,17 +1,25 @@
 import type { Page } from '@playwright/test';
 
+/** Counts the processor's milliseconds on the page's main thread: in scripts, or in all its tasks. */
+export async function startThreadClock(page: Page, metric: 'ScriptDuration' | 'TaskDuration') {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return {
+    async read() {
+      const { metrics } = await devtools.send('Performance.getMetrics');
+      return metrics.find(({ name }) => name === metric)!.value * 1000;
+    },
+    stop: () => devtools.detach(),
+  };
+}
+
 /** Milliseconds that the page's own scripts run because of an action, until half a second after it. */
 export async function scriptTime(page: Page, action: () => Promise<unknown>): Promise<number> {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable');
-  const total = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000;
-  };
-  const before = await total();
+  const clock = await startThreadClock(page, 'ScriptDuration');
+  const before = await clock.read();
   await action();
   await page.waitForTimeout(500);
-  const time = (await total()) - before;
-  await devtools.detach();
+  const time = (await clock.read()) - before;
+  await clock.stop();
   return time;
 }

@@ -2,7 +2,6 @@
 // A project may come from a stranger, so nothing in it decides what git runs.
 import { access, constants, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
-import { execa } from 'execa';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
@@ -116,6 +115,8 @@ async function gitFor(projectRoot: string): Promise<Git | null> {
   const place = [`--git-dir=${gitDir}`, `--work-tree=${projectRoot}`];
   return async (args, input = '') => {
     const options = { cwd: projectRoot, env, extendEnv: false, input, timeout: GIT_TIMEOUT_MS };
+    // Loaded here, where the start of the studio doesn't wait for it.
+    const { execa } = await import('execa');
     return (await execa(program, [...place, ...args], options)).stdout.trim();
   };
 }

@@ -180,7 +180,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 onFocusNodeConsumed={props.onFocusNodeConsumed}
               />
               <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
-              <SlidingPan />
+              <SlidingPan isLargeChapter={isLargeChapter} />
               <ZoomTitleVars isLargeChapter={isLargeChapter} />
             </ReactFlow>
           </CanvasNodeUpdateContext>

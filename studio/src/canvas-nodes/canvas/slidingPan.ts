@@ -13,34 +13,43 @@ const DRAWN_AHEAD = 100;
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
 type Span = readonly [from: number, to: number];
 
-export function SlidingPan(): null {
+export function SlidingPan({ isLargeChapter }: { isLargeChapter: boolean }): null {
   const { viewportStore, optionsStore } = useReactFlowStoreApi();
   useEffect(
-    () => slideWhileDragged(viewportStore, () => optionsStore.getState().domNode),
-    [viewportStore, optionsStore],
+    () => slideWhileDragged(viewportStore, () => optionsStore.getState().domNode, isLargeChapter),
+    [viewportStore, optionsStore, isLargeChapter],
   );
   return null;
 }
 
 /** Steps between the library's gesture and its store; it offers no other way in. Returns what undoes that. */
-function slideWhileDragged(store: ViewportStore, getCanvas: () => HTMLElement | null): () => void {
+function slideWhileDragged(
+  store: ViewportStore,
+  getCanvas: () => HTMLElement | null,
+  isLargeChapter: boolean,
+): () => void {
   const { setState } = store;
   let slide: Slide | undefined;
+  const endSlide = () => {
+    slide?.end();
+    slide = undefined;
+    setMountingAhead(false);
+  };
   store.setState = ((change: Parameters<ViewportStore['setState']>[0]) => {
     const { paneDragging, transform: shown } = store.getState();
     const transform = 'transform' in change ? change.transform : undefined;
     const canvas = getCanvas();
     if (canvas && paneDragging && transform?.[2] === shown[2]) {
       slide ??= new Slide(canvas, store.getState(), setState);
+      setMountingAhead(isLargeChapter);
       slide.moveTo(transform);
       return;
     }
-    slide?.end();
-    slide = undefined;
+    endSlide();
     setState(change);
   }) as ViewportStore['setState'];
   return () => {
-    slide?.end();
+    endSlide();
     store.setState = setState;
   };
 }
@@ -67,7 +76,6 @@ class Slide {
     this.#view = { transform, width, height };
     [this.#across, this.#down] = spansOf(this.#view);
     canvas.toggleAttribute('data-sliding', true);
-    setMountingAhead(true);
   }
 
   moveTo(transform: Transform): void {
@@ -91,7 +99,6 @@ class Slide {
     this.tell(this.#view);
     this.#hold.cancel();
     this.canvas.toggleAttribute('data-sliding', false);
-    setMountingAhead(false);
   }
 }
 

@@ -23,6 +23,7 @@ const lastVisibility = new Map<Element, boolean>();
 const pendingReports = new Map<Element, boolean>();
 const observersOf = new WeakMap<Element, Observers>();
 let isDeliveryDue = false;
+let isMountingAhead = false;
 
 /** Two for all cards of a canvas. */
 export function getSharedObservers(root: Element | null): Observers | null {
@@ -68,8 +69,7 @@ export function registerCullingTarget(element: Element, onVisibility: OnVisibili
   if (!callbacks) {
     callbacks = new Set();
     registrations.set(element, callbacks);
-    observers.enter.observe(element);
-    observers.exit.observe(element);
+    if (!isMountingAhead) for (const observer of [observers.enter, observers.exit]) observer.observe(element);
   }
   callbacks.add(onVisibility);
   const known = lastVisibility.get(element);
@@ -106,7 +106,7 @@ export function refreshCulling(): void {
     const observers = getSharedObservers(rootOf(element));
     for (const observer of observers ? [observers.enter, observers.exit] : []) {
       observer.unobserve(element);
-      observer.observe(element);
+      if (!isMountingAhead) observer.observe(element);
     }
   }
 }
@@ -120,10 +120,15 @@ export function CanvasCullingScope({ children }: { children: ReactNode }) {
 
 const useInCanvasScope = (): boolean => useContext(CanvasScope);
 
-let isMountingAhead = false;
-
-/** Cards that are mounted just ahead of a moving view come whole: step by step they would have it painted again and again. */
-export const setMountingAhead = (isOn: boolean): void => void (isMountingAhead = isOn);
+/**
+ * While only the cards in and just ahead of a moving view are mounted, all are near and none is watched. They come whole: step
+ * by step they would have the view painted again and again.
+ */
+export function setMountingAhead(isOn: boolean): void {
+  if (isOn === isMountingAhead) return;
+  isMountingAhead = isOn;
+  refreshCulling();
+}
 
 export const useStartsCulled = (): boolean => useInCanvasScope() && !isMountingAhead;
 
