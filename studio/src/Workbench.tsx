@@ -1,4 +1,5 @@
 import { registerBuiltinHostInspectors } from './layout/inspector/host-controls/index.ts';
+import { collectPreviewDiagnostics } from './core-api/preview/diagnostics.ts';
 import { useLanguage } from './i18n/language.tsx';
 import { AgentSidebar, LeftSidebar } from './layout/frame/sidebar/index.ts';
 import { StatusBar } from './layout/frame/StatusBar.tsx';
@@ -18,6 +19,7 @@ import { setView, toggleConsole, useView } from './state/view/viewState.ts';
 // Before any view looks for them.
 registerBuiltinHostInspectors();
 registerBuiltinPanels(panelRegistry);
+collectPreviewDiagnostics();
 
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */
 export function Workbench({ assetResolverVersion }: { assetResolverVersion: number }) {

@@ -210,7 +210,7 @@ export interface TranscodeProgress {
 
 export type CaptureSurface = 'stage' | 'preview' | 'simulator';
 
-interface Bounds {
+export interface Bounds {
   x: number;
   y: number;
   width: number;

@@ -31,7 +31,7 @@ async function startBridge() {
     serverScriptPath: '/studio/mcp.mjs',
   });
   await Promise.all([bridge.start(), bridge.start()]);
-  onTestFinished(async () => void (await Promise.all([bridge.stop(), backend.close()])));
+  onTestFinished(() => bridge.stop().then(() => backend.close()));
   const file = runtimeFilePath(runtime.app.userDataFolder);
   const { port, token } = readRuntimeInfo(file)!;
 
@@ -50,7 +50,12 @@ async function startBridge() {
   const nextRequest = () =>
     new Promise<Record<string, unknown>>((resolve) => window.once('sent', (_, payload) => resolve(payload)));
   const signIn = () =>
-    tokens.setCurrentToken({ jwt: DEV_TOKEN, expiresAt: Date.now() / 1000 + 9999, vtsUserId: 'dev-user', nickname: '' });
+    tokens.setCurrentToken({
+      jwt: DEV_TOKEN,
+      expiresAt: Date.now() / 1000 + 9999,
+      vtsUserId: 'dev-user',
+      nickname: '',
+    });
   const reply = (answer: object, from = window) => runtime.post(from, 'vts:mcp-response', answer);
   return { backend, bridge, tokens, window, windows, file, port, token, ask, nextRequest, reply, signIn };
 }
@@ -102,7 +107,10 @@ test('says what a request lacks', async () => {
   expect(await ask('/api/call-core-api', '{')).toMatchObject({ http: 400, error: '无效的 JSON 请求体' });
   expect(await ask('/api/call-core-api', {})).toMatchObject({ http: 400, error: '缺少 apiId 参数' });
   expect(await ask('/api/call-core-api', { apiId: 'a.b' })).toMatchObject({ http: 409 });
-  expect(await ask('/api/project/state')).toMatchObject({ http: 409, nextAction: { tool: 'vantoro_projects_listRecent' } });
+  expect(await ask('/api/project/state')).toMatchObject({
+    http: 409,
+    nextAction: { tool: 'vantoro_projects_listRecent' },
+  });
   expect(await ask('/api/agent/chat', {})).toMatchObject({ http: 200, code: 'E_PAID_FEATURE_ACCOUNT_REQUIRED' });
   expect(await ask('/api/auth/wait-login', { timeoutMs: 1 })).toMatchObject({ data: { timedOut: true } });
   await signIn();
@@ -165,7 +173,10 @@ async function writeInto(files: Record<string, string>, prepare?: (root: string)
   const root = await folderWith({ '.HV/project.json': '{}', ...files });
   await prepare?.(root);
   const { guard } = createProjectServices(fakeRuntime({ userDataFolder: await folderWith() }));
-  return { result: await writeProjectConfig(root, ENTRY, guard), read: (file: string) => readTextFile(join(root, file)) };
+  return {
+    result: await writeProjectConfig(root, ENTRY, guard),
+    read: (file: string) => readTextFile(join(root, file)),
+  };
 }
 
 test('client files keep their other servers; one that can’t take the entry stays as it is, and is named', async () => {

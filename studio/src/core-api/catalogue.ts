@@ -1,12 +1,19 @@
 /** Every built-in tool operation, in the order in which outside clients see them. */
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { assetsApis } from './assets/apis.ts';
+import { audioApis } from './audio/apis.ts';
 import { commercialApis } from './commercial/apis.ts';
 import { docsApis } from './docs/apis.ts';
 import { graphApis } from './graph/apis.ts';
 import { helpApis } from './help/apis.ts';
+import { advancedInteractionApis } from './interactions/apis.ts';
+import { previewApis } from './preview/apis.ts';
 import { projectApis } from './project/apis.ts';
+import { simulatorApis } from './simulator/apis.ts';
+import { stageApis } from './stage/apis.ts';
+import { themesApis } from './themes/apis.ts';
 import { variablesApis } from './variables/apis.ts';
+import { stageCaptureApis, viewApis } from './view/apis.ts';
 import { StudioApiRegistry, type StudioApiRegistryImpl } from './registry.ts';
 
 export const ALL_CORE_APIS: readonly StudioApiDefinition[] = [
@@ -17,9 +24,17 @@ export const ALL_CORE_APIS: readonly StudioApiDefinition[] = [
   ...variablesApis,
   ...projectApis,
   // Playing and previewing
+  ...simulatorApis,
+  ...previewApis,
   // Code and help
   ...helpApis,
   // Look, sound and stages
+  ...themesApis,
+  ...audioApis,
+  ...stageApis,
+  ...stageCaptureApis,
+  ...viewApis,
+  ...advancedInteractionApis,
   // Selling and shipping
   ...commercialApis,
 ];

@@ -285,12 +285,37 @@ export function mountInteractionLayer(extensionId: string, nodeId: string, conte
   });
 }
 
+/** The bindings that put an extension's interaction views on a node. */
+export function findLayerBindings({ extension, definition }: ManagedExtension, nodeId: string): Bindings {
+  const layers = definition.views.filter(({ slot }) => slot === 'interaction').map(({ id }) => id);
+  return extension.bindings.filter(
+    (binding) => binding.nodeId === nodeId && (!binding.viewId || layers.includes(binding.viewId)),
+  );
+}
+
+/** Each key of the patch replaces that setting whole; the others stay. */
+export function patchInteractionLayerConfig(
+  extensionId: string,
+  nodeId: string,
+  patch: PloqExtensionBinding['config'],
+  context: EditContext,
+): void {
+  commit(context, extensionId, (managed, draft) => {
+    const [binding] = findLayerBindings(managed, nodeId);
+    if (!binding) {
+      throw new StudioApiError(
+        'RUNTIME_BINDING_NOT_FOUND',
+        `扩展 ${extensionId} 在节点 ${nodeId} 没有交互绑定，请先挂载`,
+      );
+    }
+    const next = sanitize(draft, managed, { ...binding, config: { ...binding.config, ...patch } });
+    return managed.extension.bindings.map((other) => (other === binding ? next : other));
+  });
+}
+
 export function unmountInteractionLayer(extensionId: string, nodeId: string, context: EditContext): void {
   commit(context, extensionId, (managed) => {
-    const { extension, definition } = requireOfficial(managed, '解除绑定');
-    const layers = definition.views.filter(({ slot }) => slot === 'interaction').map(({ id }) => id);
-    return extension.bindings.filter(
-      (binding) => binding.nodeId !== nodeId || (binding.viewId && !layers.includes(binding.viewId)),
-    );
+    const layers = findLayerBindings(requireOfficial(managed, '解除绑定'), nodeId);
+    return managed.extension.bindings.filter((binding) => !layers.includes(binding));
   });
 }

@@ -1,0 +1,69 @@
+/** What the screenshots of the stage, the preview and the simulator have in common. */
+import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import type { Capture, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { delay } from '../waiting.ts';
+import { findCaptureOverlays } from './surfaces.ts';
+
+const CAPTURE_DIR = 'agent-uploads/captures';
+
+/** Gives the way to ask the main process for a picture. Its refusals keep their own code at the front. */
+export function requireCamera(code: string, subject: string) {
+  const desktop = globalThis.vantoroDesktop;
+  if (!desktop) throw new StudioApiError(`${code}_DESKTOP_ONLY`, `${subject}仅支持桌面端`);
+  return (take: (desktop: VantoroDesktop) => Promise<Capture>) =>
+    take(desktop).catch((error: unknown) => Promise.reject(new Error(errorText(error), { cause: error })));
+}
+
+export const isPageHidden = (): boolean => document.visibilityState !== 'visible';
+
+/** False when the window paints nothing in that time. */
+export function twoFrames(timeoutMs: number): Promise<boolean> {
+  const painted = new Promise<boolean>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(true))));
+  return Promise.race([painted, delay(timeoutMs).then(() => false)]);
+}
+
+const BUSY = { stage: 'STAGE_CAPTURE_BUSY: 舞台截图正在进行', preview: 'PREVIEW_CAPTURE_BUSY: 预览截图正在进行' };
+const capturing = new Set<keyof typeof BUSY>();
+
+/** Hides the editing aids of a surface for as long as its picture is taken. */
+export async function withCleanCapture(surface: keyof typeof BUSY, take: () => Promise<Capture>): Promise<Capture> {
+  if (capturing.has(surface)) throw new Error(BUSY[surface]);
+  capturing.add(surface);
+  const restorers = findCaptureOverlays(surface).map(({ style }) => {
+    const [value, priority] = [style.getPropertyValue('visibility'), style.getPropertyPriority('visibility')];
+    style.setProperty('visibility', 'hidden', 'important');
+    return () => style.setProperty('visibility', value, priority);
+  });
+  try {
+    return await take();
+  } finally {
+    for (const restore of restorers) restore();
+    capturing.delete(surface);
+  }
+}
+
+/** The picture travels beside its metadata, never in it. */
+export function imageResult({ dataUrl, ...metadata }: Capture, savedPath?: string) {
+  return { kind: 'image-result', data: { ...metadata, ...(savedPath && { savedPath }) }, images: [{ url: dataUrl }] };
+}
+
+/** Keeps a picture in the project, where it outlasts the conversation. Gives its path, or none when it can't be written. */
+export async function saveCapture(
+  { dataUrl }: Capture,
+  name: string,
+  context: StudioExecutionContext,
+  warning: string,
+): Promise<string | undefined> {
+  if (!context.fs.writeBinaryFile) return undefined;
+  const path = `${CAPTURE_DIR}/${name.replace(/[^\w-]/g, '-')}-${Date.now()}.png`;
+  try {
+    await context.fs.writeBinaryFile(path, decodeBase64ToBytes(dataUrl.slice(dataUrl.indexOf(',') + 1)));
+    return path;
+  } catch (error) {
+    context.log('warn', warning, { error: errorText(error) });
+    return undefined;
+  }
+}

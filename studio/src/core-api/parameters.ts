@@ -1,0 +1,33 @@
+/** What the parameters of many operations share. */
+import { z } from 'zod';
+import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';
+import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
+
+type PatchShape<Shape extends z.ZodRawShape> = {
+  [Name in keyof Shape]: z.ZodOptional<z.ZodType<z.output<Shape[Name]>>>;
+};
+
+/** Every field optional and without its default: `.partial()` keeps defaults, and a patch would reset what it doesn't name. */
+export function patchOf<Shape extends z.ZodRawShape>({ shape }: z.ZodObject<Shape>): z.ZodObject<PatchShape<Shape>> {
+  const fields = Object.entries(shape).map(([name, field]) => {
+    const hasDefault = field instanceof z.ZodDefault || field instanceof z.ZodPrefault;
+    return [name, z.optional(hasDefault ? field.unwrap() : field)];
+  });
+  return z.object(Object.fromEntries(fields) as PatchShape<Shape>);
+}
+
+/** The record with every media path in it checked and tidied. */
+export const withCheckedMedia = <Value>(value: Value): Value => walkAssetIdFields(value, assertMediaReference);
+
+/** The wanted id, or the first free one that a number after it makes. */
+export function freeId(wanted: string, taken: readonly { id?: string | undefined }[]): string {
+  const ids = new Set(taken.map(({ id }) => id));
+  let id = wanted;
+  for (let count = 1; ids.has(id); count++) id = `${wanted}_${count}`;
+  return id;
+}
+
+export const timeId = (prefix: string): string => `${prefix}_${Date.now().toString(36)}`;
+
+/** Results carry `warnings` only when there are some. */
+export const warningsOf = (warnings: string[]): { warnings?: string[] } => (warnings.length > 0 ? { warnings } : {});

@@ -1,0 +1,90 @@
+/** How the stage operations name a stage and change it. */
+import { z } from 'zod';
+import { resolveStageBaseBoxes } from '#core';
+import {
+  EndingTypeSchema,
+  type PloqInteraction,
+  type PloqSnapshot,
+  resolveActiveTheme,
+  type StageEntity,
+  type UniversalStageData,
+} from '#schema';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { type StickerPatch, updateStageEntity } from '#studio/state/stages/index.ts';
+import { resolveTargetStage } from './targets.ts';
+
+export const targetSchema = z.object({
+  chapterIndex: z.number().optional().describe('章节序号（从 0 起）；省略为第 1 章，而不是当前章节'),
+  targetType: z.literal('loading').optional().describe('传 loading 指作品的开始画面，此时忽略章节与节点'),
+  nodeId: z.string().default('loading').describe('交互节点或场景节点的 ID；开始画面不需要'),
+  endingSlot: EndingTypeSchema.optional().describe('场景节点必填：结局结算卡的槽位。场景没有播放期舞台'),
+});
+export type Target = z.output<typeof targetSchema>;
+
+type Change<Stage, Result> = (stage: Stage, draft: PloqSnapshot) => Result;
+
+/** One undo step, in which `change` alters the copy of the stage in place. Without a stage it gets none. */
+export function editStageIfAny<Result>(
+  target: Target,
+  context: StudioExecutionContext,
+  description: string,
+  change: Change<UniversalStageData | undefined, Result>,
+): Result {
+  let result!: Result;
+  context.commitSnapshotPatch(
+    (draft) => {
+      result = change(resolveTargetStage(draft, target), draft);
+    },
+    { description },
+  );
+  return result;
+}
+
+export function editStage<Result>(
+  target: Target,
+  context: StudioExecutionContext,
+  description: string,
+  change: Change<UniversalStageData, Result>,
+): Result {
+  return editStageIfAny(target, context, description, (stage, draft) => {
+    if (!stage) throw new StudioApiError('STAGE_NOT_FOUND', '节点未配置交互舞台');
+    return change(stage, draft);
+  });
+}
+
+/** A missing stage comes into being in the same edit, and not at all when that fails. */
+export function editOrCreateStage<Result>(
+  target: Target,
+  context: StudioExecutionContext,
+  description: string,
+  change: Change<UniversalStageData, Result>,
+): Result {
+  return editStageIfAny(target, context, description, (stage, draft) =>
+    change(stage ?? resolveTargetStage(draft, target, true)!, draft),
+  );
+}
+
+export function requireEntity(stage: UniversalStageData, entityId: string, advice = ''): StageEntity {
+  const entity = stage.entities.find(({ id }) => id === entityId);
+  if (!entity) throw new StudioApiError('ENTITY_NOT_FOUND', `未找到贴片实体 ${entityId}${advice}`);
+  return entity;
+}
+
+/** The sticker as the stage editor would leave it after the same patch. */
+export function patchedEntity(work: PloqSnapshot, stage: UniversalStageData, id: string, patch: StickerPatch) {
+  const setting = { boxes: resolveStageBaseBoxes(stage), themeLayout: resolveActiveTheme(work.main.themes)?.layout };
+  return requireEntity(updateStageEntity(stage, id, patch, setting), id);
+}
+
+export function replaceEntity(stage: UniversalStageData, old: StageEntity, entity: StageEntity): void {
+  stage.entities = stage.entities.with(stage.entities.indexOf(old), entity);
+}
+
+/** None for the loading screen and for the ending cards of scenes. */
+export function interactionOf(work: PloqSnapshot, target: Target): PloqInteraction | undefined {
+  if (target.targetType === 'loading') return undefined;
+  return work.chapters[target.chapterIndex ?? 0]?.interactions.find(({ id }) => id === target.nodeId);
+}
+
+export const invalidArgument = (message: string): StudioApiError => new StudioApiError('INVALID_ARGUMENT', message);

@@ -1,0 +1,213 @@
+/** Adds, changes and removes the stickers of a stage. */
+import { z } from 'zod';
+import {
+  buttonSizeFromThemes,
+  buttonVisualFromThemes,
+  FlowGlowConfigSchema,
+  nextStageEntityZIndex,
+  normalizeVisual,
+  type PloqSnapshot,
+  type StageEntity,
+  StageEntitySchema,
+  StagePolygonConfigSchema,
+  type StageVisualConfig,
+  type UniversalStageData,
+} from '#schema';
+import { copyRecord } from '#studio/state/edits/records.ts';
+import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
+import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
+import { deleteStageEntity, type StickerPatch } from '#studio/state/stages/index.ts';
+import { givenFields } from '../givenFields.ts';
+import { freeId, timeId, warningsOf, withCheckedMedia } from '../parameters.ts';
+import {
+  editOrCreateStage,
+  editStage,
+  editStageIfAny,
+  invalidArgument,
+  patchedEntity,
+  replaceEntity,
+  requireEntity,
+  type Target,
+  targetSchema,
+} from './editStage.ts';
+import { entityPatchSchema, newEntitySchema, type VisualPatch } from './entitySchemas.ts';
+import { normalizeStageReceiver } from './receivers.ts';
+import { fixedSizeCaptureWarning, patchStageEntityTransform } from './transforms.ts';
+
+const entityId = z.string().describe('贴片 ID，见 stage_getStageData 的 entities[].id');
+
+export const addEntity = defineStudioApi({
+  id: 'stage.addEntity',
+  category: 'stage',
+  access: 'mutation',
+  writeClass: 'workspace',
+  title: '添加舞台贴片实体',
+  description:
+    '在交互、结局或开始画面的舞台上添加贴片。不传 visual 的按钮跟随主题并以 name 为文字；传了 visual 的按钮只在创建时复制一次主题。视频贴片始终静音，可自由摆放、缩放、旋转、分层并绑定画布，不驱动剧情时钟。图片与视频可使用同类媒体的变量 URL。',
+  parameters: targetSchema.extend({ entity: newEntitySchema }),
+  execute: async ({ entity: wanted, ...target }, context) => {
+    const given = withCheckedMedia(wanted);
+    return editOrCreateStage(
+      target,
+      context,
+      `添加舞台贴片: ${given.name || given.type || 'button'}`,
+      (stage, draft) => {
+        if (stage.entities.some(({ id }) => id === given.id)) throw invalidArgument(`贴片 ID ${given.id} 已被占用`);
+        const notes: string[] = [];
+        const receivers = given.receivers?.map((receiver) =>
+          normalizeStageReceiver(receiver, draft, stage, target, notes),
+        );
+        const entity = buildEntity({ ...given, receivers }, draft, stage, target);
+        stage.entities = [...stage.entities, entity];
+        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes];
+        return { entityId: entity.id, entity: copyRecord(entity), ...warningsOf(warnings) };
+      },
+    );
+  },
+});
+
+function buildEntity(
+  given: z.output<typeof newEntitySchema>,
+  { main: { themes } }: PloqSnapshot,
+  stage: UniversalStageData,
+  target: Target,
+): StageEntity {
+  const { type = 'button' } = given;
+  const name = given.name || `贴片 ${stage.entities.length + 1}`;
+  const look = withoutAliases(given.visual);
+  if (look.backgroundColor) look.backgroundType ??= 'color';
+  const isButton = type === 'button';
+  const followsTheme = isButton && Object.keys(look).length === 0;
+  const size = followsTheme ? buttonSizeFromThemes(themes) : { w: 0.2, h: 0.1 };
+  const baseLook = isButton ? buttonVisualFromThemes(themes) : {};
+  const isOnDevice = isButton || (type === 'video' && target.targetType === 'loading');
+  const entity = StageEntitySchema.parse({
+    anchorMode: isOnDevice ? 'device' : 'reference',
+    zIndex: nextStageEntityZIndex(stage.entities),
+    timelineTrackId: null,
+    ...(type === 'video' && { video: {} }),
+    ...givenFields({ ...given, layoutMode: undefined }),
+    ...(isButton && { styleInherit: followsTheme, layoutMode: given.layoutMode ?? 'layout' }),
+    id: given.id || freeId(timeId(`ent_${type}`), stage.entities),
+    name,
+    transform: { ...size, ...givenFields(given.transform) },
+    visual: normalizeVisual(followsTheme ? { text: name } : { ...baseLook, ...look }),
+  });
+  return { ...entity, transform: patchStageEntityTransform(stage, entity, entity.transform) };
+}
+
+function withoutAliases({ color, mediaAssetPath, ...visual }: VisualPatch = {}): Partial<StageVisualConfig> {
+  const showsPicture = mediaAssetPath !== undefined && visual.backgroundAssetId === undefined;
+  return {
+    ...(color !== undefined && { fontColor: color }),
+    ...(showsPicture && { backgroundAssetId: assertMediaReference(mediaAssetPath), backgroundType: 'image' }),
+    ...givenFields(visual),
+  };
+}
+
+export const updateEntity = defineStudioApi({
+  id: 'stage.updateEntity',
+  category: 'stage',
+  access: 'mutation',
+  writeClass: 'workspace',
+  title: '修改舞台贴片属性',
+  description:
+    '修改贴片的变换、层级、画布绑定、外观与完整的视频配置；未传的字段保持不变。视频保持静音且独立，不改变剧情背景与时钟。图片的变量来源写在 visual 的 backgroundSourceType 与 backgroundVariableName，不能绑定视频或文案来源。',
+  parameters: targetSchema.extend({ entityId, patch: entityPatchSchema }),
+  execute: async ({ entityId: id, patch, ...target }, context) => {
+    const given = withCheckedMedia(patch);
+    return editStage(target, context, `修改舞台贴片属性: ${id}`, (stage, draft) => {
+      const before = requireEntity(stage, id);
+      const notes: string[] = [];
+      const receivers = given.receivers?.map((receiver) =>
+        normalizeStageReceiver(receiver, draft, stage, target, notes),
+      );
+      // The transform goes in with the named fields alone, and comes out with those that leaving the theme adds.
+      const patched = patchedEntity(draft, stage, id, toStickerPatch(before, { ...given, receivers }));
+      const transform = patchStageEntityTransform(
+        stage,
+        { ...patched, transform: before.transform },
+        patched.transform,
+      );
+      const entity = StageEntitySchema.parse({ ...patched, transform });
+      replaceEntity(stage, before, entity);
+      const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes];
+      return { success: true, entityId: id, entity: copyRecord(entity), ...warningsOf(warnings) };
+    });
+  },
+});
+
+/** The stage editor replaces nested records whole; a model names only what changes in them. */
+function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
+  const { name, transform, visual, video, draggable, polygonConfig } = given;
+  const glow = polygonConfig?.glowEffect;
+  const glowEffect = glow && FlowGlowConfigSchema.parse({ ...entity.polygonConfig?.glowEffect, ...givenFields(glow) });
+  return givenFields({
+    ...given,
+    name: name || undefined,
+    transform: givenFields(transform),
+    visual: visual && withoutAliases(visual),
+    video: video && { sourceType: 'asset', ...entity.video, ...givenFields(video) },
+    draggable: draggable && { ...entity.draggable, ...givenFields(draggable) },
+    polygonConfig: polygonConfig && { ...entity.polygonConfig, ...givenFields({ ...polygonConfig, glowEffect }) },
+  }) as StickerPatch;
+}
+
+export const removeEntity = defineStudioApi({
+  id: 'stage.removeEntity',
+  category: 'stage',
+  access: 'mutation',
+  writeClass: 'workspace',
+  title: '删除舞台贴片',
+  description: '从节点的舞台上删除指定贴片；删除画布时，依附于它的贴片改为依附背景画面。',
+  parameters: targetSchema.extend({ entityId }),
+  execute: async ({ entityId: id, ...target }, context) =>
+    editStageIfAny(target, context, `删除舞台贴片: ${id}`, (stage) => {
+      const isThere = stage?.entities.some((entity) => entity.id === id);
+      if (stage) stage.entities = deleteStageEntity(stage, id).entities;
+      return {
+        success: true,
+        removedEntityId: id,
+        ...warningsOf(isThere ? [] : [`未找到贴片实体 ${id}，未做任何修改`]),
+      };
+    }),
+});
+
+export const setPolygonConfig = defineStudioApi({
+  id: 'stage.setPolygonConfig',
+  category: 'stage',
+  access: 'mutation',
+  writeClass: 'workspace',
+  title: '配置多边形手势约束贴片',
+  description: '设置贴片的多边形顶点与闭合区域的填充、描边；流光效果保持不变，未传的颜色也保持不变。',
+  parameters: targetSchema.extend({
+    entityId,
+    points: z
+      .array(z.object({ x: z.number(), y: z.number() }))
+      .min(3)
+      .describe('贴片框内的归一化顶点坐标（0 至 1）'),
+    fillColor: z.string().optional().describe('填充色'),
+    strokeColor: z.string().optional().describe('描边色'),
+    strokeWidth: z.number().optional().describe('描边宽度'),
+    geofenceMode: z
+      .enum(['none', 'contain', 'exclude'])
+      .default('none')
+      .describe('手势围栏模式；播放器目前只支持 none'),
+  }),
+  execute: async ({ entityId: id, points, fillColor, strokeColor, strokeWidth, geofenceMode, ...target }, context) =>
+    editStage(target, context, `配置多边形异形手势贴片: ${id}`, (stage, draft) => {
+      const before = requireEntity(stage, id);
+      const polygonConfig = StagePolygonConfigSchema.parse({
+        points: points.map((point, index) => ({ id: `pt_${index + 1}`, name: `点 ${index + 1}`, ...point })),
+        glowEffect: before.polygonConfig?.glowEffect,
+      });
+      const visual: StickerPatch['visual'] = {
+        ...(fillColor && { backgroundType: 'color', backgroundColor: fillColor }),
+        ...(strokeColor && { borderColor: strokeColor, borderWidth: before.visual.borderWidth || 2 }),
+        ...(strokeWidth !== undefined && { borderWidth: strokeWidth }),
+      };
+      replaceEntity(stage, before, patchedEntity(draft, stage, id, { polygonConfig, visual }));
+      const warnings = geofenceMode === 'none' ? [] : [`geofenceMode=${geofenceMode} 未保存：播放器不支持手势围栏`];
+      return { success: true, entityId: id, ...warningsOf(warnings) };
+    }),
+});

@@ -1,0 +1,161 @@
+import { expect, test, vi } from 'vitest';
+import { ingestPloqEntries, PloqVariableSchema, type StageEntity, type UniversalStageData } from '#schema';
+import { packPloqEntries } from '#studio/state/bundle/pack.ts';
+import { choice, connect, lines, scene, story } from '#studio/state/edits/testStory.ts';
+import { openTestStudio } from '../testStudio.ts';
+
+type Edited = { entityId: string; entity: StageEntity; warnings?: string[] };
+
+function setUp() {
+  const work = story({ scenes: [scene('a'), scene('b')], interactions: [choice('ask', ['yes', 'no'])] });
+  work.chapters[0]!.connections = connect(['ask option-yes a']);
+  work.main.globalConnections = connect(['ask option-yes b']);
+  work.variables.importantInfo = [PloqVariableSchema.parse({ name: 'trust', displayName: '信任', initialValue: 0 })];
+  const studio = openTestStudio(work);
+  const onStage = <Result = Edited>(name: string, parameters: object = {}) =>
+    studio.call<Result>(`stage.${name}`, { nodeId: 'ask', ...parameters });
+  const stage = () => studio.work().chapters[0]!.interactions[0]!.stage!;
+  const reopened = () =>
+    ingestPloqEntries(Object.fromEntries(packPloqEntries(studio.work()))).chapters[0]!.interactions[0]!.stage!;
+  return { ...studio, onStage, stage, reopened };
+}
+
+test('a button follows the theme unless it is given a look; stickers of one millisecond have ids of their own', async () => {
+  vi.spyOn(Date, 'now').mockReturnValue(1);
+  const { onStage } = setUp();
+  const plain = await onStage('addEntity', { entity: { name: '开门' } });
+  const dressed = await onStage('addEntity', { entity: { visual: { color: 'red', mediaAssetPath: 'a.png' } } });
+  expect(plain.entity).toMatchObject({
+    styleInherit: true,
+    layoutMode: 'layout',
+    anchorMode: 'device',
+    visual: { text: '开门' },
+  });
+  expect(dressed.entity).toMatchObject({
+    name: '贴片 4',
+    styleInherit: false,
+    transform: { w: 0.2, h: 0.1 },
+    visual: { fontColor: 'red', backgroundType: 'image', backgroundAssetId: 'a.png' },
+  });
+  expect(dressed.entityId).not.toBe(plain.entityId);
+});
+
+test('a patch changes what it names and nothing else', async () => {
+  const { onStage } = setUp();
+  const update = async (entityId: string, patch: object) => (await onStage('updateEntity', { entityId, patch })).entity;
+  const { entity: button } = await onStage('addEntity', { entity: { id: 'button' } });
+  expect(await update('button', { visual: { text: '新' } })).toEqual({
+    ...button,
+    visual: { ...button.visual, text: '新' },
+  });
+  expect(await update('button', { transform: { x: 0.3 } })).toMatchObject({ layoutMode: 'free', styleInherit: true });
+
+  const { entity: film } = await onStage('addEntity', {
+    entity: { id: 'film', type: 'video', video: { assetId: 'a.mp4' } },
+  });
+  expect(await update('film', { video: { loop: false } })).toEqual({ ...film, video: { ...film.video, loop: false } });
+  await update('film', { polygonConfig: { glowEffect: { enabled: true } } });
+  const { polygonConfig } = await update('film', { polygonConfig: { glowEffect: {} } });
+  expect(polygonConfig?.glowEffect?.enabled).toBe(true);
+});
+
+test('a fixed size is captured with a warning, follows a new width, and turns back into shares', async () => {
+  const { onStage } = setUp();
+  const transform = { w: 0.2, h: 0.5, lockAspectRatio: false };
+  const { entityId, entity, warnings } = await onStage('addEntity', { entity: { type: 'image', transform } });
+  const { width, height } = entity.transform.fixedSize!;
+  expect(warnings?.[0]).toContain(`${Math.round(width)}×${Math.round(height)}`);
+  const resize = async (to: object) =>
+    (await onStage('updateEntity', { entityId, patch: { transform: to } })).entity.transform;
+  expect((await resize({ w: 0.4 })).fixedSize).toEqual({ width: width * 2, height });
+  expect(await resize({ lockAspectRatio: true })).not.toHaveProperty('fixedSize');
+});
+
+test('a polygon keeps its glow, and its colours outlast reopening', async () => {
+  const { onStage, reopened } = setUp();
+  const { entityId } = await onStage('addEntity', {
+    entity: { type: 'polygon', polygonConfig: { glowEffect: { enabled: true } } },
+  });
+  const points = [
+    { x: 1.2, y: -0.1 },
+    { x: 0.5, y: 0.5 },
+    { x: 0, y: 1 },
+  ];
+  await onStage('setPolygonConfig', { entityId, points, fillColor: 'red', strokeWidth: 3 });
+  expect(reopened().entities.at(-1)).toMatchObject({
+    visual: { backgroundType: 'color', backgroundColor: 'red', borderWidth: 3 },
+    polygonConfig: { points: [{ id: 'pt_1', x: 1, y: 0 }, {}, {}], glowEffect: { enabled: true } },
+  });
+});
+
+const receiving = (receiver: object) => ['configureReceiver', { entityId: 'button-yes', receiver }] as const;
+const mutating = (variableName: string) =>
+  receiving({ actionType: 'mutate_variable', variableMutation: { variableName } });
+
+test.each([
+  ['addEntity', { entity: { id: 'button-yes' } }, '已被占用'],
+  ['addEntity', { entity: { visual: { mediaAssetPath: '.HV/certs/key' } } }, 'INVALID_PATH'],
+  ['addEntity', { entity: { video: { variableName: '__boot_cover_url' } } }, '系统媒体变量'],
+  [
+    'addEntity',
+    { nodeId: 'a', endingSlot: 'failure', entity: { receivers: [{ listenSourceType: 'variable' }] } },
+    '变量监听来源',
+  ],
+  ['addOutput', { name: '', variableEffects: [{ variableName: 'x', operator: '+', value: 1 }] }, '未找到变量「x」'],
+  ['addLocalVariable', { name: 'n', defaultValue: '1' }, '必须与变量 type 一致'],
+  [...receiving({ variableCondition: { variableName: 'trust', value: 1 } }), '必须明确提供 compareValue'],
+  [
+    ...receiving({ variableCondition: { variableName: '__boot_progress', compareValue: 0 } }),
+    '未找到变量 __boot_progress',
+  ],
+  [...receiving({ actions: [{ actionType: 'trigger_output', targetOutputId: 'maybe' }] }), '未找到舞台输出'],
+  [...mutating('local:trust'), '未找到变量 local:trust'],
+  [...mutating('__countdown_total'), '只读'],
+] as [string, object, string][])('%s %j is refused and changes nothing', async (name, parameters, reason) => {
+  const { refusal, work } = setUp();
+  const before = work();
+  expect(await refusal(`stage.${name}`, { nodeId: 'ask', ...parameters })).toContain(reason);
+  expect(work()).toBe(before);
+});
+
+test('a name that is local and global is made local; deleting the variable takes along what names it', async () => {
+  const { onStage, stage } = setUp();
+  await onStage('addLocalVariable', { name: ' trust ' });
+  expect(await onStage(...mutating('trust'))).toMatchObject({
+    receiver: { actionType: 'modify_variable', variableMutation: { variableName: 'local:trust' } },
+    warnings: [expect.stringContaining('同名局部+全局')],
+  });
+  await onStage(...mutating('global:trust'));
+  const requiredConditions = [{ variableName: 'trust', operator: '>', value: 1 }];
+  await onStage('addOutput', { outputId: 'yes', name: '是', requiredConditions });
+  expect(await onStage('removeLocalVariable', { name: 'trust' })).toMatchObject({
+    removedReceivers: 1,
+    cleanedConditions: 1,
+  });
+  expect(stage().entities[0]!.receivers).toHaveLength(1);
+});
+
+test('a press feel that is set twice leaves one set of emitters and one release', async () => {
+  const { onStage, stage } = setUp();
+  for (const scale of [0.9, 0.8])
+    await onStage(...receiving({ id: 'press', actionType: 'press_feedback', pressFeedback: { scale } }));
+  const { emitters, receivers } = stage().entities[0]!;
+  expect(emitters.map(({ event }) => event)).toEqual(['press', 'release']);
+  expect(receivers).toMatchObject([{ id: 'rc-pf-button-yes-up' }, { id: 'press', actionType: 'play_motion' }]);
+});
+
+test('a renamed output renames its button; a removed one takes all its connections; a missing one is told', async () => {
+  const { onStage, work } = setUp();
+  await onStage('addOutput', { outputId: 'go', name: '走' });
+  const { entityId } = await onStage('addEntity', {
+    entity: { name: '走', triggerBinding: { mode: 'output', outputId: 'go' } },
+  });
+  await onStage('addOutput', { outputId: 'go', name: '跑' });
+  const { entities } = await onStage<UniversalStageData>('getStageData', { entityIds: [entityId] });
+  expect(entities).toMatchObject([{ visual: { text: '跑' } }]);
+
+  expect(await onStage('removeOutput', { outputId: 'yes' })).toEqual({ success: true });
+  expect(lines([...work().chapters[0]!.connections, ...work().main.globalConnections])).toEqual([]);
+  expect((await onStage('removeOutput', { outputId: 'yes' })).warnings).toHaveLength(1);
+  expect((await onStage('removeEntity', { entityId: 'none' })).warnings).toHaveLength(1);
+});

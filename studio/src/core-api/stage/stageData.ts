@@ -1,0 +1,71 @@
+/** Reads a stage whole, or in forms small enough for a model to take in. */
+import { z } from 'zod';
+import { EMPTY_UNIVERSAL_STAGE } from '#core';
+import type { StageSignalReceiver, UniversalStageData } from '#schema';
+import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
+import { targetSchema } from './editStage.ts';
+import { resolvedLoadingStage, resolveTargetStage } from './targets.ts';
+
+export const getStageData = defineStudioApi({
+  id: 'stage.getStageData',
+  category: 'stage',
+  access: 'query',
+  title: '获取节点交互舞台数据',
+  description:
+    '读取交互节点、场景结局结算卡或开始画面的舞台数据。舞台较大时先读 view=summary（局部变量、输出与贴片索引），再按 entityIds 分批读取贴片详情，以免结果在末尾的 outputs 之前被截断。场景没有播放期舞台，必须显式传 endingSlot。',
+  parameters: targetSchema.extend({
+    view: z
+      .enum(['full', 'summary', 'receivers'])
+      .optional()
+      .describe(
+        'full（默认）：完整舞台；summary：变量、输出与含几何、文字、可见性的贴片索引；receivers：监听器与动作的精简投影',
+      ),
+    entityIds: z.array(z.string()).optional().describe('只返回这些贴片，其余字段照常；非空时优先于 view'),
+  }),
+  execute: async ({ view, entityIds = [], ...target }, context) => {
+    const work = context.getSnapshot();
+    const stage =
+      target.targetType === 'loading'
+        ? resolvedLoadingStage(work)
+        : (resolveTargetStage(work, target) ?? EMPTY_UNIVERSAL_STAGE);
+    if (entityIds.length > 0) return { ...stage, entities: stage.entities.filter(({ id }) => entityIds.includes(id)) };
+    if (view === 'summary') return projectSummaryView(stage);
+    return view === 'receivers' ? projectReceiversView(stage) : stage;
+  },
+});
+
+function pick<From, Name extends keyof From>(record: From, ...names: Name[]): Pick<From, Name> {
+  return Object.fromEntries(names.map((name) => [name, record[name]])) as Pick<From, Name>;
+}
+
+function projectSummaryView(stage: UniversalStageData) {
+  return {
+    ...pick(stage, 'version', 'canvasMode', 'bgNaturalRatio', 'localVariables', 'outputs'),
+    entityCount: stage.entities.length,
+    entityIndex: stage.entities.map((entity) => ({
+      ...pick(entity, 'id', 'type', 'name', 'layoutMode', 'anchorMode', 'zIndex', 'triggerBinding', 'transform'),
+      text: entity.visual.text,
+      ...pick(entity, 'defaultVisibility', 'visibilityCondition'),
+    })),
+  };
+}
+
+function projectReceiversView(stage: UniversalStageData) {
+  return {
+    ...pick(stage, 'version', 'localVariables', 'outputs'),
+    entities: stage.entities.map((entity) => ({
+      ...pick(entity, 'id', 'name', 'type'),
+      emitters: entity.emitters.map((emitter) => pick(emitter, 'event', 'signalName', 'delaySec')),
+      receivers: entity.receivers.map(projectReceiver),
+    })),
+  };
+}
+
+const projectReceiver = (receiver: StageSignalReceiver) => ({
+  ...pick(receiver, 'id', 'listenSourceType', 'listenSignal', 'delaySec', 'variableCondition', 'actionType'),
+  actions: receiver.actions.map((action) => ({
+    ...pick(action, 'id', 'actionType', 'delaySec', 'variableMutation', 'animationPreset'),
+    ...(action.signalName && { signalName: action.signalName }),
+    ...(action.targetOutputId && { targetOutputId: action.targetOutputId }),
+  })),
+});

@@ -1,0 +1,48 @@
+/** The stages that ending scenes show unless they have their own. */
+import { z } from 'zod';
+import { EndingTypeSchema, UniversalStageDataSchema } from '#schema';
+import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/index.ts';
+import { commitEdit } from '../graph/chapterAccess.ts';
+import { withCheckedMedia } from '../parameters.ts';
+
+export const endingDefaultsApis: StudioApiDefinition[] = [
+  defineStudioApi({
+    id: 'themes.setDefaultEndingStage',
+    category: 'themes',
+    access: 'mutation',
+    writeClass: 'workspace',
+    title: '设置默认结局舞台',
+    description:
+      '整体替换当前结局主题中指定类型的默认舞台（布局与行为），不改变场景自己的舞台。现有的 endingStage 用 themes_getTheme 读取。',
+    parameters: z.strictObject({
+      variant: EndingTypeSchema,
+      stage: UniversalStageDataSchema.describe('完整的默认结局舞台，含贴片、局部变量、输出与行为'),
+    }),
+    execute: async ({ variant, stage }, context) => {
+      commitEdit(context, (work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), {
+        description: `设置默认结局舞台: ${variant}`,
+      });
+      return { success: true, variant };
+    },
+  }),
+  defineStudioApi({
+    id: 'themes.applyDefaultEndingStage',
+    category: 'themes',
+    access: 'mutation',
+    writeClass: 'destructive',
+    title: '批量恢复默认结局舞台',
+    description:
+      '原子地清除所选同类型终局场景自己的舞台（布局与行为），使它们此后持续继承默认舞台。另一类型与未选的场景不变；任一目标无效则整批拒绝。需要确认。',
+    parameters: z.strictObject({
+      variant: EndingTypeSchema,
+      sceneIds: z.array(z.string().min(1)).min(1).describe('同一类型的终局场景 ID，可以来自多个章节'),
+    }),
+    execute: async ({ variant, sceneIds }, context) => {
+      commitEdit(context, (work) => applyDefaultEndingStage(work, variant, sceneIds), {
+        description: `恢复默认结局舞台: ${variant}`,
+      });
+      return { success: true, variant, sceneIds: [...new Set(sceneIds)] };
+    },
+  }),
+];

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import type { PloqTheme } from '#schema';
+import { scene, story } from '#studio/state/edits/testStory.ts';
+import { openTestStudio } from '../testStudio.ts';
+
+function setUp() {
+  const studio = openTestStudio(story({ scenes: [scene('a')] }));
+  const theme = async (themeId: string) =>
+    (await studio.call<{ theme: PloqTheme }>('themes.getTheme', { themeId })).theme;
+  return { ...studio, theme };
+}
+
+test('one theme of each kind is active, also after the active one is deleted', async () => {
+  const { call, refusal, work } = setUp();
+  const active = () => work().main.themes.flatMap(({ id, isActive }) => (isActive ? [id] : []));
+  const { id: themeId } = (await call<{ theme: PloqTheme }>('themes.createTheme', { name: '宽屏' })).theme;
+  await call('themes.setActiveTheme', { themeId });
+  expect(active()).toEqual(['basic-ending', themeId]);
+  await call('themes.deleteTheme', { themeId });
+  expect(active()).toEqual(['basic-interaction', 'basic-ending']);
+  expect(await refusal('themes.deleteTheme', { themeId: 'basic-ending' })).toContain('PROTECTED_THEME');
+});
+
+test('a change that would make the theme unreadable is refused', async () => {
+  const { call, refusal, theme } = setUp();
+  const before = await theme('basic');
+  const config = { layout: { titleTextAlign: 'middle' } };
+  expect(await refusal('themes.updateInteractionTheme', { themeId: 'basic', config })).toContain('INVALID_ARGUMENT');
+  const changed = await call('themes.updateInteractionTheme', {
+    themeId: 'basic',
+    layout: { optionsPerRow: 3 },
+    config,
+  });
+  expect(changed).toEqual({ themeId: 'basic-interaction', changedFields: ['layout'] });
+  expect(await theme('basic')).toEqual({ ...before, layout: { ...before.layout, optionsPerRow: 3 } });
+});
+
+test('a new background reaches the default stage of that ending alone', async () => {
+  const { call, theme } = setUp();
+  for (const variant of ['victory', 'failure']) {
+    await call('themes.setDefaultEndingStage', { variant, stage: { entities: [{ id: 'title' }] } });
+  }
+  for (const failure of [{ backgroundOpacity: 0 }, { backgroundColor: 'red' }]) {
+    await call('themes.updateEndingTheme', { themeId: 'basic-ending', failure, completion: { headline: '完' } });
+  }
+  expect((await theme('basic-ending')).endingStage).toMatchObject({
+    failure: { entities: [{ id: 'ending-bg', visual: { opacity: 0, backgroundColor: 'red' } }, { id: 'title' }] },
+    victory: { entities: [{ id: 'title' }] },
+  });
+});
