@@ -6,7 +6,9 @@ import { type CallToolResult, ToolListChangedNotificationSchema } from '@modelco
 export async function connectMcpClient(entry: StdioServerParameters) {
   const client = new Client({ name: 'test', version: '1' });
   let listChanges = 0;
-  client.setNotificationHandler(ToolListChangedNotificationSchema, () => { listChanges++; });
+  client.setNotificationHandler(ToolListChangedNotificationSchema, () => {
+    listChanges++;
+  });
   await client.connect(new StdioClientTransport({ ...entry, stderr: 'ignore' }));
   const callTool = async (name: string, parameters: Record<string, unknown> = {}) =>
     (await client.callTool({ name: `vantoro_${name}`, arguments: parameters })) as CallToolResult;

@@ -100,6 +100,7 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expect(client.call('agent_chat')).rejects.toThrow('领域工具');
 
   await expect(page.getByText('已写入当前作品的 MCP 配置')).toBeHidden();
+  expect(await redShareOf(client, 'stage_captureScreenshot', { nodeId })).toBeGreaterThan(0.1);
 
   await client.call('simulator_jumpToScene', { nodeId });
   const click = () => client.call('simulator_clickStageEntity', { entityId: 'breathe' });

@@ -1,7 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import clsx from 'clsx';
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isComposing } from '../keyboard.ts';
 import { IconButton } from '../StudioButton.tsx';
@@ -73,6 +73,11 @@ export function DialogWindow({
     return () => view.removeEventListener('keydown', closeOnEscape);
   }, [view, zIndex, escClosable, onClose]);
 
+  // A press in a dialog that this one has opened bubbles up to here too, and must not bring this one over it.
+  const raiseWhenPressed = ({ currentTarget, target }: MouseEvent) => {
+    if (currentTarget.contains(target as Node)) raise();
+  };
+
   // The focus goes back only if it would be lost, never out of another dialog.
   const returnFocus = () => {
     const focused = document.activeElement;
@@ -92,7 +97,7 @@ export function DialogWindow({
       }}
     >
       <Dialog.Portal container={popupHost(document)}>
-        <div className={clsx('hv-layer', modal && 'is-modal')} style={{ zIndex }} onMouseDown={raise}>
+        <div className={clsx('hv-layer', modal && 'is-modal')} style={{ zIndex }} onMouseDown={raiseWhenPressed}>
           {modal && (
             <div
               className="hv-mask"

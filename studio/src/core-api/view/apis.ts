@@ -58,7 +58,19 @@ function isShown({ targetType, targetId, endingVariant }: AddressedStage): boole
 }
 
 const OPEN_STAGE_TIMEOUT_MS = 10_000;
+const MEDIA_TIMEOUT_MS = 3000;
 const PAINT_TIMEOUT_MS = 1500;
+
+/** A stage that has just opened is black until its video has a frame. */
+function hasItsMedia(): boolean {
+  const [surface] = findSurfaces('stage');
+  const isLoading = (video: HTMLVideoElement) =>
+    video.src !== '' && !video.error && (video.seeking || video.readyState < video.HAVE_CURRENT_DATA);
+  return (
+    ![...(surface?.querySelectorAll('video') ?? [])].some(isLoading) &&
+    [...(surface?.querySelectorAll('img') ?? [])].every(({ complete }) => complete)
+  );
+}
 
 async function showForCapture(stage: AddressedStage, signal: AbortSignal | undefined): Promise<void> {
   if (!isShown(stage)) openStageEditor(stage);
@@ -67,7 +79,10 @@ async function showForCapture(stage: AddressedStage, signal: AbortSignal | undef
     dispatchStageCapturePrepare();
     return isShown(stage);
   };
-  if (await waitUntil(isReady, { timeoutMs: OPEN_STAGE_TIMEOUT_MS, everyMs: 150, signal })) return;
+  if (await waitUntil(isReady, { timeoutMs: OPEN_STAGE_TIMEOUT_MS, everyMs: 150, signal })) {
+    await waitUntil(hasItsMedia, { timeoutMs: MEDIA_TIMEOUT_MS, everyMs: 150, signal });
+    return;
+  }
   const message = `画面编排未在 ${OPEN_STAGE_TIMEOUT_MS}ms 内打开目标舞台 ${stage.targetId}，请重试`;
   throw new StudioApiError('STAGE_CAPTURE_TARGET_TIMEOUT', message);
 }

@@ -1,6 +1,7 @@
 /** What tool operations ask the workbench to show. `navigation.ts` and the views serve it. */
 import type { ModuleProgress } from '#core';
 import { openDocument } from '../document/openWork.ts';
+import { STAGE_CAPTURE_PREPARE_EVENT } from './openStageEditor.ts';
 import { getView, type ViewportTab } from './viewState.ts';
 
 function request(name: string, detail?: object): void {
@@ -15,8 +16,6 @@ export const dispatchViewSelectNode = (node: { nodeId: string; chapterIndex: num
 
 export const requestOpenInspectTarget = (target: string, progress?: ModuleProgress): void =>
   request('vts:open-inspect-target', { target, progress });
-
-export const STAGE_CAPTURE_PREPARE_EVENT = 'vts:stage-capture-prepare';
 
 /** The stage editor leaves its trial mode and shows the whole stage. */
 export const dispatchStageCapturePrepare = (): void => request(STAGE_CAPTURE_PREPARE_EVENT);

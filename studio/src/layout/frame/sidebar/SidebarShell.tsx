@@ -101,6 +101,8 @@ function ResizeHandle({ side, width, limits, onResize, onResized }: ResizeHandle
   return (
     <div
       className={clsx('sidebar-handle', `is-${side}`)}
+      // It reaches a little over the viewport, which the skin preview fills to its edge.
+      data-preview-capture-helper="true"
       role="separator"
       tabIndex={0}
       title={label}

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { apiIdToToolName } from '#studio/core-api/toolDescriptors.ts';
+import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
+
+/** The server script's own tool, the families that the text forbids, and those of code files and images, which are to come. */
+const EXEMPT = /^vantoro_(studio|agent|transaction|fs|image)_/;
+
+test('every tool and family of tools that the rules name is offered', async () => {
+  const offered = (await loadStudioApis()).getAllDefinitions().map(({ id }) => apiIdToToolName(id));
+  const isOffered = (name: string) =>
+    offered.some((tool) => (name.endsWith('_') ? tool.startsWith(name) : tool === name));
+  const named = MCP_SYSTEM_INSTRUCTION.match(/vantoro_\w+/g) ?? [];
+  expect(named.filter((name) => !isOffered(name) && !EXEMPT.test(name))).toEqual([]);
+});
