@@ -12,6 +12,7 @@ import { projectApis } from './project/apis.ts';
 import { simulatorApis } from './simulator/apis.ts';
 import { stageApis } from './stage/apis.ts';
 import { themesApis } from './themes/apis.ts';
+import { packagingApis } from './project/packagingApis.ts';
 import { variablesApis } from './variables/apis.ts';
 import { stageCaptureApis, viewApis } from './view/apis.ts';
 import { StudioApiRegistry, type StudioApiRegistryImpl } from './registry.ts';
@@ -37,6 +38,7 @@ export const ALL_CORE_APIS: readonly StudioApiDefinition[] = [
   ...advancedInteractionApis,
   // Selling and shipping
   ...commercialApis,
+  ...packagingApis,
 ];
 
 export function registerAllCoreApis(): StudioApiRegistryImpl {

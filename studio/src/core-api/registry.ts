@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { errorText } from '#studio/platform/errorText.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import {
   type StudioApiCategory,
@@ -39,8 +40,7 @@ export class StudioApiRegistryImpl {
       return await runStudioApi(definition, rawParameters, context);
     } catch (error) {
       if (error instanceof StudioApiError) throw error;
-      const reason = (error instanceof Error && error.message) || String(error);
-      throw new StudioApiError('EXECUTION_FAILED', `API [${id}] 执行失败: ${reason}`, error);
+      throw new StudioApiError('EXECUTION_FAILED', `API [${id}] 执行失败: ${errorText(error)}`, error);
     }
   }
 

@@ -84,7 +84,9 @@ export const assetsApis: StudioApiDefinition[] = [
       path: z.string().describe('图片在工程内的路径，如 images/spark.png'),
       mode: z.enum(['black', 'white']).describe('black 去黑底，white 去白底'),
     }),
-    execute: ({ path, mode }, { fs, projectRoot }) =>
-      createKeyedImageAsset(fs, path, mode, { cacheScope: projectRoot }),
+    execute: async ({ path, mode }, { fs, projectRoot }) => {
+      const { path: relativePath, ...size } = await createKeyedImageAsset(fs, path, mode, { cacheScope: projectRoot });
+      return { relativePath, ...size };
+    },
   }),
 ];

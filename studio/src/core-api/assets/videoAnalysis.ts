@@ -69,9 +69,15 @@ export async function analyzeProjectVideo(request: AnalysisRequest, context: Stu
   return { text, usedFallback, modelKey, ...sent, usage, costCredits, credits };
 }
 
+/** The main process may have said it already. */
+const SAMPLE_ADVICE = '，请确认时间点在视频时长内';
+
 async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['sampleVisionFrames']>) {
   const failed = (reason = '未抽到任何帧') =>
-    new StudioApiError('VISION_SAMPLE_FAILED', `视频点抽帧失败（${reason}），请确认时间点在视频时长内`);
+    new StudioApiError(
+      'VISION_SAMPLE_FAILED',
+      `视频点抽帧失败（${reason.replace(SAMPLE_ADVICE, '')}）${SAMPLE_ADVICE}`,
+    );
   const { frames, failures, error } = await sampling.catch((cause: unknown) =>
     Promise.reject(failed(errorText(cause))),
   );

@@ -174,6 +174,15 @@ test('the chapter selection stays on its chapter, also for the edits of the same
   expect(selected.chapterIndex).toBe(0);
 });
 
+test('when another writer deletes the last chapter while it is shown, the one before it is shown', () => {
+  editor.handleAddChapter();
+  selected.chapterIndex = 1;
+  editor.refreshSelectedChapter();
+  document.work.edit((latest) => ({ ...latest, chapters: latest.chapters.slice(0, 1) }));
+  editor.refreshSelectedChapter();
+  expect(selected.chapterIndex).toBe(0);
+});
+
 test('duplicating leaves the clipboard as it was; the inspector shows the copy', () => {
   const positions = new Map([['scene-entry', { x: 0, y: 0 }]]);
   editor.handleCopyNodes(['scene-entry'], positions);

@@ -312,13 +312,14 @@ export class ChapterEditor {
     if (isDone) this.#input.setSelectedChapterIndex(next);
   };
 
-  /** Undo, redo and the agent move chapters too: the author stays in the same one. */
+  /** Undo, redo and the agent move chapters too: the author stays in the same one, or in the nearest that is left. */
   refreshSelectedChapter = (): void => {
     const chapters = this.#work?.chapters ?? [];
     const { index, unitId } = this.#shownChapter;
     if (index === this.#chapterIndex) {
       const movedTo = chapters.findIndex((chapter) => chapter.unitId === unitId);
-      if (movedTo >= 0 && movedTo !== index) this.#input.setSelectedChapterIndex(movedTo);
+      const shown = movedTo >= 0 ? movedTo : Math.max(0, Math.min(index, chapters.length - 1));
+      if (shown !== index) this.#input.setSelectedChapterIndex(shown);
     }
     this.#shownChapter = { index: this.#chapterIndex, unitId: chapters[this.#chapterIndex]?.unitId };
   };
