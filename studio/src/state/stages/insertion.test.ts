@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { EMPTY_UNIVERSAL_STAGE } from '#core';
+import { appendStageDataContents } from './insertion.ts';
+
+// Written by hand: no transforms, no looks.
+const preset = {
+  orientation: 'landscape',
+  localVariables: [{ name: 'taps' }],
+  outputs: [{ id: 'o1', name: '左' }],
+  entities: [
+    { id: 'frame', type: 'canvas' },
+    {
+      id: 'door',
+      anchorMode: 'canvas',
+      anchorCanvasId: 'frame',
+      timelineTrackId: 'frame',
+      animated: { listenMotionSignal: 'frame' },
+      triggerBinding: { mode: 'output', outputId: 'o1' },
+      emitters: [{ id: 's', signalName: 'BOOT:door' }],
+      receivers: [
+        {
+          listenSignal: 'SYS:ENTITY_CREATED:frame',
+          actions: [{ targetOutputId: 'o1' }, { targetOutputId: 'o9', motionSpec: { target: 'frame' } }],
+        },
+      ],
+    },
+  ],
+};
+
+test('a preset inserted twice in one moment is wired to itself each time', () => {
+  const stage = appendStageDataContents(appendStageDataContents(EMPTY_UNIVERSAL_STAGE, preset), preset);
+  const { entities, outputs, localVariables } = stage;
+  expect(new Set([...entities, ...outputs, ...localVariables].map(({ id }) => id)).size).toBe(8);
+  expect(stage.orientation).toBeUndefined();
+
+  const [frame, door, output] = [entities[2]!.id, entities[3]!.id, outputs[1]!.id];
+  expect(entities[3]).toMatchObject({
+    transform: { x: 0 },
+    anchorCanvasId: frame,
+    timelineTrackId: frame,
+    animated: { listenMotionSignal: frame },
+    triggerBinding: { outputId: output },
+    emitters: [{ id: `${door}-s1`, signalName: `BOOT:editor:${door}` }],
+    receivers: [
+      {
+        listenSignal: `SYS:ENTITY_CREATED:${frame}`,
+        actions: [{ targetOutputId: output }, { targetOutputId: 'o9', motionSpec: { target: frame } }],
+      },
+    ],
+  });
+});
+
+test('what is no stage inserts nothing', () => {
+  expect(() => appendStageDataContents(EMPTY_UNIVERSAL_STAGE, 'stage')).toThrow('预制件没有有效的画面编排数据');
+});
