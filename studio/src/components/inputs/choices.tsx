@@ -45,13 +45,15 @@ export function NumericPresetInput({
           {preset.label}
         </StudioButton>
       ))}
-      <DebouncedNumberField
-        className="unity-input"
-        {...{ value, min, max, step, disabled }}
-        onCommit={onChange}
-        ariaLabel={title}
-      />
-      {unit && <span className="unity-unit">{unit}</span>}
+      <span className="unity-preset-field">
+        <DebouncedNumberField
+          className="unity-input"
+          {...{ value, min, max, step, disabled }}
+          onCommit={onChange}
+          ariaLabel={title}
+        />
+        {unit && <span className="unity-unit">{unit}</span>}
+      </span>
     </div>
   );
 }

@@ -8,7 +8,11 @@ test('declared variables are read under either key, and the rest are the stage�
     { name: 'flat', initialValue: 1, min: 10, max: 10 },
     { name: 'constructor', initialValue: true },
   ].map((variable) => PloqVariableSchema.parse({ displayName: '', ...variable }));
-  const declared = { ...createMinimalPloqSnapshot().variables, importantInfo, props: [PloqPropSchema.parse({ id: 'key', name: '钥匙', defaultValue: false })] };
+  const declared = {
+    ...createMinimalPloqSnapshot().variables,
+    importantInfo,
+    props: [PloqPropSchema.parse({ id: 'key', name: '钥匙', defaultValue: false })],
+  };
   const values = { 'global:hp': 150, flat: 10, score: 1, 'local:score': 2, 'global:stray': 1, key: 1 };
   expect(readVariables(declared, values).map(({ key, text, level }) => [key, text, level])).toEqual([
     ['global:hp', '150', 100],

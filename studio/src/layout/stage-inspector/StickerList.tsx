@@ -1,5 +1,5 @@
 import clsx from 'clsx';
-import { CirclePlus, Eye, EyeOff, GripVertical, Lock, LockOpen, Plus } from 'lucide-react';
+import { CirclePlus, Eye, EyeOff, GripVertical, Lock, LockOpen } from 'lucide-react';
 import { type DragEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { StageEntity } from '#schema';
 import { UnityComponent } from '#studio/components/inspector/index.ts';
@@ -172,7 +172,6 @@ const ListEnd = memo(function ListEnd({ isEmpty }: { isEmpty: boolean }) {
       className="w-full"
       title={t('stage.layers.add_component_btn_tooltip', '点击为当前画面挂载全新的交互或视效贴片组件')}
     >
-      <Plus />
       {t('stage.layers.add_component_btn', '添加组件 +')}
     </StudioButton>
   );

@@ -109,14 +109,19 @@ test('a draft lands on its own stage, beside what was changed there meanwhile', 
   getStageSession().updateEntity('e0', ({ emitters }) => ({ emitters: [...emitters, ...emitters] }));
   showStage({ targetType: 'interaction', targetId: 'two' });
   const signals = () =>
-    openDocument.current!.chapters[0]!.interactions.map(({ stage }) => stage!.entities[0]!.emitters.map(({ signalName }) => signalName));
+    openDocument.current!.chapters[0]!.interactions.map(({ stage }) =>
+      stage!.entities[0]!.emitters.map(({ signalName }) => signalName),
+    );
   await expect.poll(() => signals()[0]![0]).toBe('typed');
   expect(signals().map(({ length }) => length)).toEqual([2, 1]);
   expect(signals()[1]).toEqual(['a']);
 });
 
 test('what is written survives the next opening: a turned canvas, a zone at the edge, an older picture', async () => {
-  await inspect({ type: 'canvas' }, { type: 'image', anchorMode: 'device', referenceRatio: 1.5, transform: { x: 0.4 } });
+  await inspect(
+    { type: 'canvas' },
+    { type: 'image', anchorMode: 'device', referenceRatio: 1.5, transform: { x: 0.4 } },
+  );
   await page.getByRole('spinbutton', { name: '旋转方向' }).fill('45');
   await userEvent.keyboard('{Enter}');
   setView({ selectedEntityId: 'e1' });
@@ -140,7 +145,9 @@ test('the cut of a loop is placed on the file’s own frames, in one edit for ea
   const unsubscribe = openDocument.subscribe(() => written.add(selected()));
   const track = document.querySelector('.frame-track')!;
   await userEvent.dragAndDrop(track, track, { sourcePosition: { x: 4, y: 9 } });
-  await expect.poll(() => selected().animated?.segmentedConfig).toEqual({ introEndSec: 2, loopStartSec: 2, loopEndSec: 4 });
+  await expect
+    .poll(() => selected().animated?.segmentedConfig)
+    .toEqual({ introEndSec: 2, loopStartSec: 2, loopEndSec: 4 });
   unsubscribe();
   expect(written.size).toBe(2);
 });

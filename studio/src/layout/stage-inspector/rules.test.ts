@@ -30,7 +30,8 @@ const stageOf = (...entities: object[]) => UniversalStageDataSchema.parse({ enti
 
 const themeLayout = { ...DEFAULT_INTERACTION_LAYOUT, optionFontSize: 33, optionWidth: 200, optionHeight: 50 };
 const patched = (entity: StageEntity, patch: StickerPatch) =>
-  updateStageEntity(stageOf(entity), entity.id, patch, { boxes: resolveStageLayoutBoxes(390, 844), themeLayout }).entities[0]!;
+  updateStageEntity(stageOf(entity), entity.id, patch, { boxes: resolveStageLayoutBoxes(390, 844), themeLayout })
+    .entities[0]!;
 
 describe('layers', () => {
   const stage = stageOf(
@@ -51,7 +52,12 @@ describe('layers', () => {
   });
 
   test('what changes nothing gives the same stage, so that an ending goes on following the default', () => {
-    for (const [id, gap] of [['B', 1], ['B', 2], ['C', 5], ['gone', 0]] as const) {
+    for (const [id, gap] of [
+      ['B', 1],
+      ['B', 2],
+      ['C', 5],
+      ['gone', 0],
+    ] as const) {
       expect(reorderStageEntities(stage, id, gap)).toBe(stage);
     }
     const empty = stageOf();
@@ -74,7 +80,11 @@ describe('signals', () => {
   test('actions that broadcast count as senders, each sticker once', () => {
     const { senders, listeners } = collectSignalWiring([
       sticker({ name: '门', emitters: [{ signalName: ' 开 ' }, { signalName: '开' }, {}] }),
-      sticker({ id: 'x', name: '', receivers: [{ listenSignal: '开', actions: [{ actionType: 'emit_signal', signalName: '亮' }] }] }),
+      sticker({
+        id: 'x',
+        name: '',
+        receivers: [{ listenSignal: '开', actions: [{ actionType: 'emit_signal', signalName: '亮' }] }],
+      }),
     ]);
     expect(Object.fromEntries(senders)).toEqual({ 开: ['门'], 亮: ['x'] });
     expect(Object.fromEntries(listeners)).toEqual({ 开: ['x'] });
@@ -93,18 +103,29 @@ describe('signals', () => {
       emitters: [{ signalName: 'BOOT:e' }],
       receivers: [{ listenSignal: 'BOOT:e', actions: [{ actionType: 'play_audio' }, boot] }],
     });
-    expect(wire(withSound, 'back').receivers).toMatchObject([{ actions: [{ actionType: 'play_audio' }, { pluginActionId: 'back' }] }]);
-    expect(wire(withSound, '')).toMatchObject({ emitters: withSound.emitters, receivers: [{ actions: [{ actionType: 'play_audio' }] }] });
+    expect(wire(withSound, 'back').receivers).toMatchObject([
+      { actions: [{ actionType: 'play_audio' }, { pluginActionId: 'back' }] },
+    ]);
+    expect(wire(withSound, '')).toMatchObject({
+      emitters: withSound.emitters,
+      receivers: [{ actions: [{ actionType: 'play_audio' }] }],
+    });
   });
 });
 
 describe('variables', () => {
-  const story = (name: string, initialValue: unknown) => PloqVariableSchema.parse({ name, displayName: '', initialValue });
+  const story = (name: string, initialValue: unknown) =>
+    PloqVariableSchema.parse({ name, displayName: '', initialValue });
 
   test('the story’s come first, the player’s last and only once', () => {
     const locals = [StageLocalVariableSchema.parse({ name: 'hp' })];
     const candidates = stageVariableCandidates([story('hp', 1), story('__countdown_total', 1)], locals, false);
-    expect(candidates.map(({ name }) => name)).toEqual(['global:hp', 'local:hp', 'global:__countdown_remaining', 'global:__countdown_total']);
+    expect(candidates.map(({ name }) => name)).toEqual([
+      'global:hp',
+      'local:hp',
+      'global:__countdown_remaining',
+      'global:__countdown_total',
+    ]);
   });
 
   test('a name that says where its variable lives keeps it', () => {
@@ -126,7 +147,9 @@ describe('variables', () => {
     const resources = createMinimalPloqSnapshot().resources!;
     resources.images.assets.push({ id: 'pooled', name: '', url: '' });
     const candidates = stageVariableCandidates([story('url', value)], [], false);
-    const fed = (['image', 'video'] as const).filter((kind) => stageMediaVariableCandidates(candidates, resources, kind).length);
+    const fed = (['image', 'video'] as const).filter(
+      (kind) => stageMediaVariableCandidates(candidates, resources, kind).length,
+    );
     expect(fed).toEqual(kinds);
   });
 });
@@ -155,14 +178,20 @@ describe('styles and labels', () => {
       isLocked: true,
     });
     expect(entitySummary(busy, [], translate)).toBe('按钮 / 文本 · 旋转 · 分支: gone · +2');
-    expect(buildStickerMentionText(stickerScopeLabel({ kind: 'ending' }), '开门 按钮!')).toBe('@sticker/结局场景(失败)/开门_按钮');
+    expect(buildStickerMentionText(stickerScopeLabel({ kind: 'ending' }), '开门 按钮!')).toBe(
+      '@sticker/结局场景(失败)/开门_按钮',
+    );
   });
 });
 
 describe('shapes', () => {
   test('a vertex goes in halfway to the next one, and three always stay', () => {
     const square = polygonOf(sticker({ polygonConfig: { points: [] } }));
-    expect(insertPointAfter({ ...square, activePointId: 'pt_2' }).points[2]).toMatchObject({ name: '点 5', x: 1, y: 0.5 });
+    expect(insertPointAfter({ ...square, activePointId: 'pt_2' }).points[2]).toMatchObject({
+      name: '点 5',
+      x: 1,
+      y: 0.5,
+    });
     expect(insertPointAfter(square).points[4]).toMatchObject({ x: 0, y: 0.5 });
     const triangle = removePoint({ ...square, activePointId: 'pt_1' }, 'pt_1');
     expect(triangle.activePointId).toBe('pt_2');

@@ -14,7 +14,12 @@ afterEach(() => openDocument.close());
 
 async function showBadEndings() {
   const own = { endingStage: { failure: {} } };
-  const scenes = [buildScene('start', { isEntry: true }), buildScene('storm', own), buildScene('wreck', own), buildScene('fog')];
+  const scenes = [
+    buildScene('start', { isEntry: true }),
+    buildScene('storm', own),
+    buildScene('wreck', own),
+    buildScene('fog'),
+  ];
   openDocument.open(ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] })), null);
   focusWorkScreen('bad');
   await render(
@@ -47,11 +52,16 @@ test('chosen scenes follow the default again; a choice that no longer holds is r
   await page.getByRole('textbox', { name: '搜索场景或章节' }).fill(' STORM');
   await button('只选独立').click();
   await button('应用并跟随默认').click();
-  expect(openDocument.current!.chapters[0]!.scenes.filter(({ endingStage }) => endingStage?.failure)).toMatchObject([{ id: 'wreck' }]);
+  expect(openDocument.current!.chapters[0]!.scenes.filter(({ endingStage }) => endingStage?.failure)).toMatchObject([
+    { id: 'wreck' },
+  ]);
 
   await button('批量应用…').click();
   await button('全选筛选结果').click();
-  openDocument.work.edit((work) => ({ ...work, chapters: work.chapters.map((chapter) => ({ ...chapter, scenes: chapter.scenes.slice(0, 3) })) }));
+  openDocument.work.edit((work) => ({
+    ...work,
+    chapters: work.chapters.map((chapter) => ({ ...chapter, scenes: chapter.scenes.slice(0, 3) })),
+  }));
   await button('应用并跟随默认').click();
   await expect.element(page.getByText('存在未找到的终局场景')).toBeVisible();
   await expect.element(page.getByText('已选 3 个场景')).toBeVisible();

@@ -68,11 +68,13 @@ export function StageCanvasInspector({ entity, update }: StickerSectionProps) {
         <Note>{`当前选定画幅 (${ratio})：与素材同逻辑，自动在容器内等比 Contain 适配`}</Note>
       </PropertyRow>
       <PropertyRow label={rotationLabel}>
-        <PresetChipRow
-          options={ORIENTATION_PRESETS}
-          isActive={(degrees) => degrees === wholeDegrees(rotation)}
-          onSelect={rotate}
-        />
+        <div className="w-full [&_.preset-chip]:basis-1/3">
+          <PresetChipRow
+            options={ORIENTATION_PRESETS}
+            isActive={(degrees) => degrees === wholeDegrees(rotation)}
+            onSelect={rotate}
+          />
+        </div>
         <SliderInput title={rotationLabel} max={360} unit="°" value={Math.round(rotation)} onChange={rotate} />
       </PropertyRow>
       <div className="prop-note [&_b]:font-semibold [&_b]:text-text">

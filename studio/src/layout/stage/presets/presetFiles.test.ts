@@ -10,7 +10,9 @@ function stubFolder(files: Map<string, string>): void {
     writeTextFile: async (path: string, text: string) => void files.set(path, text),
     readDirTreeIfExists: async (folder: string) => ({
       isDir: true,
-      children: [...files.keys()].filter((path) => path.startsWith(folder)).map((path) => ({ path, name: path.slice(folder.length + 1) })),
+      children: [...files.keys()]
+        .filter((path) => path.startsWith(folder))
+        .map((path) => ({ path, name: path.slice(folder.length + 1) })),
     }),
   };
   vi.stubGlobal('vantoroDesktop', { project, apiRequest: () => {} });

@@ -44,11 +44,13 @@ export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
           </StudioButton>
         </PropertyRow>
         <PropertyRow label={t('stage.polygon.presets', '预设形状')}>
-          <PresetChipRow
-            options={SHAPES}
-            isActive={() => false}
-            onSelect={(points) => edit({ points, activePointId: 'pt_1' })}
-          />
+          <div className="w-full [&_.preset-chip]:basis-1/4">
+            <PresetChipRow
+              options={SHAPES}
+              isActive={() => false}
+              onSelect={(points) => edit({ points, activePointId: 'pt_1' })}
+            />
+          </div>
         </PropertyRow>
         <PolygonPointsListSection polygon={polygon} edit={edit} />
       </Section>
