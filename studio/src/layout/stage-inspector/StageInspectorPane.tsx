@@ -14,7 +14,7 @@ export function StageInspectorPane() {
   // Stages may share sticker ids, and the selection outlives a change of stage.
   const stageKey = useStageSession((session) => session.stageKey);
   return (
-    <div key={stageKey} className="side-pane stage-inspector">
+    <div key={stageKey} className="side-pane stacks-rows stage-inspector">
       <PaneHeader />
       <StickerList />
       <StageLocalVariablesSection />

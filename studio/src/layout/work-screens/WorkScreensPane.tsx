@@ -31,7 +31,7 @@ export function WorkScreensPane() {
     onToggle: () => setOpen(open === screen ? null : screen),
   });
   return (
-    <div className="side-pane">
+    <div className="side-pane stacks-rows">
       <header className="side-pane-head">
         <h2>{t('left_sidebar.work_screens.title', '加载与结局')}</h2>
       </header>
@@ -77,7 +77,7 @@ function ScreenCard({
       collapsed={!isOpen}
       onToggleCollapsed={onToggle}
       title={
-        <span className="flex items-center gap-1.5">
+        <span className="flex flex-wrap items-center gap-x-1.5 py-1">
           <Icon size={13} className="flex-none text-muted" />
           {title}
           <span className="truncate text-xs font-normal text-faint">{meta}</span>

@@ -22,7 +22,7 @@ export function StageEntityCardBody({ entity }: { entity: StageEntity }) {
   const isForTapping = entity.type === 'button' || entity.type === 'polygon';
   return (
     <CardSurroundingsContext value={useSurroundings()}>
-      <div className="prop-group border-b border-line">
+      <div className="border-b border-line px-3 py-2">
         <PropertyRow label="组件名称">
           <DebouncedTextField
             ariaLabel="组件名称"

@@ -28,7 +28,7 @@ interface SectionProps extends Pick<UnityComponentProps, 'title' | 'help' | 'def
 }
 
 export function Section({ status, isActive, ...section }: SectionProps) {
-  const summary = status && <span className={clsx('section-status', isActive && 'text-accent')}>{status}</span>;
+  const summary = status && <span className={clsx('section-status', isActive && 'is-active')}>{status}</span>;
   return <UnityComponent {...section} showChevron headerActions={summary} />;
 }
 

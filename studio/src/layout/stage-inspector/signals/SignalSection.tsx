@@ -45,8 +45,9 @@ function Signals({ entity, update }: StickerSectionProps) {
         onAdd={() => list.add(({ length }) => StageSignalEmitterSchema.parse({ signalName: `信号_${length + 1}` }))}
       >
         <Radio />
-        {t('stage.inspector.emitters_title', '广播信号')}
-        {counted(entity.emitters)}
+        <span className="flex-1 basis-20">
+          {t('stage.inspector.emitters_title', '广播信号')} {counted(entity.emitters)}
+        </span>
       </ListHead>
       {entity.emitters.map((emitter, index) => (
         <EmitterCard
@@ -79,8 +80,9 @@ function StageInspectorReceiversSubSection({
         onAdd={() => list.add(() => createReceiver(stageKind, firstSignal, outputs[0]?.id))}
       >
         <Sparkles />
-        {t('stage.inspector.receivers_title', '监听信号并响应')}
-        {counted(entity.receivers)}
+        <span className="flex-1 basis-20">
+          {t('stage.inspector.receivers_title', '监听信号并响应')} {counted(entity.receivers)}
+        </span>
       </ListHead>
       {entity.receivers.map((receiver, index) => (
         <StageReceiverRowItem
