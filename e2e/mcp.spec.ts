@@ -70,6 +70,10 @@ async function redShareOf(client: McpClient, tool: string, parameters?: Record<s
   return pixels.filter((red, at) => at % 3 === 0 && red > 200 && pixels[at + 1]! < 60).length / (pixels.length / 3);
 }
 
+/** A busy machine may refuse a picture, or give one from before the button was painted. */
+const expectRedButton = (...screenshot: Parameters<typeof redShareOf>) =>
+  expect(async () => expect(await redShareOf(...screenshot)).toBeGreaterThan(0.1)).toPass({ timeout: 40_000 });
+
 test('an outside client builds a work beside the author, plays it, looks at it, and outlasts a restart', async ({
   page,
   studio,
@@ -100,13 +104,13 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expect(client.call('agent_chat')).rejects.toThrow('领域工具');
 
   await expect(page.getByText('已写入当前作品的 MCP 配置')).toBeHidden();
-  expect(await redShareOf(client, 'stage_captureScreenshot', { nodeId })).toBeGreaterThan(0.1);
+  await expectRedButton(client, 'stage_captureScreenshot', { nodeId });
 
   await client.call('simulator_jumpToScene', { nodeId });
   const click = () => client.call('simulator_clickStageEntity', { entityId: 'breathe' });
   await expect.poll(click).toMatchObject({ clicked: true });
   await expect.poll(() => client.call('simulator_getState')).toMatchObject({ variables: { courage: 1 } });
-  await expect.poll(() => redShareOf(client, 'simulator_captureScreenshot')).toBeGreaterThan(0.1);
+  await expectRedButton(client, 'simulator_captureScreenshot');
   await client.call('simulator_selectOption', { optionId: outputId });
   await expect.poll(async () => JSON.stringify(await client.call('simulator_getEventLog'))).toContain(behindTheDoor);
 

@@ -25,6 +25,8 @@ const PING_TIMEOUT_MS = 5000;
 /** Long work in a page may take some seconds; after so many silent pings nothing more is expected of it. */
 const HUNG_PINGS = 4;
 const LEAVE_TIMEOUT_MS = 500;
+/** A busy machine takes seconds over one picture. */
+const LAST_CAPTURE_MS = 10_000;
 const CLOSE_AGAIN_MS = 300;
 
 export class BrowserWindow implements DesktopWindow {
@@ -160,7 +162,10 @@ export class BrowserWindow implements DesktopWindow {
       // A resting page in a minimised window often paints nothing for one request; the next one wakes it.
       const options = { format: 'png' as const, ...(clip && { clip: { ...clip, scale: 1 } }) };
       asked.push(this.page.session.send('Page.captureScreenshot', options));
-      const answer = await Promise.race([...asked, sleep(200)]);
+      const answer = await Promise.race([
+        ...asked,
+        sleep(asked.length < 8 ? 200 : LAST_CAPTURE_MS, undefined, { ref: false }),
+      ]);
       if (answer) return Buffer.from(answer.data, 'base64');
     }
     throw new Error('The window paints no frame');

@@ -1,18 +1,24 @@
 import { useEffect, useState } from 'react';
 import { notify } from './notice.tsx';
+import { useWindowDocument } from './windowDocument.ts';
 
 /** Copies texts, and for a moment names the button whose text the clipboard has taken. */
 export function useCopyFeedback(durationMs: number) {
+  // Only the window that has the focus may write to the clipboard, and a panel may stand in one of its own.
+  const { window: view } = useWindowDocument();
   const [copied, setCopied] = useState<{ key: string } | null>(null);
   useEffect(() => {
     if (!copied) return undefined;
     const timer = setTimeout(() => setCopied(null), durationMs);
     return () => clearTimeout(timer);
   }, [copied, durationMs]);
-  const copyText = (text: string, key: string) =>
-    void navigator.clipboard.writeText(text).then(
-      () => setCopied({ key }),
-      (error: Error) => notify('error', error),
+  const copyText = (text: string, key: string, notices?: { success: string; error: string }) =>
+    void view.navigator.clipboard.writeText(text).then(
+      () => {
+        setCopied({ key });
+        if (notices) notify('success', notices.success);
+      },
+      (error: Error) => notify('error', notices?.error ?? error),
     );
   return { copiedKey: copied?.key ?? null, copyText };
 }

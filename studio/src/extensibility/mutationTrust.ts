@@ -1,10 +1,12 @@
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+
 /** Whether the author is asked each time an outside agent wants to change an extension. The same for every user of the machine. */
 export type ExtensionMutationTrust = 'confirm' | 'trusted';
 
 const EXT_MUTATION_TRUST_STORAGE_KEY = 'halvenor:ext_mutation_trust';
 
 export const getExtensionMutationTrust = (): ExtensionMutationTrust =>
-  globalThis.localStorage?.getItem(EXT_MUTATION_TRUST_STORAGE_KEY) === 'trusted' ? 'trusted' : 'confirm';
+  readStoredText(EXT_MUTATION_TRUST_STORAGE_KEY) === 'trusted' ? 'trusted' : 'confirm';
 
 export const setExtensionMutationTrust = (trust: ExtensionMutationTrust): void =>
-  globalThis.localStorage?.setItem(EXT_MUTATION_TRUST_STORAGE_KEY, trust);
+  storeText(EXT_MUTATION_TRUST_STORAGE_KEY, trust);

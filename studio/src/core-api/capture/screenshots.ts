@@ -1,11 +1,11 @@
 /** What the screenshots of the stage, the preview and the simulator have in common. */
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
-import type { Capture, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
+import type { Capture, CaptureSurface, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { delay } from '../waiting.ts';
-import { findCaptureOverlays } from './surfaces.ts';
+import { findCaptureOverlays, findSurfaces } from './surfaces.ts';
 
 const CAPTURE_DIR = 'agent-uploads/captures';
 
@@ -23,6 +23,23 @@ export const isPageHidden = (): boolean => document.visibilityState !== 'visible
 export function twoFrames(timeoutMs: number): Promise<boolean> {
   const painted = new Promise<boolean>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(true))));
   return Promise.race([painted, delay(timeoutMs).then(() => false)]);
+}
+
+const REST_TIMEOUT_MS = 5000;
+
+/** A surface that was just opened or fitted is measured and glides into place, for longer on a busy machine. */
+export async function waitUntilAtRest(name: CaptureSurface): Promise<void> {
+  const placeOf = () => JSON.stringify(findSurfaces(name)[0]?.getBoundingClientRect());
+  const isGliding = () =>
+    document.getAnimations().some(({ effect, playState }) => {
+      const target = effect instanceof KeyframeEffect ? effect.target : null;
+      return playState === 'running' && target?.contains(findSurfaces(name)[0] ?? null);
+    });
+  for (const deadline = Date.now() + REST_TIMEOUT_MS; Date.now() < deadline;) {
+    const before = placeOf();
+    await delay(100);
+    if ((await twoFrames(deadline - Date.now())) && placeOf() === before && !isGliding()) return;
+  }
 }
 
 const BUSY = { stage: 'STAGE_CAPTURE_BUSY: 舞台截图正在进行', preview: 'PREVIEW_CAPTURE_BUSY: 预览截图正在进行' };

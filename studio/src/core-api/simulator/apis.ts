@@ -2,10 +2,9 @@
 import { z } from 'zod';
 import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { imageResult, isPageHidden, requireCamera, saveCapture } from '../capture/screenshots.ts';
+import { imageResult, isPageHidden, requireCamera, saveCapture, waitUntilAtRest } from '../capture/screenshots.ts';
 import { getSimulatorEvents, getSimulatorPlayerControl, getSimulatorViewportControl } from '../simulatorControls.ts';
 import type { StoryBridgeDriver } from '../simulatorProtocol.ts';
-import { delay } from '../waiting.ts';
 import { ensureSimulatorReady } from './readiness.ts';
 
 const NONE = z.object({});
@@ -17,17 +16,15 @@ const CONTROL = {
   requiresConfirmation: false,
 } as const;
 const QUERY = { category: 'simulator', access: 'query' } as const;
-/** Until the fitted device is laid out and painted. */
-const SETTLE_MS = 300;
 
 /** A command for the player. Most get no answer, so their result only repeats what was asked. */
 function command<Parameters extends z.ZodObject>(
-  name: string,
+  id: `simulator.${string}`,
   about: { title: string; description: string; parameters: Parameters },
   send: (player: StoryBridgeDriver, parameters: z.output<Parameters>) => unknown,
 ): StudioApiDefinition {
   return defineStudioApi({
-    id: `simulator.${name}`,
+    id,
     ...CONTROL,
     ...about,
     execute: async (parameters, { signal }) => send((await ensureSimulatorReady(signal)).bridge, parameters),
@@ -85,7 +82,7 @@ export const simulatorApis: StudioApiDefinition[] = [
     execute: async ({ since }) => ({ events: getSimulatorEvents(since) }),
   }),
   command(
-    'play',
+    'simulator.play',
     { title: '试玩起播', description: '开始或继续播放；试玩视口未打开时会自动打开。', parameters: NONE },
     (player) => {
       player.play();
@@ -93,19 +90,23 @@ export const simulatorApis: StudioApiDefinition[] = [
     },
   ),
   command(
-    'pause',
+    'simulator.pause',
     { title: '试玩暂停', description: '暂停播放，冻结画面与舞台时钟，便于对比截图。', parameters: NONE },
     (player) => {
       player.pause();
       return { playing: false };
     },
   ),
-  command('restart', { title: '试玩重开', description: '从头重新试玩，存档保留。', parameters: NONE }, (player) => {
-    player.restart();
-    return { restarted: true };
-  }),
   command(
-    'seek',
+    'simulator.restart',
+    { title: '试玩重开', description: '从头重新试玩，存档保留。', parameters: NONE },
+    (player) => {
+      player.restart();
+      return { restarted: true };
+    },
+  ),
+  command(
+    'simulator.seek',
     {
       title: '试玩进度跳转',
       description: '把当前场景跳到指定秒位，用于验证时间轴打点与贴片的时间窗。',
@@ -117,7 +118,7 @@ export const simulatorApis: StudioApiDefinition[] = [
     },
   ),
   command(
-    'jumpToScene',
+    'simulator.jumpToScene',
     {
       title: '试玩跳转到节点',
       description: '从指定的场景或交互节点开始播放，直达有问题的节点。是否生效请用 simulator_getState 核对。',
@@ -129,7 +130,7 @@ export const simulatorApis: StudioApiDefinition[] = [
     },
   ),
   command(
-    'selectOption',
+    'simulator.selectOption',
     {
       title: '试玩选择分支',
       description: '在当前交互节点选择一个分支。是否生效请用 simulator_getState 核对。',
@@ -143,7 +144,7 @@ export const simulatorApis: StudioApiDefinition[] = [
     },
   ),
   command(
-    'clickStageEntity',
+    'simulator.clickStageEntity',
     {
       title: '试玩点击舞台贴片',
       description:
@@ -173,7 +174,7 @@ export const simulatorApis: StudioApiDefinition[] = [
       }
       if (isPageHidden()) throw new StudioApiError('SIMULATOR_CAPTURE_WINDOW_HIDDEN', '请打开 Studio 窗口');
       viewport.fit();
-      await delay(SETTLE_MS);
+      await waitUntilAtRest('simulator');
       const capture = await camera((desktop) => desktop.captureSimulatorScreenshot());
       context.signal?.throwIfAborted();
       return imageResult(

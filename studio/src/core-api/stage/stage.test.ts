@@ -1,5 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { ingestPloqEntries, PloqVariableSchema, type StageEntity, type UniversalStageData } from '#schema';
+import {
+  ingestPloqEntries,
+  PloqVariableSchema,
+  type StageEntity,
+  StageEntityTypeSchema,
+  type UniversalStageData,
+} from '#schema';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { choice, connect, lines, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
@@ -38,6 +44,12 @@ test('a button follows the theme unless it is given a look; stickers of one mill
     visual: { fontColor: 'red', backgroundType: 'image', backgroundAssetId: 'a.png' },
   });
   expect(dressed.entityId).not.toBe(plain.entityId);
+});
+
+test('a new sticker of any kind reopens as it was made', async () => {
+  const { onStage, stage, reopened } = setUp();
+  for (const type of StageEntityTypeSchema.options) await onStage('addEntity', { entity: { type } });
+  expect(reopened()).toMatchObject(JSON.parse(JSON.stringify(stage())) as object);
 });
 
 test('a patch changes what it names and nothing else', async () => {

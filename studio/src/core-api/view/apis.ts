@@ -16,6 +16,7 @@ import {
   requireCamera,
   saveCapture,
   twoFrames,
+  waitUntilAtRest,
   withCleanCapture,
 } from '../capture/screenshots.ts';
 import { findSurfaces, inspectVisibleSurface } from '../capture/surfaces.ts';
@@ -103,6 +104,7 @@ export const stageCaptureApis: StudioApiDefinition[] = [
       context.signal?.throwIfAborted();
       const stage = findStage(context.getSnapshot(), address);
       if (stage) await showForCapture(stage, context.signal);
+      await waitUntilAtRest('stage');
       const capture = await withCleanCapture('stage', async () => {
         if (!(await twoFrames(PAINT_TIMEOUT_MS)))
           throw new Error('STAGE_CAPTURE_WINDOW_HIDDEN: 窗口未能完成绘制，请打开舞台');

@@ -23,12 +23,14 @@ export function ModuleHostFrame({ ref, snapshot, address, projectRoot }: ModuleH
   const frame = useRef<HTMLIFrameElement>(null);
   const client = useRef<ModuleHostClient>(null);
   const [isReady, setReady] = useState(false);
+  // A tool operation may have mounted another module than the one asked for here.
+  const [mounted, setMounted] = useState(address);
   usePlayerChords(frame);
   useImperativeHandle(ref, () => ({ dispatchEscape: () => client.current?.dispatchEscape() }), []);
 
   useEffect(() => {
     const element = frame.current!;
-    const opened = new ModuleHostClient(element, projectRoot, () => setReady(true));
+    const opened = new ModuleHostClient(element, projectRoot, () => setReady(true), setMounted);
     client.current = opened;
     const unregister = registerPreviewHostBridge(opened);
     const tellExit = ({ source, data }: MessageEvent<{ type?: unknown } | null>) => {
@@ -52,20 +54,20 @@ export function ModuleHostFrame({ ref, snapshot, address, projectRoot }: ModuleH
     if (isReady) client.current?.mountModule(JSON.parse(addressText) as ModuleAddress);
   }, [isReady, addressText]);
 
-  const token = parseExtensionModuleToken(address.module);
+  const token = parseExtensionModuleToken(mounted.module);
   return (
     // The main process reads these attributes when it takes a screenshot for an outside client.
     <iframe
       ref={frame}
-      title={`module-host-${address.module}`}
+      title={`module-host-${mounted.module}`}
       src={resolveModulePlayerUrl('preview')}
       allow="autoplay; fullscreen"
       data-preview-pan-surface="true"
-      data-preview-module={address.module}
+      data-preview-module={mounted.module}
       data-preview-extension-id={token?.extensionId ?? ''}
       data-preview-view-id={token?.viewId ?? ''}
-      data-preview-target-kind={address.target.kind}
-      data-preview-target-id={previewTargetId(address.target)}
+      data-preview-target-kind={mounted.target.kind}
+      data-preview-target-id={previewTargetId(mounted.target)}
       data-preview-ready={isReady}
     />
   );

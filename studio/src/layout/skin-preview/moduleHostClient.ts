@@ -17,15 +17,22 @@ export class ModuleHostClient implements PreviewHostBridge {
   readonly #link;
   readonly #projectRoot: string | null;
   readonly #onReady: () => void;
+  readonly #onMount: ((address: ModuleAddress) => void) | undefined;
   readonly #captures = new Map<string, (description: object | null) => void>();
   #isReady = false;
   #revision = '';
   #address: ModuleAddress | null = null;
   #view: ReturnType<PreviewHostBridge['getMountedView']> = null;
 
-  constructor(frame: HTMLIFrameElement, projectRoot: string | null, onReady: () => void) {
+  constructor(
+    frame: HTMLIFrameElement,
+    projectRoot: string | null,
+    onReady: () => void,
+    onMount?: (address: ModuleAddress) => void,
+  ) {
     this.#projectRoot = projectRoot;
     this.#onReady = onReady;
+    this.#onMount = onMount;
     this.#link = linkToPlayer<ModuleHostCommand>(frame, {
       sessionPrefix: 'preview',
       version: PREVIEW_BRIDGE_VERSION,
@@ -52,6 +59,7 @@ export class ModuleHostClient implements PreviewHostBridge {
   mountModule = (address: ModuleAddress): void => {
     this.#address = address;
     this.#view = null;
+    this.#onMount?.(address);
     this.#link.post({ type: 'MOUNT_MODULE', address, ...(this.#projectRoot && { projectRoot: this.#projectRoot }) });
   };
 

@@ -146,7 +146,7 @@ function RevealedKey({ text, onSaved }: { text: string; onSaved: () => void }) {
       </p>
       <code className="font-mono break-all select-all">{text}</code>
       <div className="flex gap-2">
-        <CopyButton key={text} size="compact" text={text} notice="密钥已复制">
+        <CopyButton size="compact" text={text} notice="密钥已复制">
           复制密钥
         </CopyButton>
         <StudioButton variant="ghost" size="compact" onClick={onSaved}>
