@@ -69,7 +69,7 @@ test('a new author makes a work of three films and plays it to both endings, als
   await expect(question).toContainText('硬币+1');
 
   const device = createDevice(page);
-  await page.getByRole('button', { name: '试玩' }).click();
+  await page.getByRole('button', { name: '试玩', exact: true }).click();
   await device.press('开始');
   // The studio's shortcuts work on while the device has the focus.
   await page.keyboard.press('Control+k');
@@ -82,7 +82,7 @@ test('a new author makes a work of three films and plays it to both endings, als
   await expect(device.screen.getByText('恭喜通关')).toBeVisible();
 
   // An edit shows at once, and the play-through goes on.
-  await page.getByRole('button', { name: '试玩' }).click();
+  await page.getByRole('button', { name: '试玩', exact: true }).click();
   await device.press('开始');
   await device.press('分支 3');
   await expect(device.button('分支 1')).toBeVisible();
@@ -94,7 +94,7 @@ test('a new author makes a work of three films and plays it to both endings, als
 
   await close();
   await reopen();
-  await page.getByRole('button', { name: '试玩' }).click();
+  await page.getByRole('button', { name: '试玩', exact: true }).click();
   await device.press('开始');
   await expect(device.screen.getByText('往哪里走？')).toBeVisible();
   await device.press('分支 2');

@@ -23,9 +23,9 @@ const card = (props: ComponentProps<typeof NodeVideoPreview>) => (
 );
 
 test('a video is fetched once the pointer and the canvas rest, plays, is sought in and opened large', async () => {
+  noteCanvasGestureStart();
   const screen = await render(card({ videoSrc: TEST_VIDEO, previewAssetId: 'a.webm' }));
   await userEvent.hover(picture());
-  noteCanvasGestureStart();
   await pause(300);
   expect(video()).toBeNull();
   noteCanvasGestureEnd();
