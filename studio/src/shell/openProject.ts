@@ -105,7 +105,6 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
 
 /** The open work stays as it is until the next one has been read. */
 export async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
-  leaveField();
   await saveOpenWork();
   const next = await read();
   if (!next || next.projectRoot === openDocument.work.projectRoot) return;
@@ -130,6 +129,7 @@ export function useNamedProject(desktopMode: boolean): void {
     let underWay = 0;
     const run = (work: () => Promise<void>) => {
       underWay++;
+      leaveField();
       return inOrder(work).finally(() => underWay--);
     };
     // A launch waits for its turn; an outside client is told to ask again.
