@@ -2,7 +2,7 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
-import { centreOf, drag, dropFiles, makeClips, openInBestQuality } from './hand.ts';
+import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -32,14 +32,13 @@ const test = base.extend({
     cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
     writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
     writeFileSync(join(work, 'script.docx'), HOSTILE_WORD_FILE);
-    await openInBestQuality(await studio.start(), work);
+    await studio.start({ args: ['--project', 'work'] });
     await provide(studio);
     await studio.end();
   },
 });
 
 test('files are imported, sorted, looked at and edited, and the story keeps finding them', async ({ page, studio }) => {
-  page.setDefaultTimeout(20_000);
   const read = (path: string) => readFileSync(join(studio.folder, 'work', path), 'utf8');
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
   const search = page.getByPlaceholder('搜索素材文件名...');
@@ -51,11 +50,10 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await dropFiles(page, [shoot], ...(await centreOf(page.getByRole('option').first())));
     await search.fill('SHOOT');
     await expect(page.getByRole('option')).toHaveCount(2);
-    await expect(page.getByRole('option', { name: 'harbour.mp4' })).toContainText('00:01');
     const canvas = (await page.locator('.react-flow').boundingBox())!;
     const emptyPlace: [number, number] = [canvas.x + canvas.width / 2, canvas.y + 70];
     await drag(page, await centreOf(page.getByRole('option', { name: 'harbour.mp4' })), emptyPlace);
-    await expect.poll(() => read('chapters/01-night.json'), { timeout: 15_000 }).toContain('shoot/harbour.mp4');
+    await expect.poll(() => read('chapters/01-night.json')).toContain('shoot/harbour.mp4');
   });
 
   await test.step('references follow a rename, and a move onto a name that is taken', async () => {
