@@ -47,15 +47,9 @@ const STUDIO_PAGE = `<!doctype html>
   addEventListener('message', ({ data }) => heard.push(data));
 </script>`;
 
-/** A work as an export holds it, beside the built player. */
-export class ExportedFolder {
-  readonly folder = mkdtempSync(join(tmpdir(), 'exported-work-'));
-  readonly snapshot: PloqSnapshot;
-  /** File names by reference. */
-  readonly #films: Record<string, string> = {};
-  #address = '';
-  readonly #server = createServer((request, response) => {
-    const file = join(this.folder, decodeURIComponent(new URL(request.url!, 'http://x').pathname));
+/** A plain web server, as any host has. */
+export const createFileServer = (folder: string) => createServer((request, response) => {
+    const file = join(folder, decodeURIComponent(new URL(request.url!, 'http://x').pathname));
     const path = file.endsWith('/') ? `${file}index.html` : file;
     const info = statSync(path, { throwIfNoEntry: false });
     if (!info?.isFile()) return void response.writeHead(404).end();
@@ -66,6 +60,15 @@ export class ExportedFolder {
     else response.writeHead(200, headers);
     createReadStream(path, { start, end }).pipe(response);
   });
+
+/** A work as an export holds it, beside the built player. */
+export class ExportedFolder {
+  readonly folder = mkdtempSync(join(tmpdir(), 'exported-work-'));
+  readonly snapshot: PloqSnapshot;
+  /** File names by reference. */
+  readonly #films: Record<string, string> = {};
+  #address = '';
+  readonly #server = createFileServer(this.folder);
 
   /** Films by the reference under which the work names them. */
   constructor(work: WorkParts, films: Record<string, Film>) {

@@ -1,0 +1,65 @@
+import { execFileSync } from 'node:child_process';
+import { X509Certificate } from 'node:crypto';
+import { copyFile, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { strFromU8, unzipSync } from 'fflate';
+import { expect, test, vi } from 'vitest';
+import type { AndroidPackagingConfig } from '../../bridge/records.ts';
+import { filesIn, folderWith } from '../../project/testFolder.ts';
+import { generateProjectCertificateOnMain, loadReleaseMaterial } from './certificate.ts';
+import { executeAndroidPackaging } from './run.ts';
+
+const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
+const LAST = 'build/apk/Rain-1.0.apk';
+
+async function packaging() {
+  const root = await folderWith({ 'build/dist/index.html': '<head></head>', 'build/dist/A.MP4': 'odd', [LAST]: 'last' });
+  const app = { isPackaged: false, resourcesFolder, userDataFolder: root };
+  const run = (changes: Partial<AndroidPackagingConfig>, cancelAt = Infinity) => {
+    const job = new AbortController();
+    const config = { appName: 'Rain', packageName: 'org.example.rain', versionName: '1.0', ...changes };
+    const notify = ({ percent }: { percent: number }) => percent >= cancelAt && job.abort();
+    return executeAndroidPackaging(app, root, join(root, 'build/dist'), config, notify, job.signal);
+  };
+  return { root, run };
+}
+
+test('a diagnostic package has a name of its own, and can have a very long one', { timeout: 180_000 }, async () => {
+  const { root, run } = await packaging();
+  const appName = '很长的名字'.repeat(12);
+  const { finalApkPath, error } = await run({ appName, baseVariant: 'diagnostic' });
+  expect({ finalApkPath, error }).toEqual({ finalApkPath: join(root, `build/apk/${appName}-1.0-diagnostic.apk`) });
+  const badging = execFileSync('aapt', ['dump', 'badging', finalApkPath], { encoding: 'utf8' });
+  expect(badging).toContain(`application-label:'${appName}'`);
+  expect(badging).toContain('application-debuggable');
+  const page = strFromU8(unzipSync(await readFile(finalApkPath))['assets/public/index.html']!);
+  expect(page).toMatch(/VantoroMediaDiagnostic[^]*<\/head>/);
+});
+
+test('neither a cancellation nor an icon that is the key touches the last package', { timeout: 180_000 }, async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { root, run } = await packaging();
+  for (const percent of [72, 92, 96]) expect(await run({}, percent)).toMatchObject({ success: false, cancelled: true });
+  expect((await run({ appIconAssetId: '.HV/certs/release.key.pk8' })).error).toContain('必须是作品文件夹内的图片');
+  expect((await run({ appIconAssetId: 'build/dist/index.html' })).error).toContain('不是可识别的图片');
+  expect(await filesIn(join(root, 'build/apk'))).toEqual({ 'Rain-1.0.apk': 'last' });
+});
+
+test('a release key is never lost, and never signs under the certificate of another', async () => {
+  const root = await folderWith();
+  const certs = join(root, '.HV/certs');
+  const first = await loadReleaseMaterial(root, '雨夜 Rain!');
+  const certificate = new X509Certificate(first.certDer);
+  expect(certificate.subject).toBe('C=CN\nO=Vantoro\nCN=Rain');
+  expect(certificate.verify(certificate.publicKey)).toBe(true);
+  expect((await stat(join(certs, 'release.key.pk8'))).mode & 0o777).toBe(0o600);
+  await rm(join(certs, 'release.cert.pem'));
+  expect(await loadReleaseMaterial(root, 'Rain')).toEqual(first);
+
+  await generateProjectCertificateOnMain(root);
+  const aside = (await readdir(certs)).find((name) => name.startsWith('replaced-'))!;
+  expect(await readFile(join(certs, aside, 'release.key.pk8'), 'utf8')).toBe(first.privateKeyPem);
+  await copyFile(join(certs, aside, 'release.key.pk8'), join(certs, 'release.key.pk8'));
+  await expect(loadReleaseMaterial(root, 'Rain')).rejects.toThrow('不配对');
+});

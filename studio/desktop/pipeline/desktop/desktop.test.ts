@@ -1,0 +1,96 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, copyFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { request } from 'undici';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { DesktopPackagingConfig, PackagingProgressEvent } from '../../bridge/records.ts';
+import { filesIn, folderWith } from '../../project/testFolder.ts';
+import { executeDesktopPackaging } from './run.ts';
+
+const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
+/** The first run of a machine compiles the host. */
+const WITH_COMPILING = { timeout: 300_000 };
+
+async function packaging() {
+  const data = ['bundle.json', 'index.json', 'loading-screen.json', 'index.html', 'nginx.conf', 'app-config.json'];
+  const root = await folderWith({
+    ...Object.fromEntries(data.map((name) => [`build/dist/${name}`, '{}'])),
+    'build/dist/boot-splash.json': '{"mode": "none"}',
+    'build/desktop/Last/Last.exe': 'last',
+    'player/index.html': '<title></title><div id="vantoro-boot-splash">',
+  });
+  vi.stubEnv('VTS_PLAYER_DIST_DIR', join(root, 'player'));
+  const app = { isPackaged: false, resourcesFolder, userDataFolder: root };
+  const run = (changes: Partial<DesktopPackagingConfig>, cancelAt = Infinity) => {
+    const job = new AbortController();
+    const names = { title: 'Last', appName: 'Rain', packageName: '..', versionName: '1.0', versionCode: 1 };
+    const config = { platform: 'win32' as const, ...names, makeInstaller: false, ...changes };
+    const notify = ({ percent }: PackagingProgressEvent) => percent >= cancelAt && job.abort();
+    return executeDesktopPackaging(app, root, join(root, 'build/dist'), config, notify, job.signal);
+  };
+  return { root, output: join(root, 'build/desktop'), run };
+}
+
+test('no name leads out of the output folder or into the installer script', WITH_COMPILING, async () => {
+  const { output, run } = await packaging();
+  expect(await run({ title: '..' })).toMatchObject({ outputDir: join(output, 'Vantoro Game') });
+  const files = await filesIn(join(output, 'Vantoro Game/resources'));
+  expect(files['player/index.html']).toContain('style="display:none"');
+  expect(Object.keys(files).filter((path) => path.startsWith('game-dist'))).toEqual(
+    ['boot-splash', 'bundle', 'index', 'loading-screen'].map((name) => `game-dist/${name}.json`),
+  );
+
+  await run({ title: '$100 ${Heist}', versionName: '../1"\n!error x', makeInstaller: true });
+  expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe']);
+});
+
+test('a cancelled or failed run leaves the last application as it was', WITH_COMPILING, async () => {
+  const { root, output, run } = await packaging();
+  for (const percent of [15, 45, 88]) expect(await run({}, percent)).toMatchObject({ cancelled: true });
+  const signing = { pkcs12Path: join(root, 'player/index.html'), password: '' };
+  expect(await run({ signing })).toMatchObject({ success: false });
+  expect(await readdir(output)).toEqual(['Last']);
+  expect(await filesIn(output)).toEqual({ 'Last/Last.exe': 'last' });
+});
+
+test.runIf(process.platform === 'linux')('the host serves its own work only, until its page goes', WITH_COMPILING, async () => {
+  const tools = await folderWith({ chromium: '#!/bin/sh\n' });
+  await chmod(join(tools, 'chromium'), 0o755);
+  execFileSync('go', ['build', '-buildvcs=false', '-o', join(tools, 'host')], {
+    cwd: join(resourcesFolder, 'sources/launcher'),
+    env: { ...process.env, CGO_ENABLED: '0', GOCACHE: join(resourcesFolder, '../../.cache/go') },
+  });
+  const start = async (bundleId: string) => {
+    const folder = await folderWith({
+      'resources/game-host.json': '{}',
+      'resources/player/index.html': '<head></head>',
+      'resources/game-dist/bundle.json': JSON.stringify({ main: { meta: { bundleId } } }),
+      'resources/game-dist/assets/a.mp4': '0123456789',
+      'resources/game-dist/notes.txt': 'private',
+    });
+    await copyFile(join(tools, 'host'), join(folder, 'host'));
+    const host = spawn(join(folder, 'host'), { env: { PATH: tools, HOME: tools } });
+    onTestFinished(() => void host.kill());
+    return { host, address: String(await once(host.stdout, 'data')).trim() };
+  };
+  const [rain, snow] = [await start(`rain ${tools}`), await start(`snow ${tools}`)];
+  expect([rain.address, snow.address]).toEqual(Array(2).fill(expect.stringMatching(/^http:\/\/127\..*:18760\/$/)));
+
+  const ask = async (path: string, headers = {}) => {
+    const { statusCode, body } = await request(rain.address + path, { headers });
+    return [statusCode, await body.text()];
+  };
+  expect(await ask('assets/a.mp4', { range: 'bytes=2-4' })).toEqual([206, '234']);
+  expect(await ask('')).toEqual([200, expect.stringContaining('/__vantoro/session')]);
+  for (const path of ['notes.txt', 'assets/..%2f..%2fgame-host.json']) expect((await ask(path))[0]).toBe(404);
+  for (const headers of [{ host: 'evil.example' }, { origin: 'http://evil.example' }]) {
+    expect((await ask('bundle.json', headers))[0]).toBe(403);
+  }
+
+  const page = await fetch(`${rain.address}__vantoro/session`);
+  await page.body?.cancel();
+  expect(await once(rain.host, 'exit')).toEqual([0, null]);
+  expect((await start(`rain ${tools}`)).address).toBe(rain.address);
+});

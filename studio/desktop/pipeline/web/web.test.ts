@@ -1,0 +1,101 @@
+import { readdir, readFile, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { unzipSync } from 'fflate';
+import { expect, test, vi } from 'vitest';
+import { type Files, filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
+import { ensurePlayerBuildFresh } from '../playerBuild.ts';
+import { COMMON_FILES, WINDOWS_LAUNCHER } from '../shippedFiles.ts';
+import { packageProjectWebZip } from './archive.ts';
+import { publishWebExport } from './publish.ts';
+import { installWebPlayerShellFromSources } from './shell.ts';
+
+const [USED, DELETED] = ['a'.repeat(64), 'b'.repeat(64)];
+const json = JSON.stringify;
+
+async function built(changes: Files = {}) {
+  const root = await folderWith();
+  const dist = join(root, 'build/dist');
+  await putFiles(dist, {
+    'bundle.ploq': 'PK',
+    'index.html': '<html>',
+    'index.json': json({ [USED]: { fileName: `${USED}.mp4`, size: 4 } }),
+    'bundle.json': json({ scenes: [{ videoAssetId: USED, note: DELETED }] }),
+    'loading-screen.json': json({ resources: { videos: { assets: [{ url: `./assets/${USED}.mp4?v=2` }] } } }),
+    [`assets/${USED}.mp4`]: 'film',
+    ...changes,
+  });
+  return { root, dist };
+}
+
+test('what earlier exports and a killed one have left does not go out', async () => {
+  const leftovers = [`assets/${DELETED}.mp4`, '.build-manifest.json', 'app-config.json', 'splash-custom.png'];
+  const { root, dist } = await built(Object.fromEntries(leftovers.map((name) => [name, 'old'])));
+  await putFiles(root, { 'build/.web-export-killed/index.html': 'half' });
+  const { zipPath } = await packageProjectWebZip(root, dist, 'a/b:c');
+  expect(await readdir(join(root, 'build'))).toEqual(['a_b_c-web.zip', 'dist']);
+  expect(Object.keys(unzipSync(await readFile(zipPath))).toSorted()).toEqual(
+    [`assets/${USED}.mp4`, 'bundle.json', 'bundle.ploq', 'index.html', 'index.json', 'loading-screen.json'],
+  );
+});
+
+test.each<[string, Files, AbortSignal?]>([
+  ['大小不一致', { [`assets/${USED}.mp4`]: 'cut' }],
+  ['缺少索引：coverAssetId', { 'bundle.json': json({ meta: { coverAssetId: DELETED } }) }],
+  ['路径越界', { 'loading-screen.json': json({ resources: { a: { children: [{ assets: [{ url: '../x' }] }] } } }) }],
+  ['缺失或为空：bundle.ploq', { 'bundle.ploq': '' }],
+  ['CANCELLED', {}, AbortSignal.abort()],
+])('"%s" leaves the last export as it was', async (message, changes, signal) => {
+  const { root, dist } = await built(changes);
+  const last = { 'x-Web独立播放版/index.html': 'last', 'x-web.zip': 'last' };
+  const output = await folderWith(last);
+  await expect(packageProjectWebZip(root, dist, 'x', output, signal)).rejects.toThrow(message);
+  expect(await filesIn(output)).toEqual(last);
+  expect(await readdir(output)).toHaveLength(2);
+});
+
+test('when the archive cannot be put in place, the folder goes back too', async () => {
+  const before = { 'folder/a': 'old', 'new-folder/a': 'new', 'new-zip': 'new', zip: 'old' };
+  const root = await folderWith(before);
+  const replacements = ['folder', 'zip'].map((name) => ({
+    staged: join(root, `new-${name}`),
+    target: join(root, name),
+    backup: join(root, `backup-${name}`),
+  }));
+  const failing: typeof rename = (from, to) => (from === replacements[1]!.staged ? Promise.reject(new Error('EBUSY')) : rename(from, to));
+  await expect(publishWebExport(replacements, failing)).rejects.toThrow('原有输出已保留或恢复');
+  expect(await filesIn(root)).toEqual(before);
+});
+
+test('the player comes with the title and the extensions of the work, and never with a launcher that is none', async () => {
+  const playerDir = await folderWith({
+    'index.html': '<title>Player</title><script type="module"></script>',
+    'official-extensions.chunks.json': json({ bag: { file: 'bag.js' }, home: { file: 'home.js' }, map: { file: 'map.js' } }),
+    ...Object.fromEntries(['bag.js', 'home.js', 'map.js'].map((name) => [name, 'code'])),
+  });
+  const resources = await folderWith(Object.fromEntries([...COMMON_FILES, WINDOWS_LAUNCHER].map((name) => [name, 'MZ'])));
+  const launchers = { templateDir: resources, launcherDir: resources, withMac: false, mustBeNotarized: false };
+  const folder = await folderWith();
+  await expect(installWebPlayerShellFromSources(folder, { playerDir, launchers })).rejects.toThrow('不是有效的 x64');
+  expect(await readdir(folder)).toEqual([]);
+
+  const options = { keepDirs: ['bag', 'home'], entryDirs: ['home'] };
+  await installWebPlayerShellFromSources(folder, { playerDir }, 'Tom $& <2>', options);
+  const files = await filesIn(folder);
+  expect(files['map.js']).toBeUndefined();
+  expect(files['index.html']).toMatch(/^<title>Tom \$&amp; &lt;2&gt;<\/title><link.*home\.js">\s+<link.*bag\.js">\s+<script/);
+});
+
+test('a player that is older than its sources is rebuilt, or nothing is packed', async () => {
+  const repoRoot = await folderWith({
+    'package.json': json({ type: 'module' }),
+    'player/scripts/sourceHash.js': 'export const computePlayerSourceHash = () => "new";',
+  });
+  const record = (sourceHash: string) => putFiles(repoRoot, { 'player-build-manifest.json': json({ sourceHash }) });
+  const ensure = (rebuild: () => Promise<void>) =>
+    ensurePlayerBuildFresh({ repoRoot, playerDir: repoRoot, notify: () => {}, rebuild });
+  await expect(ensure(() => record('old'))).rejects.toThrow('指纹仍不匹配（manifest=old');
+  const rebuild = vi.fn(() => record('new'));
+  await ensure(rebuild);
+  await ensure(rebuild);
+  expect(rebuild).toHaveBeenCalledOnce();
+});

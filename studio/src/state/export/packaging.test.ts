@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest';
+import { loadPackagingConfig, mergeWithDefault, savePackagingConfig } from './packagingConfig.ts';
+import { isAndroidPackageCancelled, withPackagingJob } from './packagingJob.ts';
+import { DEFAULT_CUSTOM_RECIPE, resolveBuildTranscodeOptions } from './recipes.ts';
+
+test.each([
+  [{ android: { splash: { mode: 'none', durationSeconds: 9 } } }, { splash: { mode: 'none', durationSeconds: 5 } }],
+  [
+    { desktop: { transcodePreset: 'gone', customVideoBitrate: '', customVideoCq: '20' } },
+    { desktop: { transcodePreset: 'standard_web', customVideoBitrate: '', customVideoCq: 23 } },
+  ],
+  [null, { android: { appName: '雨夜', packageName: 'com.vantoro.game.app2rain' } }],
+])('settings are healed: %j', (stored, expected) => {
+  expect(mergeWithDefault(stored, ' 雨夜 ', '2-Rain')).toMatchObject(expected);
+});
+
+test('no password reaches the file, and the next dialog reads what the last has saved', async () => {
+  let file = 'no JSON';
+  const writeTextFile = async (_path: string, text: string) => void (file = await Promise.resolve(text));
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, readTextFileIfExists: async () => file } });
+  const config = await loadPackagingConfig('/work');
+  config.desktop.signing = { certificatePath: 'a.pfx', password: 'secret' };
+  Object.assign(config.android.signing, { keystorePassword: 'secret' });
+  void savePackagingConfig('/work', config);
+  expect((await loadPackagingConfig('/work')).desktop.signing).toEqual({ certificatePath: 'a.pfx', password: '' });
+  expect(file).not.toContain('secret');
+});
+
+test('a blank bitrate means quality first, and a preset ignores the custom values', () => {
+  const custom = { ...DEFAULT_CUSTOM_RECIPE, bitrate: ' ', cq: 20 };
+  expect(resolveBuildTranscodeOptions({ preset: 'custom', custom })).toMatchObject({ videoBitrate: undefined, videoCq: 20 });
+  expect(resolveBuildTranscodeOptions({ preset: 'mobile_bitrate', custom })).toMatchObject({
+    preset: 'mobile_light',
+    videoBitrate: '1500k',
+    videoCq: 28,
+  });
+});
+
+test('a job is ended however its run ends, and only after its cancellation was answered', async () => {
+  const calls: string[] = [];
+  const project = {
+    beginAndroidPackage: async () => calls.push('begin'),
+    cancelAndroidPackage: () => new Promise((answer) => setTimeout(() => answer(calls.push('cancel')))),
+    endAndroidPackage: async () => calls.push('end'),
+  };
+  vi.stubGlobal('vantoroDesktop', { project });
+  const job = new AbortController();
+  const failure = await withPackagingJob('android', job.signal, async () => {
+    job.abort();
+    throw new Error("Error invoking remote method 'x': Error: TRANSCODE_CANCELLED");
+  }).catch((error: unknown) => error);
+  expect(calls).toEqual(['begin', 'cancel', 'end']);
+  expect([failure, new Error('CANCELLED.mp4 is broken')].map(isAndroidPackageCancelled)).toEqual([true, false]);
+});
