@@ -25,7 +25,10 @@ export const rows: BenchRow[] = [
         const byHand = await fastest(2, () => execFileSync('ffmpeg', ['-v', 'error', ...args, join(root, 'hand.mp4')]));
         const exported = await fastest(2, () => {
           for (const cache of ['build', '.HV/cache']) rmSync(join(root, cache), { recursive: true, force: true });
-          return studio.page.evaluate((path) => vantoroDesktop!.project.exportBuildDistAssets(path, ['film.mp4']), root);
+          return studio.page.evaluate(
+            (path) => vantoroDesktop!.project.exportBuildDistAssets(path, ['film.mp4']),
+            root,
+          );
         });
         return exported / byHand;
       }),

@@ -9,7 +9,6 @@ import { strFromU8, unzipSync } from 'fflate';
 import { NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { DEV_SIGN_IN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
-import { makeClips } from './hand.ts';
 import { createFileServer } from './player-export.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
@@ -26,6 +25,7 @@ const test = base.extend<{ backend: DevBackend; work: string }>({
   studio: async ({ backend }, provide) => {
     const studio = new StudioApp();
     cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, '作品 #1'), { recursive: true });
+    shrinkFilms(join(studio.folder, '作品 #1/assets/films'));
     await studio.start({ args: ['--project', '作品 #1'], env: { VTS_API_BASE: backend.url } });
     studio.page.setDefaultTimeout(60_000);
     await provide(studio);
@@ -34,6 +34,15 @@ const test = base.extend<{ backend: DevBackend; work: string }>({
   work: ({ studio }, provide) => provide(join(studio.folder, '作品 #1')),
 });
 test.describe.configure({ timeout: 420_000 });
+
+/** Of the same length. At their own size, converting them would be most of a test's time, and minutes on a busy machine. */
+function shrinkFilms(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const input = readFileSync(join(folder, name));
+    const smaller = ['-vf', 'scale=160:-2,fps=5', '-threads', '1', '-c:a', 'copy'];
+    execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', '-', ...smaller, join(folder, name)], { input });
+  }
+}
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
@@ -44,13 +53,8 @@ async function openExport(page: Page, target: RegExp): Promise<void> {
 
 async function pickIcon(page: Page, row: string): Promise<void> {
   await page.getByRole('group', { name: row }).getByRole('button').first().click();
-  await page.getByRole('button', { name: 'cover.jpg' }).click();
-}
-
-/** For tests that watch no film: converting the sample's own would be most of their time. */
-function shortenFilms(work: string): void {
-  const [clip] = makeClips(work, ['clip']);
-  for (const name of readdirSync(join(work, 'assets/films'))) cpSync(clip!, join(work, 'assets/films', name));
+  await page.getByRole('textbox', { name: /^搜索/ }).last().fill('cover');
+  await page.locator('.popover-panel').getByRole('button', { name: /cover/ }).click();
 }
 
 /** Fails at once, with its words, when the export does. */
@@ -60,7 +64,11 @@ async function exportEnds(page: Page): Promise<void> {
   await expect(failure).toHaveText([]);
 }
 
-test('the website plays to both endings from a sub-folder, and holds nothing but the work', async ({ page, studio, work }) => {
+test('the website plays to both endings from a sub-folder, and holds nothing but the work', async ({
+  page,
+  studio,
+  work,
+}) => {
   const film = join(work, 'assets/films/lamp.mp4');
   const whole = readFileSync(film);
   writeFileSync(film, 'no film');
@@ -127,7 +135,6 @@ test('the website plays to both endings from a sub-folder, and holds nothing but
 });
 
 test("the Android package satisfies Android's own tools, under the author's names", async ({ page, work }) => {
-  shortenFilms(work);
   await openExport(page, /Android/);
   await button(page, '请先登录创作者账号').click();
   await page.getByRole('dialog').last().getByRole('textbox').first().fill('dev');
@@ -167,7 +174,6 @@ test("the Android package satisfies Android's own tools, under the author's name
 });
 
 test("the Windows application and its installer bear the work's name, icon and version", async ({ page, work }) => {
-  shortenFilms(work);
   await openExport(page, /Windows 桌面应用/);
   await button(page, '修改详细参数与证书配置').click();
   await pickIcon(page, '应用图标');

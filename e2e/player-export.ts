@@ -48,7 +48,8 @@ const STUDIO_PAGE = `<!doctype html>
 </script>`;
 
 /** A plain web server, as any host has. */
-export const createFileServer = (folder: string) => createServer((request, response) => {
+export const createFileServer = (folder: string) =>
+  createServer((request, response) => {
     const file = join(folder, decodeURIComponent(new URL(request.url!, 'http://x').pathname));
     const path = file.endsWith('/') ? `${file}index.html` : file;
     const info = statSync(path, { throwIfNoEntry: false });

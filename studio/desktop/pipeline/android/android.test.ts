@@ -14,7 +14,11 @@ const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.
 const LAST = 'build/apk/Rain-1.0.apk';
 
 async function packaging() {
-  const root = await folderWith({ 'build/dist/index.html': '<head></head>', 'build/dist/A.MP4': 'odd', [LAST]: 'last' });
+  const root = await folderWith({
+    'build/dist/index.html': '<head></head>',
+    'build/dist/A.MP4': 'odd',
+    [LAST]: 'last',
+  });
   const app = { isPackaged: false, resourcesFolder, userDataFolder: root };
   const run = (changes: Partial<AndroidPackagingConfig>, cancelAt = Infinity) => {
     const job = new AbortController();

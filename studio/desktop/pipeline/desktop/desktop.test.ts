@@ -55,42 +55,46 @@ test('a cancelled or failed run leaves the last application as it was', WITH_COM
   expect(await filesIn(output)).toEqual({ 'Last/Last.exe': 'last' });
 });
 
-test.runIf(process.platform === 'linux')('the host serves its own work only, until its page goes', WITH_COMPILING, async () => {
-  const tools = await folderWith({ chromium: '#!/bin/sh\n' });
-  await chmod(join(tools, 'chromium'), 0o755);
-  execFileSync('go', ['build', '-buildvcs=false', '-o', join(tools, 'host')], {
-    cwd: join(resourcesFolder, 'sources/launcher'),
-    env: { ...process.env, CGO_ENABLED: '0', GOCACHE: join(resourcesFolder, '../../.cache/go') },
-  });
-  const start = async (bundleId: string) => {
-    const folder = await folderWith({
-      'resources/game-host.json': '{}',
-      'resources/player/index.html': '<head></head>',
-      'resources/game-dist/bundle.json': JSON.stringify({ main: { meta: { bundleId } } }),
-      'resources/game-dist/assets/a.mp4': '0123456789',
-      'resources/game-dist/notes.txt': 'private',
+test.runIf(process.platform === 'linux')(
+  'the host serves its own work only, until its page goes',
+  WITH_COMPILING,
+  async () => {
+    const tools = await folderWith({ chromium: '#!/bin/sh\n' });
+    await chmod(join(tools, 'chromium'), 0o755);
+    execFileSync('go', ['build', '-buildvcs=false', '-o', join(tools, 'host')], {
+      cwd: join(resourcesFolder, 'sources/launcher'),
+      env: { ...process.env, CGO_ENABLED: '0', GOCACHE: join(resourcesFolder, '../../.cache/go') },
     });
-    await copyFile(join(tools, 'host'), join(folder, 'host'));
-    const host = spawn(join(folder, 'host'), { env: { PATH: tools, HOME: tools } });
-    onTestFinished(() => void host.kill());
-    return { host, address: String(await once(host.stdout, 'data')).trim() };
-  };
-  const [rain, snow] = [await start(`rain ${tools}`), await start(`snow ${tools}`)];
-  expect([rain.address, snow.address]).toEqual(Array(2).fill(expect.stringMatching(/^http:\/\/127\..*:18760\/$/)));
+    const start = async (bundleId: string) => {
+      const folder = await folderWith({
+        'resources/game-host.json': '{}',
+        'resources/player/index.html': '<head></head>',
+        'resources/game-dist/bundle.json': JSON.stringify({ main: { meta: { bundleId } } }),
+        'resources/game-dist/assets/a.mp4': '0123456789',
+        'resources/game-dist/notes.txt': 'private',
+      });
+      await copyFile(join(tools, 'host'), join(folder, 'host'));
+      const host = spawn(join(folder, 'host'), { env: { PATH: tools, HOME: tools } });
+      onTestFinished(() => void host.kill());
+      return { host, address: String(await once(host.stdout, 'data')).trim() };
+    };
+    const [rain, snow] = [await start(`rain ${tools}`), await start(`snow ${tools}`)];
+    expect([rain.address, snow.address]).toEqual(Array(2).fill(expect.stringMatching(/^http:\/\/127\..*:18760\/$/)));
 
-  const ask = async (path: string, headers = {}) => {
-    const { statusCode, body } = await request(rain.address + path, { headers });
-    return [statusCode, await body.text()];
-  };
-  expect(await ask('assets/a.mp4', { range: 'bytes=2-4' })).toEqual([206, '234']);
-  expect(await ask('')).toEqual([200, expect.stringContaining('/__vantoro/session')]);
-  for (const path of ['notes.txt', 'assets/..%2f..%2fgame-host.json']) expect((await ask(path))[0]).toBe(404);
-  for (const headers of [{ host: 'evil.example' }, { origin: 'http://evil.example' }]) {
-    expect((await ask('bundle.json', headers))[0]).toBe(403);
-  }
+    const ask = async (path: string, headers = {}) => {
+      const { statusCode, body } = await request(rain.address + path, { headers });
+      return [statusCode, await body.text()];
+    };
+    expect(await ask('assets/a.mp4', { range: 'bytes=2-4' })).toEqual([206, '234']);
+    expect(await ask('')).toEqual([200, expect.stringContaining('/__vantoro/session')]);
+    for (const path of ['notes.txt', 'assets/..%2f..%2fgame-host.json']) expect((await ask(path))[0]).toBe(404);
+    for (const headers of [{ host: 'evil.example' }, { origin: 'http://evil.example' }]) {
+      expect((await ask('bundle.json', headers))[0]).toBe(403);
+    }
 
-  const page = await fetch(`${rain.address}__vantoro/session`);
-  await page.body?.cancel();
-  expect(await once(rain.host, 'exit')).toEqual([0, null]);
-  expect((await start(`rain ${tools}`)).address).toBe(rain.address);
-});
+    const page = await fetch(`${rain.address}__vantoro/session`);
+    await page.body?.cancel();
+    expect(await once(rain.host, 'exit')).toEqual([0, null]);
+    expect((await start(`rain ${tools}`)).address).toBe(rain.address);
+  },
+);

@@ -33,9 +33,14 @@ test('what earlier exports and a killed one have left does not go out', async ()
   await putFiles(root, { 'build/.web-export-killed/index.html': 'half' });
   const { zipPath } = await packageProjectWebZip(root, dist, 'a/b:c');
   expect(await readdir(join(root, 'build'))).toEqual(['a_b_c-web.zip', 'dist']);
-  expect(Object.keys(unzipSync(await readFile(zipPath))).toSorted()).toEqual(
-    [`assets/${USED}.mp4`, 'bundle.json', 'bundle.ploq', 'index.html', 'index.json', 'loading-screen.json'],
-  );
+  expect(Object.keys(unzipSync(await readFile(zipPath))).toSorted()).toEqual([
+    `assets/${USED}.mp4`,
+    'bundle.json',
+    'bundle.ploq',
+    'index.html',
+    'index.json',
+    'loading-screen.json',
+  ]);
 });
 
 test.each<[string, Files, AbortSignal?]>([
@@ -61,7 +66,8 @@ test('when the archive cannot be put in place, the folder goes back too', async 
     target: join(root, name),
     backup: join(root, `backup-${name}`),
   }));
-  const failing: typeof rename = (from, to) => (from === replacements[1]!.staged ? Promise.reject(new Error('EBUSY')) : rename(from, to));
+  const failing: typeof rename = (from, to) =>
+    from === replacements[1]!.staged ? Promise.reject(new Error('EBUSY')) : rename(from, to);
   await expect(publishWebExport(replacements, failing)).rejects.toThrow('原有输出已保留或恢复');
   expect(await filesIn(root)).toEqual(before);
 });
@@ -69,10 +75,16 @@ test('when the archive cannot be put in place, the folder goes back too', async 
 test('the player comes with the title and the extensions of the work, and never with a launcher that is none', async () => {
   const playerDir = await folderWith({
     'index.html': '<title>Player</title><script type="module"></script>',
-    'official-extensions.chunks.json': json({ bag: { file: 'bag.js' }, home: { file: 'home.js' }, map: { file: 'map.js' } }),
+    'official-extensions.chunks.json': json({
+      bag: { file: 'bag.js' },
+      home: { file: 'home.js' },
+      map: { file: 'map.js' },
+    }),
     ...Object.fromEntries(['bag.js', 'home.js', 'map.js'].map((name) => [name, 'code'])),
   });
-  const resources = await folderWith(Object.fromEntries([...COMMON_FILES, WINDOWS_LAUNCHER].map((name) => [name, 'MZ'])));
+  const resources = await folderWith(
+    Object.fromEntries([...COMMON_FILES, WINDOWS_LAUNCHER].map((name) => [name, 'MZ'])),
+  );
   const launchers = { templateDir: resources, launcherDir: resources, withMac: false, mustBeNotarized: false };
   const folder = await folderWith();
   await expect(installWebPlayerShellFromSources(folder, { playerDir, launchers })).rejects.toThrow('不是有效的 x64');
@@ -82,7 +94,9 @@ test('the player comes with the title and the extensions of the work, and never 
   await installWebPlayerShellFromSources(folder, { playerDir }, 'Tom $& <2>', options);
   const files = await filesIn(folder);
   expect(files['map.js']).toBeUndefined();
-  expect(files['index.html']).toMatch(/^<title>Tom \$&amp; &lt;2&gt;<\/title><link.*home\.js">\s+<link.*bag\.js">\s+<script/);
+  expect(files['index.html']).toMatch(
+    /^<title>Tom \$&amp; &lt;2&gt;<\/title><link.*home\.js">\s+<link.*bag\.js">\s+<script/,
+  );
 });
 
 test('a player that is older than its sources is rebuilt, or nothing is packed', async () => {

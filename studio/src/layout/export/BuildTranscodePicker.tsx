@@ -105,7 +105,6 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
           {/* Emptied it goes away, so it counts only when the author leaves it. */}
           <DebouncedTextField
             ariaLabel={bitrateLabel}
-            className="transcode-picker-own"
             placeholder="3500k / 4M"
             debounceMs={Infinity}
             value={recipe.bitrate}
@@ -119,7 +118,6 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
           <span className="unity-unit">自定义</span>
           <DebouncedNumberField
             ariaLabel={t('packaging.transcode.cq_label', '质量因子 CQ')}
-            className="transcode-picker-own"
             min={CQ_MIN}
             max={CQ_MAX}
             value={recipe.cq}

@@ -46,7 +46,7 @@ export function PackagingDialogShell(props: PackagingDialogShellProps) {
         status === 'ready' && tabs && <SegmentedControl className="packaging-tabs" options={TABS} {...tabs} />
       }
       width={620}
-      height="min(640px, 88vh)"
+      height="min(600px, 88vh)"
       maskClosable={status !== 'running'}
       escClosable={status !== 'running'}
       onClose={props.onClose}

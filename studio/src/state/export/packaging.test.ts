@@ -28,7 +28,10 @@ test('no password reaches the file, and the next dialog reads what the last has 
 
 test('a blank bitrate means quality first, and a preset ignores the custom values', () => {
   const custom = { ...DEFAULT_CUSTOM_RECIPE, bitrate: ' ', cq: 20 };
-  expect(resolveBuildTranscodeOptions({ preset: 'custom', custom })).toMatchObject({ videoBitrate: undefined, videoCq: 20 });
+  expect(resolveBuildTranscodeOptions({ preset: 'custom', custom })).toMatchObject({
+    videoBitrate: undefined,
+    videoCq: 20,
+  });
   expect(resolveBuildTranscodeOptions({ preset: 'mobile_bitrate', custom })).toMatchObject({
     preset: 'mobile_light',
     videoBitrate: '1500k',

@@ -75,7 +75,7 @@ export function PackagingAndroidForm({ projectRoot, meta, config, settings }: An
             value={android.versionName}
             onCommit={(versionName) => edit({ versionName })}
           />
-          <span className="unity-unit">/</span>
+          <span className="text-muted">/</span>
           <DebouncedNumberField
             title="版本代号 VersionCode (纯整数)"
             placeholder="1"
@@ -118,12 +118,13 @@ const askForBase = () => getProjectBridge().getAndroidBaseStatus();
 function PackagingBaseTemplateSection() {
   const { t } = useLanguage();
   const { value: status, error, askAgain } = useAnswer(askForBase);
+  const size = (status?.available ? status.sizeBytes / 2 ** 20 : 0).toFixed(1);
   return (
     <div className={clsx('packaging-hint', status?.available ? 'is-ok' : 'is-warn')}>
       {status?.available ? <Check /> : <TriangleAlert />}
       <p>
         {status?.available
-          ? `${t('packaging.base.ready', '打包运行环境已就绪')} (${(status.sizeBytes / 2 ** 20).toFixed(1)} MB)`
+          ? t('packaging.base.ready', '打包运行环境已就绪') + (size === '0.0' ? '' : ` (${size} MB)`)
           : t('packaging.base.missing', '运行环境准备中')}
       </p>
       <IconButton label={t('common.refresh_status', '刷新状态')} disabled={!status && !error} onClick={askAgain}>

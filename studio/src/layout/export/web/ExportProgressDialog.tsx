@@ -164,7 +164,12 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
   const { t } = useLanguage();
   if (run.status === 'running') {
     return (
-      <StudioButton variant="danger" loading={run.cancelling} onClick={() => run.cancel('正在中断并清理导出进程...')}>
+      <StudioButton
+        variant="danger"
+        loading={run.cancelling}
+        // The second half of a double click on the start button lands here.
+        onClick={({ detail }) => detail < 2 && run.cancel('正在中断并清理导出进程...')}
+      >
         {!run.cancelling && <X />}
         取消导出
       </StudioButton>
