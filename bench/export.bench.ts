@@ -64,13 +64,13 @@ export const rows: BenchRow[] = [
   }),
 ];
 
-async function withWork<T>(use: (studio: StudioApp, root: string) => Promise<T>): Promise<T> {
+async function withWork<T>(work: (studio: StudioApp, root: string) => Promise<T>): Promise<T> {
   const studio = await new StudioApp().start();
   const root = join(studio.folder, 'work');
   mkdirSync(join(root, '.HV'), { recursive: true });
   writeFileSync(join(root, '.HV/project.json'), '{}');
   try {
-    return await use(studio, root);
+    return await work(studio, root);
   } finally {
     await studio.end();
   }

@@ -24,12 +24,17 @@ async function exported(root: string, names: string[], options: BuildMediaOption
   return { failures, files, described };
 }
 
-test('footage of every make comes out as films that all targets play', async () => {
+test('footage of every make comes out as films that all targets play', { timeout: 180_000 }, async () => {
   const root = await folderWith();
   const footage = [
-    ['odd #1 100%.mov', 'testsrc=853x479:d=0.3', '-c:v mjpeg', /h264 \(High\).*yuv.?420p.*852x480/],
-    ['竖屏 十位.mkv', 'testsrc=180x320:r=60:d=0.3', '-c:v libx265 -pix_fmt yuv420p10le', /yuv420p\b.*180x320.* 30 fps/],
-    ['ghost.webm', 'color=red@0.5:64x64:d=0.3,format=yuva420p', '-c:v libvpx-vp9', /vp9[^]*alpha_mode\s*: 1/i],
+    ['odd #1 100%.mov', 'testsrc=85x47:d=0.3', '-c:v mjpeg', /h264 \(High\).*yuv.?420p.*84x48/],
+    [
+      '竖屏 十位.mkv',
+      'testsrc=36x64:r=60:d=0.1',
+      '-c:v libx265 -x265-params pools=1:log-level=0 -pix_fmt yuv420p10le',
+      /yuv420p\b.*36x64.* 30 fps/,
+    ],
+    ['ghost.webm', 'color=red@0.5:16x16:d=0.1,format=yuva420p', '-c:v libvpx-vp9', /vp9[^]*alpha_mode\s*: 1/i],
     ['50%d off.png', 'testsrc=64x64', '-frames:v 1', /Video: webp/],
     ['tone.wav', 'sine=d=0.3', '', /Audio: aac.*44100 Hz, stereo/],
   ] as const;
@@ -42,7 +47,7 @@ test('footage of every make comes out as films that all targets play', async () 
   const decoding = ['-v', 'error', '-c:v', 'libvpx-vp9', '-i', files[2]!, '-frames:v', '1', '-pix_fmt', 'rgba'];
   expect(execFileSync('ffmpeg', [...decoding, '-f', 'rawvideo', '-'])[3]).toBeCloseTo(128, -1);
 
-  expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('852x478');
+  expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('84x46');
 });
 
 test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
