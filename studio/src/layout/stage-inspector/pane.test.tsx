@@ -143,7 +143,7 @@ test('the cut of a loop is placed on the file’s own frames, in one edit for ea
   await expect.element(page.getByText('总长: 100 帧 25 FPS (4.00s)')).toBeVisible();
   const written = new Set([selected()]);
   const unsubscribe = openDocument.subscribe(() => written.add(selected()));
-  const track = document.querySelector('.frame-track')!;
+  const track = page.getByRole('group', { name: '帧切分轨道' });
   await userEvent.dragAndDrop(track, track, { sourcePosition: { x: 4, y: 9 } });
   await expect
     .poll(() => selected().animated?.segmentedConfig)

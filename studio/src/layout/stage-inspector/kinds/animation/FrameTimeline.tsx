@@ -53,6 +53,8 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
       </div>
       <div
         className="frame-track"
+        role="group"
+        aria-label="帧切分轨道"
         onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
