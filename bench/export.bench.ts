@@ -41,9 +41,18 @@ export const rows: BenchRow[] = [
         const files = addMedia(root, 1000);
         const run = () => studio.page.evaluate(exportInPage, { root, files, target: 'web' as Target });
         await run();
-        const again = await fastest(2, run);
         const copy = () => cpSync(join(root, 'out'), join(root, 'copy'), { recursive: true });
-        return again / (await fastest(2, copy));
+        copy();
+        // Each replaces its last result, and none waits for what another has left to be written.
+        const timed = async (work: () => unknown) => {
+          let best = Infinity;
+          for (let round = 0; round < 3; round++) {
+            execFileSync('sync', ['-f', root]);
+            best = Math.min(best, await fastest(1, work));
+          }
+          return best;
+        };
+        return (await timed(run)) / (await timed(copy));
       }),
   },
   ...TARGETS.flatMap((target): BenchRow[] => {

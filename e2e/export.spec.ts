@@ -193,5 +193,7 @@ test("the Windows application and its installer bear the work's name, icon and v
     FileVersion: '2.3.4.0',
   });
   expect(Resource.IconGroupEntry.fromEntries(entries)[0]!.icons).toHaveLength(6);
+  const largestIcon = entries.findLast(({ type }) => type === 3)!.bin;
+  expect(readFileSync(join(output, `${TITLE}-2.3.4-setup.exe`)).includes(Buffer.from(largestIcon))).toBe(true);
   await expect(page.getByRole('log')).toContainText('签名证书: CN=');
 });

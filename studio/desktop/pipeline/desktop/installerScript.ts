@@ -24,7 +24,9 @@ export function installerScript(facts: InstallerFacts): string {
   const program = `"$INSTDIR\\${literal(facts.exeFileName)}"`;
   const ownKey = `"Software\\${product}"`;
   const uninstallKey = `"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${product}"`;
-  const icon = facts.iconPath ? `Icon ${sourcePath(facts.iconPath)}\nUninstallIcon ${sourcePath(facts.iconPath)}` : '';
+  const icon = facts.iconPath
+    ? `!define MUI_ICON ${sourcePath(facts.iconPath)}\n!define MUI_UNICON ${sourcePath(facts.iconPath)}`
+    : '';
   return `\ufeff
 Unicode true
 SetCompressor /SOLID lzma

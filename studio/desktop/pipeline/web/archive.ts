@@ -34,9 +34,15 @@ export function packageProjectWebZip(
 
   const deliver = async (): Promise<WebArchive> => {
     if (delivery) await assertWebExportIdle(delivery);
-    await copyFiles(distDir, await listShippedFiles(distDir, 'web'), staging, signal);
-    await validateWebExport(staging);
-    await packFolder(staging, stagedZip, signal);
+    await validateWebExport(distDir);
+    const files = await listShippedFiles(distDir, 'web');
+    // Side by side, and neither still writing when the other has failed.
+    const writes = await Promise.allSettled([
+      packFolder(distDir, stagedZip, signal, files),
+      delivery && copyFiles(distDir, files, staging, signal),
+    ]);
+    checkAbort(signal);
+    for (const write of writes) if (write.status === 'rejected') throw write.reason;
     const { size } = await stat(stagedZip);
     // The author may have started it in the meantime.
     if (delivery) await assertWebExportIdle(delivery);

@@ -37,11 +37,11 @@ export async function publishWebExport(replacements: Replacement[], rename = fs.
       `Web 导出发布失败；请关闭正在运行的独立播放器/服务后重试。${outcome}`,
     );
   }
-  for (const { backup } of moved) {
-    await fs
+  const discard = ({ backup }: Replacement) =>
+    fs
       .rm(backup, { recursive: true })
       .catch((error: unknown) => console.warn(`[webExport] 发布已完成，旧输出备份未能清理：${backup}`, error));
-  }
+  await Promise.all(moved.map(discard));
 }
 
 /** The folder's path comes through the environment, so that nothing in it can become part of the script. */
