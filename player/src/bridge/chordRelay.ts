@@ -1,12 +1,13 @@
 import { PLAYER_CHORD_SOURCE, type PlayerChordMessage } from '#core';
 import type { StudioLink } from './studioLink.ts';
 
-/** "Save", "undo" and the like are meant for the studio, also while its author plays. */
+/** "Save", "undo" and the like are meant for the studio, also while its author plays. A stage on trial leaves it the timeline's keys too. */
 export function relayChords(studio: StudioLink, page: Window): void {
   page.addEventListener('keydown', (event) => {
     const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
     const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]');
-    if (isText || event.defaultPrevented || !(ctrlKey || metaKey)) return;
+    const isOfTimeline = page.location.hash.includes('/stage-preview/') && !event.repeat;
+    if (isText || event.defaultPrevented || !(ctrlKey || metaKey || isOfTimeline)) return;
     const message: PlayerChordMessage = {
       source: PLAYER_CHORD_SOURCE,
       chord: { key, code, ctrlKey, metaKey, shiftKey, altKey },

@@ -1,5 +1,6 @@
 /** From a stage as it is stored to pixels on a surface. The player and the studio's monitor both go this way. */
 import type { InteractionLayout, StageEntity, UniversalStageData } from '#schema';
+import { roundTo } from './clamp.ts';
 import {
   computeStageEntityGeometry,
   resolveEntityTargetBox,
@@ -24,7 +25,8 @@ export function resolveStageSurface(
   height: number,
   backgroundRatio?: number | null,
 ): StageSurface {
-  const ratio = backgroundRatio || stage.bgNaturalRatio || undefined;
+  // To the decimals that are stored: with more, a box may round to another pixel.
+  const ratio = roundTo(backgroundRatio || stage.bgNaturalRatio || 0, 4) || undefined;
   return { boxes: resolveStageLayoutBoxes(width, height, ratio), baseBoxes: resolveStageBaseBoxes(stage, ratio) };
 }
 

@@ -96,9 +96,14 @@ export function SelectedStickerOverlays({
   );
 }
 
+/** The least distance between opposite handles, in screen pixels. */
+const FREE_MIDDLE = 26;
+
 function Handles({ purpose, onPress }: { purpose: string; onPress: (event: PointerEvent, handle: Handle) => void }) {
+  // On a thin bar they stand off, or a press on its middle would squash it rather than move it.
+  const standOff = `max(0px, ${FREE_MIDDLE / 2}px - 50%)`;
   const along = (handle: Handle, near: string, far: string) =>
-    handle.includes(near) ? 0 : handle.includes(far) ? '100%' : '50%';
+    handle.includes(near) ? `calc(-1 * ${standOff})` : handle.includes(far) ? `calc(100% + ${standOff})` : '50%';
   return HANDLES.map((handle) => (
     <div
       key={handle}

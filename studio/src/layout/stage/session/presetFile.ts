@@ -1,5 +1,5 @@
 import { EMPTY_UNIVERSAL_STAGE } from '#core';
-import { isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
+import { isPlainObject, type RawRecord, type UniversalStageData } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -33,7 +33,7 @@ export class PresetFile {
       const text = await presetWrites(this.#path, () => getProjectBridge().readTextFileIfExists(this.#path));
       if (!text) throw new Error(`预制件文件不存在：${this.#path}`);
       const payload: unknown = JSON.parse(text);
-      if (!isRawRecord(payload)) throw new Error('预制件文件无法读取或格式无效');
+      if (!isPlainObject(payload)) throw new Error('预制件文件无法读取或格式无效');
       const stored = this.#variant ? endingStagesOf(payload)[this.#variant] : payload.stage;
       if (stored != null) this.stage = parseStage(stored);
       this.#payload = payload;
@@ -65,4 +65,4 @@ export class PresetFile {
   }
 }
 
-const endingStagesOf = ({ endingStage }: RawRecord): RawRecord => (isRawRecord(endingStage) ? endingStage : {});
+const endingStagesOf = ({ endingStage }: RawRecord): RawRecord => (isPlainObject(endingStage) ? endingStage : {});

@@ -6,7 +6,7 @@ import {
   type StagePreviewEvent,
   type StagePreviewPayload,
 } from '#core';
-import { isRawRecord, type RawRecord } from '#schema';
+import { isPlainObject, type RawRecord } from '#schema';
 
 /** The first version had other names for its times. */
 export function healPreviewStageWireV1(message: RawRecord): RawRecord {
@@ -16,7 +16,9 @@ export function healPreviewStageWireV1(message: RawRecord): RawRecord {
   };
   let healed = renamed(message, 'time', 'videoTime');
   if (message.type === 'PREVIEW_STATE') healed = renamed(healed, 'elapsedTime', 'activeTime');
-  return isRawRecord(message.payload) ? { ...healed, payload: renamed(message.payload, 'time', 'videoTime') } : healed;
+  return isPlainObject(message.payload)
+    ? { ...healed, payload: renamed(message.payload, 'time', 'videoTime') }
+    : healed;
 }
 
 const isTime = (value: number) => Number.isFinite(value) && value >= 0;
@@ -95,7 +97,7 @@ export class StagePreviewBridgeDriver {
 
   #hear({ data, source, origin }: MessageEvent<unknown>): void {
     if (source !== this.#frame.contentWindow || (this.#origin !== '*' && origin !== this.#origin)) return;
-    if (!isRawRecord(data) || data.source !== STAGE_PREVIEW_PLAYER_SOURCE) return;
+    if (!isPlainObject(data) || data.source !== STAGE_PREVIEW_PLAYER_SOURCE) return;
     if (data.version !== 1 && data.version !== STAGE_PREVIEW_VERSION) return;
     const event = (data.version === 1 ? healPreviewStageWireV1(data) : data) as StagePreviewEvent;
     if (event.type === 'PREVIEW_BRIDGE_READY') return this.#announced();
