@@ -1,0 +1,164 @@
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { EMPTY_STAGE_MEDIA, type StageMedia } from '#core';
+import { ingestPloqEntries } from '#schema';
+import {
+  buildChapter,
+  buildConnection,
+  buildInteraction,
+  buildScene,
+  buildWork,
+} from '#schema/testing/work-builder.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
+import { showStage } from '#studio/state/view/navigation.ts';
+import { previewFile } from '#studio/state/view/preview.ts';
+import { getView, setView } from '#studio/state/view/viewState.ts';
+import { getStageSession as session, StageTransportController } from './index.ts';
+
+afterEach(() => openDocument.close());
+
+function openWork(stage?: object) {
+  const scene = (id: string, loopDuration: number) =>
+    buildScene(id, { videoAssetId: `${id}.mp4`, handles: [{ id, label: '', timestamp: 2, loopDuration }] });
+  const chapter = buildChapter({
+    scenes: [scene('first', 3), scene('second', 0)],
+    interactions: [buildInteraction('ask', { stage, timeoutSeconds: -1 }), buildInteraction('other')],
+    connections: [buildConnection('first', 'first', 'ask'), buildConnection('second', 'second', 'ask')],
+  });
+  openDocument.open(
+    ingestPloqEntries(buildWork({ chapters: [chapter], meta: { screenOrientation: 'portrait' } })),
+    '/work',
+  );
+  showStage({ targetType: 'interaction', targetId: 'ask' });
+  return openDocument.current!;
+}
+const storedStage = (index = 0) => openDocument.current!.chapters[0]!.interactions[index]!.stage!;
+
+test('edits in one breath build on each other and show at once; a late one lands on the stage it was made for', () => {
+  openWork();
+  const { addEntity, duplicateEntity, updateEntity } = session();
+  addEntity('image');
+  const id = session().selectedEntityId!;
+  duplicateEntity(id);
+  duplicateEntity(id);
+  expect(new Set(session().entities.map(({ transform }) => transform.x)).size).toBe(3);
+  expect(session().updateEntity).toBe(updateEntity);
+
+  showStage({ targetType: 'interaction', targetId: 'other' });
+  updateEntity(id, { name: '迟到' });
+  expect([storedStage().entities[0]!.name, session().entities]).toEqual(['迟到', []]);
+});
+
+test("looking changes nothing; the film's ratio goes in with the first edit, unless the film is only previewed", () => {
+  const unseen = openWork();
+  showStage({ targetType: 'loading', targetId: 'loading' });
+  showStage({ targetType: 'ending', targetId: 'second' });
+  showStage({ targetType: 'interaction', targetId: 'ask' });
+  session().setMediaNaturalRatio(16 / 9);
+  session().updateEntity('gone', { name: '' });
+  expect(openDocument.current).toBe(unseen);
+
+  session().setPreviewUpstreamKey('second::second');
+  session().setMediaNaturalRatio(1);
+  session().addEntity('button');
+  expect([session().bgContext.mode, session().duration, storedStage().bgNaturalRatio]).toEqual([
+    'scene_freeze_frame',
+    10,
+    0,
+  ]);
+
+  session().setPreviewUpstreamKey(null);
+  session().setMediaNaturalRatio(16 / 9);
+  session().addEntity('image');
+  expect(storedStage()).toMatchObject({ bgNaturalRatio: 1.7778, baseWidth: 390, baseHeight: 844 });
+});
+
+test('another device is held its own way until the author turns one, and the frame stays once there is a sticker', () => {
+  openWork();
+  const shown = () => [session().deviceW, session().deviceH, storedStage().baseWidth];
+  session().setDevicePresetId('pc-hd');
+  expect(shown()).toEqual([1280, 720, 1280]);
+  session().addEntity('image');
+  session().toggleOrientation();
+  session().setDevicePresetId('pc-16-9');
+  expect(shown()).toEqual([1080, 1920, 1280]);
+});
+
+test("the loop of the scene before stays inside that scene, and a focus request finds its sticker's moment", () => {
+  const triggerBinding = { mode: 'output', outputId: 'out' };
+  openWork({ outputs: [{ id: 'out', name: '' }], entities: [{ id: 'a', triggerBinding, timeWindow: { from: 1.5 } }] });
+  showStage({ targetType: 'interaction', targetId: 'ask', focusOutputId: 'out' });
+  expect(session().transportController.getTime()).toBe(1.5);
+  session().updateUpstreamHandle({ timestamp: 9 });
+  expect([session().duration, session().transportController.getTime()]).toEqual([1, 1]);
+  session().updateUpstreamHandle({ loopDuration: 4.236 });
+  expect(session().bgContext.upstreamScene).toMatchObject({ timestamp: 5.76, loopDuration: 4.24 });
+});
+
+test('a preset is edited in its file, which keeps what else it holds; one that is no object is refused', async () => {
+  const files = new Map([
+    ['/story/a.ending-preset.json', '{"name":"甲"}'],
+    ['/story/b.stage-preset.json', '[]'],
+  ]);
+  const project = {
+    readTextFileIfExists: async (path: string) => files.get(path),
+    writeTextFile: async (path: string, text: string) => void files.set(path, text),
+  };
+  vi.stubGlobal('vantoroDesktop', { project, apiRequest: vi.fn() });
+  const unseen = openWork();
+  previewFile('a.ending-preset.json');
+  for (const endingVariant of ['victory', 'failure'] as const) {
+    setView({ stageContext: { ...getView().stageContext!, endingVariant } });
+    session().addEntity('video');
+    await expect.poll(() => session().presetEditReady).toBe(true);
+    session().addEntity('image');
+  }
+  await session().savePresetEdits();
+  const stage = { entities: [{ type: 'image' }] };
+  expect(JSON.parse(files.get('/story/a.ending-preset.json')!)).toMatchObject({
+    name: '甲',
+    endingStage: { victory: stage, failure: stage },
+  });
+  expect(openDocument.current).toBe(unseen);
+
+  previewFile('b.stage-preset.json');
+  await expect.poll(() => session().presetLoadError).toBe('预制件文件无法读取或格式无效');
+  await expect(session().savePresetEdits()).rejects.toThrow('格式无效');
+});
+
+/** Over the test film, which lasts two seconds. */
+async function openTransport(background: Partial<StageMedia>, duration: number) {
+  const video = Object.assign(document.createElement('video'), { src: TEST_VIDEO });
+  await expect.poll(() => video.readyState).toBeGreaterThan(1);
+  const transport = new StageTransportController();
+  transport.updateContext({ ...EMPTY_STAGE_MEDIA, bgMediaType: 'video', ...background }, duration);
+  transport.attachMedia(video);
+  onTestFinished(transport.pause);
+  const passes: string[] = [];
+  transport.subscribeMediaLifecycle((event) => passes.push(event));
+  return { transport, video, passes };
+}
+
+test('behind the end of its film the clock carries the stage on, and a seek back plays the film again', async () => {
+  const { transport, video, passes } = await openTransport({ mode: 'interaction_video' }, 600);
+  transport.seek(3);
+  await transport.play();
+  await expect.poll(transport.getTime).toBeGreaterThan(3.1);
+  expect([video.paused, passes]).toEqual([true, []]);
+  transport.seek(1.7);
+  await expect.poll(() => passes).toEqual(['start', 'end']);
+  await expect.poll(transport.getTime).toBeGreaterThan(2.1);
+  transport.seek(599.9);
+  await expect.poll(transport.getState).toMatchObject({ state: 'idle', videoTime: 600 });
+});
+
+test('a slice goes round, and of many seeks the last counts', async () => {
+  const { transport, video, passes } = await openTransport(
+    { mode: 'scene_loop_slice', timeRange: { start: 1, end: 1.5, duration: 0.5 } },
+    0.5,
+  );
+  for (const time of [0.1, 0.4, 0.2]) transport.scrub(time);
+  await expect.poll(() => video.currentTime).toBeCloseTo(1.2);
+  await transport.play();
+  await expect.poll(() => passes.slice(0, 3)).toEqual(['start', 'end', 'start']);
+});
