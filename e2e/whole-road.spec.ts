@@ -81,12 +81,18 @@ test('a new author makes a work of three films and plays it to both endings, als
   await device.press('分支 1');
   await expect(device.screen.getByText('恭喜通关')).toBeVisible();
 
-  // An edit shows at once, and the play-through goes on.
+  // An edit shows at once, and the play-through goes on. The inspector is away while playing, so the edit is redone there.
+  await page.getByRole('button', { name: '蓝图', exact: true }).click();
+  await question.getByText('新交互分流').first().click();
+  await page.getByRole('textbox', { name: '交互提示' }).fill('往哪里走？');
+  await page.getByRole('button', { name: '蓝图', exact: true }).click();
+  await page.keyboard.press('Control+z');
   await page.getByRole('button', { name: '试玩', exact: true }).click();
   await device.press('开始');
   await device.press('分支 3');
   await expect(device.button('分支 1')).toBeVisible();
-  await page.getByRole('textbox', { name: '交互提示' }).fill('往哪里走？');
+  await expect(device.screen.getByText('往哪里走？')).toBeHidden();
+  await page.keyboard.press('Control+y');
   await expect(device.screen.getByText('往哪里走？')).toBeVisible();
   await expect(device.button('分支 1')).toBeVisible();
   await device.press('分支 2');
