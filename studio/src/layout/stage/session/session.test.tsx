@@ -27,7 +27,7 @@ function openWork(stage?: object) {
   });
   openDocument.open(
     ingestPloqEntries(buildWork({ chapters: [chapter], meta: { screenOrientation: 'portrait' } })),
-    '/work',
+    '/story',
   );
   showStage({ targetType: 'interaction', targetId: 'ask' });
   return openDocument.current!;
