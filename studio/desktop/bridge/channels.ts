@@ -270,11 +270,11 @@ const canvasAssetKeys = {
 } as const;
 
 const llm = {
-  getConfig: call('llm:get-local-config', type<() => unknown>),
-  saveConfig: call('llm:save-local-config', type<(input: R.Fields) => unknown>),
-  clearKey: call('llm:clear-local-key', type<() => unknown>),
-  chat: call('llm:chat-local', type<(input: R.Fields) => unknown>),
-  abortChat: call('llm:abort-local', type<(requestId: string) => unknown>),
+  getConfig: call('llm:get-local-config', type<() => R.LocalLlmPublicConfig>),
+  saveConfig: call('llm:save-local-config', type<(input?: R.LocalLlmConfigInput) => R.LocalLlmPublicConfig>),
+  clearKey: call('llm:clear-local-key', type<() => R.LocalLlmPublicConfig>),
+  chat: call('llm:chat-local', type<(request: R.LocalLlmChatRequest) => R.LocalLlmChatResult>),
+  abortChat: call('llm:abort-local', type<(requestId: string) => void>),
 } as const;
 
 const mcp = {

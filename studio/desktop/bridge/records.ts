@@ -421,3 +421,5 @@ export interface CodeRestore {
   ok: boolean;
   error?: string;
 }
+
+export type * from './localModel.ts';

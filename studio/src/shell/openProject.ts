@@ -14,6 +14,7 @@ import {
   projectSaveController,
   renameOpenedProject,
 } from '#studio/state/saving/index.ts';
+import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
 import { saveUnwrittenTexts } from '#studio/state/saving/unwrittenTexts.ts';
 import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 
@@ -47,7 +48,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         leaveField();
-        await Promise.all([saveOpenWork(), presetWrites.idle(), saveUnwrittenTexts()]);
+        await Promise.all([saveOpenWork(), presetWrites.idle(), saveUnwrittenTexts(), finishLastWrites()]);
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
         const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {

@@ -1,0 +1,244 @@
+import { roundTo } from '#core';
+import { getLruEntry } from '#studio/platform/lru.ts';
+import { cutText } from '../context/tokens.ts';
+import { newAgentId } from '../ids.ts';
+import { checkpointFile } from './agentFiles.ts';
+import type { AgentSession, AgentSessionMeta, AgentUiMessage } from './records.ts';
+import { agentSessionRuntime, runningTasks } from './runState.ts';
+import { ConversationStorage } from './storage.ts';
+import { deleteTranscript } from './transcripts.ts';
+
+export type MessagesUpdate = (messages: AgentUiMessage[]) => AgentUiMessage[];
+
+const CONTENT_LRU_MAX = 8;
+const STORAGE_DELAY_MS = 400;
+const DISK_DELAY_MS = 1000;
+const DEFAULT_TITLE = '新对话';
+const TITLE_LENGTH = 14;
+const NOT_LOADED: AgentUiMessage[] = [];
+
+const newSession = (number: number, title = `${DEFAULT_TITLE} ${number}`): AgentSessionMeta => ({
+  id: newAgentId('session', 4),
+  title,
+  createdAt: Date.now(),
+  updatedAt: Date.now(),
+  messageCount: 0,
+  totalCostCredits: 0,
+  thinkingEffort: 'medium',
+  contextSize: '200k',
+});
+
+function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMessage[]): AgentSessionMeta {
+  const opening = session.title.startsWith(DEFAULT_TITLE) && messages.find(({ role }) => role === 'user')?.text;
+  const cost = messages.reduce((sum, { costCredits }) => sum + (costCredits ?? 0), session.clearedCostCredits ?? 0);
+  return {
+    ...session,
+    title: (opening && cutText(opening, TITLE_LENGTH).trim()) || session.title,
+    messageCount: messages.length,
+    totalCostCredits: roundTo(cost, 4),
+    updatedAt: Date.now(),
+  };
+}
+
+/** The conversations of one project. Its reads, timers and tasks stay with that project, whatever is opened after it. */
+export class WorkConversations {
+  readonly root: string | null;
+  #sessions: AgentSessionMeta[];
+  #activeId: string;
+  #activeView: AgentSession | undefined;
+  #viewedRecord: AgentSessionMeta | undefined;
+  #isIndexDue = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  readonly #storage: ConversationStorage;
+  readonly #changed: () => void;
+  readonly #indexRead: Promise<void>;
+  /** Least recently used first. */
+  readonly #contents = new Map<string, AgentUiMessage[]>();
+  readonly #loading = new Map<string, { waiting: MessagesUpdate[]; done: Promise<void> }>();
+  readonly #due = new Set<string>();
+  /** Sessions made or changed here, which the list on the disk may not know yet. */
+  readonly #touched = new Set<string>();
+
+  constructor(root: string | null, changed: () => void) {
+    this.root = root;
+    this.#changed = changed;
+    this.#storage = new ConversationStorage(root);
+    const { sessions, activeId } = this.#storage.readMirror();
+    this.#sessions = sessions.length > 0 ? sessions : [newSession(1)];
+    this.#activeId = '';
+    this.#activate(activeId);
+    this.#indexRead = this.#readIndex();
+  }
+
+  getSessions(): AgentSessionMeta[] {
+    return this.#sessions;
+  }
+
+  getActiveSessionId(): string {
+    return this.#activeId;
+  }
+
+  /** The same object until the record or its messages change. */
+  getActiveSession(): AgentSession {
+    const record = this.#find(this.#activeId)!;
+    const messages = this.#contents.get(record.id) ?? NOT_LOADED;
+    if (this.#viewedRecord !== record || this.#activeView?.messages !== messages) {
+      this.#viewedRecord = record;
+      this.#activeView = { ...record, messages };
+    }
+    return this.#activeView;
+  }
+
+  /** Empty until they have been read, which this starts. */
+  getSessionMessages(sessionId: string): AgentUiMessage[] {
+    const messages = getLruEntry(this.#contents, sessionId);
+    if (!messages && this.#find(sessionId)) this.#load(sessionId);
+    return messages ?? NOT_LOADED;
+  }
+
+  async readSessionMessages(sessionId: string): Promise<AgentUiMessage[]> {
+    await this.#indexRead;
+    this.getSessionMessages(sessionId);
+    await this.#loading.get(sessionId)?.done;
+    return this.getSessionMessages(sessionId);
+  }
+
+  createSession(title?: string): string {
+    const session = newSession(this.#sessions.length + 1, title || undefined);
+    this.#sessions = [session, ...this.#sessions];
+    this.#contents.set(session.id, []);
+    this.#touched.add(session.id);
+    this.#activate(session.id);
+    this.#evict();
+    this.#saveSoon();
+    return session.id;
+  }
+
+  switchSession(sessionId: string): void {
+    if (!this.#find(sessionId)) return;
+    this.#activate(sessionId);
+    this.#changed();
+  }
+
+  /** The last conversation is emptied instead. */
+  deleteSession(sessionId: string): void {
+    if (!this.#find(sessionId)) return;
+    if (this.#sessions.length === 1) return this.clearCurrentSession();
+    this.#forgetTasks(sessionId);
+    this.#sessions = this.#sessions.filter(({ id }) => id !== sessionId);
+    this.#contents.delete(sessionId);
+    this.#due.delete(sessionId);
+    this.#storage.removeMessages(sessionId);
+    this.#activate(this.#activeId);
+    this.#saveSoon();
+  }
+
+  clearCurrentSession(): void {
+    const sessionId = this.#activeId;
+    this.#forgetTasks(sessionId);
+    this.#changeRecord(sessionId, (record) => ({ ...record, clearedCostCredits: record.totalCostCredits }));
+    this.updateSessionMessages(sessionId, () => []);
+  }
+
+  updateSessionMessages(sessionId: string, update: MessagesUpdate): void {
+    if (!this.#find(sessionId)) return;
+    const before = getLruEntry(this.#contents, sessionId);
+    if (!before) {
+      this.#touched.add(sessionId);
+      return void this.#load(sessionId).push(update);
+    }
+    const messages = update(before);
+    if (messages === before) return;
+    this.#contents.set(sessionId, messages);
+    this.#due.add(sessionId);
+    this.#changeRecord(sessionId, (record) => recomputeMeta(record, messages));
+  }
+
+  /** Does every due write now. */
+  async flush(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#storage.writeMirror(this.#sessions, this.#activeId);
+    for (const sessionId of this.#due) this.#write(sessionId);
+    await this.#indexRead;
+    if (this.#isIndexDue) this.#storage.writeIndex(this.#sessions);
+    this.#isIndexDue = false;
+  }
+
+  #find(sessionId: string | null): AgentSessionMeta | undefined {
+    return this.#sessions.find(({ id }) => id === sessionId);
+  }
+
+  #activate(wanted: string | null): void {
+    this.#activeId = (this.#find(wanted) ?? this.#sessions[0]!).id;
+    this.#storage.writeMirror(this.#sessions, this.#activeId);
+    this.getSessionMessages(this.#activeId);
+  }
+
+  /** The folder's list holds over the mirror: the project may have been used elsewhere. */
+  async #readIndex(): Promise<void> {
+    if (!this.#storage.hasFolder) return;
+    const { sessions, isOlderForm } = await this.#storage.readIndex();
+    if (sessions.length === 0) return;
+    const begun = this.#sessions.filter(({ id }) => this.#touched.has(id) && !sessions.some((s) => s.id === id));
+    this.#sessions = [...begun, ...sessions.map((s) => (this.#touched.has(s.id) && this.#find(s.id)) || s)];
+    this.#activate(this.#activeId);
+    if (isOlderForm) this.#saveSoon();
+    else this.#changed();
+  }
+
+  /** Gives the list of updates that wait for the read. */
+  #load(sessionId: string): MessagesUpdate[] {
+    const underWay = this.#loading.get(sessionId);
+    if (underWay) return underWay.waiting;
+    const waiting: MessagesUpdate[] = [];
+    const done = this.#storage.readMessages(sessionId).then((messages) => {
+      this.#loading.delete(sessionId);
+      if (!this.#find(sessionId)) return;
+      this.#contents.set(sessionId, messages);
+      for (const update of waiting) this.updateSessionMessages(sessionId, update);
+      this.#evict();
+      this.#changed();
+    });
+    this.#loading.set(sessionId, { waiting, done });
+    return waiting;
+  }
+
+  #evict(): void {
+    for (const sessionId of this.#contents.keys()) {
+      if (this.#contents.size <= CONTENT_LRU_MAX) return;
+      if (sessionId === this.#activeId || agentSessionRuntime.get(sessionId).running) continue;
+      this.#write(sessionId);
+      this.#contents.delete(sessionId);
+    }
+  }
+
+  #forgetTasks(sessionId: string): void {
+    runningTasks.get(sessionId)?.stop({ forget: true });
+    void deleteTranscript(this.root, sessionId);
+    const loaded = this.#contents.get(sessionId);
+    void Promise.resolve(loaded ?? this.#storage.readMessages(sessionId)).then((messages) => {
+      for (const { taskId, hasModifications } of messages) {
+        if (taskId && hasModifications) void checkpointFile(this.root, taskId)?.remove();
+      }
+    });
+  }
+
+  #changeRecord(sessionId: string, change: (record: AgentSessionMeta) => AgentSessionMeta): void {
+    this.#sessions = this.#sessions.map((record) => (record.id === sessionId ? change(record) : record));
+    this.#touched.add(sessionId);
+    this.#saveSoon();
+  }
+
+  #write(sessionId: string): void {
+    const messages = this.#contents.get(sessionId);
+    if (this.#due.delete(sessionId) && messages) this.#storage.writeMessages(sessionId, messages);
+  }
+
+  /** Counted from the first change of a burst, so that a streaming answer is saved as it grows. */
+  #saveSoon(): void {
+    this.#isIndexDue = true;
+    this.#timer ??= setTimeout(() => void this.flush(), this.#storage.hasFolder ? DISK_DELAY_MS : STORAGE_DELAY_MS);
+    this.#changed();
+  }
+}

@@ -1,0 +1,79 @@
+/** A conversation as the panel shows it and the project keeps it. */
+import type { PloqSnapshot } from '#schema';
+import type { AgentSender } from '#studio/platform/desktopBridge.ts';
+
+export type AgentTaskStatus = 'success' | 'error' | 'interrupted';
+export type ThinkingEffort = 'low' | 'medium' | 'high';
+export type ContextSize = '200k' | '1m';
+
+export interface AgentTokenUsage {
+  promptTokens: number;
+  completionTokens: number;
+  cachedTokens: number;
+  totalTokens: number;
+}
+
+export interface AgentToolStep {
+  toolCallId: string;
+  name: string;
+  displayName: string;
+  status: 'confirm' | 'running' | 'success' | 'error';
+  argsSummary?: string;
+  summary?: string;
+  error?: string;
+  startedAt?: number;
+  finishedAt?: number;
+  /** The step changed the work, and the work as it was before is kept. */
+  hasCheckpoint?: boolean;
+  reverted?: boolean;
+  /** A compaction is listed with the steps but is no operation. */
+  kind?: 'compact';
+}
+
+export interface AgentUiMessage {
+  role: 'user' | 'assistant';
+  text: string;
+  sender?: AgentSender;
+  queueId?: string;
+  queueState?: 'queued' | 'injected';
+  taskId?: string;
+  thinking?: string;
+  isThinking?: boolean;
+  toolCalls?: AgentToolStep[];
+  status?: AgentTaskStatus;
+  costCredits?: number;
+  usage?: AgentTokenUsage;
+  /** The task changed the work. */
+  hasModifications?: boolean;
+  /** Only where there is no project folder to keep the task's checkpoint file in. */
+  preModificationSnapshot?: PloqSnapshot | null;
+  codeCheckpoint?: string | null;
+  contextCompacted?: boolean;
+  contextCompactWarning?: string;
+  isReverted?: boolean;
+}
+
+export interface AgentSessionMeta {
+  id: string;
+  title: string;
+  createdAt: number;
+  updatedAt: number;
+  messageCount: number;
+  totalCostCredits: number;
+  /** Spent by messages that were cleared away. */
+  clearedCostCredits?: number;
+  thinkingEffort: ThinkingEffort;
+  contextSize: ContextSize;
+}
+
+export interface AgentSession extends AgentSessionMeta {
+  messages: AgentUiMessage[];
+}
+
+/** Steps that will get no result any more become failures. */
+export const closeOpenSteps = (steps: readonly AgentToolStep[], error: string): AgentToolStep[] =>
+  steps.map((step) =>
+    step.status === 'confirm' || step.status === 'running'
+      ? { ...step, status: 'error', summary: undefined, error }
+      : step,
+  );

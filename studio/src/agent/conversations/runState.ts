@@ -1,0 +1,71 @@
+/** What each conversation's task is doing now. A task goes on while the panel shows another conversation, or none. */
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import type { AgentToolCall } from '../loop/messages.ts';
+
+export type AgentRunPhase = 'idle' | 'thinking' | 'streaming' | 'tool-running' | 'awaiting-approval';
+
+export interface PendingConfirmation {
+  toolCall: AgentToolCall;
+  toolName: string;
+  args: Record<string, unknown>;
+}
+
+export interface AgentRunState {
+  /** Also while the task waits for approval. */
+  running: boolean;
+  phase: AgentRunPhase;
+  startedAt: number | null;
+  pending: PendingConfirmation[];
+  error: string | null;
+  stallWarning: string | null;
+  /** The task ended while another conversation was shown. */
+  needsReview: boolean;
+  /** Of the latest task, also after it has ended. */
+  taskId: string | null;
+}
+
+const IDLE: AgentRunState = {
+  running: false,
+  phase: 'idle',
+  startedAt: null,
+  pending: [],
+  error: null,
+  stallWarning: null,
+  needsReview: false,
+  taskId: null,
+};
+
+const states = createSignalStore<Readonly<Record<string, AgentRunState>>>({});
+
+const get = (sessionId: string | null | undefined): AgentRunState => states.get()[sessionId ?? ''] ?? IDLE;
+
+/** Every streamed chunk names its phase again: what changes nothing notifies nobody. */
+function update(sessionId: string, changes: Partial<AgentRunState>): void {
+  const state = get(sessionId);
+  if (Object.entries(changes).every(([key, value]) => state[key as keyof AgentRunState] === value)) return;
+  states.set((all) => ({ ...all, [sessionId]: { ...state, ...changes } }));
+}
+
+export const agentSessionRuntime = {
+  subscribe: states.subscribe,
+  getAll: states.get,
+  get,
+  update,
+  clearNeedsReview: (sessionId: string): void => update(sessionId, { needsReview: false }),
+};
+
+/** How the panel and the store reach a running task. */
+export interface SessionTaskHandlers {
+  /** With `forget`, the task leaves no transcript or checkpoint behind: its conversation is being emptied. */
+  stop: (options?: { forget?: boolean }) => void;
+  /** The id of the queued text; null when it was refused. */
+  enqueueSteering: (text: string) => string | null;
+  removeQueued: (queueId: string) => boolean;
+  /** Runs or refuses the waiting calls; `allowed` are approvals that hold from now on. */
+  decide: (decision: 'approve' | 'reject', allowed: ReadonlySet<string>) => Promise<void>;
+}
+
+export const runningTasks = new Map<string, SessionTaskHandlers>();
+
+/** Page-wide: while one conversation is compacted by hand, none takes a message. */
+export const agentCompactBusy = createSignalStore(false);

@@ -1,0 +1,128 @@
+/** Where the conversations of one project lie: in its folder, or without one in the page's storage, which also mirrors the list. */
+import { isPlainObject } from '#schema';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { parseJson } from '../json.ts';
+import { type AgentFile, agentFile, safeFileName } from './agentFiles.ts';
+import { type AgentSessionMeta, type AgentUiMessage, closeOpenSteps } from './records.ts';
+import { imageSafeJsonReplacer } from './redaction.ts';
+
+export function getStorageKeys(root: string | null): { indexKey: string; activeKey: string } {
+  const name = root?.replaceAll('\\', '/').toLowerCase() ?? '';
+  let hash = 0;
+  for (let index = 0; index < name.length; index++) hash = (hash * 31 + name.charCodeAt(index)) | 0;
+  const suffix = root ? `proj_${Math.abs(hash).toString(36)}` : 'global';
+  return { indexKey: `halvenor:agent_sessions_${suffix}`, activeKey: `halvenor:agent_active_session_id_${suffix}` };
+}
+
+/** While an answer streams, only its own message is turned into text again. */
+const messageTexts = new WeakMap<AgentUiMessage, string>();
+
+function messageText(message: AgentUiMessage): string {
+  let text = messageTexts.get(message);
+  if (text !== undefined) return text;
+  // The snapshot goes back into the work on a revert, so its images must stay.
+  const { preModificationSnapshot: snapshot, ...shown } = message;
+  text = JSON.stringify(shown, imageSafeJsonReplacer);
+  if (snapshot) text = `${text.slice(0, -1)},"preModificationSnapshot":${JSON.stringify(snapshot)}}`;
+  messageTexts.set(message, text);
+  return text;
+}
+
+const entriesWith = <Entry>(list: unknown, textField: string): Entry[] =>
+  Array.isArray(list) ? list.filter((entry) => isPlainObject(entry) && typeof entry[textField] === 'string') : [];
+
+/** A task that was running when the studio was killed does not look as if it still did. */
+function asEnded(message: AgentUiMessage): AgentUiMessage {
+  if (message.role !== 'assistant' || !message.taskId || message.status) return message;
+  const toolCalls = message.toolCalls && closeOpenSteps(message.toolCalls, '该操作未执行');
+  return { ...message, text: message.text || '（任务已被中止）', toolCalls, isThinking: false, status: 'interrupted' };
+}
+
+async function readList(file: AgentFile): Promise<unknown> {
+  try {
+    const text = await file.read();
+    const list: unknown = text?.trim() ? JSON.parse(text) : [];
+    if (!Array.isArray(list)) throw new TypeError('不是列表');
+    return list;
+  } catch (error) {
+    console.warn(`[agent] 无法读取 ${file.path}:`, error);
+    await file.moveAside();
+    return [];
+  }
+}
+
+export class ConversationStorage {
+  readonly #root: string | null;
+  readonly #keys: ReturnType<typeof getStorageKeys>;
+  readonly #indexFile: AgentFile | null;
+
+  constructor(root: string | null) {
+    this.#root = root;
+    this.#keys = getStorageKeys(root);
+    this.#indexFile = agentFile(root, 'agent-sessions/index.json');
+  }
+
+  get hasFolder(): boolean {
+    return this.#indexFile !== null;
+  }
+
+  readMirror(): { sessions: AgentSessionMeta[]; activeId: string | null } {
+    const sessions = this.#migrate(parseJson(readStoredText(this.#keys.indexKey)));
+    return { sessions, activeId: readStoredText(this.#keys.activeKey) };
+  }
+
+  writeMirror(sessions: readonly AgentSessionMeta[], activeId: string): void {
+    storeText(this.#keys.indexKey, JSON.stringify(sessions));
+    storeText(this.#keys.activeKey, activeId);
+  }
+
+  /** `isOlderForm`: the list came from the single file of earlier versions, which is only ever read. */
+  async readIndex(): Promise<{ sessions: AgentSessionMeta[]; isOlderForm: boolean }> {
+    const sessions = this.#migrate(this.#indexFile && (await readList(this.#indexFile)));
+    if (sessions.length > 0) return { sessions, isOlderForm: false };
+    const older = await agentFile(this.#root, 'agent-sessions.json')
+      ?.read()
+      .catch((error: unknown) => void console.warn('[agent] 无法读取旧版会话:', error));
+    return { sessions: this.#migrate(parseJson(older)), isOlderForm: true };
+  }
+
+  writeIndex(sessions: readonly AgentSessionMeta[]): void {
+    void this.#indexFile?.write(JSON.stringify(sessions));
+  }
+
+  async readMessages(sessionId: string): Promise<AgentUiMessage[]> {
+    const file = this.#fileOf(sessionId);
+    const list = file ? await readList(file) : parseJson(readStoredText(this.#keyOf(sessionId)));
+    return entriesWith<AgentUiMessage>(list, 'text').map(asEnded);
+  }
+
+  writeMessages(sessionId: string, messages: readonly AgentUiMessage[]): void {
+    const text = `[${messages.map(messageText).join(',')}]`;
+    const file = this.#fileOf(sessionId);
+    if (file) void file.write(text);
+    else storeText(this.#keyOf(sessionId), text);
+  }
+
+  removeMessages(sessionId: string): void {
+    const file = this.#fileOf(sessionId);
+    if (file) void file.remove();
+    else globalThis.localStorage?.removeItem(this.#keyOf(sessionId));
+  }
+
+  /** Older lists carry each conversation inside its record. */
+  #migrate(list: unknown): AgentSessionMeta[] {
+    return entriesWith<AgentSessionMeta & { messages?: unknown }>(list, 'id').map(({ messages, ...record }) => {
+      const inline = entriesWith<AgentUiMessage>(messages, 'text');
+      if (inline.length > 0) this.writeMessages(record.id, inline);
+      return { ...record, messageCount: record.messageCount ?? inline.length };
+    });
+  }
+
+  #fileOf(sessionId: string): AgentFile | null {
+    return agentFile(this.#root, `agent-sessions/${safeFileName(sessionId)}.json`);
+  }
+
+  #keyOf(sessionId: string): string {
+    return `${this.#keys.indexKey}::msgs::${sessionId}`;
+  }
+}

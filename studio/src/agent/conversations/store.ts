@@ -1,0 +1,78 @@
+/** The conversations of whatever work is open. It follows the document by itself, also while the panel is closed. */
+import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { lastWrites } from '#studio/state/saving/lastWrites.ts';
+import { agentFilesWritten, cleanRoot } from './agentFiles.ts';
+import type { AgentUiMessage } from './records.ts';
+import { runningTasks } from './runState.ts';
+import { transcriptsWritten } from './transcripts.ts';
+import { type MessagesUpdate, WorkConversations } from './WorkConversations.ts';
+
+const EMIT_COALESCE_MS = 50;
+
+const notifications = createSignalStore(0);
+let notifiedAt = -Infinity;
+let nextNotification: ReturnType<typeof setTimeout> | undefined;
+
+function notifyNow(): void {
+  nextNotification = undefined;
+  notifiedAt = performance.now();
+  notifications.set((count) => count + 1);
+}
+
+function emitChange(): void {
+  if (nextNotification) return;
+  const rest = notifiedAt + EMIT_COALESCE_MS - performance.now();
+  if (rest <= 0) notifyNow();
+  else nextNotification = setTimeout(notifyNow, rest);
+}
+
+let work = openDocument.work;
+let current = new WorkConversations(cleanRoot(work.projectRoot), emitChange);
+
+const stopAllTasks = () => [...runningTasks.values()].forEach((task) => task.stop());
+
+openDocument.subscribe(() => {
+  if (openDocument.work === work) return;
+  work = openDocument.work;
+  stopAllTasks();
+  const root = cleanRoot(work.projectRoot);
+  if (root === current.root) return;
+  void current.flush();
+  current = new WorkConversations(root, emitChange);
+  emitChange();
+});
+
+lastWrites.add(async () => {
+  stopAllTasks();
+  await Promise.all([current.flush(), transcriptsWritten()]);
+  await agentFilesWritten();
+});
+
+globalThis.addEventListener?.('pagehide', () => void current.flush());
+globalThis.document?.addEventListener('visibilitychange', () => void (document.hidden && current.flush()));
+
+export const agentSessionStore = {
+  /** Listeners hear of changes at most once in 50 ms. */
+  subscribe: notifications.subscribe,
+  /** For work that outlasts an `await`: it stays with the project that is open now. */
+  ofOpenWork: (): WorkConversations => current,
+  getSessions: () => current.getSessions(),
+  getActiveSessionId: () => current.getActiveSessionId(),
+  getActiveSession: () => current.getActiveSession(),
+  getSessionMessages: (sessionId: string) => current.getSessionMessages(sessionId),
+  createSession: (title?: string) => current.createSession(title),
+  switchSession: (sessionId: string) => current.switchSession(sessionId),
+  deleteSession: (sessionId: string) => current.deleteSession(sessionId),
+  clearCurrentSession: () => current.clearCurrentSession(),
+  updateSessionMessages: (sessionId: string, update: MessagesUpdate) =>
+    current.updateSessionMessages(sessionId, update),
+};
+
+agentBridgeDispatcher.setConversations({
+  getActiveSessionId: agentSessionStore.getActiveSessionId,
+  getSessionMessages: agentSessionStore.getSessionMessages,
+  appendMessages: (sessionId, added) =>
+    current.updateSessionMessages(sessionId, (messages) => [...messages, ...(added as AgentUiMessage[])]),
+});

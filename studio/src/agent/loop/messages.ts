@@ -1,0 +1,79 @@
+/** The conversation as the model sees it, and what the loop needs of a model and of a tool. */
+
+export interface AgentImage {
+  /** A data URL. */
+  url: string;
+  /** SHA-256 of the image's bytes, by which the backend knows it again. */
+  ref?: string;
+}
+
+export interface AgentToolCall {
+  id: string;
+  function: { name: string; arguments: string };
+}
+
+export interface AgentChatMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool';
+  content: string;
+  thinking?: string;
+  images?: AgentImage[];
+  toolCalls?: AgentToolCall[];
+  toolCallId?: string;
+  /** The author's request or steering of the running task: only its images may fail a request. Never sent or stored. */
+  fromAuthor?: boolean;
+}
+
+export interface AgentToolResult {
+  success: boolean;
+  data?: unknown;
+  cost?: number;
+  images?: AgentImage[];
+}
+
+export interface AgentToolContext {
+  sessionId: string;
+  taskId: string;
+  toolCallId: string;
+  signal: AbortSignal;
+}
+
+export interface AgentTool {
+  name: string;
+  description: string;
+  parameters: Record<string, unknown>;
+  readonly: boolean;
+  retrySafe: boolean;
+  requiresConfirm: boolean;
+  execute: (args: Record<string, unknown>, context: AgentToolContext) => Promise<AgentToolResult>;
+}
+
+export interface LlmRequest {
+  messages: readonly AgentChatMessage[];
+  tools: readonly AgentTool[];
+  temperature: number;
+  enableThinking?: boolean;
+  signal: AbortSignal;
+}
+
+export interface LlmChunk {
+  thinking?: string;
+  delta?: string;
+  toolCalls?: AgentToolCall[];
+  usage?: { promptTokens: number; completionTokens: number };
+  finishReason?: string;
+}
+
+export interface LlmAdapter {
+  stream: (request: LlmRequest) => AsyncIterable<LlmChunk>;
+}
+
+export interface TokenTotals {
+  prompt: number;
+  completion: number;
+}
+
+export const toolMessage = (toolCallId: string, data: unknown): AgentChatMessage => ({
+  role: 'tool',
+  toolCallId,
+  content: JSON.stringify(data ?? null),
+});

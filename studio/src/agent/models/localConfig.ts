@@ -1,0 +1,42 @@
+/** This page's view of the author's own model endpoint. The key itself never comes here. */
+import type { LocalLlmConfigInput, LocalLlmPublicConfig, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { DEFAULT_LOCAL_LLM_CONFIG } from '../../../desktop/bridge/localModel.ts';
+
+export type { LocalLlmConfigInput, LocalLlmPublicConfig };
+
+export const LOCAL_MODEL_KEY = 'local';
+
+const config = createSignalStore(DEFAULT_LOCAL_LLM_CONFIG);
+
+export const getLocalLlmConfig = config.get;
+export const subscribeLocalLlmConfig = config.subscribe;
+export const isLocalLlmSource = (): boolean => config.get().source === 'local';
+
+export function requireLocalLlmBridge(): VantoroDesktop['llm'] {
+  const bridge = globalThis.vantoroDesktop?.llm;
+  if (!bridge) throw new Error('本地模型仅桌面端可用');
+  return bridge;
+}
+
+function remember(view: LocalLlmPublicConfig): LocalLlmPublicConfig {
+  config.set(view);
+  return view;
+}
+
+export const refreshLocalLlmConfig = async (): Promise<LocalLlmPublicConfig> =>
+  remember((await globalThis.vantoroDesktop?.llm.getConfig()) ?? DEFAULT_LOCAL_LLM_CONFIG);
+
+export const saveLocalLlmConfig = async (input: LocalLlmConfigInput): Promise<LocalLlmPublicConfig> =>
+  remember(await requireLocalLlmBridge().saveConfig(input));
+
+export const clearLocalLlmKey = async (): Promise<LocalLlmPublicConfig> =>
+  remember(await requireLocalLlmBridge().clearKey());
+
+export const setLlmSource = (source: LocalLlmPublicConfig['source']): Promise<LocalLlmPublicConfig> =>
+  saveLocalLlmConfig({ source });
+
+/** A task waits for this, or its first request could go to the wrong source. */
+export const localLlmConfigRead: Promise<unknown> = refreshLocalLlmConfig().catch((error: unknown) =>
+  console.warn('[agent] 无法读取本地模型设置:', error),
+);

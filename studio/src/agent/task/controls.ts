@@ -1,0 +1,62 @@
+/** What the panel tells the agent, and what it gets to work with. */
+import type { AgentSender } from '#studio/platform/desktopBridge.ts';
+import type {
+  AgentRunPhase,
+  AgentSession,
+  AgentSessionMeta,
+  AgentUiMessage,
+  ContextSize,
+  PendingConfirmation,
+  ThinkingEffort,
+} from '../conversations/index.ts';
+
+export interface AgentSessionOptions {
+  modelKey?: string;
+  agentMode?: 'agent' | 'chat';
+  approvalsReviewer?: 'user' | 'auto-review';
+  enableThinking?: boolean;
+  thinkingEffort?: ThinkingEffort;
+  contextSize?: ContextSize;
+}
+
+export interface AgentSendOptions {
+  sender?: AgentSender;
+  /** The text was taken, by a new task or by the running one. */
+  onAccepted?: (taskId: string) => void;
+}
+
+/** The operations keep their identity, and act on the conversation that is active when they are called. */
+export interface AgentSessionActions {
+  /** False when the text was refused; true once the task has ended or waits for approval. */
+  send: (text: string, options?: AgentSendOptions) => Promise<boolean>;
+  stop: () => void;
+  resolvePending: (decision: 'approve' | 'reject', remember?: boolean, scope?: 'tool' | 'category') => Promise<void>;
+  compactSession: () => Promise<void>;
+  clear: () => void;
+  createSession: (title?: string) => string;
+  switchSession: (sessionId: string) => void;
+  deleteSession: (sessionId: string) => void;
+  /** Both reverts tell the author themselves why they failed. */
+  revertModification: (messageIndex: number) => Promise<boolean>;
+  revertStep: (messageIndex: number, toolCallId: string) => Promise<boolean>;
+  steer: (text: string) => boolean;
+  removeQueued: (queueId: string) => boolean;
+  dismissError: () => void;
+  dismissStallWarning: () => void;
+}
+
+export interface AgentSessionControls extends AgentSessionActions {
+  sessions: AgentSessionMeta[];
+  activeSessionId: string;
+  activeSession: AgentSession;
+  messages: AgentUiMessage[];
+  running: boolean;
+  /** Of the running task; null while there is none. */
+  runningTaskId: string | null;
+  runPhase: AgentRunPhase;
+  runStartedAt: number | null;
+  error: string | null;
+  stallWarning: string | null;
+  pendingConfirmations: PendingConfirmation[];
+  compacting: boolean;
+}
