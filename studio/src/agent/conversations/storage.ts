@@ -82,8 +82,8 @@ export class ConversationStorage {
     if (sessions.length > 0) return { sessions, isOlderForm: false };
     const older = await agentFile(this.#root, 'agent-sessions.json')
       ?.read()
-      .catch((error: unknown) => void console.warn('[agent] 无法读取旧版会话:', error));
-    return { sessions: this.#migrate(parseJson(older)), isOlderForm: true };
+      .catch((error: unknown) => console.warn('[agent] 无法读取旧版会话:', error));
+    return { sessions: this.#migrate(parseJson(older ?? null)), isOlderForm: true };
   }
 
   writeIndex(sessions: readonly AgentSessionMeta[]): void {
