@@ -74,8 +74,9 @@ test('a game layer is found, set up and undone; what it cannot take is said in i
   await pickColor('tomato');
   await expect.element(page.getByRole('alert')).toHaveTextContent('必须是十六进制颜色');
 
-  editHistory.undo();
-  editHistory.undo();
+  // The two settings are one step or two, by how quickly they followed each other.
+  for (let step = 0; step < 3 && configs().length > 0; step++) editHistory.undo();
+  expect([configs(), openDocument.current!.chapters]).toEqual([[], chapters]);
   await expect.element(cardOf('骰子')).not.toBeInTheDocument();
 });
 
