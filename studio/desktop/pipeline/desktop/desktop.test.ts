@@ -48,7 +48,9 @@ test('no name leads out of the output folder or into the installer script', WITH
 
 test('a cancelled or failed run leaves the last application as it was', WITH_COMPILING, async () => {
   const { root, output, run } = await packaging();
-  for (const percent of [15, 45, 88]) expect(await run({}, percent)).toMatchObject({ cancelled: true });
+  for (const percent of [15, 45, 88, 92]) {
+    expect(await run({ makeInstaller: true }, percent)).toMatchObject({ cancelled: true });
+  }
   const signing = { pkcs12Path: join(root, 'player/index.html'), password: '' };
   expect(await run({ signing })).toMatchObject({ success: false });
   expect(await readdir(output)).toEqual(['Last']);

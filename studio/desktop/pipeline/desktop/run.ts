@@ -88,10 +88,12 @@ class DesktopPackage {
     const hostDir = await this.#copyHost();
     await this.#inject(playerDir, distDir);
     await this.#describe();
+    await this.#verify();
+    // The installer takes minutes: whoever cancels it must still have the last application.
+    const wantsInstaller = this.#isWindows && this.config.makeInstaller;
+    const installerPath = wantsInstaller ? await this.#makeInstaller(hostDir) : null;
     const outputDir = await this.#publish();
     const totalBytes = await shipped.dirSize(outputDir);
-    const wantsInstaller = this.#isWindows && this.config.makeInstaller;
-    const installerPath = wantsInstaller ? await this.#makeInstaller(outputDir, hostDir) : null;
 
     const summary = logLine('success', `产物: ${outputDir} (${megabytes(totalBytes)} MB)`);
     this.notify({ stage: 'verify', percent: 100, title: '桌面应用打包完成', ...summary });
@@ -204,30 +206,33 @@ class DesktopPackage {
     this.#report('apply_metadata', 84, '代码签名已写入', logLine('success', summary));
   }
 
-  async #publish(): Promise<string> {
+  async #verify(): Promise<void> {
     this.#report('verify', 88, '正在校验产物完整性...');
     for (const name of DATA_FILES) {
       const { size } = await stat(join(this.#resources, 'game-dist', name));
       if (size === 0) throw new Error(`注入后的 ${name} 为空，产物不完整`);
     }
     checkAbort(this.signal);
+  }
+
+  async #publish(): Promise<string> {
     const outputDir = await publishOutputDir(this.staging, join(this.#outputRoot, this.#safeTitle));
 
-    this.notify({ stage: 'verify', percent: 90, title: '正在清理历史产物...' });
+    this.notify({ stage: 'verify', percent: 97, title: '正在清理历史产物...' });
     const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir);
     const freed = logLine('info', `释放 ${megabytes(freedBytes)} MB，删除 ${removed} 项`);
-    if (removed > 0) this.notify({ stage: 'verify', percent: 91, title: '已清理历史产物', ...freed });
+    if (removed > 0) this.notify({ stage: 'verify', percent: 98, title: '已清理历史产物', ...freed });
     if (failed > 0) this.#warnings.push(`有 ${failed} 个历史产物被占用，本次未清理（关闭正在运行的作品后会自动清理）`);
     return outputDir;
   }
 
   /** The folder is of use without it, so a failure is only a warning. */
-  async #makeInstaller(appDir: string, hostDir: string): Promise<string | null> {
+  async #makeInstaller(hostDir: string): Promise<string | null> {
     const { versionName } = this.config;
     const outputPath = join(this.#outputRoot, safeFileName(`${this.#safeTitle}-${versionName}-setup.exe`));
     try {
       await buildWindowsInstaller(this.app, {
-        appDir,
+        appDir: this.staging,
         hostDir,
         outputPath,
         versionName,
