@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { rename, writeFile } from 'node:fs/promises';
+import { rename, stat, truncate, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
@@ -27,7 +27,12 @@ async function exported(root: string, names: string[], options: BuildMediaOption
 test('footage of every make comes out as films that all targets play', { timeout: 180_000 }, async () => {
   const root = await folderWith();
   const footage = [
-    ['odd #1 100%.mov', 'testsrc=85x47:d=0.3', '-c:v mjpeg', /h264 \(High\).*yuv.?420p.*84x48/],
+    [
+      'odd #1 100%.mov',
+      'testsrc=85x47:d=0.3',
+      '-c:v mjpeg -metadata location=+48.85+002.29/',
+      /h264 \(High\).*yuv.?420p.*84x48/,
+    ],
     [
       '竖屏 十位.mkv',
       'testsrc=36x64:r=60:d=0.1',
@@ -35,6 +40,12 @@ test('footage of every make comes out as films that all targets play', { timeout
       /yuv420p\b.*36x64.* 30 fps/,
     ],
     ['ghost.webm', 'color=red@0.5:16x16:d=0.1,format=yuva420p', '-c:v libvpx-vp9', /vp9[^]*alpha_mode\s*: 1/i],
+    [
+      'ghost 5.1.mov',
+      'color=red@0.5:16x16:d=0.1,format=argb[out0];anullsrc=cl=0x60f:d=0.1[out1]',
+      '-c:v qtrle -c:a pcm_s16le',
+      /opus.*stereo/,
+    ],
     ['50%d off.png', 'testsrc=64x64', '-frames:v 1', /Video: webp/],
     ['tone.wav', 'sine=d=0.3', '', /Audio: aac.*44100 Hz, stereo/],
   ] as const;
@@ -44,21 +55,30 @@ test('footage of every make comes out as films that all targets play', { timeout
   expect(failures).toEqual([]);
   expect(described).toEqual(footage.map(([, , , expected]) => expect.stringMatching(expected)));
   expect(described[0]).toMatch(/Duration: 00:00:01\.8/);
+  expect(described[0]).not.toContain('location');
   const decoding = ['-v', 'error', '-c:v', 'libvpx-vp9', '-i', files[2]!, '-frames:v', '1', '-pix_fmt', 'rgba'];
   expect(execFileSync('ffmpeg', [...decoding, '-f', 'rawvideo', '-'])[3]).toBeCloseTo(128, -1);
 
   expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('84x46');
 });
 
-test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
+test('an animated WebP goes as it is, and a broken film says what is wrong with it', { timeout: 180_000 }, async () => {
   const root = await folderWith({ 'broken.mp4': 'no film' });
   const frame = (background: string) => sharp({ create: { width: 8, height: 8, channels: 3, background } }).png();
   const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).toBuffer()));
   const animated = sharp(frames, { join: { animated: true } }).webp();
   await writeFile(join(root, 'wave.webp'), await animated.toBuffer());
-  const { failures, files } = await exported(root, ['wave.webp', 'broken.mp4']);
+  const halves = { 'half.mp4': '-g 1 -movflags +faststart', 'half.mkv': '-g 1' };
+  for (const [name, encoding] of Object.entries(halves)) {
+    await film(root, name, 'testsrc=32x32:d=3', encoding);
+    await truncate(join(root, name), (await stat(join(root, name))).size >> 1);
+  }
+  const { failures, files } = await exported(root, ['wave.webp', 'broken.mp4', ...Object.keys(halves)]);
   expect((await sharp(files[0]).metadata()).pages).toBe(2);
-  expect(failures).toEqual([{ relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') }]);
+  expect(failures).toEqual([
+    { relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') },
+    ...Object.keys(halves).map((relativePath) => ({ relativePath, error: expect.stringContaining('应有 3.0 秒') })),
+  ]);
 });
 
 test('the software encoder stands in for hardware that fails', async () => {

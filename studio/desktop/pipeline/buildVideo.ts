@@ -5,12 +5,14 @@ import { formatFfmpegError, runFfmpeg, type TranscodeResult } from './ffmpegJob.
 import { stateOf } from './sourceDigests.ts';
 import { appendSilence, holdLastFrame, resolutionMaxWidth, type VideoTranscodeOptions } from './videoOptions.ts';
 import {
+  describeCutOff,
   gopFramesFor,
   parseDimensionsFromFfmpegOutput,
   parseFpsFromFfmpegOutput,
   scaleFilter,
   videoLine,
   type VideoStream,
+  WITHOUT_METADATA,
 } from './videoStream.ts';
 import { encoderIdentity, transcodeVideo, type VideoProgress, words } from './videoTranscode.ts';
 
@@ -75,10 +77,13 @@ export async function transcodeBuildVideo(
     ...appendSilence(options),
     ...words`-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -deadline good -cpu-used 4`,
     ...words`-crf ${options.cq} -b:v ${options.videoBitrate ?? 0} -g ${gopFramesFor(options.gopSeconds, format.fps)}`,
-    ...words`-c:a libopus -b:a ${options.audioBitrate} -f webm ${outputPath}`,
+    ...WITHOUT_METADATA,
+    // The Opus encoder refuses most surround layouts.
+    ...words`-c:a libopus -b:a ${options.audioBitrate} -ac 2 -f webm ${outputPath}`,
   ];
   onProgress?.({ percent: 0, stage: 'transcoding' });
-  await runBuildFfmpeg(args, cancelToken);
+  const cutOff = describeCutOff(await runBuildFfmpeg(args, cancelToken), options.tailPadSec);
+  if (cutOff) throw new Error(cutOff);
   const { size } = await stat(outputPath);
   if (size === 0) throw new Error(`透明视频转码产物为空: ${inputPath}`);
   return { success: true, usedEncoder: 'libvpx-vp9 (alpha, CPU)', outputSize: size, durationMs: Date.now() - begin };

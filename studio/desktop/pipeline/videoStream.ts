@@ -39,6 +39,22 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
   return hours === undefined ? undefined : hours * 3600 + minutes! * 60 + seconds!;
 }
 
+const MISSED_SECONDS = 0.5;
+
+/** Of a file that was only partly copied ffmpeg converts what is there, and calls that a success. */
+export function describeCutOff(log: string, tailPadSec = 0): string | undefined {
+  const length = parseDurationFromFfmpegOutput(log);
+  const lastTime = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1);
+  if (!length || !lastTime || !/: partial file|File ended prematurely/.test(log)) return undefined;
+  const [, hours, minutes, seconds] = lastTime.map(Number);
+  const read = Math.max(0, hours! * 3600 + minutes! * 60 + seconds! - tailPadSec);
+  if (length - read <= MISSED_SECONDS) return undefined;
+  return `视频文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
+}
+
+/** Phones write into a film where it was shot; its audience is not to learn that. */
+export const WITHOUT_METADATA = ['-map_metadata', '-1'];
+
 /** Narrower pictures keep their size. */
 export const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
 

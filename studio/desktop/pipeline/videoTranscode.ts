@@ -11,6 +11,7 @@ import {
   type VideoTranscodeOptions,
 } from './videoOptions.ts';
 import {
+  describeCutOff,
   EVEN_SIZE_FILTER,
   gopFramesFor,
   type H264Plan,
@@ -19,6 +20,7 @@ import {
   probeVideoStream,
   scaleFilter,
   type VideoStream,
+  WITHOUT_METADATA,
 } from './videoStream.ts';
 
 export interface VideoProgress {
@@ -56,7 +58,7 @@ export async function transcodeVideo(
   const chosen = await encoderIdentity(options.hwaccel);
   const stream = known ?? (await probeVideoStream(inputPath));
   const run = async (identity: EncoderIdentity) => {
-    const { result } = await runJob({
+    const { result, log } = await runJob({
       args: buildArgs(inputPath, stream, options, identity),
       outputPath,
       encoder: identity.encoder,
@@ -64,7 +66,8 @@ export async function transcodeVideo(
       cancelToken,
       onOutput: onProgress && readProgress(onProgress),
     });
-    return result;
+    const cutOff = result.success && describeCutOff(log, options.tailPadSec);
+    return cutOff ? { ...result, success: false, error: cutOff } : result;
   };
   const first = await run(chosen);
   if (first.success || first.cancelled || chosen.encoder === SOFTWARE.encoder) return first;
@@ -122,6 +125,7 @@ export function buildArgs(
     ...(encoder.includes('nvenc') ? ['-forced-idr', '1'] : []),
     ...words`-c:a aac -b:a ${options.audioBitrate} -ar 44100 -ac 2`,
     ...appendSilence(options),
+    ...WITHOUT_METADATA,
     ...(options.faststart ? ['-movflags', '+faststart'] : []),
   ];
 }
