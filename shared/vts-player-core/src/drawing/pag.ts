@@ -32,7 +32,9 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
     throw new Error('PAG 动效解析失败', { cause });
   });
   // A page has 16 WebGL contexts; this way all views share one.
-  const view = await PAGView.init(file, canvas, { useScale: false, useCanvas2D: true });
+  const view = await PAGView.init(file, canvas, { useScale: false, useCanvas2D: true }).catch((cause: unknown) => {
+    throw /WebGL/.test(String(cause)) ? new Error('PAG 动效加载失败：此设备未开启图形加速 (WebGL)', { cause }) : cause;
+  });
   if (!view) throw new Error('PAG 加载失败');
   const durationSec = file.duration() / 1e6;
   const totalFrames = Math.max(1, Math.round(durationSec * (file.frameRate() || 30)));
