@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test as base, type Locator, type Page } from '@playwright/test';
 import sharp from 'sharp';
 import { centreOf, clickInFrame, drag } from './hand.ts';
@@ -215,11 +217,16 @@ test('a sticker whose file is missing or broken says so, and the rest works on',
   const broken = [
     { type: 'image', visual: { backgroundAssetId: 'assets/gone.png' } },
     { type: 'video', video: { assetId: 'assets/oblong.json' } },
+    { type: 'video', video: { assetId: 'assets/films/table.mp4' } },
     { type: 'lottie', animated: { assetId: 'assets/square.pag' } },
     { type: 'lottie', animated: { assetId: 'assets/gone.json' } },
     { type: 'pag', animated: { assetId: 'assets/oblong.json' } },
   ].map((kind, index) => ({ ...stickers[index + 4]!, ...kind, name: `贴片${index}`, anchorMode: 'reference' }));
   const page = await work.open({ entities: broken });
+  // As a copy that was broken off leaves it: the index, and no whole frame.
+  const film = join(work.folder, 'assets/films/table.mp4');
+  const whole = readFileSync(film);
+  writeFileSync(film, whole.subarray(0, whole.indexOf('mdat') + 100));
   await work.showStage();
   await expect(page.locator('.stage-device').getByRole('alert')).toHaveText(
     broken.map(({ name }) => new RegExp(`^${name}.*失败`)),
@@ -232,4 +239,8 @@ test('a sticker whose file is missing or broken says so, and the rest works on',
   await expect
     .poll(() => work.chapter.interactions[0]!.stage?.entities.at(-1)?.transform)
     .toMatchObject({ y: expect.closeTo(-0.2, 1), h: 0.02 });
+
+  // With more tracks than there is room for, that of the selected sticker is in sight.
+  for (let copy = 0; copy < 4; copy++) await page.keyboard.press('Control+d');
+  await expect(page.locator('[data-timeline-entity]', { hasText: '副本 4' })).toBeInViewport({ ratio: 0.9 });
 });

@@ -62,12 +62,19 @@ function StageVideoEntity(props: StageEntityProps) {
     const clip = frame.current!.querySelector('video');
     if (!clip) return undefined;
     let isCurrent = true;
-    clip.onerror = () => fail('视频加载失败，请检查素材或变量 URL');
+    const giveUp = () => {
+      isCurrent = false;
+      clip.pause();
+      fail('视频加载失败，请检查素材或变量 URL');
+    };
+    clip.onerror = giveUp;
+    // A file that breaks off before its first frame raises no error: it shows nothing, and loops thousands of times a second.
+    clip.onended = clip.onseeked = () => clip.getVideoPlaybackQuality().totalVideoFrames === 0 && giveUp();
     if (autoplay)
       clip.play().catch((error: unknown) => isCurrent && !clip.error && fail(errorText(error) || '视频播放失败'));
     return () => {
       isCurrent = false;
-      clip.onerror = null;
+      clip.onerror = clip.onended = clip.onseeked = null;
       clip.pause();
     };
   }, [mediaUrl, autoplay]);

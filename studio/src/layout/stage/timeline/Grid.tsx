@@ -11,6 +11,7 @@ import {
   useImperativeHandle,
   useRef,
 } from 'react';
+import { clamp } from '#core';
 import type { StageTransportController } from '../session/index.ts';
 import { followPlayhead } from './cursor.ts';
 import { formatRulerTime, type TimelineBlock, type TimelineRow, TRIGGER_ROW_HEIGHT } from './model.ts';
@@ -20,6 +21,8 @@ interface GridProps {
   ref: Ref<GridScroll>;
   /** The library writes into them: they must be nobody else's. */
   rows: TimelineRow[];
+  /** The row of the selected sticker, which is brought into sight. */
+  selectedRowId: string | undefined;
   duration: number;
   scaleWidth: number;
   room: number;
@@ -35,7 +38,17 @@ interface GridProps {
 const NO_EFFECTS = {};
 const ROWS = '.timeline-editor-edit-area .ReactVirtualized__Grid';
 
-export function Grid({ ref, rows, duration, scaleWidth, room, transport, renderBlock, ...on }: GridProps) {
+export function Grid({
+  ref,
+  rows,
+  selectedRowId,
+  duration,
+  scaleWidth,
+  room,
+  transport,
+  renderBlock,
+  ...on
+}: GridProps) {
   const root = useRef<HTMLDivElement>(null);
   const library = useRef<TimelineState>(null);
   const cursor = useRef<HTMLDivElement>(null);
@@ -61,6 +74,20 @@ export function Grid({ ref, rows, duration, scaleWidth, room, transport, renderB
     cursor.current!.style.transform = `translateX(${START_LEFT + seconds * scaleWidth}px)`;
   });
   useEffect(() => followPlayhead(transport, (seconds) => moveCursor(seconds)), [transport, scaleWidth]);
+
+  const showRow = useEffectEvent((rowId: string) => {
+    const heights = rows.map(({ rowHeight = TRIGGER_ROW_HEIGHT }) => rowHeight);
+    const index = rows.findIndex(({ id }) => id === rowId);
+    const top = heights.slice(0, index).reduce((sum, height) => sum + height, 0);
+    const list = root.current!.querySelector(ROWS);
+    if (list) list.scrollTop = clamp(list.scrollTop, top + heights[index]! - list.clientHeight, top);
+  });
+  useEffect(() => {
+    if (!selectedRowId) return undefined;
+    // The library takes new rows over a moment later.
+    const frame = requestAnimationFrame(() => showRow(selectedRowId));
+    return () => cancelAnimationFrame(frame);
+  }, [selectedRowId]);
 
   function press(event: PointerEvent): void {
     const target = event.target as HTMLElement;

@@ -36,6 +36,8 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
   const canTrim = useStageSession(({ entities }) => entities.length > 0) && !isLocked;
   const trimmedName = useStageSession((session) => trimmedSticker(session)?.name ?? null);
   const { rows, dragBlock, dropBlock } = useRows(duration, isLocked);
+  const selectedId = useStageSession(({ selectedEntity }) => selectedEntity?.id);
+  const selectedRow = rows.find(({ actions }) => actions.some(({ id }) => entityIdFromActionId(id) === selectedId));
   const container = useRef<HTMLDivElement>(null);
   const grid = useRef<GridScroll>(null);
   const zoom = useTimelineWheelZoom(container, grid, duration);
@@ -109,6 +111,7 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
         <Grid
           ref={grid}
           {...{ rows, duration, transport, renderBlock }}
+          selectedRowId={selectedRow?.id}
           scaleWidth={zoom.scaleWidth}
           room={zoom.room}
           onPressBlock={(entityId) => getStageSession().setSelectedEntityId(entityId)}
