@@ -1,5 +1,5 @@
 // The small window that is there while the first studio window loads behind it.
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
@@ -55,6 +55,13 @@ export async function createSplashScreen(runtime: DesktopRuntime, icon?: string)
     if (!isDismissed && !isTimedOut) app.quit();
   });
   return { window, dismiss };
+}
+
+export function findIcon(resourcesFolder: string): string | undefined {
+  const file = join(resourcesFolder, 'icons/icon.png');
+  if (existsSync(file)) return file;
+  console.warn('[main] 应用图标加载后 image 为空，路径:', file);
+  return undefined;
 }
 
 export function loadSplashLogoDataUrl(resourcesFolder: string, icon?: string): string | undefined {

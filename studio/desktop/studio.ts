@@ -1,5 +1,4 @@
 // What the main process is made of, put together once.
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildAllowedApiOrigins } from './backend/apiProxy.ts';
@@ -26,10 +25,9 @@ import { StudioWindows } from './windows.ts';
 
 export type Studio = ReturnType<typeof createStudio>;
 
-export function createStudio(runtime: DesktopRuntime) {
+export function createStudio(runtime: DesktopRuntime, icon: string | undefined) {
   const { app } = runtime;
   const isGpuDisabled = process.env.VANTORO_DISABLE_GPU === '1';
-  const icon = findIcon(app);
   const tokens = new DesktopTokens(app.userDataFolder, runtime.secrets);
   const hardware = new HardwareInfo(app);
   let gpuFeatures: Record<string, string> = {};
@@ -98,7 +96,6 @@ export function createStudio(runtime: DesktopRuntime) {
     hardware,
     crashes,
     served,
-    icon,
     isGpuDisabled,
     project,
     mcpBridge,
@@ -117,11 +114,4 @@ export function createStudio(runtime: DesktopRuntime) {
       return gpuFeatures;
     },
   };
-}
-
-function findIcon({ resourcesFolder }: DesktopRuntime['app']): string | undefined {
-  const file = join(resourcesFolder, 'icons/icon.png');
-  if (existsSync(file)) return file;
-  console.warn('[main] 应用图标加载后 image 为空，路径:', file);
-  return undefined;
 }

@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline } from 'node:stream';
-import { WebSocketServer, type WebSocket } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import type { SchemeHandler } from './index.ts';
 import type { Session } from './pipeClient.ts';
 
@@ -23,14 +23,16 @@ export class Loopback {
   private readonly handlers = new Map<string, SchemeHandler>();
   private readonly tickets = new Map<string, (socket: WebSocket) => void>();
   private readonly server = createServer((request, response) => void this.answer(request, response));
-  private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false });
+  private sockets: WebSocketServer | undefined;
   private port = 0;
 
   async listen(): Promise<void> {
     this.server.on('upgrade', (request, socket, head) => {
       const connected = this.tickets.get(request.url ?? '');
+      // The page may go before its socket is taken over.
+      socket.on('error', () => socket.destroy());
       if (!connected || request.headers.origin !== PAGE_ORIGIN) socket.destroy();
-      else this.sockets.handleUpgrade(request, socket, head, connected);
+      else void this.socketServer().then((sockets) => sockets.handleUpgrade(request, socket, head, connected));
     });
     this.server.listen(0, '127.0.0.1');
     await once(this.server, 'listening');
@@ -40,7 +42,7 @@ export class Loopback {
   close(): void {
     this.server.close();
     this.server.closeAllConnections();
-    for (const socket of this.sockets.clients) socket.terminate();
+    for (const socket of this.sockets?.clients ?? []) socket.terminate();
   }
 
   handle(scheme: string, handler: SchemeHandler): void {
@@ -102,6 +104,12 @@ export class Loopback {
     const custom = address.replace(/^http:\/\/([\w-]+)\.([\w-]+)\.localhost(?=\/|$)/, '$2://$1');
     const [, scheme = '', host = '', rest = ''] = /^([\w-]+):\/\/([\w-]+)(\/.*|$)/.exec(custom) ?? [];
     return scheme !== PAGE_SCHEME && this.handlers.has(scheme) ? `/${scheme}/${host}${rest || '/'}` : null;
+  }
+
+  /** Loaded on first use, so that the browser's start doesn't wait for it. */
+  private async socketServer(): Promise<WebSocketServer> {
+    const ws = await import('ws');
+    return (this.sockets ??= new ws.WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false }));
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

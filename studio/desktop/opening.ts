@@ -1,0 +1,120 @@
+// The start of the studio in a fixed order, and what later launches ask of it.
+import { resolve } from 'node:path';
+import { hasLoginArg, parseProjectArg } from './backend/launchArgs.ts';
+import { BACKEND_START_HINT, probeBackend, VTS_API_BASE } from './backend/reachability.ts';
+import { registerHandlers } from './handlers.ts';
+import { installMacApplicationMenu } from './menu.ts';
+import { watchProcesses } from './processHooks.ts';
+import type { DesktopRuntime, DesktopWindow, Launch } from './runtime/index.ts';
+import { registerLocalAssetProtocol, registerPlayerProtocol, registerStudioPages } from './schemes.ts';
+import type { SplashController } from './splash.ts';
+import { createStudio, type Studio } from './studio.ts';
+
+interface Beginning {
+  appName: string;
+  icon: string | undefined;
+  /** On its way already. */
+  splash: Promise<PromiseSettledResult<SplashController>>;
+}
+
+/** Answers what takes later launches, once the first window is there; rejects where none opens. */
+export async function openStudio(runtime: DesktopRuntime, beginning: Beginning): Promise<(launch: Launch) => void> {
+  const studio = createStudio(runtime, beginning.icon);
+  studio.crashes.initCrashReporting();
+  watchProcesses(studio);
+  runtime.app.on('activate', () => {
+    if (studio.windows.allWindows.size === 0) studio.windows.createMainWindow().catch(warnNoWindow);
+  });
+  try {
+    finishStart(studio, await openFirstWindow(studio, beginning)).catch(warnOfStart);
+  } catch (error) {
+    if (studio.windows.allWindows.size === 0) throw error;
+    warnOfStart(error);
+  }
+  return (launch) => void takeSecondLaunch(studio, launch).catch(warnNoWindow);
+}
+
+function warnOfStart(error: unknown): void {
+  console.error('[main] app.whenReady 失败:', error);
+}
+
+function warnNoWindow(error: unknown): void {
+  console.error('[main] 打开窗口失败:', error);
+}
+
+async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<DesktopWindow> {
+  const { runtime, windows, flush, served } = studio;
+  const { app } = runtime;
+  // While the browser starts this process is idle; later all this would hold up the first page.
+  registerStudioPages(runtime);
+  registerLocalAssetProtocol(runtime, served);
+  registerPlayerProtocol(runtime);
+  if (!app.isPackaged) setImmediate(() => void warnIfDevBackendUnreachable());
+  registerHandlers(studio);
+  // Not when the studio is asked to quit: that can still be refused.
+  process.once('exit', () => void studio.mcpBridge.stop());
+  await studio.startMcpBridge();
+  flush.installAppQuitFlush(() => windows.allWindows);
+  installMacApplicationMenu(app, {
+    appName: beginning.appName,
+    isPackaged: app.isPackaged,
+    onNewWindow: () => void windows.createMainWindow({ skipAutoRecent: true }).catch(warnNoWindow),
+  });
+
+  const splash = await beginning.splash;
+  if (splash.status === 'fulfilled') studio.splash = splash.value;
+  const window = await windows.createMainWindow({ splashController: studio.splash });
+  // Told only now: where no window opens at all, that is what the user needs to know.
+  if (splash.status === 'rejected') console.warn('[main] 创建启动闪屏失败，直接进入主窗口:', splash.reason);
+  return window;
+}
+
+async function finishStart(studio: Studio, window: DesktopWindow): Promise<void> {
+  const { tokens, taskEvents } = studio;
+  void studio.refreshGpuFeatures().then(({ gpu_compositing: status = 'unknown' }) => {
+    if (studio.isGpuDisabled) console.log(`[main] 无显卡 debug 已生效：gpu_compositing=${status}`);
+  });
+  openNamedProject(studio, window, { argv: process.argv, workingFolder: process.cwd() });
+  try {
+    const token = await tokens.bootstrapToken();
+    if (token) studio.broadcastAuthUpdate(token);
+  } catch (error) {
+    console.error('[main] bootstrapToken 失败，桌面端将以未授权态进入：', error);
+  }
+  if (hasLoginArg()) requestLogin(studio, window);
+  taskEvents.startTaskEventBus();
+}
+
+/** A later launch ends at once; what it was asked to do happens here. */
+async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
+  studio.tokens.refreshCurrentToken(launch.argv).then(
+    (token) => token && studio.broadcastAuthUpdate(token),
+    (error: unknown) => console.error('[main] second-instance 刷新 token 失败:', error),
+  );
+  const window = await studio.windows.focusMainWindow();
+  if (hasLoginArg(launch.argv)) requestLogin(studio, window);
+  openNamedProject(studio, window, launch);
+}
+
+/** A relative folder belongs to the place where the launch was typed. */
+function openNamedProject({ windows }: Studio, window: DesktopWindow, { argv, workingFolder }: Launch): void {
+  const folder = parseProjectArg(argv);
+  if (!folder) return;
+  const projectRoot = resolve(workingFolder, folder);
+  windows.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '' }));
+}
+
+function requestLogin({ windows }: Studio, window: DesktopWindow): void {
+  windows.whenReady(window, () => {
+    window.send('auth:open-login');
+    window.show().catch((error: unknown) => console.warn('[main] 连接器登录未完成:', error));
+  });
+}
+
+async function warnIfDevBackendUnreachable(): Promise<void> {
+  const probe = await probeBackend(VTS_API_BASE);
+  if (probe.ok) return;
+  console.warn(
+    `[main] dev 后端 ${VTS_API_BASE} 不可达（${probe.detail}）。\n影响：登录、任务事件推送、AI 媒体能力会失败，本地编辑不受影响。\n${BACKEND_START_HINT}`,
+  );
+}
