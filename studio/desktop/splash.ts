@@ -30,8 +30,13 @@ export async function createSplashScreen(runtime: DesktopRuntime, icon?: string)
   let isTimedOut = false;
 
   const handOver = async (target: DesktopWindow) => {
-    if (!target.isDestroyed) await target.show();
-    await window.destroy();
+    // A window that closes just now refuses or never answers; a splash left behind would keep the studio running.
+    const closed = new Promise<void>((resolve) => target.on('closed', resolve));
+    try {
+      if (!target.isDestroyed) await Promise.race([target.show(), closed]);
+    } finally {
+      await window.destroy();
+    }
   };
   const dismiss = (target: DesktopWindow) => {
     if (isDismissed) return;

@@ -53,6 +53,21 @@ test.each([
   expect([window.did, splash.window.isDestroyed, runtime.hasQuit]).toEqual([['show'], true, false]);
 });
 
+test.each([
+  ['refuses', () => Promise.reject(new Error('No such window'))],
+  ['never answers', () => new Promise<void>(() => {})],
+])('the splash goes when the window that takes over closes and %s', async (_, show) => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const splash = await createSplashScreen(runtime);
+  const window = Object.assign(await open({ splashController: splash }), { show });
+  window.emit('ready-to-show');
+  await vi.advanceTimersByTimeAsync(800);
+  await window.destroy();
+  await vi.advanceTimersByTimeAsync(0);
+  warn.mockRestore();
+  expect(splash.window.isDestroyed).toBe(true);
+});
+
 test('the splash goes by itself after four seconds; closing it quits', async () => {
   const forgotten = await createSplashScreen(runtime);
   await vi.advanceTimersByTimeAsync(4000);
