@@ -7,6 +7,7 @@ test('a failure is told without the names of channels, classes and system calls'
     [wrapped('Error: 作品目录不存在'), '作品目录不存在'],
     [wrapped("Error: ENOENT: no such file or directory, mkdir '/媒体/雨夜'"), '找不到文件或文件夹：/媒体/雨夜'],
     [new Error('ENOSPC: no space left on device, write'), '磁盘空间不足'],
+    [new Error("ENOSPC: no space left on device, copyfile '/a' -> '/b'"), '磁盘空间不足：/b'],
     [
       new Error("EXDEV: cross-device link not permitted, rename '/a' -> '/b'"),
       "EXDEV: cross-device link not permitted, rename '/a' -> '/b'",

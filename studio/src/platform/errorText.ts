@@ -19,8 +19,10 @@ export function errorText(error: unknown): string {
     .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '')
     // Of an outage the explanation is enough.
     .replace(/^[A-Z][A-Z_]+：/, '');
-  const [, code = '', path] = /^(E[A-Z]+): .*?(?:'(.*?)'|$)/.exec(message) ?? [];
+  const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
   if (!failure) return message;
+  // A copy names its source first, but the disk that is full is the target's.
+  const path = (failure === FILE_FAILURES.ENOSPC && target) || first;
   return path ? `${failure}：${path}` : failure;
 }
