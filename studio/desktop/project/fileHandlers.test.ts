@@ -22,7 +22,7 @@ async function studioOn(files: Files = {}) {
   return { disk, at, ask, from, runtime, project };
 }
 
-test('a read that names its project follows no link out of it, nor into its system folder', async () => {
+test('a call that names its project follows no link out of it, nor into its system folder', async () => {
   const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/docs/own.md': 'own', 'elsewhere/secret': 'x' });
   await symlink(at('elsewhere/secret'), at('work/docs/out.md'));
   await symlink(at(`work/${META}`), at('work/docs/hidden.md'));
@@ -32,6 +32,9 @@ test('a read that names its project follows no link out of it, nor into its syst
       await expect(ask(verb, at(`work/docs/${name}`), at('work'))).rejects.toThrow('越出允许的作品目录');
     }
   }
+  await symlink(at('work/.HV'), at('work/docs/system'));
+  await expect(ask('write-text-file', at('work/docs/system/new/a.md'), '', at('work'))).rejects.toThrow('越出');
+  await expect(ask('delete-path', at('work/docs/system/project.json'), at('work'))).rejects.toThrow('越出');
   expect(await ask('read-dir-tree-if-exists', at('work/docs'), at('work'))).toMatchObject({
     children: [{ name: 'own.md' }, { name: 'same.md' }],
   });

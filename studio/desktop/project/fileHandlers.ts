@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { dirname, extname } from 'node:path';
 import type { DesktopRuntime, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import * as projectFs from './projectFs.ts';
@@ -66,32 +66,34 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   channels.handle('project:unwatch-dir', (from) => open.unwatchProjectDir(from));
 }
 
-async function assertReadable(path: string, within: string | undefined): Promise<string> {
-  if (within && !(await projectFs.staysInProject(within, path))) throw new Error('读文件 越出允许的作品目录');
+async function assertWithin(path: string, within: string | undefined, label = '读文件'): Promise<string> {
+  if (within && !(await projectFs.staysInProject(within, path))) throw new Error(`${label} 越出允许的作品目录`);
   return path;
 }
 
 function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
   channels.handle('project:read-dir-tree', (_, path, leftOut) => projectFs.readDirTree(path, leftOut));
   channels.handle('project:read-dir-tree-if-exists', async (_, path, within) =>
-    projectFs.readDirTreeIfExists(await assertReadable(path, within), within),
+    projectFs.readDirTreeIfExists(await assertWithin(path, within), within),
   );
   channels.handle('project:read-text-file', async (_, path, within) =>
-    projectFs.readFileBytes(await assertReadable(path, within)),
+    projectFs.readFileBytes(await assertWithin(path, within)),
   );
   channels.handle('project:read-text-file-if-exists', async (_, path, within) =>
-    projectFs.readFileBytesIfExists(await assertReadable(path, within)),
+    projectFs.readFileBytesIfExists(await assertWithin(path, within)),
   );
   channels.handle('project:read-binary-file-if-exists', async (_, path, within) =>
-    projectFs.readBinaryFileIfExists(await assertReadable(path, within)),
+    projectFs.readBinaryFileIfExists(await assertWithin(path, within)),
   );
   channels.handle('project:path-exists', (_, path) => projectFs.pathExists(path));
-  channels.handle('project:write-text-file', async (_, path, text) =>
-    projectFs.writeTextFile(await guard.assertWritableProjectPath(path, '写文件'), text),
-  );
-  channels.handle('project:write-binary-file', async (_, path, base64) =>
-    projectFs.writeBinaryFile(await guard.assertWritableProjectPath(path, '写二进制'), base64),
-  );
+  channels.handle('project:write-text-file', async (_, path, text, within) => {
+    const writable = await guard.assertWritableProjectPath(path, '写文件');
+    return projectFs.writeTextFile(await assertWithin(writable, within, '写文件'), text);
+  });
+  channels.handle('project:write-binary-file', async (_, path, base64, within) => {
+    const writable = await guard.assertWritableProjectPath(path, '写二进制');
+    return projectFs.writeBinaryFile(await assertWithin(writable, within, '写二进制'), base64);
+  });
   channels.handle('project:create-subfolder', async (_, parentDir, name) =>
     projectFs.createSubfolder(await guard.assertWritableProjectPath(parentDir, '新建文件夹'), name),
   );
@@ -100,9 +102,11 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
     files.importPathsToFolder(sources, await guard.assertWritableProjectPath(targetDir, '导入目标'), from),
   );
   channels.handle('project:cancel-import', (from) => files.cancelActiveImport(from));
-  channels.handle('project:delete-path', async (_, path) =>
-    files.deletePath(await guard.assertRemovablePath(path, '删除')),
-  );
+  channels.handle('project:delete-path', async (_, path, within) => {
+    const removable = await guard.assertRemovablePath(path, '删除');
+    await assertWithin(dirname(removable), within, '删除');
+    return files.deletePath(removable);
+  });
   channels.handle('project:rename-path', async (_, path, newName) =>
     files.renamePath(await guard.assertRemovablePath(path, '重命名'), newName),
   );

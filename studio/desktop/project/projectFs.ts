@@ -126,11 +126,18 @@ export async function readDirTree(rootPath: string, leftOut?: string[]): Promise
 export const readDirTreeIfExists = (rootPath: string, within?: string): Promise<TreeNode | null> =>
   readNode(rootPath, '', [], { within });
 
-/** False for a link that leads out of the project, or into one of its hidden folders. What is missing leads nowhere. */
+/** The real place of a path, also of one that is yet to be made. */
+export async function resolveLinks(path: string): Promise<string> {
+  try {
+    return await fs.realpath(path);
+  } catch {
+    return dirname(path) === path ? path : join(await resolveLinks(dirname(path)), basename(path));
+  }
+}
+
+/** False for a link that leads out of the project, or into one of its hidden folders. */
 export async function staysInProject(projectRoot: string, path: string): Promise<boolean> {
-  const real = await fs.realpath(path).catch(() => null);
-  if (real === null) return true;
-  const root = await fs.realpath(projectRoot);
+  const [root, real] = await Promise.all([resolveLinks(projectRoot), resolveLinks(path)]);
   return isPathInsideRoot(root, real) && !real.slice(root.length).includes(`${sep}.`);
 }
 
@@ -142,7 +149,8 @@ async function readNode(
   { within, leftOut }: { within?: string; leftOut?: string[] },
 ): Promise<TreeNode | null> {
   const state = await fs.stat(path).catch(() => null);
-  if (!state) return null;
+  // Reading a pipe or a device would never end.
+  if (!state?.isFile() && !state?.isDirectory()) return null;
   const name = basename(path);
   if (!state.isDirectory()) return { name, path, relativePath, isDir: false, size: state.size, mtimeMs: state.mtimeMs };
 

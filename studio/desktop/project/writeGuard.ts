@@ -1,6 +1,5 @@
-import { realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isPathInsideRoot, pathExists } from './projectFs.ts';
+import { isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from './projectMeta.ts';
 
 const MAX_FOLDERS_UPWARDS = 12;
@@ -93,13 +92,4 @@ async function findStudioProject(path: string): Promise<string | null> {
     folder = dirname(folder);
   }
   return null;
-}
-
-/** The real place of a path, also of one that is yet to be made. */
-async function resolveLinks(path: string): Promise<string> {
-  try {
-    return await realpath(path);
-  } catch {
-    return dirname(path) === path ? path : join(await resolveLinks(dirname(path)), basename(path));
-  }
 }

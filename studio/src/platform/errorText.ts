@@ -1,6 +1,7 @@
 /** By the code with which the system refuses work on files. */
 const FILE_FAILURES: Readonly<Record<string, string>> = {
   ENOENT: '找不到文件或文件夹',
+  EISDIR: '这是文件夹，不是文件',
   EEXIST: '同名的文件或文件夹已存在',
   EACCES: '没有访问权限',
   EPERM: '没有访问权限',

@@ -3,7 +3,7 @@ import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { joinProjectRelativePath } from '../files/projectPaths.ts';
 import type { StudioFsBridge } from './executionContext.ts';
 
-/** Reads name the project, so that the main process refuses a link that leads out of it. */
+/** Calls name the project, so that the main process refuses a link that leads out of it or into its system folder. */
 export function createStudioFsBridge(projectRoot: string): Required<StudioFsBridge> {
   const desktop = globalThis.vantoroDesktop?.project;
   const place = (path: string) => joinProjectRelativePath(projectRoot, path);
@@ -25,9 +25,10 @@ export function createStudioFsBridge(projectRoot: string): Required<StudioFsBrid
         return null;
       }
     },
-    writeTextFile: async (path, text) => requireDesktop().writeTextFile(place(path), text),
-    writeBinaryFile: async (path, bytes) => requireDesktop().writeBinaryFile(place(path), uint8ToBase64(bytes)),
-    deletePath: async (path) => requireDesktop('删除').deletePath(place(path)),
+    writeTextFile: async (path, text) => requireDesktop().writeTextFile(place(path), text, projectRoot),
+    writeBinaryFile: async (path, bytes) =>
+      requireDesktop().writeBinaryFile(place(path), uint8ToBase64(bytes), projectRoot),
+    deletePath: async (path) => requireDesktop('删除').deletePath(place(path), projectRoot),
     listDirectory: async (path) => {
       const tree = await readTree(path);
       return tree?.isDir ? tree.children.map(({ name, isDir }) => ({ name, isDirectory: isDir })) : [];
