@@ -203,7 +203,7 @@ const NEED_NOT_EXIST = new Set([
 const REFUSED = new RegExp(`^(?:${WARNED}|[A-Z_]+ (?!.*参数校验失败).)`);
 
 // The simulator and the preview know what there is only while a player runs.
-test.each(OPERATIONS.filter(({ id }) => !/^(?:simulator|preview)\./.test(id)))(
+test.each(OPERATIONS.filter(({ id }) => !/^(?:simulator\.(?!jumpToScene)|preview\.)/.test(id)))(
   '$id refuses what is not there',
   async (operation) => {
     const trials = Object.entries(operation.fields)

@@ -1,6 +1,7 @@
 /** Plays the work in the simulator, and tells what happened there. */
 import { z } from 'zod';
 import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
+import { findStoryNode } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { imageResult, isPageHidden, requireCamera, saveCapture, waitUntilAtRest } from '../capture/screenshots.ts';
 import { getSimulatorEvents, getSimulatorPlayerControl, getSimulatorViewportControl } from '../simulatorControls.ts';
@@ -117,18 +118,20 @@ export const simulatorApis: StudioApiDefinition[] = [
       return { seconds };
     },
   ),
-  command(
-    'simulator.jumpToScene',
-    {
-      title: '试玩跳转到节点',
-      description: '从指定的场景或交互节点开始播放，直达有问题的节点。是否生效请用 simulator_getState 核对。',
-      parameters: z.object({ nodeId: z.string().describe('场景或交互节点 ID') }),
-    },
-    (player, { nodeId }) => {
-      player.jumpToScene(nodeId);
+  defineStudioApi({
+    id: 'simulator.jumpToScene',
+    ...CONTROL,
+    title: '试玩跳转到节点',
+    description: '从指定的场景或交互节点开始播放，直达有问题的节点。是否生效请用 simulator_getState 核对。',
+    parameters: z.object({ nodeId: z.string().describe('场景或交互节点 ID') }),
+    execute: async ({ nodeId }, context) => {
+      if (!context.getSnapshot().chapters.some((chapter) => findStoryNode(chapter, nodeId))) {
+        throw new StudioApiError('NODE_NOT_FOUND', `作品里未找到节点: ${nodeId}（节点 ID 见 graph_getChapter）`);
+      }
+      (await ensureSimulatorReady(context.signal)).bridge.jumpToScene(nodeId);
       return { nodeId };
     },
-  ),
+  }),
   command(
     'simulator.selectOption',
     {

@@ -71,7 +71,8 @@ export function Grid({
   }
   // The library draws all its rows again whenever its own cursor moves, so the playhead is ours.
   const moveCursor = useEffectEvent((seconds: number) => {
-    cursor.current!.style.transform = `translateX(${START_LEFT + seconds * scaleWidth}px)`;
+    // The clock can still tick between the cursor's removal and the end of the subscription.
+    if (cursor.current) cursor.current.style.transform = `translateX(${START_LEFT + seconds * scaleWidth}px)`;
   });
   useEffect(() => followPlayhead(transport, (seconds) => moveCursor(seconds)), [transport, scaleWidth]);
 
