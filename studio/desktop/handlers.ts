@@ -12,6 +12,7 @@ import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
+import { registerLocalLlmHandlers } from './local-model/relay.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerPackagingHandlers } from './pipeline/packagingHandlers.ts';
@@ -33,6 +34,7 @@ export function registerHandlers(studio: Studio): void {
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
+  registerLocalLlmHandlers(studio.runtime);
   registerMcpHandlers(studio);
   registerWindowHandlers(studio);
 }

@@ -1,5 +1,4 @@
 import type { IncomingHttpHeaders } from 'node:http';
-import { setTimeout as pause } from 'node:timers/promises';
 
 export interface ApiCall {
   method: string;
@@ -15,7 +14,7 @@ export interface Answer {
   headers?: Record<string, string>;
   /** Text and bytes go out as they are, anything else as JSON. */
   body?: unknown;
-  /** The events of a streamed answer. */
+  /** The events of a streamed answer; bytes go out as they are. */
   stream?: AsyncIterable<unknown>;
 }
 
@@ -73,7 +72,6 @@ export const routes: Routes = {
   'GET /api/app/update/latest': () => ({ body: { success: true, hasUpdate: false } }),
   'GET /api/app/update/notes': () => ({ body: { success: true, releaseNotes: '' } }),
   'POST /api/telemetry/crash': () => ({ status: 204 }),
-  'POST /api/creator/agent/chat': () => ({ stream: spokenAnswer('好的，我来看看这个章节。') }),
   'POST /api/creator/agent/match-intent': ({ json }) => chooseFirst(json),
   'POST /api/creator/agent/match-voice-intent': ({ json }) => chooseFirst(json, { transcription: '就走这边' }),
   'POST /api/creator/agent/audio-upload-url': ({ headers: { host } }) => {
@@ -130,11 +128,3 @@ const CREDIT_RECORDS = Array.from({ length: 45 }, (_, index) => ({
     { amountPoints: 0, bizType: 'admin.adjust', reason: '账户核对' },
   ][index % 5],
 }));
-
-async function* spokenAnswer(text: string): AsyncGenerator<unknown> {
-  for (const content of text) {
-    yield { choices: [{ delta: { content } }] };
-    await pause(10);
-  }
-  yield '[DONE]';
-}

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { agentModel, type ScriptedReply } from './agentModel.ts';
 import { connectorKeyRoutes } from './connectorKeys.ts';
 import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
@@ -19,6 +20,8 @@ export interface DevBackend {
   setFault(fault: Fault | null, pathPrefix?: string): void;
   /** Answers a path in place of, or beside, the standing ones. */
   answer(route: `${'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'} /${string}`, answer: Routes[string]): void;
+  /** What the agent's model says next, hosted or local. */
+  scriptAgent(replies: ScriptedReply[]): void;
   pushTaskEvent(event: { topic: string; type: string; payload: unknown }): void;
   close(): Promise<void>;
 }
@@ -27,7 +30,8 @@ export interface DevBackend {
 export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const calls: ApiCall[] = [];
   const faults = new Map<string, Fault>();
-  const routes: Routes = { ...everyRoute, ...connectorKeyRoutes(), ...videoAnalysisRoutes };
+  const model = agentModel();
+  const routes: Routes = { ...everyRoute, ...model.routes, ...connectorKeyRoutes(), ...videoAnalysisRoutes };
   const sockets = new WebSocketServer({ noServer: true });
   const events: { seq: number; topic: string; type: string; payload: unknown }[] = [];
 
@@ -77,6 +81,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     calls,
     setFault,
     answer: (route, answer) => void (routes[route] = answer),
+    scriptAgent: model.script,
     pushTaskEvent(event) {
       const numbered = { seq: events.length + 1, ...event };
       events.push(numbered);
@@ -95,6 +100,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
 const OPEN_PATHS = [
   '/healthz',
   '/dev/',
+  '/v1/',
   '/api/auth/oidc/',
   '/api/auth/captcha',
   '/api/auth/login',
@@ -154,7 +160,9 @@ async function send(response: ServerResponse, { status = 200, headers, body, str
   if (stream) {
     response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
     for await (const data of stream)
-      response.write(`data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`);
+      response.write(
+        data instanceof Uint8Array ? data : `data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`,
+      );
     response.end();
     return;
   }

@@ -70,7 +70,7 @@ test('a stream comes in chunks; a refusal comes whole; a cancel ends it wherever
   expect(await start('whole')).toMatchObject({ status: 200, requestId: 'whole' });
   await ended();
   const text = events.map((event) => (event.type === 'chunk' ? Buffer.from(event.chunkBase64, 'base64') : ''));
-  expect(text.join('')).toContain('[DONE]');
+  expect(text.join('')).toContain('event: done');
   expect(events.at(-1)).toEqual({ requestId: 'whole', type: 'end' });
 
   const heard = events.length;

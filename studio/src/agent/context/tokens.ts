@@ -1,8 +1,8 @@
 /** No tokenizer runs here: every count is an estimate by character class. */
+import { ESTIMATED_IMAGE_TOKENS } from '#studio/core-api/imageCodec.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
 
 export const DEFAULT_CONTEXT_WINDOW_TOKENS = 200_000;
-export const ESTIMATED_IMAGE_TOKENS = 1600;
 
 export function estimateTokens(text: string | undefined): number {
   if (!text) return 0;

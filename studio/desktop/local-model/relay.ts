@@ -1,0 +1,107 @@
+/** Makes a page's model call at the author's own chat-completions endpoint. */
+import type { LocalLlmChatRequest, LocalLlmChatResult } from '../bridge/localModel.ts';
+import type { DesktopRuntime } from '../runtime/index.ts';
+import { LocalModelSettings } from './settings.ts';
+
+const TIMEOUT_MS = 180_000;
+
+interface Completion {
+  choices?: {
+    finish_reason?: string;
+    message?: {
+      content?: string | null;
+      reasoning_content?: string | null;
+      tool_calls?: { id?: string; function?: { name?: string; arguments?: unknown } }[] | null;
+    };
+  }[];
+  usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number };
+}
+
+const completionsUrl = (baseUrl: string) => `${baseUrl.replace(/\/+$/, '').replace(/\/v1$/, '')}/v1/chat/completions`;
+
+const toOpenAiMessages = (messages: LocalLlmChatRequest['messages']) =>
+  messages.map(({ role, content = '', thinking, toolCalls, toolCallId }) => {
+    if (role === 'tool') return { role, content, tool_call_id: toolCallId };
+    const calls = toolCalls?.map((call) => ({ id: call.id, type: 'function', function: call.function }));
+    return {
+      role,
+      content,
+      reasoning_content: thinking?.trim() ? thinking : undefined,
+      tool_calls: calls?.length ? calls : undefined,
+    };
+  });
+
+function toResult({ choices, usage }: Completion, requestId: string): LocalLlmChatResult {
+  const { message = {}, finish_reason: finishReason } = choices?.[0] ?? {};
+  return {
+    content: message.content ?? '',
+    thinking: message.reasoning_content ?? undefined,
+    toolCalls: (message.tool_calls ?? []).map(({ id, function: { name = '', arguments: args } = {} }, index) => ({
+      id: id || `local_tool_${index}_${requestId}`,
+      function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args ?? {}) },
+    })),
+    usage: usage && {
+      promptTokens: usage.prompt_tokens ?? 0,
+      completionTokens: usage.completion_tokens ?? 0,
+      totalTokens: usage.total_tokens,
+    },
+    finishReason: finishReason ?? 'stop',
+  };
+}
+
+export async function chatWithLocalLlm(
+  settings: LocalModelSettings,
+  { requestId, messages, tools, temperature, enableThinking }: LocalLlmChatRequest,
+  signal: AbortSignal,
+): Promise<LocalLlmChatResult> {
+  const { config, key } = await settings.read();
+  if (config.source !== 'local') throw new Error('当前未切换到本地模型');
+  if (!config.modelId) throw new Error('请先填写本地模型 ID');
+  if (!key) throw new Error('请先保存本地模型密钥');
+  // Endpoints and the header check both like to quote a key that they refuse.
+  const withoutKey = (text: string) => text.replaceAll(key, '***');
+  const response = await fetch(completionsUrl(config.baseUrl), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
+    body: JSON.stringify({
+      model: config.modelId,
+      messages: toOpenAiMessages(messages),
+      stream: false,
+      temperature,
+      enable_thinking: enableThinking || undefined,
+      ...(tools.length > 0 && { tools, tool_choice: 'auto' }),
+    }),
+    signal,
+  }).catch((error: Error) => {
+    signal.throwIfAborted();
+    throw new Error(
+      `无法连接本地模型：${withoutKey((error.cause instanceof Error && error.cause.message) || error.message)}`,
+    );
+  });
+  if (response.ok) return toResult((await response.json()) as Completion, requestId);
+  const detail = withoutKey(await response.text().catch(() => '')).slice(0, 240);
+  throw new Error(`本地模型返回 ${response.status}${detail && `：${detail}`}`);
+}
+
+export function registerLocalLlmHandlers({ app, channels, secrets }: DesktopRuntime): void {
+  const settings = new LocalModelSettings(app.userDataFolder, secrets);
+  const inflight = new Map<string, AbortController>();
+  channels.handle('llm:get-local-config', async () => (await settings.read()).config);
+  channels.handle('llm:save-local-config', (_, input) => settings.save(input ?? {}));
+  channels.handle('llm:clear-local-key', () => settings.clearKey());
+  channels.handle('llm:abort-local', (_, requestId) => inflight.get(requestId)?.abort());
+  channels.handle('llm:chat-local', async (from, request) => {
+    const call = new AbortController();
+    inflight.get(request.requestId)?.abort();
+    inflight.set(request.requestId, call);
+    const timer = setTimeout(() => call.abort(new Error('本地模型响应超时')), TIMEOUT_MS);
+    const stopWatching = from.on('closed', () => call.abort());
+    try {
+      return await chatWithLocalLlm(settings, request, call.signal);
+    } finally {
+      clearTimeout(timer);
+      stopWatching();
+      if (inflight.get(request.requestId) === call) inflight.delete(request.requestId);
+    }
+  });
+}

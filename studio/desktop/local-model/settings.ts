@@ -1,0 +1,88 @@
+/** The author's own model endpoint. Its key is stored only encrypted, and never leaves the main process. */
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { DEFAULT_LOCAL_LLM_CONFIG, type LocalLlmConfigInput, type LocalLlmPublicConfig } from '../bridge/localModel.ts';
+import { createQueue } from '../bridge/queue.ts';
+import { readJsonRecord } from '../project/projectFs.ts';
+import type { Secrets } from '../runtime/index.ts';
+
+type Stored = Record<string, unknown>;
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+const endpointOf = (record: Stored): Omit<LocalLlmPublicConfig, 'hasKey'> => ({
+  source: record.source === 'local' ? 'local' : 'cloud',
+  displayName: trimmed(record.displayName) || DEFAULT_LOCAL_LLM_CONFIG.displayName,
+  baseUrl: trimmed(record.baseUrl) || DEFAULT_LOCAL_LLM_CONFIG.baseUrl,
+  modelId: trimmed(record.modelId),
+});
+
+export class LocalModelSettings {
+  /** Where there is no key service, a new key lasts as long as this run. */
+  #temporaryKey = '';
+  readonly #path: string;
+  readonly #secrets: Secrets;
+  readonly #inOrder = createQueue();
+
+  constructor(userDataFolder: string, secrets: Secrets) {
+    this.#path = join(userDataFolder, 'local-llm.json');
+    this.#secrets = secrets;
+  }
+
+  read(): Promise<{ config: LocalLlmPublicConfig; key: string }> {
+    return this.#inOrder(async () => {
+      const stored = (await readJsonRecord(this.#path)) ?? {};
+      return { config: this.#toPublic(stored), key: this.#keyOf(stored) };
+    });
+  }
+
+  save(input: LocalLlmConfigInput): Promise<LocalLlmPublicConfig> {
+    return this.#inOrder(async () => {
+      const stored = (await readJsonRecord(this.#path)) ?? {};
+      const endpoint = endpointOf({
+        source: input.source === 'local' || input.source === 'cloud' ? input.source : stored.source,
+        displayName: input.displayName ?? stored.displayName,
+        baseUrl: input.baseUrl ?? stored.baseUrl,
+        modelId: input.modelId ?? stored.modelId,
+      });
+      const key = trimmed(input.apiKey);
+      if (!key) return this.#write({ ...endpoint, apiKeyEnc: stored.apiKeyEnc, apiKeyPlain: stored.apiKeyPlain });
+      const { isAvailable } = this.#secrets;
+      this.#temporaryKey = isAvailable ? '' : key;
+      const apiKeyEnc = isAvailable ? Buffer.from(this.#secrets.encrypt(key)).toString('base64') : undefined;
+      return this.#write({ ...endpoint, apiKeyEnc });
+    });
+  }
+
+  clearKey(): Promise<LocalLlmPublicConfig> {
+    return this.#inOrder(async () => {
+      this.#temporaryKey = '';
+      const stored = await readJsonRecord(this.#path);
+      return stored ? this.#write({ ...stored, apiKeyEnc: undefined, apiKeyPlain: undefined }) : this.#toPublic({});
+    });
+  }
+
+  /** A key that can't be decrypted counts as none, so that the form can replace it. */
+  #keyOf({ apiKeyEnc, apiKeyPlain }: Stored): string {
+    if (this.#temporaryKey) return this.#temporaryKey;
+    if (typeof apiKeyEnc !== 'string' || !this.#secrets.isAvailable) return trimmed(apiKeyPlain);
+    try {
+      return this.#secrets.decrypt(Buffer.from(apiKeyEnc, 'base64'));
+    } catch {
+      return '';
+    }
+  }
+
+  #toPublic(stored: Stored): LocalLlmPublicConfig {
+    const view = { ...endpointOf(stored), hasKey: this.#keyOf(stored) !== '' };
+    return this.#temporaryKey ? { ...view, keyIsTemporary: true } : view;
+  }
+
+  async #write(record: Stored): Promise<LocalLlmPublicConfig> {
+    const unfinished = `${this.#path}.tmp-${process.pid}-${Date.now()}`;
+    await mkdir(dirname(this.#path), { recursive: true });
+    await writeFile(unfinished, `${JSON.stringify(record)}\n`, { mode: 0o600 });
+    await rename(unfinished, this.#path);
+    return this.#toPublic(record);
+  }
+}

@@ -1,0 +1,151 @@
+/**
+ * Gives a model request its images, within the limits. Only those that the author named for the running task can fail it: any
+ * other is left out with a note, or one old screenshot would break the conversation for good.
+ */
+import {
+  decodeAgentImage,
+  encodeAgentImage,
+  isVisionImagePath,
+  MAX_IMAGE_BYTES,
+  MAX_IMAGE_COUNT,
+  MAX_IMAGE_TOTAL_BYTES,
+} from '#studio/core-api/imageCodec.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
+import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
+import { SUMMARIZATION_PROMPT, WORKSPACE_HEADING } from '../context/compaction.ts';
+import { durableImageMessages } from '../conversations/redaction.ts';
+import type { AgentChatMessage } from '../loop/messages.ts';
+import { cachedImageInput, imageCapabilityCopy, requireImageModel } from '../models/imageInput.ts';
+import type { LlmOptions } from '../models/request.ts';
+import { agentImageRefs } from './mentions.ts';
+
+const ENCODE_CACHE_MAX = 16;
+const TOO_MANY = '完整请求最多 8 张图片，请减少图片。';
+const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
+/** What follows these in a prompt was added by the studio, and may name images that the author did not. */
+const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+interface EncodedImage {
+  ref: string;
+  url: string;
+  bytes: number;
+}
+
+/** One image of one message on its way into the request. */
+interface Slot {
+  message: AgentChatMessage;
+  url?: string;
+  path?: string;
+  isRequired: boolean;
+  source?: { key: string; bytes: Bytes };
+  encoded?: EncodedImage;
+  /** Why it is left out. */
+  note?: string;
+}
+
+const encodeCache = new Map<string, EncodedImage>();
+
+const sha256Hex = async (bytes: Bytes) =>
+  [...new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))]
+    .map((n) => n.toString(16).padStart(2, '0'))
+    .join('');
+
+function slotsOf(message: AgentChatMessage): Slot[] {
+  if (message.role !== 'user') return [];
+  // A tool's picture names the file that it was saved as: that is the same picture.
+  if (message.images?.length) return message.images.map(({ url }) => ({ message, url, isRequired: false }));
+  const refs = agentImageRefs(message.content.split(ADDED_CONTEXT, 1)[0]!);
+  return refs.map(({ relativePath: path }) => ({ message, path, isRequired: message.fromAuthor === true }));
+}
+
+async function readSource({ url, path = '' }: Slot, projectRoot: string | undefined): Promise<Slot['source']> {
+  if (url) return { key: url, bytes: decodeAgentImage(url) };
+  if (!projectRoot) throw new Error('读取图片需要打开原工程，未发送图片。');
+  if (/^\/|:|(?:^|\/)\.\.?(?:\/|$)/.test(path)) throw new Error('图片引用必须是工程内相对路径。');
+  if (!isVisionImagePath(path)) throw new Error('图片仅支持 PNG、JPEG、WebP；请先转换 SVG 等格式。');
+  const file = await createStudioFsBridge(projectRoot).readBinaryFileIfExists(path);
+  if (!file) throw new Error(`工程图片不存在或无法读取：${path}`);
+  const bytes = new Uint8Array(file);
+  return { key: await sha256Hex(bytes), bytes };
+}
+
+async function cachedAgentImage({ key, bytes }: NonNullable<Slot['source']>, budget: number): Promise<EncodedImage> {
+  const cached = getLruEntry(encodeCache, key);
+  if (cached) return cached;
+  if (budget <= 0) throw new Error('完整请求图片合计超过 6 MiB，请减少图片或新建对话。');
+  const url = await encodeAgentImage(bytes, budget);
+  const sent = decodeAgentImage(url);
+  const encoded = { ref: await sha256Hex(sent), url, bytes: sent.length };
+  setLruEntry(encodeCache, key, encoded, ENCODE_CACHE_MAX);
+  return encoded;
+}
+
+export async function prepareAgentImageMessages(
+  messages: readonly AgentChatMessage[],
+  { textOnly, modelKey, imageHost }: Pick<LlmOptions, 'textOnly' | 'modelKey' | 'imageHost'>,
+  signal: AbortSignal,
+  isLocal: boolean,
+): Promise<readonly AgentChatMessage[]> {
+  signal.throwIfAborted();
+  if (textOnly || messages[0]?.content === SUMMARIZATION_PROMPT) return durableImageMessages(messages);
+  const slots = messages.flatMap(slotsOf);
+  if (slots.length === 0) return messages;
+
+  // The newest message that names images has the first claim; the oldest of the others give way.
+  const newest = slots.findLast(({ isRequired }) => isRequired)?.message;
+  const others = slots.filter(({ message }) => message !== newest);
+  if (slots.length - others.length > MAX_IMAGE_COUNT) throw new Error(TOO_MANY);
+  for (const slot of others.slice(0, Math.max(0, slots.length - MAX_IMAGE_COUNT)))
+    slot.note = HISTORY_IMAGE_OMITTED_NOTE;
+
+  const kept = () => slots.filter(({ note }) => !note);
+  const forEachKept = async (step: (slot: Slot) => Promise<unknown>) => {
+    for (const slot of kept().toSorted((a, b) => Number(b.isRequired) - Number(a.isRequired))) {
+      await step(slot).catch((error: unknown) => {
+        if (slot.isRequired) throw error;
+        slot.note = `[图片未发送：${errorText(error)}]`;
+      });
+      signal.throwIfAborted();
+    }
+  };
+  const check = isLocal
+    ? Promise.reject(new Error(imageCapabilityCopy('unknown').tooltip))
+    : requireImageModel(modelKey, signal);
+  await forEachKept(() => check);
+  await forEachKept(async (slot) => (slot.source = await readSource(slot, imageHost?.projectRoot)));
+
+  // Cached images keep their size; only new ones shrink.
+  const sizes = kept().map(({ source }) => encodeCache.get(source!.key)?.bytes ?? 0);
+  const room = MAX_IMAGE_TOTAL_BYTES - sizes.reduce((sum, size) => sum + size, 0);
+  const budget = Math.min(MAX_IMAGE_BYTES, Math.floor(room / sizes.filter((size) => size === 0).length));
+  let total = 0;
+  await forEachKept(async (slot) => {
+    const encoded = await cachedAgentImage(slot.source!, budget);
+    if (total + encoded.bytes > MAX_IMAGE_TOTAL_BYTES) throw new Error('完整请求图片合计超过 6 MiB。');
+    total += encoded.bytes;
+    slot.encoded = encoded;
+  });
+
+  return messages.map((message) => {
+    const own = slots.filter((slot) => slot.message === message);
+    if (own.length === 0) return message;
+    const images = own.flatMap(({ encoded }) => (encoded ? [{ url: encoded.url, ref: encoded.ref }] : []));
+    const content = [message.content, ...new Set(own.flatMap(({ note }) => note ?? []))].join('\n');
+    return { ...message, content, images: images.length > 0 ? images : undefined };
+  });
+}
+
+/** Why a text can't be queued into a running task; null when it can. */
+export function steeringImageError(text: string, modelKey: string | undefined, isLocal: boolean): string | null {
+  const refs = agentImageRefs(text);
+  if (refs.length === 0) return null;
+  const state = isLocal ? 'unknown' : cachedImageInput(modelKey);
+  if (state !== 'supported') return imageCapabilityCopy(state).tooltip;
+  if (refs.length > MAX_IMAGE_COUNT) return TOO_MANY;
+  return refs.every(({ relativePath }) => isVisionImagePath(relativePath))
+    ? null
+    : '图片仅支持 PNG、JPEG、WebP，请先转换格式。';
+}

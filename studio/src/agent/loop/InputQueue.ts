@@ -1,0 +1,33 @@
+export interface SteeringItem {
+  id: string;
+  content: string;
+}
+
+let sequence = 0;
+
+/** What the author types while a task runs; the loop takes it in before its next model call. */
+export class InputQueue {
+  readonly #items = new Map<string, SteeringItem>();
+
+  get size(): number {
+    return this.#items.size;
+  }
+
+  enqueue(text: string): string | null {
+    const content = text.trim();
+    if (!content) return null;
+    const id = `steer_${Date.now().toString(36)}_${++sequence}`;
+    this.#items.set(id, { id, content });
+    return id;
+  }
+
+  drain(): SteeringItem[] {
+    const items = [...this.#items.values()];
+    this.#items.clear();
+    return items;
+  }
+
+  remove(id: string): boolean {
+    return this.#items.delete(id);
+  }
+}

@@ -1,0 +1,44 @@
+/** Stops a task that spins. */
+import type { BreakReason } from './events.ts';
+
+export const DEFAULT_CIRCUIT = { maxSameToolRepeats: 3, maxNoProgressRounds: 2, costBudget: Infinity };
+export type CircuitBreakerConfig = typeof DEFAULT_CIRCUIT;
+
+export interface CircuitTrip {
+  reason: BreakReason;
+  message: string;
+}
+
+/** Whole, so that revisions of one long file differ. */
+export function toolSignature(name: string, args: Record<string, unknown>): string {
+  const keys = Object.keys(args).toSorted();
+  return `${name}(${keys.map((key) => `${key}=${JSON.stringify(args[key])}`).join(',')})`;
+}
+
+export class CircuitBreaker {
+  #lastSignature = '';
+  #sameToolCount = 0;
+  #noProgressCount = 0;
+  readonly #config: CircuitBreakerConfig;
+
+  constructor(config = DEFAULT_CIRCUIT) {
+    this.#config = config;
+  }
+
+  record(signatures: readonly string[], producedText: boolean, totalCost: number): CircuitTrip | null {
+    const { costBudget, maxNoProgressRounds, maxSameToolRepeats } = this.#config;
+    if (totalCost > costBudget) {
+      return { reason: 'cost_budget', message: `本次会话累计消耗已超预算（${costBudget}），已自动终止。` };
+    }
+    if (signatures.length === 0 && !producedText) {
+      if (++this.#noProgressCount < maxNoProgressRounds) return null;
+      return { reason: 'no_progress', message: '连续多轮没有任何进展，已自动终止以免空转。' };
+    }
+    const signature = signatures.join('|');
+    this.#noProgressCount = 0;
+    this.#sameToolCount = signature && signature === this.#lastSignature ? this.#sameToolCount + 1 : 0;
+    this.#lastSignature = signature;
+    if (this.#sameToolCount < maxSameToolRepeats) return null;
+    return { reason: 'tool_loop', message: '检测到重复调用相同操作，疑似陷入循环，已自动终止。' };
+  }
+}

@@ -1,0 +1,305 @@
+/** One segment of a task: ask the model, run its tools, ask again, until it answers, is stopped, or a call needs the author. */
+import { isPlainObject } from '#schema';
+import { errorText } from '#studio/platform/errorText.ts';
+import { COMPACT_FAILED_MESSAGE, type CompactFragments, compactHistory } from '../context/compaction.ts';
+import { answerOpenCalls, type ContextManager } from '../context/history.ts';
+import { compactTokenLimitForWindow, cutText, DEFAULT_CONTEXT_WINDOW_TOKENS } from '../context/tokens.ts';
+import { randomLetters } from '../ids.ts';
+import { parseJson } from '../json.ts';
+import type { AgentSkill } from '../skills/index.ts';
+import { CircuitBreaker, type CircuitTrip, toolSignature } from './circuitBreaker.ts';
+import type { AgentEventSink, TerminationKind } from './events.ts';
+import type { InputQueue } from './InputQueue.ts';
+import {
+  type AgentChatMessage,
+  type AgentTool,
+  type AgentToolCall,
+  type AgentToolResult,
+  type LlmAdapter,
+  type LlmChunk,
+  toolMessage,
+} from './messages.ts';
+import { salvageToolCallsFromText } from './salvage.ts';
+import { buildExecutionGroups, parseToolArgs, runTool, toolImageMessage } from './toolCalls.ts';
+
+export const DEFAULT_LIMITS = {
+  maxIterations: 80,
+  sessionTimeoutMs: 480_000,
+  maxCost: 1000,
+  toolTimeoutMs: 300_000,
+  contextWindowTokens: DEFAULT_CONTEXT_WINDOW_TOKENS,
+};
+export type AgentLoopLimits = typeof DEFAULT_LIMITS;
+
+export interface AgentLoopDeps {
+  llm: LlmAdapter;
+  /** Writes the summaries, where there is one. */
+  light?: LlmAdapter;
+  tools: readonly AgentTool[];
+  sink: AgentEventSink;
+}
+
+export interface AgentLoopInput {
+  sessionId: string;
+  taskId: string;
+  skill: AgentSkill;
+  limits: AgentLoopLimits;
+  /** The task's own, and always up to date: whoever stops the task can save it at once. */
+  history: ContextManager;
+  /** Joins the history after the first compaction, so that it is never summarised away unread. */
+  prompt?: AgentChatMessage;
+  compactFragments?: CompactFragments;
+  inputQueue: InputQueue;
+  approvedToolCalls?: readonly AgentToolCall[];
+}
+
+export interface AgentLoopResult {
+  terminationKind: TerminationKind;
+  finalText: string;
+  pendingToolCalls?: AgentToolCall[];
+}
+
+const UNFINISHED = '本次任务未能完成，请检查结果或缩小任务范围后重试。';
+const SUMMARY_LINES = 10;
+
+const ending = (terminationKind: TerminationKind, finalText = ''): AgentLoopResult => ({ terminationKind, finalText });
+
+export const runAgentLoop = (deps: AgentLoopDeps, input: AgentLoopInput): Promise<AgentLoopResult> =>
+  new Segment(deps, input).run();
+
+class Segment {
+  #iteration = 0;
+  #totalCost = 0;
+  #totalTokens = 0;
+  #windowNumber = 1;
+  #justCompacted = false;
+  #prompt: AgentChatMessage | undefined;
+  readonly #deps: AgentLoopDeps;
+  readonly #input: AgentLoopInput;
+  readonly #sink: AgentEventSink;
+  readonly #history: ContextManager;
+  readonly #iterationCap: number;
+  readonly #startedAt = Date.now();
+  readonly #circuit = new CircuitBreaker();
+
+  constructor(deps: AgentLoopDeps, input: AgentLoopInput) {
+    this.#deps = deps;
+    this.#input = input;
+    this.#sink = deps.sink;
+    this.#history = input.history;
+    this.#prompt = input.prompt;
+    this.#iterationCap = Math.min(input.skill.maxIterations, input.limits.maxIterations);
+  }
+
+  async run(): Promise<AgentLoopResult> {
+    const result = await this.#runTurns();
+    if (this.#sink.signal.aborted) return ending('disconnect');
+    if (result.terminationKind === 'suspend') return result;
+    const { finalText } = result;
+    this.#sink.write({ type: 'done', finalText, totalCost: this.#totalCost, totalTokens: this.#totalTokens });
+    return result;
+  }
+
+  /** An answer is not the end while the author has said more. */
+  async #runTurns(): Promise<AgentLoopResult> {
+    for (let turnIndex = 1; this.#iteration < this.#iterationCap; turnIndex++) {
+      const before = this.#iteration;
+      this.#sink.write({ type: 'turn_started', turnIndex });
+      for (const call of (turnIndex === 1 && this.#input.approvedToolCalls) || []) await this.#runGroup([call], true);
+      const result = await this.#runTurn();
+      const { terminationKind } = result;
+      this.#sink.write({ type: 'turn_completed', turnIndex, terminationKind, iterations: this.#iteration - before });
+      if (terminationKind !== 'final' || this.#input.inputQueue.size === 0) return result;
+    }
+    return ending('forceFinalize', UNFINISHED);
+  }
+
+  async #runTurn(): Promise<AgentLoopResult> {
+    while (this.#iteration < this.#iterationCap) {
+      this.#iteration++;
+      if (this.#sink.signal.aborted) return ending('disconnect');
+      const result =
+        this.#breakOn(this.#passedLimit()) ??
+        (await this.#prepareHistory()) ??
+        (await this.#runIteration()) ??
+        (await this.#compactIfDue(this.#input.compactFragments));
+      if (result) return result;
+    }
+    return ending('forceFinalize', buildFallbackSummary(this.#history.messages));
+  }
+
+  #passedLimit(): CircuitTrip | null {
+    const { sessionTimeoutMs, maxCost } = this.#input.limits;
+    if (Date.now() - this.#startedAt > sessionTimeoutMs) {
+      return { reason: 'timeout', message: '对话处理时间过长，已自动终止。请缩小任务范围后重试。' };
+    }
+    if (this.#totalCost <= maxCost) return null;
+    return { reason: 'cost_cap', message: `已超过单次会话消耗上限（${maxCost}），已自动终止。` };
+  }
+
+  #breakOn(trip: CircuitTrip | null): AgentLoopResult | null {
+    if (trip) this.#sink.write({ type: 'circuit_broken', ...trip });
+    return trip && ending('abort', trip.message);
+  }
+
+  async #prepareHistory(): Promise<AgentLoopResult | null> {
+    this.#history.replaceAll(answerOpenCalls(this.#history.messages));
+    const failure = await this.#compactIfDue();
+    if (failure) return failure;
+    if (this.#prompt) this.#history.recordItems(this.#prompt);
+    this.#prompt = undefined;
+    for (const { id, content } of this.#justCompacted ? [] : this.#input.inputQueue.drain()) {
+      this.#history.recordItems({ role: 'user', content, fromAuthor: true });
+      this.#sink.write({ type: 'steering_injected', id, content });
+    }
+    const secondFailure = await this.#compactIfDue();
+    this.#justCompacted = false;
+    return secondFailure;
+  }
+
+  async #compactIfDue(fragments?: CompactFragments): Promise<AgentLoopResult | null> {
+    const window = this.#input.limits.contextWindowTokens;
+    if (this.#history.activeTokens < compactTokenLimitForWindow(window)) return null;
+    const { messages, usage, ...report } = await compactHistory({
+      messages: this.#history.messages,
+      light: this.#deps.light,
+      fallback: this.#deps.llm,
+      fragments,
+      signal: this.#sink.signal,
+      compactRequestTokenLimit: window,
+    });
+    this.#sink.write({ type: 'context_compacted', ...report, reason: 'auto', windowNumber: this.#windowNumber++ });
+    if (report.failed) return ending('forceFinalize', COMPACT_FAILED_MESSAGE);
+    this.#totalTokens += usage.prompt + usage.completion;
+    this.#history.replaceAll(messages);
+    this.#history.lastUsageTotal = 0;
+    this.#justCompacted = true;
+    return null;
+  }
+
+  /** Null when tools ran and the model is to be asked again. */
+  async #runIteration(): Promise<AgentLoopResult | null> {
+    let reply: Reply;
+    try {
+      reply = await this.#sample();
+    } catch (error) {
+      return this.#sink.signal.aborted ? ending('disconnect') : ending('abort', `模型调用失败：${errorText(error)}`);
+    }
+    const isCutOff = reply.finishReason === 'length' && reply.toolCalls.length > 0;
+    const { content, thinking, toolCalls: asked } = reply.toolCalls.length > 0 ? reply : salvage(reply);
+    const message: AgentChatMessage = { role: 'assistant', content, ...(thinking.trim() && { thinking }) };
+    if (asked.length === 0 || isCutOff) {
+      this.#history.recordItems(message);
+      return isCutOff ? ending('abort', '模型输出被截断，请缩小任务范围后重试。') : ending('final', content);
+    }
+    const toolCalls = withUnusedIds(asked, this.#history.messages);
+    this.#history.recordItems({ ...message, toolCalls });
+    for (const group of buildExecutionGroups(toolCalls, this.#toolOf)) {
+      const pendingToolCalls = await this.#runGroup(group, false);
+      if (pendingToolCalls.length > 0) return { ...ending('suspend'), pendingToolCalls };
+    }
+    if (this.#sink.signal.aborted) return ending('disconnect');
+    const signatures = toolCalls.map((call) =>
+      toolSignature(call.function.name, parseToolArgs(call.function.arguments)),
+    );
+    return this.#breakOn(this.#circuit.record(signatures, content.trim() !== '', this.#totalCost));
+  }
+
+  async #sample(): Promise<Reply> {
+    const { signal } = this.#sink;
+    const { temperature, enableThinking } = this.#input.skill;
+    const request = { messages: this.#history.messages, tools: this.#deps.tools, temperature, enableThinking, signal };
+    const reply: Reply = { content: '', thinking: '', toolCalls: [] };
+    let usage: LlmChunk['usage'];
+    signal.throwIfAborted();
+    for await (const chunk of this.#deps.llm.stream(request)) {
+      signal.throwIfAborted();
+      if (chunk.thinking) this.#sink.write({ type: 'thinking', content: chunk.thinking });
+      if (chunk.delta) this.#sink.write({ type: 'text', content: chunk.delta });
+      reply.thinking += chunk.thinking ?? '';
+      reply.content += chunk.delta ?? '';
+      reply.toolCalls = chunk.toolCalls ?? reply.toolCalls;
+      reply.finishReason = chunk.finishReason ?? reply.finishReason;
+      usage = chunk.usage ?? usage;
+    }
+    signal.throwIfAborted();
+    this.#history.lastUsageTotal = usage ? usage.promptTokens + usage.completionTokens : 0;
+    this.#totalTokens += this.#history.lastUsageTotal;
+    return reply;
+  }
+
+  readonly #toolOf = (name: string) => this.#deps.tools.find((tool) => tool.name === name);
+
+  /** Gives the calls that wait for the author. */
+  async #runGroup(calls: readonly AgentToolCall[], isApproved: boolean): Promise<AgentToolCall[]> {
+    if (this.#sink.signal.aborted) return [];
+    const results = await Promise.all(calls.map((call) => this.#runCall(call, isApproved)));
+    for (const [index, { id }] of calls.entries()) {
+      const result = results[index];
+      if (!result) continue;
+      const { data, success, cost } = result;
+      this.#totalCost += cost ?? 0;
+      this.#history.recordItems(toolMessage(id, data), ...toolImageMessage(id, result));
+      this.#sink.write({ type: 'tool_result', toolCallId: id, result: data, success, cost });
+    }
+    return calls.filter((_, index) => !results[index]);
+  }
+
+  async #runCall(
+    { id: toolCallId, function: call }: AgentToolCall,
+    isApproved: boolean,
+  ): Promise<AgentToolResult | null> {
+    const { sessionId, taskId, limits } = this.#input;
+    const tool = this.#toolOf(call.name);
+    const args = parseToolArgs(call.arguments);
+    const mustWait = tool?.requiresConfirm && !isApproved;
+    this.#sink.write({
+      type: mustWait ? 'tool_confirm' : 'tool_call',
+      toolCallId,
+      toolName: call.name,
+      arguments: args,
+    });
+    if (mustWait) return null;
+    if (!tool) return { success: false, data: { error: `未知工具：${call.name}` } };
+    const context = { sessionId, taskId, toolCallId, signal: this.#sink.signal };
+    return runTool(tool, args, context, {
+      timeoutMs: limits.toolTimeoutMs,
+      retries: tool.retrySafe && !isApproved ? 1 : 0,
+    });
+  }
+}
+
+interface Reply {
+  content: string;
+  thinking: string;
+  toolCalls: AgentToolCall[];
+  finishReason?: string;
+}
+
+function salvage(reply: Reply): Reply {
+  for (const field of ['content', 'thinking'] as const) {
+    const { toolCalls, cleanedText } = salvageToolCallsFromText(reply[field]);
+    if (toolCalls.length > 0) return { ...reply, toolCalls, [field]: cleanedText };
+  }
+  return reply;
+}
+
+/** Some endpoints number their calls anew in every answer; steps, checkpoints and reverts go by these ids. */
+function withUnusedIds(calls: AgentToolCall[], history: readonly AgentChatMessage[]): AgentToolCall[] {
+  const used = new Set(history.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)));
+  return calls.map((call) => {
+    const id = call.id && !used.has(call.id) ? call.id : `call_${randomLetters(10)}`;
+    used.add(id);
+    return { ...call, id };
+  });
+}
+
+function buildFallbackSummary(history: readonly AgentChatMessage[]): string {
+  const lines = history.flatMap(({ role, content }) => {
+    const data = role === 'tool' && parseJson(content);
+    const message = isPlainObject(data) && !data.error && typeof data.message === 'string' && data.message.trim();
+    return message ? [`- ${cutText(message, 200)}`] : [];
+  });
+  if (lines.length === 0) return UNFINISHED;
+  return ['已完成本次可执行的步骤。关键产出：', ...lines.slice(-SUMMARY_LINES)].join('\n');
+}

@@ -1,0 +1,64 @@
+/** The studio's tool operations as the model's tools. */
+import { isPlainObject } from '#schema';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { runStudioApi } from '#studio/core-api/registry.ts';
+import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import {
+  type ApprovalPolicy,
+  resolveRequiresConfirm,
+  type StudioApiCategory,
+  type StudioApiDefinition,
+  StudioApiError,
+} from '#studio/state/operations/studioApi.ts';
+import type { AgentImage, AgentTool, AgentToolContext } from './messages.ts';
+
+type ContextFor = (call: AgentToolContext) => StudioExecutionContext;
+
+const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
+
+const isImageResult = (value: unknown): value is { data: unknown; images: AgentImage[] } =>
+  isPlainObject(value) && value.kind === 'image-result' && Array.isArray(value.images);
+
+function convertStudioApiToAgentTool(
+  definition: StudioApiDefinition,
+  contextFor: ContextFor,
+  approval: ApprovalPolicy | undefined,
+): AgentTool {
+  const descriptor = descriptors.get(definition) ?? apiToMcpTool(definition);
+  descriptors.set(definition, descriptor);
+  const readonly = definition.access === 'query';
+  return {
+    name: definition.id.replaceAll('.', '_'),
+    description: descriptor.description,
+    parameters: descriptor.inputSchema,
+    readonly,
+    retrySafe: definition.retrySafe ?? readonly,
+    requiresConfirm: resolveRequiresConfirm(definition, approval),
+    async execute(args, call) {
+      try {
+        const value = await runStudioApi(definition, args, contextFor(call));
+        return isImageResult(value)
+          ? { success: true, data: value.data, images: value.images }
+          : { success: true, data: value };
+      } catch (error) {
+        const errorCode = error instanceof StudioApiError ? error.errorCode : 'API_EXECUTION_FAILED';
+        return { success: false, data: { errorCode, error: errorText(error), recoverableByModel: true } };
+      }
+    },
+  };
+}
+
+export async function generateAgentTools(
+  contextFor: ContextFor,
+  options: { allowedCategories?: StudioApiCategory[]; readonlyOnly?: boolean; approval?: ApprovalPolicy },
+): Promise<AgentTool[]> {
+  const definitions = (await loadStudioApis()).getAllDefinitions();
+  if (definitions.length === 0) throw new Error('领域 API 尚未注册，无法生成智能体工具');
+  return definitions
+    .filter(({ category }) => options.allowedCategories?.includes(category) ?? true)
+    .filter(({ access }) => !options.readonlyOnly || access === 'query')
+    .map((definition) => convertStudioApiToAgentTool(definition, contextFor, options.approval))
+    .toSorted((a, b) => a.name.localeCompare(b.name));
+}

@@ -1,0 +1,83 @@
+/** Runs one tool call: with a time limit, a second try where that is safe, and a result whatever happens. */
+import { isPlainObject } from '#schema';
+import { errorText } from '#studio/platform/errorText.ts';
+import { parseJson } from '../json.ts';
+import type { AgentChatMessage, AgentTool, AgentToolCall, AgentToolContext, AgentToolResult } from './messages.ts';
+
+export type ToolLookup = (name: string) => AgentTool | undefined;
+
+export function parseToolArgs(text: string): Record<string, unknown> {
+  const value = parseJson(text);
+  return isPlainObject(value) ? value : {};
+}
+
+/** Neighbouring read-only calls run side by side; every other call is a group of its own. */
+export function buildExecutionGroups(calls: readonly AgentToolCall[], toolOf: ToolLookup): AgentToolCall[][] {
+  const groups: AgentToolCall[][] = [];
+  let reading: AgentToolCall[] | undefined;
+  for (const call of calls) {
+    const isReadonly = toolOf(call.function.name)?.readonly;
+    if (isReadonly && reading) reading.push(call);
+    else {
+      groups.push([call]);
+      reading = isReadonly ? groups.at(-1) : undefined;
+    }
+  }
+  return groups;
+}
+
+/** A tool that is stopped or out of time is not waited for; its signal tells it. */
+async function executeTool(
+  tool: AgentTool,
+  args: Record<string, unknown>,
+  context: AgentToolContext,
+  timeoutMs: number,
+): Promise<AgentToolResult> {
+  const run = new AbortController();
+  const ended = new Promise<never>((_, reject) =>
+    run.signal.addEventListener('abort', () => reject(run.signal.reason)),
+  );
+  const stop = () => run.abort(context.signal.reason);
+  context.signal.addEventListener('abort', stop);
+  const timer = setTimeout(() => run.abort(new Error(`工具 ${tool.name} 执行超时（${timeoutMs}ms）`)), timeoutMs);
+  try {
+    context.signal.throwIfAborted();
+    return await Promise.race([ended, tool.execute(args, { ...context, signal: run.signal })]);
+  } catch (error) {
+    return { success: false, data: { error: errorText(error), retryable: true } };
+  } finally {
+    clearTimeout(timer);
+    context.signal.removeEventListener('abort', stop);
+  }
+}
+
+/** A final failure ends only this call: the model reads the hint and goes on. */
+export async function runTool(
+  tool: AgentTool,
+  args: Record<string, unknown>,
+  context: AgentToolContext,
+  { timeoutMs, retries }: { timeoutMs: number; retries: number },
+): Promise<AgentToolResult> {
+  for (let attempt = 0; ; attempt++) {
+    const result = await executeTool(tool, args, context, timeoutMs);
+    const data = isPlainObject(result.data) ? result.data : {};
+    if (result.success || data.recoverableByModel === true) return result;
+    if (data.retryable === true && attempt < retries) continue;
+    return { ...result, data: { ...data, _directive: 'stop', _hint: stopHint(data.retryable === true, retries) } };
+  }
+}
+
+function stopHint(isRetryable: boolean, retries: number): string {
+  if (!isRetryable) return '工具执行失败且不可恢复，已停止当前调用链。';
+  if (retries === 0) return '工具临时失败，且未声明可安全自动重试，已停止当前调用链。';
+  return `工具临时失败，自动重试 ${retries} 次后仍未成功。`;
+}
+
+/** Endpoints take images only in user messages. */
+export function toolImageMessage(toolCallId: string, { images, data }: AgentToolResult): AgentChatMessage[] {
+  if (!images?.length) return [];
+  const path = isPlainObject(data) && typeof data.savedPath === 'string' ? data.savedPath.replaceAll('\\', '/') : '';
+  const mention = path.trim() && !path.startsWith('/') && !path.includes('..') ? `\n@assets/${path}` : '';
+  const content = `工具 ${toolCallId} 返回的图片，请直接观察图片并继续任务。${mention}`;
+  return [{ role: 'user', content, images: images.map(({ url }) => ({ url })) }];
+}

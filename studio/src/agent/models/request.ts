@@ -1,0 +1,26 @@
+/** What the hosted and the local model have in common. */
+import type { AgentTokenUsage, ContextSize, ThinkingEffort } from '../conversations/records.ts';
+import type { AgentTool } from '../loop/messages.ts';
+
+export interface UsageReport {
+  /** Stands for one model call, which may report more than once: its last report counts. */
+  request: symbol;
+  isHosted: boolean;
+  usage: Pick<AgentTokenUsage, 'promptTokens' | 'completionTokens'> & Partial<AgentTokenUsage>;
+  costCredits?: number;
+}
+
+export interface LlmOptions {
+  taskId: string;
+  modelKey?: string;
+  thinkingEffort?: ThinkingEffort;
+  contextSize?: ContextSize;
+  enableThinking?: boolean;
+  onStepUsage?: (report: UsageReport) => void;
+  /** Where images that messages name are read from. */
+  imageHost?: { projectRoot: string };
+  textOnly?: boolean;
+}
+
+export const wireTools = (tools: readonly AgentTool[]) =>
+  tools.map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } }));

@@ -1,0 +1,2 @@
+export { isWorkAsAgentLeftIt } from './handEdits.ts';
+export { countRevertCascade, hasRevertData } from './marks.ts';

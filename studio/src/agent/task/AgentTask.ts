@@ -1,0 +1,341 @@
+import { takeTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { permissionProfileForMode } from '#studio/state/operations/studioApi.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { steeringImageError } from '../attachments/requestImages.ts';
+import type { CompactFragments } from '../context/compaction.ts';
+import { ContextManager, NOT_RUN } from '../context/history.ts';
+import { contextWindowOf, cutText } from '../context/tokens.ts';
+import { type AgentTaskStatus, type AgentUiMessage, closeOpenSteps } from '../conversations/records.ts';
+import {
+  type AgentRunPhase,
+  type AgentRunState,
+  agentSessionRuntime,
+  runningTasks,
+  type SessionTaskHandlers,
+} from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
+import { appendUserNote, loadHistory, persistLoopTranscript } from '../conversations/transcripts.ts';
+import { newAgentId } from '../ids.ts';
+import type { AgentLoopEvent, CompactionReport } from '../loop/events.ts';
+import { InputQueue } from '../loop/InputQueue.ts';
+import { type AgentTool, type AgentToolCall, toolMessage } from '../loop/messages.ts';
+import { type AgentLoopInput, type AgentLoopResult, DEFAULT_LIMITS, runAgentLoop } from '../loop/runAgentLoop.ts';
+import { generateAgentTools } from '../loop/studioTools.ts';
+import { parseToolArgs } from '../loop/toolCalls.ts';
+import { chooseAdapters } from '../models/adapters.ts';
+import { isLocalLlmSource, localLlmConfigRead } from '../models/localConfig.ts';
+import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
+import { openCheckpoints, persistStepCheckpoints } from '../revert/checkpoints.ts';
+import { TaskTransaction } from '../revert/TaskTransaction.ts';
+import { skillForMode } from '../skills/index.ts';
+import { applyAgentEvent } from '../steps/reducer.ts';
+import { applySessionApprovals } from './approvals.ts';
+import type { AgentSendOptions, AgentSessionOptions } from './controls.ts';
+import { buildPrompt } from './prompt.ts';
+import { createStallWatchdog } from './stallWatchdog.ts';
+
+const INTERRUPT_NOTE =
+  '[系统] 用户中断了本轮生成。已完成的改动保留在工程中；未完成部分不要假设已存在，请以最新环境摘要为准。';
+const REJECTED = '用户拒绝执行该操作';
+
+const PHASES: Partial<Record<AgentLoopEvent['type'], AgentRunPhase>> = {
+  thinking: 'thinking',
+  text: 'streaming',
+  tool_call: 'tool-running',
+  tool_confirm: 'tool-running',
+  tool_result: 'thinking',
+};
+
+function finishFallbackText(status: AgentTaskStatus, error: string, hasToolCalls: boolean): string {
+  if (status === 'interrupted') return '（任务已被中止）';
+  if (status === 'success') return hasToolCalls ? '已完成上述操作。' : '（没有返回内容）';
+  return error.includes('402')
+    ? '积分余额不足，无法完成智能体调用，请充积分。'
+    : `调用失败：${error || '网络或服务异常'}`;
+}
+
+/**
+ * One request of the author, from its sending to its settlement. It lives outside the views, and belongs to the work and the
+ * conversation in which it began.
+ */
+export class AgentTask implements SessionTaskHandlers {
+  readonly #id = newAgentId('task');
+  readonly #startedAt = Date.now();
+  readonly #work = openDocument.work;
+  readonly #conversations = agentSessionStore.ofOpenWork();
+  readonly #sessionId = this.#conversations.getActiveSessionId();
+  readonly #watchdog = createStallWatchdog(this.#sessionId);
+  /** Fires at the task's end, whatever that is. */
+  readonly #ended = new AbortController();
+  readonly #queue = new InputQueue();
+  readonly #ledger = new UsageLedger();
+  readonly #compactions: CompactionReport[] = [];
+  readonly #history = new ContextManager([]);
+  readonly #text: string;
+  readonly #options: AgentSessionOptions;
+  readonly #transaction: TaskTransaction;
+  #tools: AgentTool[] = [];
+  #fragments: CompactFragments = {};
+  #pending: AgentToolCall[] = [];
+
+  constructor(text: string, options: AgentSessionOptions) {
+    this.#text = text;
+    this.#options = options;
+    this.#transaction = new TaskTransaction(this.#work, this.#id, `智能体任务: ${cutText(text, 30)}`);
+  }
+
+  /** Done when the task has ended or waits for the author. */
+  start(allowed: ReadonlySet<string>, { sender, onAccepted }: AgentSendOptions): Promise<void> {
+    const taskId = this.#id;
+    runningTasks.set(this.#sessionId, this);
+    const begun = { running: true, phase: 'thinking', startedAt: this.#startedAt, taskId } as const;
+    this.#setRunState({ ...begun, error: null, stallWarning: null, needsReview: false });
+    this.#conversations.updateSessionMessages(this.#sessionId, (messages) => [
+      ...messages,
+      { role: 'user', text: this.#text, sender },
+      { role: 'assistant', text: '', taskId },
+    ]);
+    return this.#advance(async () => {
+      onAccepted?.(taskId);
+      const content = await this.#prepare(allowed);
+      return this.#runSegment({ prompt: { role: 'user', content, fromAuthor: true } });
+    });
+  }
+
+  async decide(decision: 'approve' | 'reject', allowed: ReadonlySet<string>): Promise<void> {
+    const calls = this.#pending.splice(0);
+    if (calls.length === 0) return;
+    this.#tools = applySessionApprovals(this.#tools, allowed);
+    this.#setRunState({ pending: [], phase: decision === 'approve' ? 'tool-running' : 'thinking' });
+    if (decision === 'reject') {
+      this.#history.recordItems(...calls.map(({ id }) => toolMessage(id, { error: REJECTED, rejected: true })));
+      this.#patch((message) => ({ ...message, toolCalls: closeOpenSteps(message.toolCalls ?? [], REJECTED) }));
+    }
+    await this.#advance(() => this.#runSegment({ approvedToolCalls: decision === 'approve' ? calls : [] }));
+  }
+
+  enqueueSteering(text: string): string | null {
+    const error = steeringImageError(text, this.#options.modelKey, isLocalLlmSource());
+    if (error) this.#setRunState({ error });
+    return error ? null : this.#queue.enqueue(text);
+  }
+
+  removeQueued(queueId: string): boolean {
+    return this.#queue.remove(queueId);
+  }
+
+  stop({ forget = false } = {}): void {
+    void this.#finish('interrupted', '', forget);
+  }
+
+  /** Gathers the tools and the history, and gives the prompt. */
+  async #prepare(allowed: ReadonlySet<string>): Promise<string> {
+    const { agentMode, approvalsReviewer } = this.#options;
+    const isChat = agentMode === 'chat';
+    const shown = await this.#conversations.readSessionMessages(this.#sessionId);
+    const earlier = shown.slice(0, shown.findLastIndex(({ taskId }) => taskId === this.#id) - 1);
+    const [prompt, tools, history] = await Promise.all([
+      buildPrompt(this.#text, this.#contextFor('', this.#ended.signal), isChat),
+      generateAgentTools(
+        ({ toolCallId, signal }) => this.#contextFor(toolCallId, signal),
+        isChat
+          ? { allowedCategories: ['help'], readonlyOnly: true }
+          : { approval: permissionProfileForMode('agent', approvalsReviewer).approval },
+      ),
+      loadHistory(this.#conversations.root, this.#sessionId, earlier),
+      localLlmConfigRead,
+    ]);
+    this.#tools = applySessionApprovals(tools, allowed);
+    this.#fragments = prompt.fragments;
+    this.#history.replaceAll([{ role: 'system', content: skillForMode(agentMode).systemPrompt }, ...history]);
+    return prompt.content;
+  }
+
+  /** A write after the call's or the task's end would belong to no undo step, so it fails. */
+  #contextFor(toolCallId: string, signal: AbortSignal): StudioExecutionContext {
+    const work = this.#work;
+    const inTransaction: typeof work = {
+      projectRoot: work.projectRoot,
+      get current() {
+        return work.current;
+      },
+      edit: (change) => {
+        signal.throwIfAborted();
+        this.#ended.signal.throwIfAborted();
+        const wrote = this.#transaction.write(toolCallId, change);
+        if (wrote) this.#noteWrite(toolCallId);
+        return wrote;
+      },
+    };
+    const caller = { source: 'agent', id: this.#sessionId, taskId: this.#id } as const;
+    return createStudioExecutionContext(inTransaction, { caller, signal, agentModelKey: this.#options.modelKey });
+  }
+
+  #noteWrite(toolCallId: string): void {
+    this.#patch((message) => ({
+      ...message,
+      hasModifications: true,
+      preModificationSnapshot: this.#conversations.root ? undefined : this.#transaction.checkpoints.anchor,
+      toolCalls: message.toolCalls?.map((step) =>
+        step.toolCallId === toolCallId ? { ...step, hasCheckpoint: true } : step,
+      ),
+    }));
+  }
+
+  async #runSegment(from: Pick<AgentLoopInput, 'prompt' | 'approvedToolCalls'>): Promise<AgentLoopResult> {
+    const { agentMode, contextSize } = this.#options;
+    const adapters = chooseAdapters({
+      ...this.#options,
+      taskId: this.#id,
+      imageHost: { projectRoot: this.#work.projectRoot ?? '' },
+      onStepUsage: (report) => {
+        this.#ledger.add(report);
+        this.#patch((message) => ({ ...message, ...this.#ledger.total() }));
+      },
+    });
+    const sink = { write: (event: AgentLoopEvent) => this.#show(event), signal: this.#ended.signal };
+    agentTaskActiveStore.set((count) => count + 1);
+    try {
+      return await runAgentLoop(
+        { ...adapters, tools: this.#tools, sink },
+        {
+          ...from,
+          sessionId: this.#sessionId,
+          taskId: this.#id,
+          skill: skillForMode(agentMode),
+          limits: { ...DEFAULT_LIMITS, contextWindowTokens: contextWindowOf(contextSize) },
+          history: this.#history,
+          compactFragments: this.#fragments,
+          inputQueue: this.#queue,
+        },
+      );
+    } finally {
+      agentTaskActiveStore.set((count) => count - 1);
+    }
+  }
+
+  #show(event: AgentLoopEvent): void {
+    if (this.#ended.signal.aborted) return;
+    this.#watchdog.bumpActivity();
+    const phase = PHASES[event.type];
+    if (phase) this.#setRunState({ phase });
+    if (event.type === 'context_compacted') this.#compactions.push(event);
+    if (event.type === 'steering_injected') this.#markInjected(event.id);
+    else this.#patch((message) => applyAgentEvent(message, event));
+    if (event.type === 'tool_result') this.#noteCodeCheckpoint();
+  }
+
+  #noteCodeCheckpoint(): void {
+    const codeCheckpoint = takeTaskCodeCheckpoint(this.#id);
+    if (codeCheckpoint) this.#patch((message) => ({ ...message, codeCheckpoint }));
+  }
+
+  #markInjected(queueId: string): void {
+    this.#conversations.updateSessionMessages(this.#sessionId, (messages) =>
+      messages.map((message) => (message.queueId === queueId ? { ...message, queueState: 'injected' } : message)),
+    );
+  }
+
+  /** The first segment and every resumed one end here. */
+  async #advance(run: () => Promise<AgentLoopResult>): Promise<void> {
+    const result = await run().catch((error: unknown): AgentLoopResult => ({
+      terminationKind: 'abort',
+      finalText: errorText(error),
+    }));
+    if (this.#ended.signal.aborted) return;
+    const { terminationKind, finalText, pendingToolCalls = [] } = result;
+    if (terminationKind === 'suspend') return this.#suspend(pendingToolCalls);
+    if (terminationKind === 'final') return this.#finish('success');
+    if (terminationKind === 'forceFinalize') {
+      this.#patch((message) =>
+        message.text === finalText ? message : { ...message, text: `${message.text}\n\n${finalText}` },
+      );
+    } else this.#setRunState({ error: finalText });
+    return this.#finish('error', finalText);
+  }
+
+  async #suspend(calls: AgentToolCall[]): Promise<void> {
+    this.#pending = calls;
+    const pending = calls.map((toolCall) => ({
+      toolCall,
+      toolName: toolCall.function.name,
+      args: parseToolArgs(toolCall.function.arguments),
+    }));
+    this.#setRunState({ pending, phase: 'awaiting-approval' });
+    await this.#save(this.#history.messages);
+  }
+
+  /** The writes take their turn at once, ahead of the next task's reads and of a closing window. */
+  async #save(messages: ContextManager['messages']): Promise<void> {
+    const { root } = this.#conversations;
+    await Promise.all([persistLoopTranscript(root, this.#sessionId, messages), persistStepCheckpoints(root, this.#id)]);
+  }
+
+  /** The conversation is free at once; the final status, which outside clients wait for, comes with the settled cost. */
+  async #finish(status: AgentTaskStatus, error = '', forget = false): Promise<void> {
+    if (this.#ended.signal.aborted) return;
+    this.#ended.abort();
+    this.#watchdog.dispose();
+    runningTasks.delete(this.#sessionId);
+    this.#transaction.commit();
+    this.#noteCodeCheckpoint();
+    // What the author said last is not lost: the next task reads it.
+    for (const { id, content } of this.#queue.drain()) {
+      if (this.#history.messages.length > 0) this.#history.recordItems({ role: 'user', content });
+      this.#markInjected(id);
+    }
+    const { messages } = this.#history;
+    const saved = forget || this.#save(status === 'interrupted' ? appendUserNote(messages, INTERRUPT_NOTE) : messages);
+    openCheckpoints.delete(this.#id);
+    this.#patch((message) => ({
+      ...message,
+      text: message.text.trim() ? message.text : finishFallbackText(status, error, Boolean(message.toolCalls?.length)),
+      toolCalls:
+        message.toolCalls && closeOpenSteps(message.toolCalls, status === 'interrupted' ? '任务已被中止' : NOT_RUN),
+      isThinking: false,
+    }));
+    const needsReview = this.#conversations.getActiveSessionId() !== this.#sessionId;
+    this.#setRunState({ running: false, phase: 'idle', startedAt: null, pending: [], stallWarning: null, needsReview });
+    const [charged] = await Promise.all([this.#settle(status, error), saved]);
+    this.#patch((message) => ({ ...message, costCredits: charged ?? message.costCredits, status }));
+  }
+
+  async #settle(status: AgentTaskStatus, error: string): Promise<number | undefined> {
+    const messages = this.#conversations.getSessionMessages(this.#sessionId);
+    try {
+      return await settleAgentTask({
+        taskId: this.#id,
+        sessionId: this.#sessionId,
+        modelKey: this.#options.modelKey,
+        ledger: this.#ledger,
+        steps: messages.findLast(this.#isOwnMessage)?.toolCalls ?? [],
+        durationMs: Date.now() - this.#startedAt,
+        status,
+        compactions: this.#compactions,
+        errorMessage: error || undefined,
+      });
+    } catch (failure) {
+      this.#setRunState({ error: errorText(failure) });
+      return undefined;
+    }
+  }
+
+  readonly #isOwnMessage = ({ role, taskId }: AgentUiMessage) => role === 'assistant' && taskId === this.#id;
+
+  /** Steering and later tasks may stand behind the task's message; once it is cleared away, nothing happens. */
+  #patch(change: (message: AgentUiMessage) => AgentUiMessage): void {
+    this.#conversations.updateSessionMessages(this.#sessionId, (messages) => {
+      const index = messages.findLastIndex(this.#isOwnMessage);
+      const changed = index < 0 ? undefined : change(messages[index]!);
+      return changed && changed !== messages[index] ? messages.with(index, changed) : messages;
+    });
+  }
+
+  #setRunState(changes: Partial<AgentRunState>): void {
+    agentSessionRuntime.update(this.#sessionId, changes);
+  }
+}

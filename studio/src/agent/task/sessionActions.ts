@@ -1,0 +1,99 @@
+/** What the author can do with the active conversation. */
+import {
+  agentCompactBusy,
+  type AgentRunState,
+  agentSessionRuntime,
+  agentSessionStore,
+} from '../conversations/index.ts';
+import { runningTasks } from '../conversations/runState.ts';
+import { revertModificationAt, revertStepAt } from '../revert/revert.ts';
+import { AgentTask } from './AgentTask.ts';
+import { categoryKeyForToolName } from './approvals.ts';
+import { compactSessionNow } from './compactSession.ts';
+import type { AgentSendOptions, AgentSessionActions, AgentSessionOptions } from './controls.ts';
+
+const activeId = agentSessionStore.getActiveSessionId;
+const activeTask = () => runningTasks.get(activeId());
+const activeState = () => agentSessionRuntime.get(activeId());
+const setRunState = (changes: Partial<AgentRunState>) => agentSessionRuntime.update(activeId(), changes);
+
+let approvals = { sessionId: '', keys: new Set<string>() };
+
+export const forgetApprovals = (): void => approvals.keys.clear();
+
+/** They hold for one conversation, and never while the author wants to be asked for everything. */
+function approvalKeys({ approvalsReviewer }: AgentSessionOptions): Set<string> {
+  if (approvalsReviewer === 'user') return new Set();
+  if (approvals.sessionId !== activeId()) approvals = { sessionId: activeId(), keys: new Set() };
+  return approvals.keys;
+}
+
+function steer(text: string, { sender, onAccepted }: AgentSendOptions = {}): boolean {
+  const queueId = activeTask()?.enqueueSteering(text);
+  if (!queueId) return false;
+  agentSessionStore.updateSessionMessages(activeId(), (messages) => [
+    ...messages,
+    { role: 'user', text: text.trim(), sender, queueId, queueState: 'queued' },
+  ]);
+  onAccepted?.(activeState().taskId ?? '');
+  return true;
+}
+
+function leaveConversation<Result>(change: () => Result): Result {
+  forgetApprovals();
+  const result = change();
+  setRunState({ error: null, needsReview: false });
+  return result;
+}
+
+export const createSessionActions = (getOptions: () => AgentSessionOptions): AgentSessionActions => ({
+  async send(input, sendOptions = {}) {
+    const text = input.trim();
+    if (!text) return false;
+    if (agentCompactBusy.get()) {
+      setRunState({ error: '会话压缩中，暂时无法发送，请稍候重试' });
+      return false;
+    }
+    if (activeState().running) {
+      setRunState({ error: null });
+      if (steer(text, sendOptions)) return true;
+      const error =
+        activeState().error ?? '当前任务未接收本次输入（可能已无响应）。可按 Esc 或点停止按钮中断任务后重试';
+      setRunState({ error });
+      return false;
+    }
+    const options = getOptions();
+    await new AgentTask(text, options).start(approvalKeys(options), sendOptions);
+    return true;
+  },
+  stop: () => activeTask()?.stop(),
+  async resolvePending(decision, remember = false, scope = 'tool') {
+    const options = getOptions();
+    const keys = approvalKeys(options);
+    if (decision === 'approve' && remember && options.approvalsReviewer !== 'user') {
+      for (const { toolName } of activeState().pending)
+        keys.add(scope === 'tool' ? toolName : categoryKeyForToolName(toolName));
+    }
+    await activeTask()?.decide(decision, keys);
+  },
+  compactSession: () => compactSessionNow(getOptions()),
+  clear: () => leaveConversation(agentSessionStore.clearCurrentSession),
+  createSession: (title) => leaveConversation(() => agentSessionStore.createSession(title)),
+  switchSession(sessionId) {
+    forgetApprovals();
+    agentSessionStore.switchSession(sessionId);
+    // The error of a task that ended out of sight is what the author has come to see.
+    setRunState(activeState().needsReview ? { needsReview: false } : { error: null });
+  },
+  deleteSession: (sessionId) => leaveConversation(() => agentSessionStore.deleteSession(sessionId)),
+  revertModification: revertModificationAt,
+  revertStep: revertStepAt,
+  steer: (text) => steer(text),
+  removeQueued(queueId) {
+    if (!activeTask()?.removeQueued(queueId)) return false;
+    agentSessionStore.updateSessionMessages(activeId(), (messages) => messages.filter((m) => m.queueId !== queueId));
+    return true;
+  },
+  dismissError: () => setRunState({ error: null }),
+  dismissStallWarning: () => setRunState({ stallWarning: null }),
+});

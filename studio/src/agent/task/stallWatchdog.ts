@@ -1,0 +1,23 @@
+import { agentSessionRuntime } from '../conversations/runState.ts';
+
+const STALL_WARN_MS = 180_000;
+const CHECK_INTERVAL_MS = 30_000;
+const STALL_MESSAGE = '智能体已超过 3 分钟没有新进展，可能已卡死。可停止后重试，或继续等待。';
+
+/** Warns once for each long silence of a conversation's task. Waiting for the author is no silence. */
+export function createStallWatchdog(sessionId: string) {
+  let lastActivity = Date.now();
+  let isStalled = false;
+  const bumpActivity = () => {
+    lastActivity = Date.now();
+    if (isStalled) agentSessionRuntime.update(sessionId, { stallWarning: null });
+    isStalled = false;
+  };
+  const timer = setInterval(() => {
+    if (agentSessionRuntime.get(sessionId).phase === 'awaiting-approval') return bumpActivity();
+    if (isStalled || Date.now() - lastActivity < STALL_WARN_MS) return;
+    isStalled = true;
+    agentSessionRuntime.update(sessionId, { stallWarning: STALL_MESSAGE });
+  }, CHECK_INTERVAL_MS);
+  return { bumpActivity, dispose: () => clearInterval(timer) };
+}
