@@ -16,7 +16,12 @@ const HIDE_DELAY_MS = 120;
 export function useAssetHoverPreview(suspended = false) {
   const [target, setTarget] = useState<HoverPreviewTarget | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const row = useRef<HTMLElement>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
+  // A row that is taken away under the pointer reports no leaving.
+  useEffect(() => {
+    if (target && !row.current?.isConnected) setTarget(null);
+  });
   const later = (next: HoverPreviewTarget | null, delay: number) => {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setTarget(next), delay);
@@ -32,6 +37,7 @@ export function useAssetHoverPreview(suspended = false) {
       const isVideo = mediaKind !== 'audios' && matchesKindExtension(name, 'videos');
       const isShowable = isVideo || isStaticImageFile(name) || isAnimationAsset(name, relativePath);
       if (suspended || !isShowable) return cancelHoverPreview();
+      row.current = currentTarget;
       later(
         { name, relativePath, rect: currentTarget.getBoundingClientRect(), kind: isVideo ? 'videos' : 'images' },
         target ? SWITCH_DELAY_MS : SHOW_DELAY_MS,
