@@ -1,5 +1,5 @@
 import { Music } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { lookAtStreams, type WebmKind } from '#studio/layout/assets/webmKinds.ts';
 import { fileNameOf, isVoiceRecording } from '#studio/state/files/assetKinds.ts';
@@ -21,10 +21,12 @@ const FAILURES = {
 /** A picture, a film or a sound, with the controls of the web view. Made anew for each address. */
 export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKind }) {
   const { t } = useLanguage();
-  if (kind === 'webm') return <WebmMediaPreview {...medium} />;
   const { url, relativePath, onError } = medium;
+  // Not as a prop: React drops the error of an element that it has made but not shown yet, as when the tab first loads.
+  const load = useCallback((element: HTMLElement | null) => element?.setAttribute('src', url), [url]);
+  if (kind === 'webm') return <WebmMediaPreview {...medium} />;
   const [key, failure] = FAILURES[kind];
-  const source = { src: url, onError: () => onError(t(key, failure)) };
+  const source = { ref: load, onError: () => onError(t(key, failure)) };
   return (
     <div className="viewer-medium">
       {kind === 'image' && <img className="is-checkerboard" alt={fileNameOf(relativePath)} {...source} />}

@@ -18,10 +18,6 @@ export function useAssetHoverPreview(suspended = false) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const row = useRef<HTMLElement>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
-  // A row that is taken away under the pointer reports no leaving.
-  useEffect(() => {
-    if (target && !row.current?.isConnected) setTarget(null);
-  });
   const later = (next: HoverPreviewTarget | null, delay: number) => {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setTarget(next), delay);
@@ -30,6 +26,10 @@ export function useAssetHoverPreview(suspended = false) {
     clearTimeout(timer.current);
     setTarget(null);
   };
+  // A row that is taken away under the pointer reports no leaving.
+  useEffect(() => {
+    if (target && !row.current?.isConnected) later(null, 0);
+  });
   return {
     hoverTarget: suspended ? null : target,
     cancelHoverPreview,
