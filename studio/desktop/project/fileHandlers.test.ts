@@ -211,6 +211,7 @@ describe('files of a project', () => {
     const work = at('work');
     for (const [path, text] of Object.entries(files)) await ask('write-text-file', join(work, path), text);
     await expect(ask('move-paths', [join(work, 'a')], join(work, 'a/sub'))).rejects.toThrow('移动到它自身内部');
+    await expect(ask('copy-paths', [join(work, 'a')], join(work, 'a'))).rejects.toThrow('复制到它自身内部');
     expect(await filesIn(work)).toEqual(files);
 
     const index = {

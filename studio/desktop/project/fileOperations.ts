@@ -136,6 +136,9 @@ async function isNameTaken(path: string, name: string): Promise<boolean> {
 function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
   return inFolderOrder(resolve(targetDir), async () => {
     const isFolder = (await stat(source)).isDirectory();
+    if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
+      throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
+    }
     const target = await findFreePath(targetDir, basename(source), isFolder, numbered);
     await copyWhole(await realpath(source), target);
     return target;
@@ -148,7 +151,7 @@ async function copyWhole(source: string, target: string): Promise<void> {
     await cp(source, target, { recursive: true, force: false, errorOnExist: true });
   } catch (error) {
     // Another program may have taken the name in the meantime.
-    const isOthers = errorCode(error) === 'ERR_FS_CP_EEXIST' || isPathInsideRoot(source, target);
+    const isOthers = errorCode(error) === 'ERR_FS_CP_EEXIST';
     if (!isOthers) await rm(target, { recursive: true, force: true }).catch(() => undefined);
     throw error;
   }
