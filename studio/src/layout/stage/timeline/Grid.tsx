@@ -2,6 +2,7 @@
 import { Timeline, type TimelineState } from '@xzdarcy/react-timeline-editor';
 import '@xzdarcy/react-timeline-editor/dist/react-timeline-editor.css';
 import {
+  type CSSProperties,
   type MouseEvent,
   type PointerEvent,
   type ReactNode,
@@ -37,6 +38,8 @@ interface GridProps {
 
 const NO_EFFECTS = {};
 const ROWS = '.timeline-editor-edit-area .ReactVirtualized__Grid';
+
+const heightOf = (rows: TimelineRow[]) => rows.reduce((sum, { rowHeight = TRIGGER_ROW_HEIGHT }) => sum + rowHeight, 0);
 
 export function Grid({
   ref,
@@ -77,11 +80,10 @@ export function Grid({
   useEffect(() => followPlayhead(transport, (seconds) => moveCursor(seconds)), [transport, scaleWidth]);
 
   const showRow = useEffectEvent((rowId: string) => {
-    const heights = rows.map(({ rowHeight = TRIGGER_ROW_HEIGHT }) => rowHeight);
     const index = rows.findIndex(({ id }) => id === rowId);
-    const top = heights.slice(0, index).reduce((sum, height) => sum + height, 0);
+    const [top, bottom] = [heightOf(rows.slice(0, index)), heightOf(rows.slice(0, index + 1))];
     const list = root.current!.querySelector(ROWS);
-    if (list) list.scrollTop = clamp(list.scrollTop, top + heights[index]! - list.clientHeight, top);
+    if (list) list.scrollTop = clamp(list.scrollTop, bottom - list.clientHeight, top);
   });
   useEffect(() => {
     if (!selectedRowId) return undefined;
@@ -110,7 +112,7 @@ export function Grid({
   const drop = ({ action, start, end }: Step) => on.onDropBlock(action, start, end);
   const seconds = Math.ceil(Math.max(duration + TRAILING_PADDING / scaleWidth, (room - START_LEFT) / scaleWidth));
   return (
-    <div ref={root} className="timeline-grid" onPointerDown={press}>
+    <div ref={root} className="timeline-grid" style={{ '--rows-height': `${heightOf(rows)}px` } as CSSProperties} onPointerDown={press}>
       <Timeline
         ref={library}
         editorData={rows}
