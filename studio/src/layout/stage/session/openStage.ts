@@ -72,7 +72,11 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     const { width, height } = deviceSizeOf(deviceOf(stage));
     return {
       boxes: resolveStageLayoutBoxes(width, height, measuredRatio ?? stage.bgNaturalRatio),
-      themeLayout: resolveActiveTheme(work.current?.main.themes, 'interaction')?.layout,
+      // The player shows the loading screen before it has the themes.
+      themeLayout:
+        target?.targetType === 'loading'
+          ? undefined
+          : resolveActiveTheme(work.current?.main.themes, 'interaction')?.layout,
     };
   }
 

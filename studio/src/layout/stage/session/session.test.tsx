@@ -49,6 +49,13 @@ test('edits in one breath build on each other and show at once; a late one lands
   expect([storedStage().entities[0]!.name, session().entities]).toEqual(['迟到', []]);
 });
 
+test('the loading screen is drawn without the theme, as the player draws it', () => {
+  openWork();
+  expect(session().themeLayout).toBeDefined();
+  showStage({ targetType: 'loading', targetId: 'loading' });
+  expect(session().themeLayout).toBeUndefined();
+});
+
 test("looking changes nothing; the film's ratio goes in with the first edit, unless the film is only previewed", () => {
   const unseen = openWork();
   showStage({ targetType: 'loading', targetId: 'loading' });

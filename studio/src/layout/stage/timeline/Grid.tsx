@@ -112,7 +112,12 @@ export function Grid({
   const drop = ({ action, start, end }: Step) => on.onDropBlock(action, start, end);
   const seconds = Math.ceil(Math.max(duration + TRAILING_PADDING / scaleWidth, (room - START_LEFT) / scaleWidth));
   return (
-    <div ref={root} className="timeline-grid" style={{ '--rows-height': `${heightOf(rows)}px` } as CSSProperties} onPointerDown={press}>
+    <div
+      ref={root}
+      className="timeline-grid"
+      style={{ '--rows-height': `${heightOf(rows)}px` } as CSSProperties}
+      onPointerDown={press}
+    >
       <Timeline
         ref={library}
         editorData={rows}

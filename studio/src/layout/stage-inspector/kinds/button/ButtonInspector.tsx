@@ -13,6 +13,7 @@ import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { useStageSession } from '#studio/layout/stage/session/index.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { useView } from '#studio/state/view/viewState.ts';
 import type { StickerSectionProps } from '../../card/edits.ts';
@@ -25,7 +26,8 @@ import { StageTextSourceInspector } from './TextSourceSection.tsx';
 export function StageButtonInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const theme = useWork((work) => resolveActiveTheme(work.main.themes, 'interaction'));
-  const look = lookOf(resolveStickerVisual(entity, theme?.layout), update);
+  const themeLayout = useStageSession((session) => session.themeLayout);
+  const look = lookOf(resolveStickerVisual(entity, themeLayout), update);
   return (
     <>
       <StageTextSourceInspector entity={entity} update={update} />
