@@ -61,4 +61,6 @@ test('a chapter and its reference are renamed together', () => {
   expect(renamed.chapters[1]).toMatchObject({ title: '港口', coverTextColor: '#000000' });
   expect(renamed.main.chapters[1]).not.toHaveProperty('coverTextColor');
   expect(renamed.chapters[0]).toBe(work.chapters[0]);
+  // Saving the dialog unchanged must not put an empty step before the undo of a price.
+  expect(updateChapterDataInSnapshot(renamed, 1, { title: '港口' })).toBe(renamed);
 });

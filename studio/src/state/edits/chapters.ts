@@ -90,7 +90,7 @@ export function reorderChaptersInSnapshot(
 }
 
 function withChapters(snapshot: PloqSnapshot, chapters: PloqChapter[], references: PloqChapterRef[]): PloqSnapshot {
-  return { ...snapshot, main: withFields(snapshot.main, { chapters: references }), chapters };
+  return withFields(snapshot, { main: withFields(snapshot.main, { chapters: references }), chapters });
 }
 
 // The selection stays on its chapter
