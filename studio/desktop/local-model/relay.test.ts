@@ -1,0 +1,51 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startDevBackend } from '../../../tools/dev-backend/server.ts';
+import { chatWithLocalLlm } from './relay.ts';
+import { LocalModelSettings } from './settings.ts';
+
+const KEY = 'sk-secret';
+const secrets = {
+  isAvailable: true,
+  encrypt: (text: string) => Buffer.from(text).toReversed(),
+  decrypt: (data: Uint8Array) => Buffer.from(data.toReversed()).toString(),
+};
+
+async function newFolder() {
+  const folder = await mkdtemp(join(tmpdir(), 'local-model-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  return folder;
+}
+
+test.each([true, false])('the key is kept but never in the clear (key service: %s)', async (isAvailable) => {
+  const folder = await newFolder();
+  const settings = new LocalModelSettings(folder, { ...secrets, isAvailable });
+  await settings.save({ apiKey: ` ${KEY} `, modelId: 'm' });
+  const view = await settings.save({ source: 'local', apiKey: '' });
+  expect([view.hasKey, view.modelId, view.keyIsTemporary ?? false]).toEqual([true, 'm', !isAvailable]);
+  expect(JSON.stringify(view) + (await readFile(join(folder, 'local-llm.json'), 'utf8'))).not.toContain(KEY);
+  const decrypt = () => expect.unreachable('another machine');
+  expect((await new LocalModelSettings(folder, { ...secrets, decrypt }).read()).config.hasKey).toBe(false);
+  expect((await settings.clearKey()).hasKey).toBe(false);
+});
+
+test('a call reaches the endpoint in its own form, and a refusal does not quote the key', async () => {
+  const backend = await startDevBackend();
+  onTestFinished(() => backend.close());
+  const settings = new LocalModelSettings(await newFolder(), secrets);
+  const messages = [
+    { role: 'assistant', toolCalls: [{ id: 'a', function: { name: 'read', arguments: '{}' } }] },
+    { role: 'tool', toolCallId: 'a', content: '{}' },
+  ];
+  const chat = () => chatWithLocalLlm(settings, { requestId: 'r', messages, tools: [] }, new AbortController().signal);
+  await expect(chat()).rejects.toThrow('当前未切换到本地模型');
+  await settings.save({ source: 'local', modelId: 'm', apiKey: KEY, baseUrl: `${backend.url}/v1/` });
+  backend.scriptAgent([
+    { text: '好', calls: [{ name: 'write' }] },
+    { status: 401, text: `bad key ${KEY}` },
+  ]);
+  expect(await chat()).toMatchObject({ content: '好', toolCalls: [{ function: { name: 'write', arguments: '{}' } }] });
+  await expect(chat()).rejects.toThrow(/^本地模型返回 401：.*bad key \*\*\*/);
+});

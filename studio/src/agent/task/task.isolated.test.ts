@@ -1,0 +1,235 @@
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot } from '#schema';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { editHistory } from '#studio/state/history/index.ts';
+import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
+import { agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
+import type { AgentChatMessage } from '../loop/messages.ts';
+import { isWorkAsAgentLeftIt } from '../revert/index.ts';
+import { STUDIO_BLUEPRINT_SKILL } from '../skills/index.ts';
+import type { AgentSessionOptions } from './controls.ts';
+import { createSessionActions } from './sessionActions.ts';
+
+vi.hoisted(() => vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
+const { notify } = vi.hoisted(() => ({ notify: vi.fn() }));
+vi.mock('#studio/components/notice.tsx', () => ({ notify }));
+
+// The stand-in backend is a Node program, whose types the pages' project can't see.
+interface Backend {
+  url: string;
+  calls: { path: string; json: { messages: AgentChatMessage[]; tools: unknown[]; totalTokens: unknown } }[];
+  scriptAgent: (replies: object[]) => void;
+  close: () => Promise<void>;
+}
+const server = '../../../../tools/dev-backend/server.ts';
+const { startDevBackend, DEV_TOKEN } = await import(server);
+const backend: Backend = await startDevBackend();
+afterAll(() => backend.close());
+
+const disk = new Map<string, string>();
+const { fetch: realFetch } = globalThis;
+vi.stubGlobal('fetch', (path: string, init: RequestInit = {}) => {
+  const headers = { 'content-type': 'application/json', authorization: `Bearer ${DEV_TOKEN}` };
+  return realFetch(backend.url + path, { ...init, headers });
+});
+vi.stubGlobal('vantoroDesktop', {
+  apiRequest: true,
+  project: {
+    readTextFileIfExists: async (path: string) => disk.get(path) ?? null,
+    readDirTreeIfExists: async () => null,
+    writeTextFile: async (path: string, text: string) => void disk.set(path, text),
+    deletePath: async (path: string) => void disk.delete(path),
+    renamePath: async (path: string, name: string) => void disk.set(name, disk.get(path)!),
+  },
+});
+
+let options: AgentSessionOptions;
+let works = 0;
+const agent = createSessionActions(() => options);
+const root = () => `/works/${works}`;
+const messages = () => agentSessionStore.getActiveSession().messages;
+const answer = () => messages().findLast(({ role }) => role === 'assistant')!;
+const state = () => agentSessionRuntime.get(agentSessionStore.getActiveSessionId());
+const scenes = () => openDocument.current!.chapters[0]!.scenes.map(({ label }) => label).slice(1);
+const requests = (kind: string) => backend.calls.filter(({ path }) => path.endsWith(kind)).map(({ json }) => json);
+const call = (name: string, args?: unknown) => ({ name, arguments: args });
+const add = (label: string) => call('graph_createScene', { label });
+const remove = call('graph_deleteNodes', { nodeIds: ['$scene.id'] });
+const retitle = () => openDocument.work.edit((work) => ({ ...work, markdown: 'by hand' }));
+
+function ask(text: string, ...replies: object[]) {
+  backend.scriptAgent(replies);
+  return agent.send(text);
+}
+
+async function reopen() {
+  const work = openDocument.current;
+  await finishLastWrites();
+  openDocument.close();
+  openDocument.open(work, root());
+  await expect.poll(() => messages().length, { timeout: 10_000 }).toBeGreaterThan(0);
+}
+
+vi.setConfig({ testTimeout: 60_000 });
+await loadStudioApis();
+beforeEach(() => {
+  works++;
+  options = {};
+  backend.calls.length = 0;
+  openDocument.open(createMinimalPloqSnapshot(), root());
+});
+afterEach(() => openDocument.close());
+
+test('a task is one undo step, is settled once for each call, and can be reverted after reopening', async () => {
+  const image = 'url(data:image/png;base64,AAAA)';
+  openDocument.work.edit((work) => ({ ...work, markdown: image }));
+  await ask('加两场', { calls: [call('graph_getChapter'), add('甲'), add('乙')] }, { text: '都加好了。' });
+  expect(answer()).toMatchObject({ text: '都加好了。', status: 'success', costCredits: 0.22, hasModifications: true });
+  expect(answer().toolCalls!.map(({ hasCheckpoint }) => hasCheckpoint)).toEqual([undefined, true, true]);
+  expect(requests('settle')).toMatchObject([{ totalTokens: { prompt: 2000, completion: 200 }, toolCallCount: 3 }]);
+  expect(isWorkAsAgentLeftIt(answer().taskId)).toBe(true);
+  expect(editHistory.undo()?.label).toBe('智能体任务: 加两场');
+  expect(scenes()).toEqual([]);
+  editHistory.redo();
+
+  await reopen();
+  expect(await agent.revertStep(1, answer().toolCalls![2]!.toolCallId)).toBe(true);
+  expect(scenes()).toEqual(['甲']);
+  expect(await agent.revertModification(1)).toBe(true);
+  expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], image, false]);
+  await ask('还在吗', { text: '不在了' });
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
+});
+
+test('a revert without its checkpoint says so and marks nothing', async () => {
+  await ask('加', { calls: [add('甲')] }, {});
+  disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);
+  expect([await agent.revertModification(1), answer().isReverted]).toEqual([false, undefined]);
+  expect(notify).toHaveBeenCalledWith('error', expect.stringContaining('检查点'));
+});
+
+test('deleting waits for the author, who may refuse, edit meanwhile, steer, and allow it for the conversation', async () => {
+  const deleting = { calls: [remove, add('never')] };
+  await ask(
+    '改',
+    { calls: [add('甲')] },
+    deleting,
+    { calls: [remove] },
+    { calls: [add('乙')] },
+    { calls: [remove] },
+    {},
+  );
+  expect(state()).toMatchObject({ phase: 'awaiting-approval', pending: [{ toolName: 'graph_deleteNodes' }] });
+  retitle();
+  await agent.send('小心一点');
+  await agent.resolvePending('reject');
+  expect([scenes(), messages().at(-1)!.queueState]).toEqual([['甲'], 'injected']);
+  await agent.resolvePending('approve', true);
+  expect([scenes(), openDocument.current!.markdown, answer().status]).toEqual([[], 'by hand', 'success']);
+  expect(answer().toolCalls![1]).toMatchObject({ status: 'error', error: '用户拒绝执行该操作' });
+  expect(isWorkAsAgentLeftIt(answer().taskId)).toBe(false);
+});
+
+const times = <T>(length: number, make: (index: number) => T) => Array.from({ length }, (_, index) => make(index));
+const reading = { calls: [call('graph_getChapter')] };
+const overflowing = { ...reading, usage: { promptTokens: 190_000, completionTokens: 1 } };
+
+test.each([
+  ['a stream that is cut off', [{ text: '我先', cutOff: true, calls: [add('甲')] }], 'error', '模型调用失败'],
+  ['a refusal', [{ status: 500 }], 'error', '模型服务出错'],
+  ['no credits', [{ status: 402 }], 'error', '积分不足'],
+  ['calls cut by the length limit', [{ calls: [add('甲')], finishReason: 'length' }], 'error', '输出被截断'],
+  ['the same call for ever', times(4, () => reading), 'error', '陷入循环'],
+  [
+    'twenty rounds',
+    times(20, (n) => ({ text: '看', calls: [call('graph_getNode', { nodeId: `${n}` })] })),
+    'error',
+    '未能完成',
+  ],
+  ['a summary that fails', [overflowing, ...times(3, () => ({ status: 500 }))], 'error', '压缩失败'],
+  ['a full context', [overflowing, { text: '摘要' }, { text: '好' }], 'success', '压缩上下文'],
+  ['broken arguments', [{ calls: [call('graph_createScene', '{"label":')] }, {}], 'success', '参数校验失败'],
+  ['an unknown tool', [{ calls: [call('nothing')] }, {}], 'success', '未知工具：nothing'],
+  ['a call written as text', [{ text: '<tool_code>{"name":"graph_getChapter"}</tool_code>' }, {}], 'success', '已加载'],
+  ['a manifest in a fence', [{ text: '```json\n{"name":"demo"}\n```' }], 'success', 'demo.*"status":"success"'],
+])('after %s the task says what happened and the next message works', async (_, replies, status, told) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await ask('做', ...replies);
+  expect([answer().status, state().running, scenes()]).toEqual([status, false, []]);
+  expect(JSON.stringify([answer(), state().error])).toMatch(new RegExp(told));
+  await ask('再来', { text: '好的' });
+  expect(answer()).toMatchObject({ text: '好的', status: 'success' });
+});
+
+test('a stop ends a task at any moment, and an image that is gone fails only its own task', async () => {
+  const early = ask('一', { calls: [add('early')] });
+  agent.stop();
+  await early;
+  await ask('二', { calls: [add('甲')] }, { calls: [remove, add('never')] });
+  agent.stop();
+  const silent = ask('三', { pauseMs: 600_000 });
+  await expect.poll(() => requests('chat').length, { timeout: 10_000 }).toBe(3);
+  agent.stop();
+  await silent;
+  await ask('看 @assets/gone.gif');
+  await ask('四', { text: '好' });
+  const statuses = () => messages().flatMap(({ status }) => status ?? []);
+  await expect.poll(statuses).toEqual(['interrupted', 'interrupted', 'interrupted', 'error', 'success']);
+  expect(scenes()).toEqual(['甲']);
+});
+
+test('closing the work stops its task; its conversation stays in its own folder', async () => {
+  const running = ask('慢慢来', { calls: [add('甲')], pauseMs: 300 });
+  await expect.poll(() => requests('chat').length, { timeout: 10_000, interval: 5 }).toBeGreaterThan(0);
+  const file = `${root()}/.HV/agent-sessions/${agentSessionStore.getActiveSessionId()}.json`;
+  openDocument.open(createMinimalPloqSnapshot(), '/works/next');
+  await running;
+  await expect.poll(() => disk.get(file), { timeout: 10_000 }).toContain('interrupted');
+  expect([scenes(), messages(), [...disk.keys()].filter((path) => path.startsWith('/works/next'))]).toEqual([
+    [],
+    [],
+    [],
+  ]);
+});
+
+test('a compaction by hand shortens the next request; clearing leaves no file of the tasks', async () => {
+  await ask('加', { calls: [add('甲')] }, {});
+  backend.scriptAgent([{ text: '加了甲' }]);
+  await agent.compactSession();
+  options = { agentMode: 'chat' };
+  await ask('然后呢', {});
+  const { messages: sent, tools } = requests('chat').at(-1)!;
+  expect([sent.map(({ role }) => role), tools.length]).toEqual([['system', 'user', 'user', 'user'], 4]);
+  agent.clear();
+  const leftovers = () =>
+    [...disk.keys()].filter((path) => path.startsWith(`${root()}/`) && /threads|checkpoints/.test(path));
+  await expect.poll(leftovers).toEqual([]);
+});
+
+test('an older conversation list is taken over, and a damaged file is moved aside', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const older = [
+    { id: 'a', title: '旧', messages: [{ role: 'user', text: '你好' }] },
+    { id: 'b', title: '坏' },
+  ];
+  disk
+    .set('/works/old/.HV/agent-sessions.json', JSON.stringify(older))
+    .set('/works/old/.HV/agent-sessions/b.json', '[{');
+  openDocument.open(createMinimalPloqSnapshot(), '/works/old');
+  await expect.poll(messages).toEqual(older[0]!.messages);
+  agent.switchSession('b');
+  await expect.poll(() => [...disk].find(([name]) => name.startsWith('b.json.'))?.[1]).toBe('[{');
+});
+
+test('the skill book names only tools and manuals that exist', async () => {
+  const { OFFICIAL_DOCS_CATALOG } = await import('#studio/core-api/help/catalog.ts');
+  const names = (await loadStudioApis()).getAllDefinitions().map(({ id }) => id.replace('.', '_'));
+  const cited = (pattern: RegExp) => [...STUDIO_BLUEPRINT_SKILL.systemPrompt.matchAll(pattern)];
+  const ofKnownGroups = cited(/`(([a-z]+_)\w+)`/g).filter(([, , group]) =>
+    names.some((name) => name.startsWith(group!)),
+  );
+  expect(ofKnownGroups.map(([, name]) => name!).filter((name) => !names.includes(name))).toEqual([]);
+  const manuals = cited(/^- "([\w-]+)"/gm).map(([, id]) => id);
+  expect(OFFICIAL_DOCS_CATALOG.filter((doc) => manuals.includes(doc.docId))).toHaveLength(15);
+});
