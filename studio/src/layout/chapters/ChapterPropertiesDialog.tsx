@@ -93,9 +93,9 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
           ariaLabel="封面填充模式"
           value={fill}
           options={[
-            { value: 'inherit', label: '沿用星路图全局默认' },
+            { value: 'inherit', label: t('inspector.scene.scale_inherit', '沿用星路图全局默认') },
             { value: 'cover', label: t('inspector.scene.scale_cover', '等比裁剪填满 (Cover)') },
-            { value: 'contain', label: '等比完整显示 (Contain)' },
+            { value: 'contain', label: t('inspector.scene.scale_show_all', '等比完整显示 (Contain)') },
           ]}
           onChange={setFill}
         />

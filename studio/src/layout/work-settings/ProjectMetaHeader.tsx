@@ -44,7 +44,7 @@ export function ProjectMetaHeaderSection() {
             options={[
               { value: 'manifest', label: t('left_sidebar.manifest.title', '全案基础') },
               { value: 'themes', label: t('left_sidebar.themes.title', '默认样式') },
-              { value: 'commercial', label: '访问解锁' },
+              { value: 'commercial', label: t('left_sidebar.manifest.access_tab', '访问解锁') },
             ]}
           />
           {/* Unsaved rules never carry over to another work. */}

@@ -62,8 +62,8 @@ export function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemo
       <PropertyRow label={labels.time}>
         <PresetChipRow
           options={[
-            { key: 'start', label: '片头', value: 0 },
-            { key: 'middle', label: '中点', value: roundTime(end / 2) },
+            { key: 'start', label: t('inspector.scene.trigger_start', '片头'), value: 0 },
+            { key: 'middle', label: t('inspector.scene.trigger_middle', '中点'), value: roundTime(end / 2) },
             { key: 'end', label: t('inspector.scene.trigger_end', '片尾'), value: end },
           ]}
           isActive={(preset) => isSameTime(preset, time)}
