@@ -40,6 +40,13 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await work.showStage();
   await expect(page.getByText('暂无画面组件 · 点击左侧')).toBeVisible();
 
+  // Space plays wherever the pointer is, though the story graph behind the tab pans by it.
+  await page.mouse.move(0, 0);
+  await page.keyboard.press('Space');
+  await expect(button(page, '播放 (Space)')).toHaveCount(0);
+  await page.keyboard.press('Space');
+  await expect(button(page, '播放 (Space)')).toBeVisible();
+
   await button(page, '添加组件 (Add Component)').click();
   await page.getByRole('menuitem', { name: '按钮贴片' }).click();
   const before = (await sticker.boundingBox())!;

@@ -158,7 +158,8 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
               deleteKeyCode={null}
               selectionKeyCode={null}
               multiSelectionKeyCode={MULTI_SELECTION_KEYS}
-              panActivationKeyCode={isEmpty ? null : 'Space'}
+              // The library takes this key anywhere in the window, also from the tab that hides the canvas.
+              panActivationKeyCode={isEmpty || !isActive ? null : 'Space'}
               proOptions={PRO_OPTIONS}
               ariaLabelConfig={controlLabels}
               onInit={canvas.flow.set}
