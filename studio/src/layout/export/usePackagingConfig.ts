@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { useDocumentView } from '#studio/state/document/openWork.ts';
 import {
   loadPackagingConfig,
   type PackagingConfig,
@@ -14,6 +15,10 @@ export interface ExportDialogProps {
   snapshot: PloqSnapshot;
   onCancel: () => void;
 }
+
+/** An agent can edit the work while the dialog is open, as when it mends what made the last try fail. */
+export const useExportedWork = ({ projectRoot, snapshot: atOpening }: ExportDialogProps): PloqSnapshot =>
+  useDocumentView(({ work, snapshot }) => (work.projectRoot === projectRoot && snapshot) || atOpening);
 
 export type PackagingSettings = ReturnType<typeof usePackagingConfig>;
 

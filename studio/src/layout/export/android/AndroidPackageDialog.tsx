@@ -16,13 +16,15 @@ import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { ErrorBox, ToDetails, TranscodeCard } from '../sections.tsx';
 import { useAnswer } from '../useAnswer.ts';
-import { type ExportDialogProps, usePackagingConfig } from '../usePackagingConfig.ts';
+import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
 import { AndroidPackageOverviewCard } from './AndroidPackageOverviewCard.tsx';
 import { BillingKeySelector } from './BillingKeySelector.tsx';
 import { PackagingAndroidForm } from './PackagingAndroidForm.tsx';
 
-export function AndroidPackageDialog({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
+export function AndroidPackageDialog(props: ExportDialogProps) {
+  const { projectRoot, onCancel } = props;
+  const snapshot = useExportedWork(props);
   const { t } = useLanguage();
   const { user, openLoginModal } = useAuth();
   const run = usePackagingRun();

@@ -9,7 +9,7 @@ import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { Card, Fact, PackagingSplashSection, ToDetails, TranscodeCard } from '../sections.tsx';
 import { useAnswer } from '../useAnswer.ts';
-import { type ExportDialogProps, usePackagingConfig } from '../usePackagingConfig.ts';
+import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
 import { DesktopPackageForm } from './DesktopPackageForm.tsx';
 
@@ -22,7 +22,8 @@ const HOST_NOTICE =
   '首次打包将自动下载桌面基座（约 100 MB），下载后缓存复用，之后打包无需再下载。从源码运行的 Studio 装有 Go 时会自行构建基座。';
 
 export function DesktopPackageDialog(props: ExportDialogProps & { platform?: DesktopPlatform }) {
-  const { projectRoot, snapshot, platform = 'win32', onCancel } = props;
+  const { projectRoot, platform = 'win32', onCancel } = props;
+  const snapshot = useExportedWork(props);
   const { name, ending, icon } = PLATFORM_META[platform];
   const run = usePackagingRun();
   const { config, patch } = usePackagingConfig(projectRoot, snapshot);

@@ -15,7 +15,7 @@ import {
 import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
 import { PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { Card, Fact, PackagingSplashSection } from '../sections.tsx';
-import { type ExportDialogProps, usePackagingConfig } from '../usePackagingConfig.ts';
+import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { type PackagingRun, success, usePackagingRun } from '../usePackagingRun.ts';
 import { ExportSetupSection, type WebChoices, WebExportOverview, WebsiteResult } from './webCards.tsx';
 import { BUILD_DIST_STEPS, info, PLOQ_STEPS, progressUpdate, UNFINISHED, websiteDone } from './webRuns.ts';
@@ -29,7 +29,9 @@ const reveal = (path = '') =>
     .revealInFileManager(path)
     .catch((error: Error) => notify('error', error));
 
-function WebsiteExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
+function WebsiteExport(props: ExportDialogProps) {
+  const { projectRoot, onCancel } = props;
+  const snapshot = useExportedWork(props);
   const run = usePackagingRun();
   const { config, patch } = usePackagingConfig(projectRoot, snapshot);
   const [tab, setTab] = useState<SetupTab>('overview');
