@@ -1,3 +1,4 @@
+import { registerBuiltinAgentPanel } from './agent/panel/register.tsx';
 import { registerBuiltinHostInspectors } from './layout/inspector/host-controls/index.ts';
 import { collectPreviewDiagnostics } from './core-api/preview/diagnostics.ts';
 import { useLanguage } from './i18n/language.tsx';
@@ -19,6 +20,7 @@ import { setView, toggleConsole, useView } from './state/view/viewState.ts';
 // Before any view looks for them.
 registerBuiltinHostInspectors();
 registerBuiltinPanels(panelRegistry);
+registerBuiltinAgentPanel(panelRegistry);
 collectPreviewDiagnostics();
 
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */

@@ -35,8 +35,22 @@ interface ChatRequest {
 }
 
 const MODELS = [
-  { modelKey: 'dev-vision', displayName: '本地后端 · 识图', imageInput: 'supported' },
-  { modelKey: 'dev-text', displayName: '本地后端 · 纯文本', imageInput: 'unsupported' },
+  {
+    modelKey: 'dev-vision',
+    displayName: '本地后端 · 识图',
+    imageInput: 'supported',
+    isDefault: true,
+    tier: 'flagship',
+    supportsTools: true,
+    pricing: { inputCreditsPerMillion: 100, outputCreditsPerMillion: 100 },
+  },
+  {
+    modelKey: 'dev-text',
+    displayName: '本地后端 · 纯文本',
+    imageInput: 'unsupported',
+    supportsTools: true,
+    supportsThinking: false,
+  },
   { modelKey: 'dev-light', displayName: '本地后端 · 轻量', imageInput: 'unsupported' },
 ];
 const USAGE = { promptTokens: 1000, completionTokens: 100 };

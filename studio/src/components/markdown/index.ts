@@ -1,2 +1,2 @@
-export { renderMarkdownInnerHtml } from './markdown.ts';
+export { renderChatMarkdown, renderMarkdownInnerHtml } from './markdown.ts';
 export * from './MarkdownViewer.tsx';

@@ -1,11 +1,26 @@
 import DOMPurify from 'dompurify';
-import { Marked } from 'marked';
+import { Marked, type RendererObject } from 'marked';
 import { highlightCode } from './highlightCode.ts';
 
-const marked = new Marked({
+const code: RendererObject['code'] = ({ text, lang }) =>
+  `<pre><code>${lang ? highlightCode(text) : escapeText(text)}</code></pre>\n`;
+
+const marked = new Marked({ gfm: true, renderer: { code } });
+
+const outsideLink = (href: string, label: string) =>
+  /^(?:https?:\/\/|mailto:)/i.test(href)
+    ? `<a href="${escapeText(href).replaceAll('"', '&quot;')}" target="_blank" rel="noreferrer">${label}</a>`
+    : label;
+
+const chatMarked = new Marked({
   gfm: true,
+  tokenizer: { html: () => undefined, tag: () => undefined },
   renderer: {
-    code: ({ text, lang }) => `<pre><code>${lang ? highlightCode(text) : escapeText(text)}</code></pre>\n`,
+    code,
+    image: ({ href, text }) => outsideLink(href, escapeText(text || href)),
+    link({ href, tokens }) {
+      return outsideLink(href, this.parser.parseInline(tokens));
+    },
   },
 });
 
@@ -18,6 +33,10 @@ export function renderMarkdownInnerHtml(markdown: string): string {
     FORBID_ATTR: ['style'],
   });
 }
+
+/** A model's answer, which must not fetch anything: markup is shown as text, pictures as links. */
+export const renderChatMarkdown = (markdown: string): string =>
+  DOMPurify.sanitize(chatMarked.parse(markdown, { async: false }), { ADD_ATTR: ['target'] });
 
 /** "Getting started!" becomes "getting-started"; a heading that comes again is numbered. */
 export function addHeadingIds(html: string): string {

@@ -4,6 +4,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 const consoleOpened = createSignalStore(false);
 const settingsOpened = createSignalStore(false);
 const agentDetached = createSignalStore(false);
+const chatSearched = createSignalStore(false);
 const stickerMentioned = createSignalStore(false);
 
 export const consoleVisibilityTracker = {
@@ -28,6 +29,14 @@ export const agentPanelDetachTracker = {
     return agentDetached.get();
   },
   markDetached: () => agentDetached.set(true),
+};
+
+export const agentChatSearchTracker = {
+  subscribe: chatSearched.subscribe,
+  get hasUsed() {
+    return chatSearched.get();
+  },
+  markUsed: () => chatSearched.set(true),
 };
 
 export const stickerMentionTracker = {

@@ -1,0 +1,133 @@
+import { once } from 'node:events';
+import { cpSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import sharp from 'sharp';
+import { DEV_SIGN_IN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
+import { test as base, expect, StudioApp } from './studio-app.ts';
+
+const start = (studio: StudioApp, backend: DevBackend) =>
+  studio.start({ args: ['--project', 'work'], env: { VTS_API_BASE: backend.url } });
+
+const test = base.extend<{ backend: DevBackend }>({
+  backend: async ({}, provide) => {
+    const backend = await startDevBackend();
+    await provide(backend);
+    await backend.close();
+  },
+  studio: async ({ backend }, provide) => {
+    const studio = new StudioApp();
+    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+    await provide(await start(studio, backend));
+    await studio.end();
+  },
+});
+
+const button = (page: Page, name: string) => page.getByRole('button', { name }).last();
+const field = (page: Page) => page.locator('.agent-composer textarea');
+const answer = (page: Page) => page.locator('.agent-msg.is-assistant').last();
+const cards = (page: Page) => page.locator('.react-flow__node');
+const SAMPLE_CARDS = 7;
+const createScene = (label: string) => ({ calls: [{ name: 'graph_createScene', arguments: { label } }] });
+
+async function say(page: Page, text: string) {
+  await field(page).fill(text);
+  await field(page).press('Enter');
+}
+
+test('with an endpoint of their own an author approves, refuses, and takes the task back after a restart', async ({
+  page,
+  studio,
+  backend,
+}) => {
+  test.slow();
+  await button(page, 'AI 助手').click();
+  await page.getByTitle('切换底层智能体模型').click();
+  await page.getByRole('menu').getByText('本地', { exact: true }).click();
+  await page.getByLabel('Base URL').fill(`${backend.url}/v1`);
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('my-model');
+  await page.getByLabel('API Key').fill('my-secret');
+  await button(page, '保存并使用本地模型').click();
+  await expect(page.getByLabel('已保存，留空不改')).toHaveValue('');
+  await page.keyboard.press('Escape');
+  await button(page, '帮我批准').click();
+  await page.getByRole('menuitemradio', { name: '请求批准' }).click();
+
+  const text = '**好了** Array<string> ![图](http://localhost:1/a.png)';
+  backend.scriptAgent([createScene('暗礁'), createScene('沉船'), { text }]);
+  await field(page).pressSequentially('@scene/');
+  await expect(page.locator('.agent-mentions')).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.agent-composer .agent-chips')).toContainText('T)');
+  await page.keyboard.type('之后加两个场景');
+  await field(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true });
+  await expect(page.locator('.agent-msg')).toHaveCount(0);
+  await page.keyboard.press('Enter');
+  await button(page, '允许一次').click();
+  await expect(page.getByLabel('待确认操作')).toContainText('沉船');
+  await button(page, '拒绝').click();
+  await expect(answer(page).locator('.md-viewer')).toHaveText('好了 Array<string> 图');
+  await expect(answer(page).locator('img')).toHaveCount(0);
+  await expect(cards(page)).toHaveCount(SAMPLE_CARDS + 1);
+
+  await expect(page.getByText('已保存', { exact: true })).toBeVisible();
+  studio.main.kill('SIGTERM');
+  await once(studio.main, 'exit');
+  const { page: again } = await start(studio, backend);
+  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1, { timeout: 30_000 });
+  // A browser that is ended may not have written down that the panel was open.
+  await again.evaluate(() => window.dispatchEvent(new CustomEvent('vts:open-right-panel', { detail: {} })));
+  await button(again, '撤销此轮修改').click();
+  await button(again, '确认撤销').click();
+  await expect(answer(again)).toContainText('已撤销本轮修改');
+  await expect(cards(again)).toHaveCount(SAMPLE_CARDS);
+});
+
+test('with a hosted model an author attaches, steers, stops, survives a failure, and searches', async ({
+  page,
+  studio,
+  backend,
+}) => {
+  test.slow();
+  await button(page, 'AI 助手').click();
+  await say(page, '你好');
+  await page.getByRole('dialog').getByRole('textbox').first().fill('dev');
+  await page.locator('input[type=password]').fill(DEV_SIGN_IN.password);
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+
+  const picture = join(studio.folder, 'icon@2x.png');
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } }).toFile(picture);
+  for (const count of [1, 2]) {
+    await page.locator('.agent-composer input[type=file]').setInputFiles(picture);
+    await expect(page.locator('.agent-composer .agent-chip')).toHaveCount(count);
+  }
+  expect(readdirSync(join(studio.folder, 'work/agent-uploads'))).toEqual(['icon_2x-2.png', 'icon_2x.png']);
+  backend.scriptAgent([
+    { thinking: '先想一想。', ...createScene('暗礁') },
+    { text: '海浪很大。'.repeat(2000), pieceMs: 20 },
+  ]);
+  await field(page).press('Enter');
+  await expect(answer(page)).toContainText('海浪很大');
+  await say(page, '再短一些');
+  await expect(page.locator('.agent-msg.is-user').last()).toContainText('已排队');
+  await expect(answer(page).getByRole('status')).toContainText('正在回复');
+  await page.keyboard.press('Escape');
+  await expect(answer(page)).toContainText('已停止生成，改动已保留');
+
+  backend.scriptAgent([{ text: '说到一半', cutOff: true }, { text: '又可以了' }]);
+  await say(page, '继续');
+  await expect(page.locator('.agent-list').getByRole('alert')).toBeVisible();
+  await say(page, '再试一次');
+  await expect(answer(page).locator('.md-viewer')).toHaveText('又可以了');
+
+  await page.keyboard.press('Control+f');
+  await page.getByLabel('搜索聊天记录…').fill('你好');
+  await page.getByTitle('点击定位到完整对话').click();
+  await expect(page.locator('.agent-msg').first()).toBeInViewport();
+
+  const opened = page.context().waitForEvent('page');
+  await button(page, '弹出独立窗口').click();
+  await expect(answer(await opened)).toContainText('又可以了');
+});

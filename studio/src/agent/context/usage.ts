@@ -1,0 +1,60 @@
+/** How full the model's context is before anything is sent, by the estimates that the loop uses too. */
+import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '#studio/core-api/imageCodec.ts';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { parseAttachRefs } from '../attachments/mentions.ts';
+import { type AgentUiMessage, fallbackTranscriptFromUi } from '../conversations/index.ts';
+import type { AgentChatMessage } from '../loop/messages.ts';
+import { systemPromptForMode } from '../skills/index.ts';
+import { compactTokenLimitForWindow, contextWindowOf, estimateChatMessagesTokens, estimateTokens } from './tokens.ts';
+
+export interface HistoryUsage {
+  source: 'transcript' | 'ui';
+  systemTokens: number;
+  /** With the system prompt. */
+  historyTokens: number;
+}
+
+export type AgentContextUsage = ReturnType<typeof computeContextUsage>;
+
+export const formatTokensK = (count: number): string => (count >= 1000 ? `${(count / 1000).toFixed(1)}K` : `${count}`);
+
+export async function estimateToolDefinitionTokens(agentMode: string): Promise<number> {
+  return (await loadStudioApis())
+    .getAllDefinitions()
+    .filter(({ category, access }) => agentMode !== 'chat' || (category === 'help' && access === 'query'))
+    .reduce((sum, { id, title, description }) => sum + estimateTokens(`${id} ${title} ${description}`), 0);
+}
+
+export function measureHistory(
+  transcript: readonly AgentChatMessage[],
+  shown: readonly AgentUiMessage[],
+  agentMode: string,
+): HistoryUsage {
+  const history = transcript.length > 0 ? transcript : fallbackTranscriptFromUi(shown);
+  const system = history.filter(({ role }) => role === 'system');
+  const addedPrompt = system.length > 0 ? 0 : estimateTokens(systemPromptForMode(agentMode));
+  const images = history
+    .flatMap(({ role, content }) => (role === 'user' ? parseAttachRefs(content) : []))
+    .filter(({ kind, relativePath }) => kind === 'assets' && isVisionImagePath(relativePath));
+  return {
+    source: transcript.length > 0 ? 'transcript' : 'ui',
+    systemTokens: addedPrompt + estimateChatMessagesTokens(system),
+    historyTokens: addedPrompt + estimateChatMessagesTokens(history) + images.length * ESTIMATED_IMAGE_TOKENS,
+  };
+}
+
+export function computeContextUsage(history: HistoryUsage, contextSize: string, extraTokens: number) {
+  const windowTokens = contextWindowOf(contextSize);
+  const compactLine = compactTokenLimitForWindow(windowTokens);
+  const usedTokens = history.historyTokens + extraTokens;
+  const percent = Math.min(100, Math.max(0.5, Math.round((usedTokens / compactLine) * 1000) / 10));
+  return {
+    ...history,
+    extraTokens,
+    windowTokens,
+    compactLine,
+    usedTokens,
+    percent,
+    overCompactLine: usedTokens >= compactLine,
+  };
+}

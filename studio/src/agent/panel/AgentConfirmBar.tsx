@@ -1,0 +1,55 @@
+import { TriangleAlert } from 'lucide-react';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { PendingConfirmation } from '../conversations/index.ts';
+import { describeConfirmImpact } from '../steps/confirmImpact.ts';
+import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
+import type { AgentSessionActions } from '../task/controls.ts';
+
+interface AgentConfirmBarProps {
+  items: readonly PendingConfirmation[];
+  allowRememberForSession: boolean;
+  onResolve: AgentSessionActions['resolvePending'];
+}
+
+/** One answer covers all the calls that wait. */
+export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: AgentConfirmBarProps) {
+  if (items.length === 0) return null;
+  return (
+    <section className="agent-confirm" aria-label="待确认操作">
+      <h3>
+        <TriangleAlert /> 以下操作需要确认后才会执行
+      </h3>
+      <ul>
+        {items.map(({ toolCall, toolName, args }) => (
+          <li key={toolCall.id}>
+            <strong>{getToolActionMeta(toolName).displayName}</strong>
+            <code>{summarizeConfirmArgs(toolName, args)}</code>
+            <small>{describeConfirmImpact(toolName)}</small>
+          </li>
+        ))}
+      </ul>
+      <div className="agent-confirm-answers">
+        <StudioButton size="compact" onClick={() => void onResolve('reject')}>
+          拒绝
+        </StudioButton>
+        <StudioButton size="compact" variant="primary" onClick={() => void onResolve('approve')}>
+          允许一次
+        </StudioButton>
+        {allowRememberForSession && (
+          <>
+            <StudioButton size="compact" onClick={() => void onResolve('approve', true, 'tool')}>
+              本会话允许此操作
+            </StudioButton>
+            <StudioButton
+              size="compact"
+              title="放行同域整族工具（如全部试玩操作），本会话不再逐次弹窗"
+              onClick={() => void onResolve('approve', true, 'category')}
+            >
+              本会话允许此类操作
+            </StudioButton>
+          </>
+        )}
+      </div>
+    </section>
+  );
+}

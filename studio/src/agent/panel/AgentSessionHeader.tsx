@@ -1,0 +1,133 @@
+import clsx from 'clsx';
+import { ChevronDown, ChevronUp, MessageSquare, PictureInPicture2, Plug, Plus, Search } from 'lucide-react';
+import { useState } from 'react';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import type { AgentSessionMeta, AgentUiMessage } from '../conversations/index.ts';
+import type { AgentSessionControls } from '../task/controls.ts';
+import { SessionRows } from './AgentSessionList.tsx';
+import type { ChatScroller } from './messages/ChatScroller.ts';
+
+interface AgentSessionHeaderProps {
+  session: AgentSessionControls;
+  onOpenSearch: () => void;
+  onDetach?: () => void;
+}
+
+const describe = ({ messageCount, totalCostCredits }: AgentSessionMeta) =>
+  `${messageCount} 条消息 · ${totalCostCredits > 0 ? `${totalCostCredits} 积分` : '未扣费'}`;
+
+export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSessionHeaderProps) {
+  const { t } = useLanguage();
+  const isMcpReady = Boolean(useProjectRoot());
+  const { sessions, running } = session;
+  const total = sessions.reduce((sum, { totalCostCredits }) => sum + (totalCostCredits || 0), 0);
+  const title = (
+    <StudioButton variant="ghost" size="compact" className="agent-title" title="点击查看/切换历史对话">
+      <MessageSquare />
+      <span className="truncate">{session.activeSession.title || '当前对话'}</span>
+      <ChevronDown />
+    </StudioButton>
+  );
+  return (
+    <header className="agent-head">
+      <DropdownMenu trigger={title} minWidth={250} ariaLabel="历史对话" contentClassName="agent-popup agent-history">
+        {(close) => (
+          <>
+            <div className="agent-popup-head">
+              <strong>历史对话 ({sessions.length})</strong>
+              <small>共消耗 {total.toFixed(2)} 积分</small>
+            </div>
+            <SessionRows session={session} describe={describe} deleteLabel="删除此对话" onSwitched={close} />
+          </>
+        )}
+      </DropdownMenu>
+      <IconButton
+        label={t('agent_sidebar.search_open', '搜索聊天记录 (Ctrl+F)')}
+        data-hint-anchor="agent-chat-search"
+        onClick={onOpenSearch}
+      >
+        <Search />
+      </IconButton>
+      {onDetach && (
+        <IconButton
+          label={t('agent_sidebar.popout', '弹出独立窗口')}
+          data-hint-anchor="agent-popout"
+          onClick={onDetach}
+        >
+          <PictureInPicture2 />
+        </IconButton>
+      )}
+      <IconButton
+        label="外部智能体 (Cursor / Claude MCP) 协同连接配置"
+        className="relative"
+        onClick={() => dialogRegistry.open('builtin.dialog.mcpConfig')}
+      >
+        <Plug />
+        <i className={clsx('agent-dot agent-mcp-dot', isMcpReady && 'is-ok')} />
+      </IconButton>
+      <StudioButton
+        variant="ghost"
+        size="compact"
+        title="开启一个全新的对话"
+        disabled={running}
+        onClick={() => session.createSession()}
+      >
+        <Plus /> 新建
+      </StudioButton>
+      {session.messages.length > 0 && (
+        <StudioButton variant="ghost" size="compact" disabled={running} onClick={session.clear}>
+          {t('agent_sidebar.clear', '清空')}
+        </StudioButton>
+      )}
+    </header>
+  );
+}
+
+/** Steps through the author's questions in a longer conversation. */
+export function TurnNavigator({ messages, scroller }: { messages: readonly AgentUiMessage[]; scroller: ChatScroller }) {
+  const topIndex = useSignalStore(scroller.topQuestion);
+  const [isListOpen, setListOpen] = useState(false);
+  const questions = [...messages.keys()].filter((index) => messages[index]!.role === 'user');
+  if (questions.length <= 2) return null;
+
+  const active = Math.max(
+    0,
+    questions.findLastIndex((index) => index <= topIndex),
+  );
+  const textOf = (turn: number) => messages[questions[turn]!]!.text;
+  const goTo = (turn: number) => scroller.scrollToMessage(questions[turn]!);
+  const toItem = (turn: number) => ({ id: `${turn}`, label: `#${turn + 1} ${textOf(turn)}`, checked: turn === active });
+  const pill = (
+    <StudioButton variant="ghost" size="compact" title="点击查看所有提问并快速跳转">
+      {active + 1}/{questions.length} <ChevronDown />
+    </StudioButton>
+  );
+  return (
+    <nav className="agent-subhead">
+      <IconButton label="跳转到上一个提问" disabled={active === 0} onClick={() => goTo(active - 1)}>
+        <ChevronUp />
+      </IconButton>
+      <DropdownMenu
+        trigger={pill}
+        align="center"
+        minWidth={250}
+        ariaLabel="跳转到提问"
+        contentClassName="agent-popup"
+        onOpenChange={setListOpen}
+        items={isListOpen ? [...questions.keys()].map(toItem) : []}
+        onPick={(turn) => goTo(Number(turn))}
+      />
+      <IconButton label="跳转到下一个提问" disabled={active === questions.length - 1} onClick={() => goTo(active + 1)}>
+        <ChevronDown />
+      </IconButton>
+      <button type="button" className="agent-turn-preview" title={textOf(active)} onClick={() => goTo(active)}>
+        {textOf(active)}
+      </button>
+    </nav>
+  );
+}

@@ -1,0 +1,84 @@
+import clsx from 'clsx';
+import { Plus, Trash2 } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { agentSessionRuntime, type AgentSessionMeta } from '../conversations/index.ts';
+import type { AgentSessionControls } from '../task/controls.ts';
+
+/** The conversations, beside the chat in a window that has the room. */
+export function AgentSessionList({ session }: { session: AgentSessionControls }) {
+  const { t } = useLanguage();
+  const describe = ({ messageCount, totalCostCredits }: AgentSessionMeta) =>
+    t('agent_sidebar.session_meta', '{count} 条消息', { count: messageCount }) +
+    (totalCostCredits > 0
+      ? ` · ${Number(totalCostCredits.toFixed(2))} ${t('agent_sidebar.credits_unit', '积分')}`
+      : '');
+  return (
+    <aside className="agent-sessions">
+      <header className="agent-head">
+        <strong className="flex-1">
+          {t('agent_sidebar.sessions', '会话')} ({session.sessions.length})
+        </strong>
+        <StudioButton size="compact" onClick={() => session.createSession()}>
+          <Plus /> {t('agent_sidebar.new_session', '新建会话')}
+        </StudioButton>
+      </header>
+      <SessionRows
+        session={session}
+        describe={describe}
+        deleteLabel={t('agent_sidebar.delete_session', '删除此会话')}
+        keepsRunning
+      />
+    </aside>
+  );
+}
+
+interface SessionRowsProps {
+  session: AgentSessionControls;
+  describe: (conversation: AgentSessionMeta) => string;
+  deleteLabel: string;
+  /** A conversation that runs can't be deleted from here. */
+  keepsRunning?: boolean;
+  onSwitched?: () => void;
+}
+
+export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSwitched }: SessionRowsProps) {
+  const states = useSyncExternalStore(agentSessionRuntime.subscribe, agentSessionRuntime.getAll);
+  const switchTo = (id: string) => {
+    session.switchSession(id);
+    onSwitched?.();
+  };
+  return (
+    <ul className="agent-rows">
+      {session.sessions.map((conversation) => {
+        const { id, title } = conversation;
+        const { running, phase, needsReview } = states[id] ?? {};
+        const isAwaiting = phase === 'awaiting-approval';
+        return (
+          <li key={id} className={clsx('agent-row', id === session.activeSessionId && 'is-active')}>
+            <button type="button" aria-current={id === session.activeSessionId} onClick={() => switchTo(id)}>
+              <span className="agent-row-title">{title}</span>
+              <small>{describe(conversation)}</small>
+            </button>
+            {running && (
+              <span className={clsx('agent-tag', isAwaiting ? 'is-warn' : 'is-accent')}>
+                {isAwaiting ? '待授权' : '工作中'}
+              </span>
+            )}
+            {!running && needsReview && <span className="agent-tag is-ok">完成待浏览</span>}
+            {session.sessions.length > 1 && (
+              <IconButton
+                label={deleteLabel}
+                disabled={keepsRunning && running}
+                onClick={() => session.deleteSession(id)}
+              >
+                <Trash2 />
+              </IconButton>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

@@ -1,0 +1,39 @@
+import { FileText, Film, Image, X } from 'lucide-react';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import type { AttachRef } from '../../attachments/mentions.ts';
+
+export function AgentAttachPreview({
+  refs,
+  onRemove,
+}: {
+  refs: readonly AttachRef[];
+  onRemove?: (mention: string) => void;
+}) {
+  if (refs.length === 0) return null;
+  return (
+    <ul className="agent-chips">
+      {refs.map((attachment) => (
+        <li key={attachment.mention} className="agent-chip" title={attachment.relativePath}>
+          <Preview {...attachment} />
+          <span className="truncate">{attachment.fileName}</span>
+          {onRemove && (
+            <IconButton label="从本次输入移除引用（工程内文件保留）" onClick={() => onRemove(attachment.mention)}>
+              <X />
+            </IconButton>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Preview({ kind, preview, relativePath }: AttachRef) {
+  const projectRoot = useProjectRoot();
+  const isInProject = !relativePath.includes(':') && !relativePath.split('/').includes('..');
+  const url = projectRoot && isInProject && projectAssetUrl(projectRoot, relativePath);
+  if (preview === 'video') return url ? <video src={url} muted playsInline preload="metadata" /> : <Film />;
+  if (preview === 'image' && url) return <img src={url} alt="" draggable={false} />;
+  return kind === 'assets' ? <Image /> : <FileText />;
+}

@@ -1,0 +1,113 @@
+/** Things of the work that the author points at with an "@": the offers while typing, and what they will cost. */
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { MentionCandidate } from '#studio/core-api/mentions/provider.ts';
+import { useShownWork } from '#studio/state/document/openWork.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { composerDraft, wantedCaret } from './draft.ts';
+
+const RESOLVE_DELAY_MS = 120;
+
+const loadMentions = async () => (await import('#studio/core-api/mentions/registry.ts')).MentionRegistry;
+
+interface Offer {
+  candidates: MentionCandidate[];
+  active: number;
+  /** The draft in which the range lies; an offer for any other is stale. */
+  text: string;
+  start: number;
+  end: number;
+}
+
+export function useMentionOffers(draft: string, context: StudioExecutionContext | null) {
+  const [latestOffer, setOffer] = useState<Offer | null>(null);
+  const search = useRef<AbortController>(null);
+  const offer = latestOffer?.text === draft ? latestOffer : null;
+
+  function close() {
+    search.current?.abort();
+    setOffer(null);
+  }
+
+  async function detect(text: string, end: number) {
+    const start = text.slice(0, end).lastIndexOf('@');
+    if (!context || start < 0 || /\s/.test(text.slice(start, end))) return close();
+    search.current?.abort();
+    const { signal } = (search.current = new AbortController());
+    // The last offers stay until the next have come, so that the list doesn't blink at each key.
+    setOffer(offer && { ...offer, text, start, end });
+    const candidates = await loadMentions()
+      .then((registry) => registry.search(text.slice(start, end), { ...context, signal }))
+      .catch(() => []);
+    if (!signal.aborted) setOffer(candidates.length > 0 ? { candidates, active: 0, text, start, end } : null);
+  }
+
+  function insert({ text, start, end }: Offer, { insertText }: MentionCandidate) {
+    close();
+    composerDraft.set(`${text.slice(0, start)}${insertText} ${text.slice(end)}`);
+    wantedCaret.set(start + insertText.length + 1);
+  }
+
+  /** True when the key was the list's. */
+  function takeKey({ key, shiftKey }: KeyboardEvent): boolean {
+    if (!offer) return false;
+    const { candidates, active } = offer;
+    const step = { ArrowDown: 1, ArrowUp: candidates.length - 1 }[key];
+    if (step !== undefined) setOffer({ ...offer, active: (active + step) % candidates.length });
+    else if ((key === 'Enter' && !shiftKey) || key === 'Tab') insert(offer, candidates[active]!);
+    else if (key === 'Escape') close();
+    else return false;
+    return true;
+  }
+
+  const list = offer && (
+    <ul role="listbox" className="agent-mentions" onMouseDown={(event) => event.preventDefault()}>
+      {offer.candidates.map((candidate, index) => (
+        <li
+          key={candidate.id}
+          ref={index === offer.active ? reveal : undefined}
+          role="option"
+          aria-selected={index === offer.active}
+          onMouseMove={() => index !== offer.active && setOffer({ ...offer, active: index })}
+          onClick={() => insert(offer, candidate)}
+        >
+          <span className="agent-tag">{candidate.kind}</span>
+          <span className="truncate">{candidate.label}</span>
+          <small className="flex-1 truncate">{candidate.description}</small>
+        </li>
+      ))}
+    </ul>
+  );
+  return { list, detect, takeKey, close };
+}
+
+const reveal = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' });
+
+interface ResolvedMention {
+  match: string;
+  label: string;
+  estimatedTokens: number;
+}
+
+export function useResolvedMentions(draft: string, context: StudioExecutionContext | null): ResolvedMention[] {
+  const [resolved, setResolved] = useState<ResolvedMention[]>([]);
+  const snapshot = useShownWork();
+  useEffect(() => {
+    if (!context || !snapshot || !draft.includes('@')) return undefined;
+    const resolution = new AbortController();
+    const resolve = async () => {
+      const mentions = await loadMentions()
+        .then((registry) => registry.resolveMentionsFromText(draft, context))
+        .then(
+          ({ resolvedMentions }) => resolvedMentions,
+          () => [],
+        );
+      if (!resolution.signal.aborted) setResolved(mentions);
+    };
+    const timer = setTimeout(() => void resolve(), RESOLVE_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      resolution.abort();
+    };
+  }, [draft, context, snapshot]);
+  return resolved.filter(({ match }) => draft.includes(match));
+}

@@ -1,0 +1,189 @@
+import clsx from 'clsx';
+import { Bot, ChevronDown, Undo2, X } from 'lucide-react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { renderChatMarkdown } from '#studio/components/markdown/index.ts';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
+import { parseAttachRefs } from '../../attachments/mentions.ts';
+import { visibleUserText } from '../../attachments/visibleText.ts';
+import type { AgentRunPhase, AgentUiMessage } from '../../conversations/index.ts';
+import { hasRevertData } from '../../revert/index.ts';
+import { AgentAttachPreview } from '../composer/AgentAttachPreview.tsx';
+import { AgentToolStepsBlock } from './AgentToolStepsBlock.tsx';
+import { AgentTurnStatusBar, TurnCredits } from './AgentTurnStatusBar.tsx';
+
+const CACHED_ANSWERS = 256;
+const STICK_PX = 40;
+
+interface BubbleProps {
+  message: AgentUiMessage;
+  index: number;
+  hidden: boolean;
+  /** Some task of this conversation runs. */
+  running: boolean;
+  /** Null unless this is the answer of the running task. */
+  livePhase: AgentRunPhase | null;
+  liveStartedAt: number | null;
+  onRevertTurn: (index: number) => void;
+  onRevertStep: (index: number, toolCallId: string) => void;
+  onRemoveQueued: (queueId: string) => void;
+}
+
+export const AgentMessageBubble = memo(function AgentMessageBubble(props: BubbleProps) {
+  const { message, index, hidden, livePhase } = props;
+  return (
+    <article
+      data-index={index}
+      className={clsx('agent-msg', `is-${message.role}`, livePhase && 'is-streaming', hidden && 'agent-msg-preparing')}
+    >
+      {message.role === 'user' ? <Question {...props} /> : <Answer {...props} />}
+    </article>
+  );
+});
+
+function Question({ message: { text, sender, queueState, queueId }, onRemoveQueued }: BubbleProps) {
+  return (
+    <>
+      {sender?.type === 'external_agent' && (
+        <span className="agent-tag is-accent">
+          <Bot /> 外部 Agent: {sender.name || 'MCP Client'}
+        </span>
+      )}
+      <AgentAttachPreview refs={parseAttachRefs(text)} />
+      {queueState && (
+        <span className="agent-line">
+          <span className={clsx('agent-tag', queueState === 'queued' && 'is-warn')}>
+            {queueState === 'queued' ? '已排队' : '已注入'}
+          </span>
+          {queueState === 'queued' && queueId && (
+            <IconButton label="撤回排队消息" onClick={() => onRemoveQueued(queueId)}>
+              <X />
+            </IconButton>
+          )}
+        </span>
+      )}
+      <p className="agent-plain">{visibleUserText(text)}</p>
+    </>
+  );
+}
+
+function Answer({ message, index, running, livePhase, liveStartedAt, onRevertTurn, onRevertStep }: BubbleProps) {
+  const { text, thinking = '', isThinking = false, toolCalls, costCredits, contextCompactWarning } = message;
+  const streaming = livePhase !== null;
+  const isWorking = Boolean(toolCalls?.some(({ status }) => status === 'running' || status === 'confirm'));
+  const hasCompactNote =
+    (message.contextCompacted || contextCompactWarning) && !toolCalls?.some(({ kind }) => kind === 'compact');
+  return (
+    <>
+      {(thinking || (streaming && isThinking)) && (
+        <ThinkingBlock text={thinking} active={streaming && (isThinking || !text)} />
+      )}
+      {toolCalls && toolCalls.length > 0 && (
+        <AgentToolStepsBlock
+          steps={toolCalls}
+          running={streaming && isWorking}
+          canRevert={!running}
+          isTurnReverted={Boolean(message.isReverted)}
+          index={index}
+          onRevertStep={onRevertStep}
+        />
+      )}
+      {text && (streaming ? <p className="agent-plain">{text}</p> : <AgentMarkdown text={text} />)}
+      {streaming && !text && !thinking && !isThinking && !isWorking && <p className="agent-plain text-muted">…</p>}
+      {livePhase ? (
+        <AgentTurnStatusBar phase={livePhase} startedAt={liveStartedAt} credits={costCredits} />
+      ) : (
+        <TurnCredits credits={costCredits} />
+      )}
+      {hasCompactNote && <small>{contextCompactWarning || '上下文已压缩，较早历史改为摘要保留'}</small>}
+      {hasRevertData(message) && !streaming && (
+        <RevertBar message={message} disabled={running} onRevert={() => onRevertTurn(index)} />
+      )}
+    </>
+  );
+}
+
+const htmlCache = new Map<string, string>();
+
+function getMarkdownHtml(text: string): string {
+  const html = getLruEntry(htmlCache, text) ?? renderChatMarkdown(text);
+  setLruEntry(htmlCache, text, html, CACHED_ANSWERS);
+  return html;
+}
+
+const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: string }) {
+  return <div className="md-viewer" dangerouslySetInnerHTML={{ __html: getMarkdownHtml(text) }} />;
+});
+
+/** Open while the model thinks, unless the author has chosen otherwise since. */
+function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
+  const [state, setState] = useState({ active, open: active });
+  if (state.active !== active) setState({ active, open: active });
+  const body = useRef<HTMLParagraphElement>(null);
+  const sticks = useRef(true);
+  useLayoutEffect(() => {
+    if (active && sticks.current) body.current?.scrollTo(0, body.current.scrollHeight);
+  });
+  return (
+    <div className={clsx('agent-thinking', active && 'is-active')}>
+      <button
+        type="button"
+        className="agent-fold"
+        aria-expanded={state.open}
+        onClick={() => setState({ active, open: !state.open })}
+      >
+        <i className="agent-dot" />
+        {active ? '正在深度思考中…' : '已完成深度思考'}
+        <ChevronDown className="agent-chevron" />
+      </button>
+      {state.open && text && (
+        <p
+          ref={body}
+          onScroll={({ currentTarget: box }) =>
+            (sticks.current = box.scrollHeight - box.scrollTop - box.clientHeight <= STICK_PX)
+          }
+        >
+          {text}
+        </p>
+      )}
+    </div>
+  );
+}
+
+const UNFINISHED_TEXTS: Record<string, string> = {
+  interrupted: '已停止生成，改动已保留',
+  error: '任务异常中止，改动已保留',
+};
+
+function RevertBar({
+  message,
+  disabled,
+  onRevert,
+}: {
+  message: AgentUiMessage;
+  disabled: boolean;
+  onRevert: () => void;
+}) {
+  if (message.isReverted) {
+    return (
+      <small className="agent-line">
+        <Undo2 /> 已撤销本轮修改（蓝图与代码轨已还原）
+      </small>
+    );
+  }
+  const unfinished = UNFINISHED_TEXTS[message.status ?? ''];
+  return (
+    <div className={clsx('agent-revert', unfinished && 'is-error')}>
+      <span>{unfinished ?? (message.codeCheckpoint ? '已应用蓝图/代码变更' : '已应用蓝图变更')}</span>
+      <StudioButton
+        variant="ghost"
+        size="compact"
+        title="回滚到本轮开始前的蓝图/代码轨，并作废之后依赖该快照的轮次"
+        disabled={disabled}
+        onClick={onRevert}
+      >
+        <Undo2 /> 撤销此轮修改
+      </StudioButton>
+    </div>
+  );
+}

@@ -1,0 +1,155 @@
+/** Which turns of a conversation are shown, and where the list stands: at the newest, or where the author reads. */
+import { settleMedia } from '#studio/components/detached-window/index.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { turnStarts } from './chatText.ts';
+
+const TURNS_PER_PAGE = 5;
+const BATCH_TURNS = 2;
+const LOAD_EARLIER_THRESHOLD_PX = 200;
+const SCROLL_IDLE_MS = 200;
+const NEAR_BOTTOM_PX = 60;
+
+/** Message indexes. Those from `mounted` up to `visible` are laid out unseen, and then revealed together. */
+interface Page {
+  sessionId: string;
+  mounted: number;
+  visible: number;
+}
+
+type Messages = readonly { role: string }[];
+
+export class ChatScroller {
+  readonly #page = createSignalStore<Page | null>(null);
+  readonly subscribe = this.#page.subscribe;
+  readonly getPage = this.#page.get;
+  readonly isAwayFromLatest = createSignalStore(false);
+  /** The index of the author's message that heads the view. */
+  readonly topQuestion = createSignalStore(0);
+
+  #list: HTMLElement | null = null;
+  #messages: Messages = [];
+  #isSuspended = false;
+  #follows = true;
+  #lastTop = 0;
+  #scrolledAt = 0;
+  /** Stands for the load under way; one that finds another here was abandoned. */
+  #load: object | null = null;
+  #anchor: { element: HTMLElement; offset: number } | null = null;
+
+  /** The page to draw: the latest turns, for a conversation that has just been opened. */
+  static pageOf(page: Page | null, sessionId: string, messages: Messages): Page {
+    if (page?.sessionId === sessionId && page.visible < messages.length) return page;
+    const start = turnStarts(messages).at(-TURNS_PER_PAGE) ?? 0;
+    return { sessionId, mounted: start, visible: start };
+  }
+
+  readonly attach = (list: HTMLElement | null): (() => void) => {
+    this.#list = list;
+    const observer = new ResizeObserver(() => this.#keepAtBottom());
+    if (list) observer.observe(list);
+    return () => {
+      observer.disconnect();
+      this.#list = this.#load = null;
+    };
+  };
+
+  /** Called after each drawing of the list, before it is painted. */
+  drawn(page: Page, messages: Messages, isSuspended: boolean): void {
+    this.#messages = messages;
+    this.#isSuspended = isSuspended;
+    if (page !== this.#page.get()) {
+      this.#load = this.#anchor = null;
+      this.follow();
+      this.#page.set(messages.length > 0 ? page : null);
+    }
+    const anchor = this.#anchor;
+    if (anchor && this.#list && page.mounted === page.visible) {
+      this.#anchor = null;
+      if (anchor.element.isConnected) this.#list.scrollTop += anchor.element.offsetTop - anchor.offset;
+    }
+    this.#keepAtBottom();
+    this.#loadEarlierAtTop();
+  }
+
+  follow(): void {
+    this.#follows = true;
+    this.isAwayFromLatest.set(false);
+  }
+
+  readonly jumpToLatest = (): void => {
+    this.follow();
+    this.#list?.scrollTo({ top: this.#list.scrollHeight, behavior: 'smooth' });
+  };
+
+  readonly scrolled = (): void => {
+    const list = this.#list;
+    if (!list || this.#isSuspended) return;
+    this.#scrolledAt = performance.now();
+    const distance = list.scrollHeight - list.scrollTop - list.clientHeight;
+    // Only a move upwards ends the following: content that grew since the last move must not.
+    if (list.scrollTop < this.#lastTop && distance > 1) this.#follows = false;
+    else if (distance <= NEAR_BOTTOM_PX) this.#follows = true;
+    this.#lastTop = list.scrollTop;
+    this.isAwayFromLatest.set(!this.#follows && distance > NEAR_BOTTOM_PX);
+
+    const questions = [...list.querySelectorAll<HTMLElement>('.agent-msg.is-user:not(.agent-msg-preparing)')];
+    const top = questions.findLast(({ offsetTop }) => offsetTop - list.scrollTop <= 25) ?? questions[0];
+    if (top) this.topQuestion.set(Number(top.dataset.index));
+    this.#loadEarlierAtTop();
+  };
+
+  readonly scrollToMessage = (index: number): void => {
+    const page = this.#page.get();
+    this.#follows = false;
+    if (page && index < page.visible && !this.#isSuspended) {
+      const start = turnStarts(this.#messages).findLast((first) => first <= index) ?? 0;
+      this.#load = this.#anchor = null;
+      this.#page.set({ ...page, mounted: start, visible: start });
+    }
+    void this.#nextFrame().then(() => {
+      const element = this.#list?.querySelector<HTMLElement>(`[data-index="${index}"]`);
+      this.#follows = false;
+      if (element) this.#list?.scrollTo({ top: Math.max(0, element.offsetTop - 6), behavior: 'smooth' });
+    });
+  };
+
+  #keepAtBottom(): void {
+    if (!this.#list || !this.#follows || this.#isSuspended) return;
+    this.#list.scrollTop = this.#list.scrollHeight;
+    this.#lastTop = this.#list.scrollTop;
+  }
+
+  #nextFrame(): Promise<unknown> {
+    return new Promise((resolve) => (this.#list?.ownerDocument.defaultView ?? window).requestAnimationFrame(resolve));
+  }
+
+  /** Also fills a list whose turns are too short to scroll. */
+  #loadEarlierAtTop(): void {
+    const page = this.#page.get();
+    const list = this.#list;
+    if (!list?.clientHeight || !page?.visible || this.#load || this.#anchor || this.#isSuspended) return;
+    if (list.scrollTop <= LOAD_EARLIER_THRESHOLD_PX) void this.#loadEarlier(list, page);
+  }
+
+  async #loadEarlier(list: HTMLElement, page: Page): Promise<void> {
+    const load = (this.#load = {});
+    const earlier = turnStarts(this.#messages)
+      .filter((first) => first < page.visible)
+      .slice(-TURNS_PER_PAGE);
+    const target = earlier[0] ?? 0;
+    while (earlier.length > 0) {
+      await this.#nextFrame();
+      if (this.#load !== load) return;
+      this.#page.set({ ...page, mounted: earlier.splice(-BATCH_TURNS)[0]! });
+    }
+    do await new Promise((resolve) => setTimeout(resolve, SCROLL_IDLE_MS));
+    while (this.#load === load && performance.now() - this.#scrolledAt < SCROLL_IDLE_MS);
+    await settleMedia(list, list.ownerDocument);
+    if (this.#load !== load) return;
+
+    const element = list.querySelector<HTMLElement>('.agent-msg:not(.agent-msg-preparing)');
+    this.#anchor = element && { element, offset: element.offsetTop };
+    this.#load = null;
+    this.#page.set({ ...page, mounted: target, visible: target });
+  }
+}

@@ -1,0 +1,78 @@
+import { type ChangeEvent, useState } from 'react';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { DEFAULT_LOCAL_LLM_CONFIG } from '../../../../desktop/bridge/localModel.ts';
+import { type LocalLlmPublicConfig, saveLocalLlmConfig } from '../../models/localConfig.ts';
+
+/** The author's own endpoint. The key goes to the main process, which never gives it back. */
+export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
+  const [values, setValues] = useState({
+    displayName: config.displayName,
+    baseUrl: config.baseUrl,
+    modelId: config.modelId,
+    apiKey: '',
+  });
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const field = (name: keyof typeof values) => ({
+    className: 'studio-input',
+    spellCheck: false,
+    value: values[name],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => setValues({ ...values, [name]: target.value }),
+  });
+
+  async function save() {
+    setError('');
+    setSaving(true);
+    try {
+      await saveLocalLlmConfig({ ...values, source: 'local', apiKey: values.apiKey.trim() || undefined });
+      setValues((typed) => ({ ...typed, apiKey: '' }));
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+    setSaving(false);
+  }
+
+  return (
+    <form
+      className="agent-form"
+      // The menu around the form would close at a Tab.
+      onKeyDown={(event) => event.key === 'Tab' && event.stopPropagation()}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <label>
+        显示名
+        <input {...field('displayName')} />
+      </label>
+      <label>
+        Base URL
+        <input {...field('baseUrl')} placeholder={DEFAULT_LOCAL_LLM_CONFIG.baseUrl} />
+      </label>
+      <label>
+        模型 ID
+        <input {...field('modelId')} placeholder="gpt-4.1-mini" />
+      </label>
+      <label>
+        API Key{config.hasKey && '（已保存，留空不改）'}
+        <input
+          {...field('apiKey')}
+          type="password"
+          autoComplete="off"
+          placeholder={config.hasKey ? '••••••••' : 'sk-...'}
+        />
+      </label>
+      {config.keyIsTemporary && <small>此系统没有密钥保管服务：密钥只保留到退出为止，下次启动需重新填写。</small>}
+      {error && (
+        <small role="alert" className="is-error">
+          {error}
+        </small>
+      )}
+      <StudioButton type="submit" variant="primary" disabled={saving || !values.modelId.trim()}>
+        {saving ? '保存中...' : '保存并使用本地模型'}
+      </StudioButton>
+    </form>
+  );
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { clipboardFileName, sanitizeAttachFileName } from '../attachments/importAttachments.ts';
+import { stripMentionFromInput, visibleUserText } from '../attachments/visibleText.ts';
+import { describeConfirmImpact } from '../steps/confirmImpact.ts';
+import { estimateRequiredCredits, getAgentSendBlockReason } from './composer/sendState.ts';
+import { buildChatSnippet, turnStarts } from './messages/chatText.ts';
+
+test('attached files get names that can be mentioned', () => {
+  expect(['my shot (1).png', 'icon@2x.png', '<>?'].map(sanitizeAttachFileName)).toEqual([
+    'my_shot_(1).png',
+    'icon_2x.png',
+    'attachment',
+  ]);
+  expect(clipboardFileName({ name: '', type: 'image/png' })).toMatch(/^pasted-\d+\.png$/);
+});
+
+test('a mention is taken out wherever it ends, and no longer one with it', () => {
+  expect(stripMentionFromInput('@code/a.ts，再看 @code/a.tsx', '@code/a.ts')).toBe('，再看 @code/a.tsx');
+  expect(visibleUserText('看 @assets/图 (1).png 和 @scene/雨夜')).toBe('看 和 @scene/雨夜');
+});
+
+test('credits are estimated in whole points, and just enough of them suffice', () => {
+  expect([0, 1000, 10_000].map((tokens) => estimateRequiredCredits(tokens))).toEqual([0.128, 0.168, 1.04]);
+  expect(estimateRequiredCredits(1000, { inputCreditsPerMillion: 0, outputCreditsPerMillion: 0 })).toBe(0);
+  const reason = (credits: number) =>
+    getAgentSendBlockReason({ usingLocal: false, localReady: false, user: { credits }, estimate: 1 });
+  expect([1, 0.99].map(reason)).toEqual([null, 'credits']);
+});
+
+test('a change of the work is not announced as an edit of sources', () => {
+  expect(describeConfirmImpact('extensions_writeFile')).toContain('源码');
+  expect(describeConfirmImpact('extensions_setRuntimeEnabled')).toContain('会改作品');
+});
+
+test('turns and excerpts', () => {
+  expect(turnStarts(['assistant', 'user', 'assistant', 'user'].map((role) => ({ role })))).toEqual([0, 1, 3]);
+  expect(buildChatSnippet('one\n\nfoo and FOO', ' Foo ', 3, 4)).toEqual({
+    before: '…e ',
+    match: 'foo',
+    after: ' and…',
+    count: 2,
+  });
+});

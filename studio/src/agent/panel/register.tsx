@@ -1,0 +1,32 @@
+import { lazy, Suspense } from 'react';
+import { IconFont } from '#studio/components/icons/index.ts';
+import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '#studio/layout/frame/frame.tsx';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import type { PanelRegistry } from '#studio/registries/index.ts';
+import type { AgentPanelProps } from './AgentPanel.tsx';
+import { appendToDraft } from './composer/draft.ts';
+
+const AgentPanel = lazy(async () => ({ default: (await import('./AgentPanel.tsx')).AgentPanel }));
+
+export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
+  registry.register({
+    id: AGENT_PANEL_ID,
+    side: 'right',
+    order: 0,
+    icon: <IconFont name="zhinengti" size={18} color="currentColor" aria-hidden />,
+    getLabel: (t) => t('agent_sidebar.title', 'AI 助手'),
+    render: (context) => (
+      <Suspense>
+        <AgentPanel {...(context as AgentPanelProps)} />
+      </Suspense>
+    ),
+  });
+  // Closed until first asked for: beside the left sidebar it would leave a laptop's canvas room for a single card.
+  if (readStoredText(AGENT_SIDEBAR_STORAGE_KEY) === null) storeText(AGENT_SIDEBAR_STORAGE_KEY, 'none');
+  // A mention opens the panel, and so arrives before the composer is there.
+  window.addEventListener('vts:agent-append-mention', (event) =>
+    appendToDraft((event as CustomEvent<{ text?: string }>).detail?.text ?? ''),
+  );
+  // Outside clients read and write conversations also while the panel is closed.
+  void import('../conversations/index.ts');
+}
