@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { cpSync, readdirSync } from 'node:fs';
+import { cpSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import sharp from 'sharp';
@@ -74,6 +74,7 @@ test('with an endpoint of their own an author approves, refuses, and takes the t
   await expect(page.getByText('已保存', { exact: true })).toBeVisible();
   studio.main.kill('SIGTERM');
   await once(studio.main, 'exit');
+  rmSync(join(studio.userData, 'browser/DevToolsActivePort'), { force: true });
   const { page: again } = await start(studio, backend);
   await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1, { timeout: 30_000 });
   // A browser that is ended may not have written down that the panel was open.
