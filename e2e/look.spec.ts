@@ -109,6 +109,8 @@ test('an author gives a work its look, sees each change at once, and finds it in
   await expect(page.locator('.react-flow__node', { hasText: '审讯前奏' })).toBeInViewport();
 
   await page.keyboard.press('Control+w');
+  // The top bar has a button of the same name until the work has closed.
+  await expect(button('开始创作')).toBeVisible();
   await button('雾港').click();
   await button('探案工作台').click();
   await expect(page.getByTitle('点击定位画布该节点')).toContainText('关键物证：火柴');
