@@ -88,7 +88,7 @@ test('a story of three videos and a choice is built, changed, undone and found a
     cards.evaluateAll((nodes) => nodes.map(({ style }) => (style as CSSStyleDeclaration).transform).sort());
   const before = await places();
   await page.keyboard.press('Control+w');
-  await page.getByRole('button', { name: '未命名作品' }).first().click();
+  await page.getByRole('article').getByRole('button', { name: '未命名作品' }).first().click();
   await expect(cards).toHaveCount(5);
   expect(await places()).toEqual(before);
   expect(readStory(studio)).toEqual(story);

@@ -25,7 +25,7 @@ test('a new author makes a work of three films and plays it to both endings, als
   const cards = page.locator('.react-flow__node');
   const card = (name: string) => cards.filter({ hasText: name });
   const close = () => page.keyboard.press('Control+w');
-  const reopen = () => page.getByRole('button', { name: '未命名作品' }).first().click();
+  const reopen = () => page.getByRole('article').getByRole('button', { name: '未命名作品' }).first().click();
 
   await page.getByRole('button', { name: '开始创作' }).click();
   await expect(cards).toHaveCount(1);
