@@ -7,6 +7,7 @@ import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { STAND_IN_STORAGE, standInStorageOf } from './backend/objectStorage.ts';
 import type { DesktopRuntime, SchemeAnswer, SchemeRequest } from './runtime/index.ts';
 import type { ServedFiles } from './servedFiles.ts';
 
@@ -113,6 +114,7 @@ const builtFolder = (name: string) => fileURLToPath(new URL(`../${name}`, import
 export function registerStudioPages({ app, schemes }: DesktopRuntime): void {
   const root = builtFolder('studio');
   const server = app.isPackaged ? undefined : process.env.VANTORO_PAGE_SERVER;
+  if (!app.isPackaged) schemes.lead(STAND_IN_STORAGE, standInStorageOf());
   let policy: string | undefined;
   schemes.handle('page', async (request) => {
     if (server) return forward(request, server);

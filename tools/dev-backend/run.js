@@ -12,3 +12,4 @@ console.log(
 console.log(
   `[dev-backend] POST /dev/fault {"fault": ${module.FAULTS.map((fault) => `"${fault}"`).join(' | ')} | null}`,
 );
+console.log(`[dev-backend] POST /dev/storage-fault {"fault": "${module.STORAGE_FAULTS.join('" | "')}" | null}`);

@@ -4,9 +4,10 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { agentModel, type ScriptedReply } from './agentModel.ts';
 import { connectorKeyRoutes } from './connectorKeys.ts';
 import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
+import { DevStorage, STORAGE_FAULTS, STORAGE_PATH, type StorageFault } from './storage.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
 
-export { DEV_SIGN_IN, DEV_TOKEN };
+export { DEV_SIGN_IN, DEV_TOKEN, STORAGE_FAULTS };
 
 /** How the backend misbehaves when it is told to. */
 export type Fault = '401' | '402' | '503' | 'html' | 'silence';
@@ -16,6 +17,7 @@ export interface DevBackend {
   url: string;
   /** Every call that came in, oldest first. */
   calls: ApiCall[];
+  storage: DevStorage;
   /** Paths that begin with the prefix misbehave until the fault is taken back with null. */
   setFault(fault: Fault | null, pathPrefix?: string): void;
   /** Answers a path in place of, or beside, the standing ones. */
@@ -30,6 +32,7 @@ export interface DevBackend {
 export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const calls: ApiCall[] = [];
   const faults = new Map<string, Fault>();
+  const storage = new DevStorage();
   const model = agentModel();
   const routes: Routes = { ...everyRoute, ...model.routes, ...connectorKeyRoutes(), ...videoAnalysisRoutes };
   const sockets = new WebSocketServer({ noServer: true });
@@ -47,7 +50,13 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   });
 
   async function respond(request: IncomingMessage, response: ServerResponse) {
+    if (request.url?.startsWith(STORAGE_PATH)) return storage.respond(request, response);
     const call = await readCall(request);
+    if (call.method === 'POST' && call.path === '/dev/storage-fault') {
+      const { fault, key } = call.json as { fault: StorageFault | null; key?: string };
+      storage.setFault(fault, key);
+      return send(response, { body: { success: true } });
+    }
     if (call.method === 'POST' && call.path === '/dev/fault') {
       const { fault, path } = call.json as { fault: Fault | null; path?: string };
       setFault(fault, path);
@@ -79,6 +88,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     calls,
+    storage,
     setFault,
     answer: (route, answer) => void (routes[route] = answer),
     scriptAgent: model.script,

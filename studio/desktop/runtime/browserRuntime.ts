@@ -135,7 +135,11 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     app,
     windows,
     channels,
-    schemes: { pageOrigin: PAGE_ORIGIN, handle: (scheme, handler) => loopback.handle(scheme, handler) },
+    schemes: {
+      pageOrigin: PAGE_ORIGIN,
+      handle: (scheme, handler) => loopback.handle(scheme, handler),
+      lead: (prefix, target) => loopback.lead(prefix, target),
+    },
     system,
     secrets: systemSecrets(NAME),
   };

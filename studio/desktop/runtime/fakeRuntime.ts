@@ -159,6 +159,7 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
     schemes: {
       pageOrigin: 'http://studio.localhost',
       handle: (scheme, handler) => void fake.schemeHandlers.set(scheme, handler),
+      lead: () => {},
     },
     system: {
       openAddress: ask('open-address'),

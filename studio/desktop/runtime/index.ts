@@ -176,6 +176,8 @@ export interface Schemes {
   /** Origin of the studio's own pages, whose requests the scheme "page" answers. */
   readonly pageOrigin: string;
   handle(scheme: string, handler: SchemeHandler): void;
+  /** What studio pages ask of addresses that begin with the prefix is fetched from the target; they don't see it. */
+  lead(prefix: string, target: string): void;
 }
 
 export interface ChooserOptions {

@@ -21,6 +21,7 @@ export type DocumentGuard = (address: string, frameId: string) => boolean;
 export class Loopback {
   private readonly key = randomBytes(32);
   private readonly handlers = new Map<string, SchemeHandler>();
+  private readonly leads = new Map<string, string>();
   private readonly tickets = new Map<string, (socket: WebSocket) => void>();
   private readonly server = createServer((request, response) => void this.answer(request, response));
   private sockets: WebSocketServer | undefined;
@@ -48,6 +49,10 @@ export class Loopback {
   handle(scheme: string, handler: SchemeHandler): void {
     if (this.handlers.has(scheme)) throw new Error(`A handler for '${scheme}:' is already registered`);
     this.handlers.set(scheme, handler);
+  }
+
+  lead(prefix: string, target: string): void {
+    this.leads.set(prefix, target);
   }
 
   /** The custom schemes, without the studio's own pages. */
@@ -82,7 +87,8 @@ export class Loopback {
       }
       const path = this.pathOf(request.url);
       if (path === null) {
-        session.tell('Fetch.continueRequest', { requestId });
+        const lead = [...this.leads].find(([prefix]) => request.url.startsWith(prefix));
+        session.tell('Fetch.continueRequest', { requestId, url: lead && request.url.replace(...lead) });
         return;
       }
       const headers = Object.entries(request.headers).map(([name, value]) => ({ name, value }));
@@ -90,9 +96,10 @@ export class Loopback {
       session.tell('Fetch.continueRequest', { requestId, url: `http://127.0.0.1:${this.port}${path}`, headers });
     });
     const ours = this.schemes.flatMap((scheme) => [`${scheme}://*`, `http://*.${scheme}.localhost/*`]);
+    const led = [...this.leads.keys()].map((prefix) => `${prefix}*`);
     await session.send('Fetch.enable', {
       patterns: [
-        ...[`${PAGE_ORIGIN}/*`, ...ours].map((urlPattern) => ({ urlPattern })),
+        ...[`${PAGE_ORIGIN}/*`, ...ours, ...led].map((urlPattern) => ({ urlPattern })),
         { urlPattern: '*', resourceType: 'Document' },
       ],
     });

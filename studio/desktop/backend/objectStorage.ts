@@ -1,0 +1,21 @@
+// The object storage that signed addresses point to: templates and extension packages.
+import type { Application } from '../runtime/index.ts';
+import { VTS_API_BASE } from './reachability.ts';
+
+/** The storage vendor's public endpoint domain. */
+export const VTS_OSS_DOMAIN = process.env.VTS_OSS_DOMAIN ?? 'aliyuncs.com';
+
+/** Only https addresses of that domain pass the checks, so the development backend signs for a region that doesn't exist. */
+export const STAND_IN_STORAGE = `https://dev.oss-local.${VTS_OSS_DOMAIN}/`;
+
+export const standInStorageOf = (apiBase = VTS_API_BASE): string => `${apiBase.replace(/\/+$/, '')}/dev/storage/`;
+
+export type StorageFetch = (address: string, init?: RequestInit) => Promise<Response>;
+
+/** The platform's `fetch`; a studio that runs from its sources leads the stand-in's addresses to its backend. */
+export function storageFetch({ isPackaged }: Pick<Application, 'isPackaged'>, apiBase?: string): StorageFetch {
+  return (address, init) => {
+    const isLed = !isPackaged && address.startsWith(STAND_IN_STORAGE);
+    return fetch(isLed ? standInStorageOf(apiBase) + address.slice(STAND_IN_STORAGE.length) : address, init);
+  };
+}
