@@ -2,11 +2,16 @@
 import { z } from 'zod';
 import { getOfficialExtension, OFFICIAL_VOICE_ID } from '#core';
 import type { PloqExtensionBinding, PloqRuntimeExtension, PloqSnapshot } from '#schema';
-import { findManaged, resolveBindingView, resolveOfficialView } from '#studio/player-extensibility/mounts/index.ts';
 import {
-  findLayerBindings,
+  COMMITTED,
+  findManaged,
   inOneEdit,
   mountingMeta,
+  resolveBindingView,
+  resolveOfficialView,
+} from '#studio/player-extensibility/mounts/index.ts';
+import {
+  findLayerBindings,
   mountInteractionLayer,
   patchInteractionLayerConfig,
   removeBinding,
@@ -47,13 +52,10 @@ export const configureVoiceIntent = defineStudioApi({
   },
 });
 
-/** The work has the change; whether a running player has it too isn't known. */
 const committed = (extensionId: string, context: StudioExecutionContext) => ({
-  success: true,
+  ...COMMITTED,
   extensionId,
   kind: findManaged(context.getSnapshot(), extensionId).kind,
-  persistence: 'snapshot-commit',
-  runtimeState: 'unknown',
   warnings: [],
 });
 

@@ -4,7 +4,7 @@ import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { CommitMeta } from '#studio/state/operations/executionContext.ts';
 import { createMountTarget, planControlItemMove } from './planning.ts';
 import { replaceWithView } from './replacing.ts';
-import { type EditContext, inOneEdit } from './runtimeExtensionService.ts';
+import { type EditContext, inOneEdit } from './commit.ts';
 
 function changeLayout(
   context: EditContext,

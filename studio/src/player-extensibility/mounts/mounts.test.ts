@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { OFFICIAL_DETECTIVE_ID, OFFICIAL_VOICE_ID } from '#core';
+import { OFFICIAL_CHAPTERS_ID, OFFICIAL_DETECTIVE_ID, OFFICIAL_STARCHART_ID, OFFICIAL_VOICE_ID } from '#core';
 import {
   type ConfigSchema,
   createMinimalPloqSnapshot,
@@ -13,7 +13,16 @@ import { listInteractionLayers } from './interactionLayers.ts';
 import { normalizeConfigFields } from './configFields.ts';
 import { createMountTarget, planControlItemMove, planControlItemSwap } from './planning.ts';
 import { replaceWithOfficialLayer, replaceWithView } from './replacing.ts';
-import { removeBinding, unmountInteractionLayer, updateBindingConfig } from './runtimeExtensionService.ts';
+import {
+  configure,
+  remove,
+  removeBinding,
+  setArtifactEnabled,
+  setEnabled,
+  status,
+  unmountInteractionLayer,
+  updateBindingConfig,
+} from './runtimeExtensionService.ts';
 import { createTestExtension } from './testExtension.ts';
 import { readExtensionConfigSchema } from './viewConfig.ts';
 
@@ -171,4 +180,59 @@ test('buttons move within their row', () => {
   expect(planControlItemSwap(row, 'a', 'up')).toEqual(row);
   expect(planControlItemMove(row, 'a', 7.9)).toEqual(['b', 'c', 'a']);
   expect(planControlItemMove(row, 'x', 0)).toEqual(row);
+});
+
+test('a list of bindings is stored whole or not at all', () => {
+  const onA = binding('one', 'roll', { nodeId: 'a' });
+  const before = work;
+  for (const [second, errorCode] of [
+    [binding('one', 'roll', { nodeId: 'b' }), 'RUNTIME_DUPLICATE_BINDING'],
+    [binding('two', 'gone'), 'RUNTIME_VIEW_NOT_FOUND'],
+    [binding('two', 'roll'), 'RUNTIME_INTERACTION_NOT_FOUND'],
+    [binding('two', 'roll', { nodeId: 'a' }), 'RUNTIME_SLOT_CONFLICT'],
+    [binding('two', 'roll', { nodeId: 'b', config: { speed: 10 } }), 'RUNTIME_CONFIG_INVALID'],
+  ] as const) {
+    expect(() => configure('dice', [onA, second], context)).toThrow(expect.objectContaining({ errorCode }));
+  }
+  expect(() => setEnabled('dice', true, undefined, context)).toThrow('没有绑定');
+  expect(work).toBe(before);
+
+  const waiting = binding('two', 'roll', { enabled: false });
+  expect(configure('dice', [onA, waiting], context)).toMatchObject({ success: true, kind: 'ordinary' });
+  expect(() => setEnabled('dice', true, 'two', context)).toThrow('真实交互节点');
+  setEnabled('dice', false, undefined, context);
+  expect(extension('dice').bindings).toEqual([{ ...onA, enabled: false }, waiting]);
+});
+
+test('an extension that is switched on again takes its places back', () => {
+  mount('dice', 'roll', 'a');
+  setArtifactEnabled('dice', false, context);
+  mount('cards', 'deal', 'a');
+  mount('cards', 'bet', 'b');
+  expect(setArtifactEnabled('dice', true, context).replacedBindings).toMatchObject([
+    { extensionId: 'cards', viewId: 'deal', slot: 'interaction:a' },
+  ]);
+  expect(extension('cards').bindings.map(({ enabled }) => enabled)).toEqual([false, true]);
+  expect(setArtifactEnabled('dice', true, context).replacedBindings).toEqual([]);
+});
+
+test('official extensions without a record are switched and removed from their defaults', () => {
+  setEnabled(OFFICIAL_STARCHART_ID, false, undefined, context);
+  remove(OFFICIAL_CHAPTERS_ID, context);
+  remove('cards', context);
+  setEnabled(OFFICIAL_DETECTIVE_ID, true, undefined, context);
+  const { extensions } = status(undefined, 'cocos', context);
+  expect(
+    extensions.map(({ extensionId, enabled, bindings }) => [extensionId, enabled, bindings.some((one) => one.enabled)]),
+  ).toEqual([
+    ['dice', true, false],
+    [OFFICIAL_STARCHART_ID, true, false],
+    [OFFICIAL_CHAPTERS_ID, false, true],
+    [OFFICIAL_VOICE_ID, true, false],
+    [OFFICIAL_DETECTIVE_ID, true, true],
+  ]);
+  expect(extensions[0]!.warnings.map(({ code }) => code)).toEqual([
+    'RUNTIME_TARGET_UNSUPPORTED',
+    'RUNTIME_SUBMIT_NOT_DECLARED',
+  ]);
 });

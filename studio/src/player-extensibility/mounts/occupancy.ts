@@ -1,6 +1,12 @@
 /** Which extension occupies each slot that takes one view at a time. */
 import { getOfficialExtension } from '#core';
-import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqSnapshot } from '#schema';
+import type {
+  PloqExtensionBinding,
+  PloqExtensionSlot,
+  PloqExtensionView,
+  PloqRuntimeExtension,
+  PloqSnapshot,
+} from '#schema';
 import { resolveBindingView } from './nodeMounts.ts';
 import { isReplaceableSlot, slotClaimKey } from './slots.ts';
 
@@ -63,14 +69,19 @@ export function activeSlotOwners(
   excludeExtensionId: string,
 ): Map<string, SlotReference> {
   const owners = new Map<string, SlotReference>();
-  for (const { id, enabled, bindings, views } of runtimeExtensions) {
-    if (enabled === false || id === excludeExtensionId) continue;
-    for (const { id: bindingId, viewId, nodeId } of bindings.filter((binding) => binding.enabled)) {
-      for (const view of views.filter((other) => !viewId || other.id === viewId)) {
-        const key = slotClaimKey(view, nodeId);
-        if (key !== undefined && !owners.has(key)) owners.set(key, { extensionId: id, bindingId, viewId: view.id });
-      }
-    }
+  for (const extension of runtimeExtensions) {
+    if (extension.enabled === false || extension.id === excludeExtensionId) continue;
+    for (const [key, claimant] of listClaims(extension)) if (!owners.has(key)) owners.set(key, claimant);
   }
   return owners;
+}
+
+/** What the enabled bindings of an extension hold while it is on. */
+export function listClaims({ id, bindings, views }: PloqRuntimeExtension): [key: string, claimant: SlotReference][] {
+  return bindings.flatMap(({ id: bindingId, viewId, nodeId, enabled }) =>
+    views.flatMap((view): [string, SlotReference][] => {
+      const key = enabled && (!viewId || view.id === viewId) ? slotClaimKey(view, nodeId) : undefined;
+      return key === undefined ? [] : [[key, { extensionId: id, bindingId, viewId: view.id }]];
+    }),
+  );
 }

@@ -4,14 +4,8 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { ExtensionViewMount } from './nodeMounts.ts';
 import { findSlotOccupiers, type SlotReference } from './occupancy.ts';
 import { type MountTarget, planExtensionViewMount } from './planning.ts';
-import {
-  type EditContext,
-  inOneEdit,
-  mountingMeta,
-  mountInteractionLayer,
-  removeBinding,
-  upsertBinding,
-} from './runtimeExtensionService.ts';
+import { type EditContext, inOneEdit, mountingMeta } from './commit.ts';
+import { mountInteractionLayer, removeBinding, upsertBinding } from './runtimeExtensionService.ts';
 
 const removeAll = (mounted: readonly SlotReference[], edit: EditContext) =>
   mounted.forEach(({ extensionId, bindingId }) => removeBinding(extensionId, bindingId, edit));

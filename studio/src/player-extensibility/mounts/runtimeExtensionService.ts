@@ -1,5 +1,5 @@
 /** Every change of where a work's extensions are mounted, and how they are set up there. */
-import { defaultOfficialBindingsFor, materializeOfficialCatalogDefaults, officialViewResultVariables } from '#core';
+import { defaultOfficialBindingsFor } from '#core';
 import {
   extControlItemId,
   healControlLayout,
@@ -7,95 +7,57 @@ import {
   type PloqExtensionView,
   type PloqRuntimeExtension,
   type PloqSnapshot,
-  pruneOrphanExtensionResultVariables,
-  syncExtensionResultVariables,
 } from '#schema';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
-import {
-  assertBindingTarget,
-  findBindingView,
-  findManaged,
-  inspectManaged,
-  type ManagedExtension,
-  sanitizeBindingConfig,
-  validateChange,
-} from './managed.ts';
+import type { CommitMeta } from '#studio/state/operations/executionContext.ts';
+import { type Bindings, commit, type EditContext } from './commit.ts';
+import { assertBindingTarget, findBindingView, type ManagedExtension, sanitizeBindingConfig } from './managed.ts';
 import { interactionNodeIds, resolveBindingView } from './nodeMounts.ts';
 
-export type EditContext = Pick<StudioExecutionContext, 'getSnapshot' | 'commitSnapshotPatch'>;
+export { status } from './status.ts';
+export { remove, setArtifactEnabled } from './wholeExtensions.ts';
 
-type Bindings = PloqExtensionBinding[];
-
-/** Makes several operations one edit: either all of them happen or none, and one undo takes them back. */
-export function inOneEdit<Result>(
-  context: EditContext,
-  meta: CommitMeta,
-  run: (context: EditContext) => Result,
-): Result {
-  let result!: Result;
-  context.commitSnapshotPatch((draft) => {
-    result = run({ getSnapshot: () => draft, commitSnapshotPatch: (update) => update(draft) });
-  }, meta);
-  return result;
-}
-
-export function mountingMeta(extensionId: string): CommitMeta {
-  return { description: `配置运行扩展 ${extensionId}`, operationId: `runtime:${extensionId}` };
-}
-
-function commit(
-  context: EditContext,
-  extensionId: string,
-  change: (managed: ManagedExtension, draft: PloqSnapshot) => Bindings,
-  meta?: Partial<CommitMeta>,
-): void {
-  context.commitSnapshotPatch(
-    (draft) => {
-      const knownWarnings = inspectManaged(draft);
-      const managed = findManaged(draft, extensionId);
-      storeBindings(draft, managed, change(managed, draft));
-      validateChange(draft, extensionId, knownWarnings);
-      if (managed.kind === 'official') {
-        draft.officialExtensions = materializeOfficialCatalogDefaults(draft.officialExtensions ?? []);
+/** Replaces all bindings of an extension; the first that is refused stops the whole change. */
+export function configure(extensionId: string, bindings: readonly PloqExtensionBinding[], context: EditContext) {
+  const result = commit(context, extensionId, (managed, draft) => {
+    const nodeIds = interactionNodeIds(draft);
+    return bindings.map((binding, index) => {
+      if (bindings.findIndex(({ id }) => id === binding.id) < index) {
+        throw new StudioApiError('RUNTIME_DUPLICATE_BINDING', `绑定 id 重复：${binding.id}`);
       }
-      const { controlLayout, healed } = healControlLayout(draft.main, draft.runtimeExtensions);
-      if (healed) draft.main.controlLayout = controlLayout;
-      syncRuntimeExtensionResultVariables(draft);
-    },
-    { ...mountingMeta(extensionId), ...meta },
-  );
+      assertBindingTarget(findBindingView(managed, binding), binding, nodeIds);
+      return sanitize(draft, managed, binding);
+    });
+  });
+  return { ...result, warnings: [] };
 }
 
-function storeBindings(draft: PloqSnapshot, { kind, extension, definition }: ManagedExtension, bindings: Bindings) {
-  if (kind === 'ordinary') {
-    extension.bindings = bindings;
-    return;
-  }
-  // Without a record, an extension that isn't on by default is off.
-  const isNeeded = bindings.length > 0 || definition.defaultEnabled;
-  const kept = isNeeded ? [{ ...extension, version: definition.version, bindings }] : [];
-  const records = draft.officialExtensions ?? [];
-  const index = records.findIndex(({ id }) => id === extension.id);
-  draft.officialExtensions = index === -1 ? [...records, ...kept] : records.toSpliced(index, 1, ...kept);
-}
-
-/** Gives interactions the variables that their mounted views fill, and takes back those of views that are gone. */
-export function syncRuntimeExtensionResultVariables(draft: PloqSnapshot): void {
-  const work = { ...draft, officialViewResultVariables: officialViewResultVariables() };
-  syncExtensionResultVariables(work);
-  pruneOrphanExtensionResultVariables(work);
+/** Switches one binding, or without an id all of them. */
+export function setEnabled(extensionId: string, enabled: boolean, bindingId: string | undefined, context: EditContext) {
+  return commit(context, extensionId, (managed, draft) => {
+    if (managed.kind === 'official' && !draft.officialExtensions?.includes(managed.extension)) {
+      managed.extension.bindings = defaultOfficialBindingsFor(managed.definition);
+      managed.extension.enabled = enabled || managed.definition.defaultEnabled;
+    }
+    const only = bindingId === undefined ? undefined : requireBinding(managed, bindingId);
+    const { bindings } = managed.extension;
+    if (enabled && bindings.length === 0) {
+      throw new StudioApiError('RUNTIME_BINDING_REQUIRED', '没有绑定，请先 configureRuntime');
+    }
+    return bindings.map((binding) => (!only || binding === only ? { ...binding, enabled } : binding));
+  });
 }
 
 /** A new binding is always switched on. */
-export function upsertBinding(extensionId: string, wanted: PloqExtensionBinding, context: EditContext): void {
-  commit(context, extensionId, (managed, draft) => {
+export function upsertBinding(extensionId: string, wanted: PloqExtensionBinding, context: EditContext) {
+  const result = commit(context, extensionId, (managed, draft) => {
     assertBindingTarget(findBindingView(managed, wanted), wanted, interactionNodeIds(draft));
     const binding = sanitize(draft, managed, wanted);
     const { bindings } = managed.extension;
     const index = bindings.findIndex(({ id }) => id === binding.id);
     return index === -1 ? [...bindings, { ...binding, enabled: true }] : bindings.with(index, binding);
   });
+  return { ...result, warnings: [] };
 }
 
 /** Settings that the view no longer knows also leave what new mounts start with. */
@@ -136,9 +98,9 @@ const withoutAbsent = (config: PloqExtensionBinding['config']) =>
   Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined));
 
 /** What new mounts of an ordinary extension's view start with. */
-export function setViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext): void {
+export function setViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext) {
   const operationId = `runtime:${extensionId}:view:${viewId}`;
-  commit(
+  const { success, persistence } = commit(
     context,
     extensionId,
     (managed, draft) => {
@@ -152,6 +114,7 @@ export function setViewConfig(extensionId: string, viewId: string, change: Confi
     },
     { description: `保存视图配置 ${extensionId}/${viewId}`, operationId, coalesceKey: operationId },
   );
+  return { success, extensionId, viewId, persistence, warnings: [] };
 }
 
 /** Views that exist once in a work follow their view's settings; those on interactions keep their own. */
@@ -243,8 +206,8 @@ export function setOfficialViewConfig(extensionId: string, viewId: string, chang
   );
 }
 
-export function removeBinding(extensionId: string, bindingId: string, context: EditContext): void {
-  commit(context, extensionId, (managed) => {
+export function removeBinding(extensionId: string, bindingId: string, context: EditContext) {
+  return commit(context, extensionId, (managed) => {
     const binding = requireBinding(managed, bindingId);
     return managed.extension.bindings.filter((other) => other !== binding);
   });
