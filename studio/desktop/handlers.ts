@@ -12,6 +12,7 @@ import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
+import { registerExtensionsFsHandlers } from './extensions/handlers.ts';
 import { registerLocalLlmHandlers } from './local-model/relay.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
@@ -35,6 +36,7 @@ export function registerHandlers(studio: Studio): void {
   registerPerfLogHandlers(studio);
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
   registerLocalLlmHandlers(studio.runtime);
+  registerExtensionsFsHandlers(studio.runtime, studio.project.guard);
   registerMcpHandlers(studio);
   registerWindowHandlers(studio);
 }

@@ -232,30 +232,30 @@ const templates = {
 } as const;
 
 const extensions = {
-  list: call('extensions:list', type<() => unknown>),
+  list: call('extensions:list', type<() => R.InstalledExtension[]>),
   pickZipFile: call('extensions:pick-zip-file', type<() => string | null>),
-  installFromZip: call('extensions:install-from-zip', type<(zipPath: string) => unknown>),
+  installFromZip: call('extensions:install-from-zip', type<(zipPath: string) => R.InstalledExtension>),
   installFromUrl: call(
     'extensions:install-from-url',
-    type<(url: string, sha256?: string, options?: R.Fields) => unknown>,
+    type<(url: string, sha256: string, options?: R.InstallOptions) => R.InstalledExtension>,
   ),
-  uploadPackage: call('extensions:upload-package', type<(request: R.Fields) => unknown>),
-  uninstall: call('extensions:uninstall', type<(id: string) => unknown>),
-  setEnabled: call('extensions:set-enabled', type<(id: string, enabled: boolean) => unknown>),
-  setOrder: call('extensions:set-order', type<(id: string, order: number) => unknown>),
+  uploadPackage: call('extensions:upload-package', type<(request: R.PackageUpload) => void>),
+  uninstall: call('extensions:uninstall', type<(id: string) => void>),
+  setEnabled: call('extensions:set-enabled', type<(id: string, enabled: boolean) => void>),
+  setOrder: call('extensions:set-order', type<(id: string, order: number) => void>),
   readReadme: call('extensions:read-readme', type<(id: string) => string | null>),
   readMainSource: call('extensions:read-main-source', type<(id: string) => string | null>),
   readFile: call('extensions:read-file', type<(id: string, relativePath: string) => string | null>),
-  readDir: call('extensions:read-dir', type<(id: string, relativePath?: string) => unknown>, {
+  readDir: call('extensions:read-dir', type<(id: string, relativePath?: string) => R.InstalledSourceEntry[]>, {
     absent: { 1: '' },
   }),
-  readBinaryFile: call('extensions:read-binary-file', type<(id: string, relativePath: string) => string | null>),
+  readBinaryFile: call('extensions:read-binary-file', type<(id: string, relativePath: string) => string>),
   packageDevExtension: call(
     'extensions:package-dev-extension',
-    type<(extensionDir: string, outputDir?: string) => unknown>,
+    type<(extensionDir: string, outputDir: string) => string>,
   ),
-  packageInstalledExtension: call('extensions:package-installed', type<(id: string, outputDir?: string) => unknown>),
-  packageDigest: call('extensions:package-digest', type<(zipPath: string) => unknown>),
+  packageInstalledExtension: call('extensions:package-installed', type<(id: string, outputDir?: string) => string>),
+  packageDigest: call('extensions:package-digest', type<(zipPath: string) => R.PackageDigest>),
 } as const;
 
 const canvasAssetKeys = {

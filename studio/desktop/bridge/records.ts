@@ -423,3 +423,4 @@ export interface CodeRestore {
 }
 
 export type * from './localModel.ts';
+export type * from './extensions.ts';

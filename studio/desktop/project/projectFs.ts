@@ -45,7 +45,7 @@ export const readFileBytesIfExists = (path: string): Promise<Uint8Array | null> 
 export const readBinaryFileIfExists = (path: string): Promise<string | null> =>
   fs.readFile(path, 'base64').catch(nullWhenMissing);
 
-function nullWhenMissing(error: unknown): null {
+export function nullWhenMissing(error: unknown): null {
   if (errorCode(error) === 'ENOENT') return null;
   throw error;
 }

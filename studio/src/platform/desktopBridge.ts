@@ -4,6 +4,7 @@ import type { VantoroDesktop } from '../../desktop/bridge/channels.ts';
 export type { VantoroDesktop };
 export type * from '../../desktop/bridge/records.ts';
 export { DISCARD_OFFER_MS } from '../../desktop/bridge/records.ts';
+export { EXTENSION_ID_RE, MANIFEST_FILE, README_FILE } from '../../desktop/bridge/extensions.ts';
 
 declare global {
   /** Absent in a plain browser. */
@@ -19,5 +20,11 @@ export function isDesktopRuntime(): boolean {
 export function getProjectBridge(): ProjectBridge {
   const bridge = globalThis.vantoroDesktop?.project;
   if (!bridge) throw new Error('桌面端本地文件系统桥不可用（仅桌面端支持本地作品文件夹）');
+  return bridge;
+}
+
+export function getExtensionsBridge(): VantoroDesktop['extensions'] {
+  const bridge = globalThis.vantoroDesktop?.extensions;
+  if (!bridge) throw new Error('桌面端功能不可用');
   return bridge;
 }
