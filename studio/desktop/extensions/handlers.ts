@@ -1,3 +1,4 @@
+import { storageFetch } from '../backend/objectStorage.ts';
 import { README_FILE } from '../bridge/extensions.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
@@ -7,6 +8,7 @@ import { ExtensionStore } from './store.ts';
 
 export function registerExtensionsFsHandlers({ app, channels, system }: DesktopRuntime, guard: WriteGuard): void {
   const store = new ExtensionStore(app.userDataFolder);
+  const storage = storageFetch(app);
   const writable = (outputDir: string) => guard.assertWritableProjectPath(outputDir, '扩展打包目录');
 
   channels.handle('extensions:list', () => store.listInstalledExtensions());
@@ -16,9 +18,9 @@ export function registerExtensionsFsHandlers({ app, channels, system }: DesktopR
   });
   channels.handle('extensions:install-from-zip', (_, zipPath) => store.installExtensionFromZip(zipPath));
   channels.handle('extensions:install-from-url', (_, url, sha256, options) =>
-    packages.installExtensionFromUrl(store, { ...options, url, sha256 }, fetch),
+    packages.installExtensionFromUrl(store, { ...options, url, sha256 }, storage),
   );
-  channels.handle('extensions:upload-package', (_, request) => packages.uploadExtensionPackage(request, fetch));
+  channels.handle('extensions:upload-package', (_, request) => packages.uploadExtensionPackage(request, storage));
   channels.handle('extensions:uninstall', (_, id) => store.uninstallExtension(id));
   channels.handle('extensions:set-enabled', (_, id, enabled) => store.setExtensionEnabled(id, enabled));
   channels.handle('extensions:set-order', (_, id, order) => store.setExtensionOrder(id, order));

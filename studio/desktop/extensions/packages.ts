@@ -1,10 +1,9 @@
 // An extension's folder as one ZIP file, and that file's way to and from the marketplace's storage.
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, openAsBlob } from 'node:fs';
 import { mkdir, readdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
 import { packFolder } from '../archive.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
 import { isPathInsideRoot, pathExists } from '../project/projectFs.ts';
@@ -104,8 +103,7 @@ export async function uploadExtensionPackage(
   const response = await storageFetch(uploadUrl, {
     method: 'PUT',
     headers: { 'Content-Type': 'application/zip', 'Content-Length': String(size), 'x-oss-object-acl': 'private' },
-    body: Readable.toWeb(createReadStream(zipPath)),
-    duplex: 'half',
+    body: await openAsBlob(zipPath),
     redirect: 'error',
     signal: AbortSignal.timeout(UPLOAD_TIMEOUT_MS),
   });
