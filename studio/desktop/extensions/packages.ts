@@ -5,6 +5,7 @@ import { mkdir, readdir, realpath, rename, rm, stat, writeFile } from 'node:fs/p
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { packFolder } from '../archive.ts';
+import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
 import { isPathInsideRoot, pathExists } from '../project/projectFs.ts';
 import { readManifest } from './manifest.ts';
@@ -68,7 +69,7 @@ export async function readExtensionPackageDigest(zipPath: string): Promise<Packa
 export async function installExtensionFromUrl(
   store: ExtensionStore,
   { url, sha256, ...options }: InstallOptions & { url: string; sha256: string },
-  storageFetch: typeof fetch,
+  storageFetch: StorageFetch,
 ): Promise<InstalledExtension> {
   if (!URL.canParse(url)) throw new Error('扩展包地址不合法');
   if (new URL(url).protocol !== 'https:') throw new Error('扩展包必须通过 HTTPS 下载');
@@ -92,7 +93,7 @@ export async function installExtensionFromUrl(
 
 export async function uploadExtensionPackage(
   { zipPath, uploadUrl, sha256, size }: PackageUpload,
-  storageFetch: typeof fetch,
+  storageFetch: StorageFetch,
 ): Promise<void> {
   if (new URL(uploadUrl).protocol !== 'https:') throw new Error('上传地址必须为 HTTPS');
   if (!SHA256.test(sha256)) throw new Error('包摘要不合法');
