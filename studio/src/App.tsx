@@ -13,6 +13,7 @@ import {
   useNamedProject,
   useProjectFolderTitle,
   useProjectFolderWatch,
+  useRestoredDownloads,
 } from './shell/openProject.ts';
 import { openDocument, useOpenWork, useShownWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
@@ -70,6 +71,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
 
   const snapshot = useShownWork();
   useProjectFolderWatch(desktopMode, projectRoot);
+  useRestoredDownloads(desktopMode, projectRoot);
   useProjectAutosave(desktopMode, projectRoot, snapshot);
   useCloseHandshake(desktopMode);
   useProjectFolderTitle(desktopMode, projectRoot, snapshot?.main.meta.title);

@@ -259,17 +259,20 @@ const extensions = {
 } as const;
 
 const canvasAssetKeys = {
-  list: call('canvasAssetKeys:list', type<() => unknown>),
-  add: call('canvasAssetKeys:add', type<(input: R.Fields) => unknown>),
-  change: call('canvasAssetKeys:change', type<(input: R.Fields) => unknown>),
-  update: call('canvasAssetKeys:update', type<(input: R.Fields) => unknown>),
-  remove: call('canvasAssetKeys:remove', type<(id: string) => unknown>),
-  copy: call('canvasAssetKeys:copy', type<(id: string) => unknown>),
-  request: call('canvasAssetKeys:request', type<(input: R.Fields) => unknown>),
-  abort: call('canvasAssetKeys:abort', type<(requestId: string) => unknown>),
-  download: call('canvasAssetKeys:download', type<(input: R.Fields) => unknown>),
-  abortDownload: call('canvasAssetKeys:abortDownload', type<(requestId: string) => unknown>),
-  onDownloadProgress: event('canvasAssetKeys:downloadProgress', type<R.Fields>),
+  list: call('canvasAssetKeys:list', type<() => R.CanvasAssetKey[]>),
+  add: call('canvasAssetKeys:add', type<(input: { name: string; baseUrl: string; key: string }) => R.CanvasAssetKey>),
+  change: call('canvasAssetKeys:change', type<(input: { id: string; key: string }) => R.CanvasAssetKey>),
+  update: call(
+    'canvasAssetKeys:update',
+    type<(input: { id: string; name?: string; baseUrl?: string }) => R.CanvasAssetKey>,
+  ),
+  remove: call('canvasAssetKeys:remove', type<(id: string) => void>),
+  copy: call('canvasAssetKeys:copy', type<(id: string) => void>),
+  request: call('canvasAssetKeys:request', type<(input: R.AssetServiceRequest) => R.AssetServiceAnswer>),
+  abort: call('canvasAssetKeys:abort', type<(requestId: string) => void>),
+  download: call('canvasAssetKeys:download', type<(input: R.CloudDownloadRequest) => R.CloudDownloadResult>),
+  abortDownload: call('canvasAssetKeys:abortDownload', type<(requestId: string) => void>),
+  onDownloadProgress: event('canvasAssetKeys:downloadProgress', type<R.CloudDownloadProgress>),
 } as const;
 
 const llm = {

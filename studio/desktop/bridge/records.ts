@@ -1,5 +1,6 @@
 // Records that travel between a page and the main process. Plain data only: they go as JSON.
 
+export type * from './assetService.ts';
 export type * from './packagingRecords.ts';
 
 export type Fields = Record<string, unknown>;

@@ -78,6 +78,14 @@ export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string 
   }, [desktopMode, projectRoot]);
 }
 
+/** Downloads that were under way when the work was last open go on. */
+export function useRestoredDownloads(desktopMode: boolean, projectRoot: string | null): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot) return;
+    void import('#studio/state/downloads/queueFile.ts').then(({ restoreDownloads }) => restoreDownloads(projectRoot));
+  }, [desktopMode, projectRoot]);
+}
+
 /** The start page lists the folder by the title of its work. */
 export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string | null, title?: string): void {
   useEffect(() => {

@@ -1,32 +1,29 @@
 /** Downloads files of the author's cloud library, a few at a time. The main process does the transfers. */
+import { errorText } from '#studio/platform/errorText.ts';
+import { updateSpeed } from './speed.ts';
 import {
+  addTasks,
   type CloudDownloadItem,
   type CloudDownloadTask,
   emitNow,
-  getDownloadCenter,
+  getCloudDownloadConcurrency,
   getDownloadTask,
+  isUnfinished,
+  listTasks,
+  newRequestId,
   patchTask,
+  removeTasks,
   scheduleEmit,
-  setTasks,
   subscribeDownloadCenter,
-  TERMINAL_PHASES,
+  tasksForProject,
 } from './store.ts';
 
-const DEFAULT_CONCURRENCY = 3;
-const MAX_CONCURRENCY = 6;
 const ATTEMPTS = 2;
-const MAX_SAMPLES = 6;
 
-let concurrency = DEFAULT_CONCURRENCY;
-let requestSeq = 0;
 let isDraining = false;
-let isFollowingProgress = false;
-const pendingQueue: { item: CloudDownloadItem; requestId: string }[] = [];
-
-export function setCloudDownloadConcurrency(count: number): void {
-  const rounded = Math.round(count);
-  concurrency = Number.isFinite(rounded) ? Math.min(MAX_CONCURRENCY, Math.max(1, rounded)) : DEFAULT_CONCURRENCY;
-}
+/** The ids of the tasks that wait for a worker, the next one first. */
+const pendingQueue = new Set<string>();
+const settledHandlers = new Set<() => void>();
 
 /** Gives the ids of the new tasks. Items that don't say what to fetch, or for which project, are left out. */
 export function enqueueDownloads(items: readonly CloudDownloadItem[]): string[] {
@@ -34,16 +31,13 @@ export function enqueueDownloads(items: readonly CloudDownloadItem[]): string[] 
     .filter(({ keyId, downloadPath, projectRoot }) => keyId && downloadPath && projectRoot)
     .map(createTask);
   if (tasks.length === 0) return [];
-  pendingQueue.push(...tasks.map(({ item, requestId }) => ({ item, requestId })));
-  setTasks([...tasks, ...getDownloadCenter().tasks]);
-  emitNow();
-  void drainQueue();
-  return tasks.map(({ requestId }) => requestId);
+  addTasks(tasks);
+  return startTasks(tasks);
 }
 
-function createTask(item: CloudDownloadItem): CloudDownloadTask & { item: CloudDownloadItem } {
+function createTask(item: CloudDownloadItem): CloudDownloadTask {
   return {
-    requestId: `cd-${Date.now().toString(36)}-${++requestSeq}`,
+    requestId: newRequestId('cd'),
     origin: 'cloud',
     item,
     projectRoot: item.projectRoot,
@@ -58,13 +52,21 @@ function createTask(item: CloudDownloadItem): CloudDownloadTask & { item: CloudD
   };
 }
 
+/** Lines up tasks that are in the list as queued. */
+export function startTasks(tasks: readonly CloudDownloadTask[]): string[] {
+  const ids = tasks.map(({ requestId }) => requestId);
+  for (const requestId of ids) pendingQueue.add(requestId);
+  emitNow();
+  if (ids.length > 0) void drainQueue();
+  return ids;
+}
+
 /** The task once it has ended, whichever way. */
 export function waitForTask(requestId: string): Promise<CloudDownloadTask> {
   return new Promise((resolve, reject) => {
-    if (!getDownloadTask(requestId)) return reject(new Error('下载任务不存在'));
     const settle = () => {
       const task = getDownloadTask(requestId);
-      if (task && !TERMINAL_PHASES.includes(task.phase)) return;
+      if (task && isUnfinished(task)) return;
       unsubscribe();
       if (task) resolve(task);
       else reject(new Error('下载任务不存在'));
@@ -74,30 +76,56 @@ export function waitForTask(requestId: string): Promise<CloudDownloadTask> {
   });
 }
 
+/** The handler runs each time the queue has run dry. */
+export function onDownloadSettled(handler: () => void): () => void {
+  settledHandlers.add(handler);
+  return () => void settledHandlers.delete(handler);
+}
+
+// Running
+
+/** Ends the wait of the drain when tasks have come that its idle workers could take. */
+let wakeDrain: (() => void) | undefined;
+
 async function drainQueue(): Promise<void> {
-  if (isDraining) return;
+  if (isDraining) return wakeDrain?.();
   isDraining = true;
-  followProgress();
-  while (pendingQueue.length > 0) await Promise.all(Array.from({ length: concurrency }, work));
+  const stopFollowing = wireProgressEvents();
+  const poolSize = getCloudDownloadConcurrency();
+  let workers = 0;
+  while (pendingQueue.size > 0 || workers > 0) {
+    for (; workers < poolSize && pendingQueue.size > 0; workers++) {
+      void work().finally(() => {
+        workers--;
+        wakeDrain?.();
+      });
+    }
+    await new Promise<void>((resolve) => (wakeDrain = resolve));
+  }
+  stopFollowing?.();
   isDraining = false;
+  for (const handler of settledHandlers) {
+    try {
+      handler();
+    } catch (error) {
+      console.warn('[downloads] 下载结束后的处理失败:', error);
+    }
+  }
 }
 
 async function work(): Promise<void> {
-  for (let next = pendingQueue.shift(); next; next = pendingQueue.shift()) {
-    if (getDownloadTask(next.requestId)?.phase !== 'queued') continue;
-    patchTask(next.requestId, { phase: 'downloading' });
-    patchTask(next.requestId, await transfer(next.item, next.requestId));
+  for (const requestId of pendingQueue) {
+    pendingQueue.delete(requestId);
+    const item = getDownloadTask(requestId)?.item;
+    if (!item) continue;
+    patchTask(requestId, { phase: 'downloading' });
+    scheduleEmit();
+    patchTask(requestId, await runOne(item, requestId));
     scheduleEmit();
   }
 }
 
-interface TransferResult {
-  skipped?: boolean;
-  bytes: number;
-  relativePath: string;
-}
-
-async function transfer(item: CloudDownloadItem, requestId: string): Promise<Partial<CloudDownloadTask>> {
+async function runOne(item: CloudDownloadItem, requestId: string): Promise<Partial<CloudDownloadTask>> {
   const { keyId, downloadPath: path, projectRoot, destFolder, baseName, ext, ossKey } = item;
   const destDirRelative = `assets/${destFolder}`;
   const request = { keyId, path, projectRoot, destDirRelative, baseName, ext, requestId, ...(ossKey && { ossKey }) };
@@ -107,42 +135,68 @@ async function transfer(item: CloudDownloadItem, requestId: string): Promise<Par
   let failure: unknown;
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     try {
-      const { skipped, bytes, relativePath } = (await bridge.download(request)) as TransferResult;
+      const { skipped, bytes, relativePath } = await bridge.download(request);
       return {
         phase: skipped ? 'skipped' : 'done',
+        error: undefined,
         completedBytes: bytes,
         totalBytes: bytes,
         resultRelativePath: relativePath,
       };
     } catch (error) {
-      if (getDownloadTask(requestId)?.phase === 'cancelled') return {};
+      // Cancelled, and perhaps cleared from the list since.
+      if (getDownloadTask(requestId)?.phase !== 'downloading') return {};
       failure = error;
     }
   }
-  return { phase: 'error', error: failure instanceof Error ? failure.message : String(failure) };
+  return { phase: 'error', error: errorText(failure) };
 }
 
-function followProgress(): void {
-  if (isFollowingProgress) return;
-  isFollowingProgress = true;
-  globalThis.vantoroDesktop?.canvasAssetKeys.onDownloadProgress((report) => {
-    const { requestId, completedBytes, totalBytes } = report as Partial<CloudDownloadTask>;
-    const task = requestId && getDownloadTask(requestId);
+function wireProgressEvents(): (() => void) | undefined {
+  return globalThis.vantoroDesktop?.canvasAssetKeys.onDownloadProgress(({ requestId, completedBytes, totalBytes }) => {
+    const task = getDownloadTask(requestId);
     if (!task) return;
-    const completed = completedBytes ?? task.completedBytes;
-    const samples = [...task.samples, { t: Date.now(), bytes: completed }].slice(-MAX_SAMPLES);
-    patchTask(task.requestId, {
-      completedBytes: completed,
-      totalBytes: totalBytes || task.totalBytes,
-      samples,
-      speedBps: measureSpeed(samples) ?? task.speedBps,
-    });
+    patchTask(requestId, { ...updateSpeed(task, completedBytes), totalBytes: totalBytes || task.totalBytes });
     scheduleEmit();
   });
 }
 
-function measureSpeed(samples: CloudDownloadTask['samples']): number | null {
-  const [oldest, newest] = [samples[0]!, samples.at(-1)!];
-  const seconds = (newest.t - oldest.t) / 1000;
-  return seconds > 0 ? Math.max(0, Math.round((newest.bytes - oldest.bytes) / seconds)) : null;
+// What the author does with the list
+
+export function abortTask(requestId: string): void {
+  const task = getDownloadTask(requestId);
+  if (task) cancel(task);
+  emitNow();
 }
+
+/** An outside task is only marked: its reporter goes on, and its next report takes the mark away. */
+function cancel(task: CloudDownloadTask): void {
+  if (!isUnfinished(task)) return;
+  const wasWaiting = pendingQueue.delete(task.requestId);
+  if (task.origin === 'cloud' && !wasWaiting)
+    void globalThis.vantoroDesktop?.canvasAssetKeys.abortDownload(task.requestId);
+  patchTask(task.requestId, { phase: 'cancelled', error: '已取消' });
+}
+
+export function retryTask(requestId: string): void {
+  const task = getDownloadTask(requestId);
+  if (!task?.item || isUnfinished(task)) return;
+  patchTask(requestId, { phase: 'queued', error: undefined, completedBytes: 0, speedBps: 0, samples: [] });
+  startTasks([task]);
+}
+
+export function cancelAllDownloads(projectRoot?: string | null): void {
+  tasksInScope(projectRoot).forEach(cancel);
+  emitNow();
+}
+
+/** Failed tasks stay: they may be tried again. */
+export const isClearable = (task: CloudDownloadTask): boolean => !isUnfinished(task) && task.phase !== 'error';
+
+export function clearFinishedDownloads(projectRoot?: string | null): void {
+  removeTasks(tasksInScope(projectRoot).filter(isClearable));
+  emitNow();
+}
+
+const tasksInScope = (projectRoot?: string | null): CloudDownloadTask[] =>
+  projectRoot === undefined ? listTasks() : tasksForProject(listTasks(), projectRoot);

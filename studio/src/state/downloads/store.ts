@@ -18,7 +18,9 @@ export interface CloudDownloadItem {
 
 export type DownloadPhase = 'queued' | 'downloading' | 'done' | 'skipped' | 'error' | 'cancelled';
 
-export const TERMINAL_PHASES: readonly DownloadPhase[] = ['done', 'skipped', 'error', 'cancelled'];
+const TERMINAL_PHASES: readonly DownloadPhase[] = ['done', 'skipped', 'error', 'cancelled'];
+
+export const isUnfinished = ({ phase }: Pick<CloudDownloadTask, 'phase'>): boolean => !TERMINAL_PHASES.includes(phase);
 
 export interface CloudDownloadTask {
   requestId: string;
@@ -46,23 +48,65 @@ interface DownloadCenterState {
 
 /** Progress arrives with every chunk; those who show it hear of it less often. */
 const EMIT_THROTTLE_MS = 120;
+const DEFAULT_CONCURRENCY = 3;
+const MAX_CONCURRENCY = 6;
 
+/** A change touches one entry here; the list that is shown is put together once for each notification. */
+const tasksById = new Map<string, CloudDownloadTask>();
+const externalIndex = new Map<string, string>();
+let order: string[] = [];
 let state: DownloadCenterState = { tasks: [] };
+let concurrency = DEFAULT_CONCURRENCY;
+let downloadRequestSeq = 0;
 let emitTimer: ReturnType<typeof setTimeout> | undefined;
 const listeners = new Set<() => void>();
 
-export const getDownloadCenter = (): DownloadCenterState => state;
+export const getCloudDownloadConcurrency = (): number => concurrency;
 
-export function setTasks(tasks: readonly CloudDownloadTask[]): void {
-  state = { tasks };
+export function setCloudDownloadConcurrency(count: number): void {
+  const rounded = Math.round(count);
+  concurrency = Number.isFinite(rounded) ? Math.min(MAX_CONCURRENCY, Math.max(1, rounded)) : DEFAULT_CONCURRENCY;
 }
 
-/** Doesn't notify subscribers: the caller decides when to. */
+export const newRequestId = (kind: 'cd' | 'xd'): string => `${kind}-${Date.now().toString(36)}-${++downloadRequestSeq}`;
+
+/** As they are now; the drawn state trails them until the next notification. */
+export const listTasks = (): CloudDownloadTask[] => order.map((requestId) => tasksById.get(requestId)!);
+
+/** By its own id, or by the one it has where it runs. */
+export const getDownloadTask = (id: string): CloudDownloadTask | undefined =>
+  tasksById.get(externalIndex.get(id) ?? id);
+
+/** Tasks without a project are shown with every one. */
+export const tasksForProject = (tasks: readonly CloudDownloadTask[], projectRoot: string | null): CloudDownloadTask[] =>
+  tasks.filter((task) => !task.projectRoot || task.projectRoot === projectRoot);
+
+// No change notifies by itself: the caller decides when to.
+
+export function addTasks(tasks: readonly CloudDownloadTask[], place: 'first' | 'last' = 'first'): void {
+  for (const task of tasks) {
+    tasksById.set(task.requestId, task);
+    if (task.externalId && place === 'first') externalIndex.set(task.externalId, task.requestId);
+  }
+  const ids = tasks.map(({ requestId }) => requestId);
+  order = place === 'first' ? ids.concat(order) : order.concat(ids);
+}
+
 export function patchTask(requestId: string, patch: Partial<CloudDownloadTask>): void {
-  setTasks(state.tasks.map((task) => (task.requestId === requestId ? { ...task, ...patch } : task)));
+  const task = tasksById.get(requestId);
+  if (task) tasksById.set(requestId, { ...task, ...patch });
+}
+
+export function removeTasks(tasks: readonly CloudDownloadTask[]): void {
+  for (const { requestId, externalId } of tasks) {
+    tasksById.delete(requestId);
+    if (externalId && externalIndex.get(externalId) === requestId) externalIndex.delete(externalId);
+  }
+  order = order.filter((requestId) => tasksById.has(requestId));
 }
 
 export function emitNow(): void {
+  state = { tasks: listTasks() };
   [...listeners].forEach((listener) => listener());
 }
 
@@ -79,9 +123,4 @@ export function subscribeDownloadCenter(listener: () => void): () => void {
 }
 
 export const useCloudDownloadCenter = (): DownloadCenterState =>
-  useSyncExternalStore(subscribeDownloadCenter, getDownloadCenter);
-
-/** By its own id, or by the one it has where it runs. */
-export function getDownloadTask(id: string): CloudDownloadTask | undefined {
-  return state.tasks.find(({ requestId, externalId }) => requestId === id || externalId === id);
-}
+  useSyncExternalStore(subscribeDownloadCenter, () => state);

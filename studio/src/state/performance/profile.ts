@@ -3,7 +3,7 @@
  * often is saved and converted, the memory how much is kept. Saving itself goes on at every level.
  */
 import { isPlainObject } from '#schema';
-import { setCloudDownloadConcurrency } from '../downloads/index.ts';
+import { setCloudDownloadConcurrency } from '../downloads/store.ts';
 import { setFirstFramePerfConfig } from '../media/firstFrames.ts';
 import { setThumbnailPerfConfig } from '../media/thumbnails.ts';
 import { clampSaveDelay, projectSaveController } from '../saving/saveController.ts';

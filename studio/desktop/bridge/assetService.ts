@@ -1,0 +1,56 @@
+// What travels for the author's outside asset services: keys, requests made with them, and downloads.
+
+/** A bound key as pages see it: never with its secret. */
+export interface CanvasAssetKey {
+  id: string;
+  name: string;
+  baseUrl: string;
+  keyPrefix: string;
+  createdAt: number;
+  lastUsedAt: number | null;
+}
+
+export interface AssetServiceRequest {
+  /** Of the key. */
+  id: string;
+  path: string;
+  method?: string;
+  body?: unknown;
+  requestId?: string;
+}
+
+export interface AssetServiceAnswer {
+  status: number;
+  bodyText: string;
+}
+
+export interface CloudDownloadRequest {
+  keyId: string;
+  /** The service's path of the file. */
+  path: string;
+  projectRoot: string;
+  destDirRelative: string;
+  baseName: string;
+  ext?: string;
+  requestId?: string;
+  /** What an asset is known by, whichever way leads to it. */
+  ossKey?: string;
+}
+
+export interface CloudDownloadResult {
+  relativePath: string;
+  absolutePath: string;
+  bytes: number;
+  /** The project had the file already. */
+  skipped?: boolean;
+}
+
+export interface CloudDownloadProgress {
+  requestId: string;
+  phase: 'resolving' | 'downloading' | 'done' | 'cancelled' | 'error';
+  fileName: string;
+  totalBytes: number;
+  completedBytes: number;
+  percent: number;
+  error?: string;
+}
