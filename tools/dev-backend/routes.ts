@@ -74,10 +74,11 @@ export const routes: Routes = {
   'POST /api/telemetry/crash': () => ({ status: 204 }),
   'POST /api/creator/agent/match-intent': ({ json }) => chooseFirst(json),
   'POST /api/creator/agent/match-voice-intent': ({ json }) => chooseFirst(json, { transcription: '就走这边' }),
-  'POST /api/creator/agent/audio-upload-url': ({ headers: { host } }) => {
-    const file = `http://${host}/dev/recording`;
-    return { body: { success: true, data: { uploadUrl: file, fileUrl: file, objectKey: 'recording' } } };
-  },
+  'POST /api/creator/agent/audio-upload-url': signUpload,
+  'OPTIONS /api/player/*': () => ({ status: 204, headers: FOR_EVERY_PAGE }),
+  'POST /api/player/match-intent': forPackages(({ json }) => chooseFirst(json)),
+  'POST /api/player/match-voice-intent': forPackages(({ json }) => chooseFirst(json, { transcription: '就走这边' })),
+  'POST /api/player/audio-upload-url': forPackages(signUpload),
   'OPTIONS /dev/recording': () => ({ status: 204, headers: FOR_EVERY_PAGE }),
   'PUT /dev/recording': () => ({ status: 204, headers: FOR_EVERY_PAGE }),
 };
@@ -86,8 +87,23 @@ export const routes: Routes = {
 const FOR_EVERY_PAGE = {
   'access-control-allow-origin': '*',
   'access-control-allow-methods': 'PUT',
-  'access-control-allow-headers': 'content-type',
+  'access-control-allow-headers': 'content-type, x-project-key, x-author-user-id',
 };
+
+function signUpload({ headers: { host } }: ApiCall): Answer {
+  const file = `http://${host}/dev/recording`;
+  return { body: { success: true, data: { uploadUrl: file, fileUrl: file, objectKey: 'recording' } } };
+}
+
+/** A packaged work is signed in nowhere: it shows its project key, and pays from that key's wallet. */
+function forPackages(route: (call: ApiCall) => Answer): (call: ApiCall) => Answer {
+  return (call) => {
+    const key = BILLING_KEYS.find(({ id }) => call.headers['x-project-key'] === `project-key-of-${id}`);
+    const refusal = { success: false, code: key ? 'INSUFFICIENT_CREDITS' : 'INVALID_PROJECT_KEY' };
+    const answer = key?.walletCredits ? route(call) : { status: key ? 402 : 401, body: refusal };
+    return { ...answer, headers: FOR_EVERY_PAGE };
+  };
+}
 
 /** Whatever a player says means the first of the offered ways. */
 function chooseFirst(question: unknown, heard?: { transcription: string }): Answer {

@@ -120,6 +120,7 @@ const OPEN_PATHS = [
   '/api/app/update/',
   '/api/connector/keys/resolve',
   '/api/connector/keys/session',
+  '/api/player/',
   '/api/telemetry/',
 ];
 

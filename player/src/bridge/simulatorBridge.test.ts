@@ -21,6 +21,7 @@ const ignore = () => undefined;
 class FakeScreen implements Screen {
   shown: Picture[] = [];
   time = 0;
+  rate = 1;
   length = 10;
   ratio = 16 / 9;
   isRunning = false;
@@ -37,6 +38,9 @@ class FakeScreen implements Screen {
   seek(seconds: number) {
     this.time = seconds;
   }
+  adjust({ rate }: { rate: number }) {
+    this.rate = rate;
+  }
   setVolume = ignore;
   frame = ignore;
   playEffect = ignore;
@@ -49,6 +53,9 @@ const SILENCE: SoundDesk = {
   leaveZone: ignore,
   setNodeMusic: ignore,
   playOnce: ignore,
+  preload: ignore,
+  adjust: ignore,
+  describe: () => ({ assetRef: null, playing: false }),
   setRunning: ignore,
   frame: ignore,
   clear: ignore,
@@ -276,4 +283,50 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   expect((await page.say({ type: 'PLAY' }))[0]).toMatch(/^BACK/);
   expect(page.session()).not.toBe(session);
   expect(page.screen().shown).toMatchObject([{ from: 3 }]);
+});
+
+test('a save slot outlasts the page and the ending, and one that finds no room is refused', async () => {
+  const first = openPage();
+  await first.say(init(makeWork()));
+  expect(first.session().createSave()).toBeUndefined();
+  await first.say({ type: 'PLAY' });
+  await first.filmAt(10);
+  await first.say({ type: 'SELECT_OPTION', optionId: 'go' });
+  await first.filmAt(3);
+  const { id } = first.session().createSave()!;
+  first.session().saves.rename(id, '门后');
+  await first.filmAt(10);
+
+  const page = openPage(first.stored);
+  await page.say(init(makeWork()));
+  const session = page.session();
+  expect(session.saves.list()).toMatchObject([{ id, label: '门后', sceneId: 'b', isAuto: false }]);
+  expect([session.loadSave('unknown'), session.loadSave(id)]).toEqual([false, true]);
+  expect([session.variables, session.runner.time]).toEqual([{ gold: 2 }, 3]);
+  session.saves.remove(id);
+  vi.spyOn(page.stored, 'set').mockImplementation(() => {
+    throw new Error('full');
+  });
+  vi.spyOn(console, 'warn').mockImplementation(ignore);
+  expect(() => session.createSave()).toThrow('存档无法写入');
+  expect(session.saves.list()).toMatchObject([{ isAuto: true }]);
+});
+
+test("holding never slows the viewer's rate, ends at a choice, and a looping slice keeps its own", async () => {
+  const work = makeWork();
+  Object.assign(work.chapters[0]!.scenes[0]!.handles[0]!, { timestamp: 5, loopDuration: 2 });
+  const page = openPage();
+  await page.say(init(work));
+  await page.say({ type: 'PLAY' });
+  const { media } = page.session();
+  const heldAt = (rate: number) => {
+    media.setUserPlaybackRate(rate);
+    media.hold(true);
+    return page.screen().rate;
+  };
+  expect([heldAt(2), heldAt(0.8)]).toEqual([2, 1.5]);
+  await page.filmAt(5);
+  expect(heldAt(2)).toBe(1);
+  await page.say({ type: 'SELECT_OPTION', optionId: 'go' });
+  expect(page.screen().rate).toBe(0.8);
 });

@@ -94,6 +94,8 @@ export class SimulatorBridge {
       case 'TOGGLE_STAR_CHART':
         return session?.toggleStarMap();
       case 'SET_PREFERRED_MICROPHONE':
+        if (session) session.recorder.deviceId = message.deviceId;
+        return;
       case 'RESOLVE_VOICE_INTENT':
       case 'SET_VOICE_AUDIO_LEVELS':
     }
@@ -126,6 +128,7 @@ export class SimulatorBridge {
       this.#end();
       this.#story = story;
       this.#begin(new PlaySession(work, this.#host(), { autoTour, startNodeId: initialSceneId }));
+      this.#session!.recorder.deviceId = message.preferredMicrophoneId;
     } catch (error) {
       this.#send({ type: 'ERROR', message: `作品无法打开：${(error as Error).message}` });
     }

@@ -43,8 +43,9 @@ export function listHudButtons({ snapshot, plan }: Work): HudButton[] {
       buttons.set(id, { id, title: (isStarMap && starMap.name) || name, look, span, opens: view.opens });
     }
   }
-  const order = snapshot.main.controlLayout?.hudItems ?? [...buttons.keys()];
-  return order.flatMap((id) => buttons.get(id) ?? []);
+  // Those that the author has not placed go last.
+  const order = new Set([...(snapshot.main.controlLayout?.hudItems ?? []), ...buttons.keys()]);
+  return [...order].flatMap((id) => buttons.get(id) ?? []);
 }
 
 type Style = Record<string, unknown>;

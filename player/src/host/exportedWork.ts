@@ -2,6 +2,7 @@ import { type HostTarget, resolveHostProfile } from '#core';
 import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setLocalPathResolver } from '#schema';
 import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
 import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
+import type { IntentService } from './intentService.ts';
 
 interface Bundle extends PloqSnapshot {
   exportOptions?: { target?: string };
@@ -14,6 +15,12 @@ export interface ExportedWork {
 
 export const readSplash = (): Promise<BootSplash> => readOr('boot-splash.json', DEFAULT_SPLASH);
 export const readLoadingScreen = (): Promise<LoadingScreenBootstrap | null> => readOr('loading-screen.json', null);
+
+/** Only a package whose author has bound a billing key may ask the backend. */
+export async function readIntentService(): Promise<IntentService | undefined> {
+  const { apiBase, projectKey, authorUserId } = await readOr<Partial<IntentService>>('app-config.json', {});
+  return apiBase && projectKey ? { apiBase, projectKey, authorUserId } : undefined;
+}
 
 export async function readExportedWork(): Promise<ExportedWork> {
   const index = readJson<MediaIndex>('index.json');

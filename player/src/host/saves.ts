@@ -6,6 +6,10 @@ export interface Save extends SavedPlace {
   savedAt: string;
 }
 
+export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'chapterIndex' | 'sceneId'> {
+  isAuto: boolean;
+}
+
 export interface SavedGame {
   version: 1;
   progress: Progress;
@@ -18,6 +22,17 @@ const NOTHING_SAVED: SavedGame = { version: 1, progress: EMPTY_PROGRESS, auto: n
 /** What the way so far may take up, in steps, when the browser's storage is full. */
 const SHORT_HISTORY = 100;
 
+const AUTO_ID = 'auto';
+
+const summaryOf = ({ id, label, savedAt, chapterIndex, sceneId }: Save): SaveSummary => ({
+  id,
+  label,
+  savedAt,
+  chapterIndex,
+  sceneId,
+  isAuto: id === AUTO_ID,
+});
+
 const keyOf = (scope: string) => `vts_player_saves:${scope}`;
 
 /** The saves of one work in the page's own storage. */
@@ -26,6 +41,7 @@ export class Saves {
   readonly #storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly #onWrite: (text: string) => void;
   readonly #onWarning: (message: string) => void;
+  readonly #listeners = new Set<(saves: SaveSummary[]) => void>();
   #game: SavedGame;
   #hasFailed = false;
 
@@ -59,13 +75,66 @@ export class Saves {
   }
 
   keepPlace(progress: Progress, place: SavedPlace | null): void {
-    const auto = place && { ...place, id: 'auto', label: '', savedAt: new Date().toISOString() };
+    const auto = place && { ...place, id: AUTO_ID, label: '自动存档', savedAt: new Date().toISOString() };
     this.#write({ ...this.#game, progress, auto });
   }
 
-  /** A save that cannot be written never stops the story; the player is told once. */
+  get #all(): Save[] {
+    const { auto, slots } = this.#game;
+    return auto ? [...slots, auto] : slots;
+  }
+
+  /** The newest first. */
+  list(): SaveSummary[] {
+    return this.#all.map(summaryOf).toSorted((a, b) => b.savedAt.localeCompare(a.savedAt));
+  }
+
+  latest(): SaveSummary | null {
+    return this.list()[0] ?? null;
+  }
+
+  find(id: string): Save | undefined {
+    return this.#all.find((save) => save.id === id);
+  }
+
+  subscribe(listener: (saves: SaveSummary[]) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** Throws when the storage has no room: the viewer must not rely on a save that the next start won't find. */
+  create(place: SavedPlace, label = ''): SaveSummary {
+    const { slots } = this.#game;
+    const number = Math.max(0, ...slots.map(({ id }) => Number(id.split('-')[1]) || 0)) + 1;
+    const id = `slot-${number}-${Date.now().toString(36)}`;
+    const save = { ...place, id, label: label.trim() || `存档 ${number}`, savedAt: new Date().toISOString() };
+    const game = { ...this.#game, slots: [save, ...slots] };
+    if (!this.#store(game)) throw new Error('存档无法写入：存储空间不足');
+    this.#take(game);
+    return summaryOf(save);
+  }
+
+  rename(id: string, label: string): void {
+    this.#write({ ...this.#game, slots: this.#game.slots.map((save) => (save.id === id ? { ...save, label } : save)) });
+  }
+
+  remove(id: string): void {
+    const { auto, slots } = this.#game;
+    this.#write({ ...this.#game, auto: id === AUTO_ID ? null : auto, slots: slots.filter((save) => save.id !== id) });
+  }
+
   #write(game: SavedGame): void {
+    this.#store(game);
+    this.#take(game);
+  }
+
+  #take(game: SavedGame): void {
     this.#game = game;
+    for (const tell of this.#listeners) tell(this.list());
+  }
+
+  /** A save that cannot be written never stops the story; the player is told once. */
+  #store(game: SavedGame): boolean {
     const { auto } = game;
     const shorter = {
       ...game,
@@ -77,13 +146,14 @@ export class Saves {
       try {
         this.#storage.setItem(keyOf(this.scope), text);
         this.#onWrite(text);
-        return;
+        return true;
       } catch (error) {
         if (version !== shorter || this.#hasFailed) continue;
         this.#hasFailed = true;
         this.#onWarning(`存档无法写入：${(error as Error).message}`);
       }
     }
+    return false;
   }
 
   static clear(scope: string, storage: Pick<Storage, 'removeItem'>): void {

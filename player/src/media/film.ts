@@ -72,8 +72,12 @@ export class Film {
     }
   }
 
-  async play(volume: number): Promise<void> {
+  adjust(volume: number, rate: number): void {
     this.element.volume = Math.min(1, Math.max(0, volume));
+    this.element.playbackRate = rate;
+  }
+
+  async play(): Promise<void> {
     this.#heldAt = undefined;
     await this.element.play();
   }

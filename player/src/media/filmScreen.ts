@@ -42,6 +42,9 @@ export class FilmScreen implements Screen {
   /** The last change that is over. */
   #settledTurn = 0;
   #isRunning = false;
+  /** The author's, of the film that is on. */
+  #volume = 1;
+  #playing = { rate: 1, gain: 1 };
 
   constructor(events: ScreenEvents) {
     this.#events = events;
@@ -201,7 +204,8 @@ export class FilmScreen implements Screen {
     if (!this.#isRunning || !this.#isSettled || picture.kind !== 'film' || picture.isStill) return film?.pause();
     // Playing on from the very end would begin anew.
     if (film?.element.ended && !picture.isLoop) return void setTimeout(() => film === this.#film && this.#endFilm());
-    film?.play(picture.volume).catch((error: DOMException) => {
+    this.setVolume(picture.volume);
+    film?.play().catch((error: DOMException) => {
       if (error.name === 'NotAllowedError') this.#events.onBlocked();
       // Anything else tells that the film was paused or replaced meanwhile, or comes again as the element's own error.
     });
@@ -246,7 +250,13 @@ export class FilmScreen implements Screen {
   }
 
   setVolume(volume: number): void {
-    if (this.#film) this.#film.element.volume = volume;
+    this.#volume = volume;
+    this.#film?.adjust(volume * this.#playing.gain, this.#playing.rate);
+  }
+
+  adjust(playing: { rate: number; gain: number }): void {
+    this.#playing = playing;
+    this.setVolume(this.#volume);
   }
 
   seek(seconds: number): void {

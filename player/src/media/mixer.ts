@@ -1,12 +1,16 @@
 import type { BackgroundMusic, PloqZoneMusic } from '#schema';
-import type { SoundDesk } from './soundDesk.ts';
+import type { MusicName, SoundAdjustment, SoundDesk } from './soundDesk.ts';
 
 const ZONE_GLIDE_SEC = 0.5;
+const AS_AUTHORED = { gain: 1, isPaused: false };
 
 /** A piece of music whose volume glides; it stands still when the story does. */
 class Track {
   readonly element = new Audio();
   readonly assetId: string;
+  /** What viewer and extensions leave of the author's volume. */
+  gain = 1;
+  #part = 1;
   #volume = 0;
   #target = 0;
   #perSecond = 0;
@@ -25,11 +29,12 @@ class Track {
   }
 
   /** `part` of the volume is left while the music fades out. */
-  frame(passed: number, part = 1): void {
+  frame(passed: number, part = this.#part): void {
+    this.#part = part;
     const step = this.#perSecond * passed;
     const rest = this.#target - this.#volume;
     this.#volume = Math.abs(rest) <= step ? this.#target : this.#volume + Math.sign(rest) * step;
-    this.element.volume = Math.min(1, Math.max(0, this.#volume * part));
+    this.element.volume = Math.min(1, Math.max(0, this.#volume * part * this.gain));
   }
 
   stop(): void {
@@ -46,6 +51,7 @@ export class Mixer implements SoundDesk {
   #zone: { track: Track; music: PloqZoneMusic } | undefined;
   #node: Track | undefined;
   #isRunning = false;
+  #adjustment: SoundAdjustment = { rate: 1, bgm: AS_AUTHORED, zoneMusic: AS_AUTHORED };
 
   constructor(addressOf: (assetId: string) => string, onWarning: (message: string) => void) {
     this.#addressOf = addressOf;
@@ -56,14 +62,14 @@ export class Mixer implements SoundDesk {
     if (music && music.audioAssetId === this.#zone?.track.assetId) {
       this.#zone.track.glide(music.volume, ZONE_GLIDE_SEC);
       this.#zone.music = music;
-      return;
+      return this.#applyToMusic();
     }
     this.leaveZone();
     const track = music && this.#start(music.audioAssetId, true);
     if (!track) return;
     track.glide(music.volume, music.fadeInSec);
-    track.frame(0);
     this.#zone = { track, music };
+    this.#applyToMusic();
   }
 
   leaveZone(): void {
@@ -76,44 +82,75 @@ export class Mixer implements SoundDesk {
     this.#node?.stop();
     this.#node = music && this.#start(music.audioAssetId, music.loop);
     this.#node?.glide(music?.volume ?? 0, 0);
-    this.#node?.frame(0);
+    this.#applyToMusic();
   }
 
   #start(assetId: string, isLoop: boolean): Track | undefined {
     if (!assetId) return undefined;
     const track = new Track(assetId, this.#addressOf(assetId), isLoop);
     track.element.addEventListener('error', () => track.element.src && this.#onWarning(`音乐无法播放：${assetId}`));
-    if (this.#isRunning) this.#play(track.element);
     return track;
   }
 
-  playOnce(assetId: string): void {
+  #trackOf(name: MusicName): Track | undefined {
+    return name === 'bgm' ? this.#node : this.#zone?.track;
+  }
+
+  adjust(adjustment: SoundAdjustment): void {
+    this.#adjustment = adjustment;
+    this.#applyToMusic();
+  }
+
+  #applyToMusic(): void {
+    const zone = this.#zone;
+    if (zone) zone.track.element.playbackRate = zone.music.followPlaybackRate ? this.#adjustment.rate : 1;
+    for (const name of ['bgm', 'zoneMusic'] as const) {
+      const track = this.#trackOf(name);
+      if (!track) continue;
+      track.gain = this.#adjustment[name].gain;
+      track.frame(0);
+      this.#run(track.element, this.describe(name).playing);
+    }
+  }
+
+  describe(name: MusicName): { assetRef: string | null; playing: boolean } {
+    const track = this.#trackOf(name);
+    const playing = track !== undefined && !track.element.ended && this.#isRunning && !this.#adjustment[name].isPaused;
+    return { assetRef: track?.assetId ?? null, playing };
+  }
+
+  preload(assetIds: readonly string[]): void {
+    for (const src of assetIds.map(this.#addressOf).filter(Boolean)) {
+      Object.assign(new Audio(), { crossOrigin: 'anonymous', preload: 'auto', src });
+    }
+  }
+
+  playOnce(assetId: string, volume = 1): void {
     const address = this.#addressOf(assetId);
     if (!address) return this.#onWarning(`找不到音效：${assetId}`);
     const sound = new Audio();
     sound.crossOrigin = 'anonymous';
     sound.src = address;
+    sound.volume = Math.min(1, Math.max(0, volume));
     this.#sounds.add(sound);
     sound.addEventListener('ended', () => this.#sounds.delete(sound));
     sound.addEventListener('error', () => {
       if (this.#sounds.delete(sound)) this.#onWarning(`音效无法播放：${assetId}`);
     });
-    this.#play(sound);
+    this.#run(sound, true);
   }
 
   setRunning(isRunning: boolean): void {
     if (this.#isRunning === isRunning) return;
     this.#isRunning = isRunning;
-    const music = [this.#zone?.track, this.#node].flatMap((track) => track?.element ?? []);
-    for (const element of [...music, ...this.#sounds]) {
-      if (!isRunning) element.pause();
-      else if (!element.ended) this.#play(element);
-    }
+    this.#applyToMusic();
+    for (const sound of this.#sounds) this.#run(sound, isRunning);
   }
 
   /** A refusal is either a pause that came at once, the missing tap that the film asks for too, or told as an error. */
-  #play(element: HTMLAudioElement): void {
-    element.play().catch(() => undefined);
+  #run(element: HTMLAudioElement, isOn: boolean): void {
+    if (isOn) element.play().catch(() => undefined);
+    else element.pause();
   }
 
   frame(passed: number, untilZoneEnds = Infinity): void {

@@ -22,6 +22,8 @@ export interface Screen {
   /** Plays or stands still. */
   setRunning(isRunning: boolean): void;
   setVolume(volume: number): void;
+  /** For every film from now on: its rate, and the share of its own volume that is heard. */
+  adjust(playing: { rate: number; gain: number }): void;
   seek(seconds: number): void;
   /** To be called with each frame of the page. */
   frame(): void;

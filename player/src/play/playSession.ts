@@ -11,9 +11,11 @@ import {
   type VariableValue,
 } from '#schema';
 import { findStarMap, findSurface, type Surface, withSurface } from '../extensions/surfaces.ts';
-import { Saves } from '../host/saves.ts';
+import { askIntent, type IntentRequest, type IntentResult, type IntentService } from '../host/intentService.ts';
+import { Saves, type SaveSummary } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
 import { pictureOfNode } from '../media/picture.ts';
+import { Recorder } from '../media/recorder.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
 import type { MountedStage } from '../stage/stageHost.ts';
@@ -23,12 +25,16 @@ import { toRecord } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { describeChange, type VariableChange } from '../story/variables.ts';
 import { effectsOf } from './atmosphere.ts';
+import { MediaControls } from './mediaControls.ts';
 import { Presentation } from './presentation.ts';
 import { createScenery, type Scenery } from './scenery.ts';
 import { Toasts } from './toasts.ts';
 
 /** The loading screen makes way for the story's first picture. */
 const BOOTED: BootState = { progress: 100, completed: true };
+
+/** So long after the viewer last stirred, the bar makes way for the film. */
+const BAR_REST_SEC = 3;
 
 export type SessionEvent =
   | StoryEvent
@@ -44,6 +50,7 @@ export interface SessionHost {
   screen(events: ScreenEvents): Screen;
   sounds(onWarning: (message: string) => void): SoundDesk;
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  intentService?: IntentService | undefined;
   onEvent(event: SessionEvent): void;
 }
 
@@ -60,16 +67,20 @@ export class PlaySession {
   readonly id = ++sessions;
   readonly runner: StoryRunner;
   readonly scenery: Scenery;
+  readonly saves: Saves;
+  readonly media: MediaControls;
+  readonly recorder: Recorder;
   /** Takes the clicks that the studio makes: the stage of the interaction, the loading screen or the ending. */
   stageOnScreen: MountedStage | undefined;
   readonly #host: SessionHost;
-  readonly #saves: Saves;
   readonly #presentation: Presentation;
   readonly #toasts: Toasts;
   readonly #startNodeId: string | undefined;
   /** Going back is no news to the player. */
   #isRestoring = false;
   #loads = 0;
+  /** Seconds of story since the viewer last stirred. */
+  #calm = 0;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.scenery = createScenery(work);
@@ -77,9 +88,9 @@ export class PlaySession {
     this.#host = host;
     this.#startNodeId = options.startNodeId;
     const onWarning = (message: string) => host.onEvent({ type: 'warning', message });
-    this.#saves = new Saves(work.scope, host.storage, (text) => host.onEvent({ type: 'saved', text }), onWarning);
+    this.saves = new Saves(work.scope, host.storage, (text) => host.onEvent({ type: 'saved', text }), onWarning);
     this.runner = new StoryRunner(work.snapshot, {
-      progress: this.#saves.game.progress,
+      progress: this.saves.game.progress,
       autoTour: options.autoTour ?? false,
       onEvent: (event) => this.#follow(event),
     });
@@ -97,6 +108,9 @@ export class PlaySession {
       onMessage: (text) => this.#toasts.say(text),
       onWarning,
     });
+    const { runner, scenery, screen, sounds } = this;
+    this.media = new MediaControls({ runner, scenery, screen, sounds, setPaused: (is) => this.#setPaused(is) });
+    this.recorder = new Recorder(onWarning);
   }
 
   get work(): Work {
@@ -130,7 +144,7 @@ export class PlaySession {
   async load(): Promise<void> {
     const turn = ++this.#loads;
     const { graph } = this.runner;
-    const place = this.startsAtOnce ? null : this.#saves.game.auto;
+    const place = this.startsAtOnce ? null : this.saves.game.auto;
     const nodeId = this.#startNodeId ?? (place?.interactionId || place?.sceneId);
     const first = (nodeId !== undefined && graph.find(nodeId)) || graph.start();
     const { resources } = this.work.snapshot;
@@ -167,7 +181,7 @@ export class PlaySession {
 
   begin(): void {
     if (!this.#passLoading()) return;
-    const { auto } = this.#saves.game;
+    const { auto } = this.saves.game;
     this.#restore(() => {
       if (this.#startNodeId !== undefined && this.runner.start(this.#startNodeId)) return;
       if (!this.startsAtOnce && auto && this.runner.resume(auto)) return;
@@ -186,9 +200,16 @@ export class PlaySession {
     this.#setPaused(true);
   }
 
+  /** The viewer's own pause, which only a scene has: a countdown is not to be stopped. */
+  togglePause(): void {
+    if (this.scenery.isPaused || this.runner.playbackState === 'playing') this.#setPaused(!this.scenery.isPaused);
+  }
+
   #setPaused(isPaused: boolean): void {
     this.runner.isPaused = isPaused;
     this.scenery.isPaused = isPaused;
+    this.wakeBar();
+    this.media.apply();
     this.#presentation.applyRunning();
   }
 
@@ -209,6 +230,24 @@ export class PlaySession {
 
   retry(): void {
     this.#goBack(() => this.runner.retry());
+  }
+
+  /** Undefined before the start and at an ending, where there is no place to come back to. */
+  createSave(label?: string): SaveSummary | undefined {
+    const place = this.runner.capture();
+    return place ? this.saves.create(place, label) : undefined;
+  }
+
+  /** False: the save is unknown, or its node has gone. */
+  loadSave(id: string): boolean {
+    const save = this.saves.find(id);
+    if (!save || !this.runner.graph.find(save.interactionId || save.sceneId)) return false;
+    this.#goBack(() => this.runner.resume(save));
+    return true;
+  }
+
+  askIntent(request: IntentRequest): Promise<IntentResult> {
+    return askIntent(this.#host.intentService, request);
   }
 
   /** Goes on at another node with the variables as they are. */
@@ -254,7 +293,7 @@ export class PlaySession {
 
   drop(seconds: number): void {
     this.drag(undefined);
-    this.seek(seconds);
+    this.runner.scrub(seconds);
   }
 
   takeExit(exitId: string, by: ExitAuthor): boolean {
@@ -330,11 +369,22 @@ export class PlaySession {
 
   #applyInterruption(): void {
     this.runner.interrupt(this.scenery.surfaces.length > 0 || this.scenery.asksToLeave);
+    this.media.apply();
     this.#presentation.applyRunning();
   }
 
   showControls(): void {
     if (this.scenery.surfaces.length === 0) this.scenery.hasControls = true;
+    this.wakeBar();
+  }
+
+  hideControls(): void {
+    this.scenery.hasControls = false;
+  }
+
+  wakeBar(): void {
+    this.#calm = 0;
+    this.scenery.isBarResting = false;
   }
 
   /** Leads out of whatever is on top, in the end out of the work. */
@@ -388,6 +438,7 @@ export class PlaySession {
   dispose(): void {
     this.#save();
     this.#loads++;
+    this.recorder.cancel();
     this.runner.dispose();
     this.#presentation.clear();
   }
@@ -395,6 +446,8 @@ export class PlaySession {
   /** With each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     this.#presentation.frame(passed);
+    if (this.runner.isRunning) this.#calm += passed;
+    this.scenery.isBarResting = this.#calm > BAR_REST_SEC && this.runner.view?.kind === 'scene';
   }
 
   // ---- What the story does
@@ -407,6 +460,7 @@ export class PlaySession {
     this.#host.onEvent(event);
     if (event.type !== 'checkpoint' || !this.runner.view) return;
     this.#save();
+    this.media.apply();
     void this.#presentation.show(this.runner.view);
   }
 
@@ -420,6 +474,6 @@ export class PlaySession {
   }
 
   #save(): void {
-    if (this.runner.view) this.#saves.keepPlace(this.runner.progress, this.runner.capture());
+    if (this.runner.view) this.saves.keepPlace(this.runner.progress, this.runner.capture());
   }
 }

@@ -226,6 +226,7 @@ export class Presentation {
 
   moveTo(seconds: number): void {
     const { view } = this.#runner;
+    this.#scenery.time = seconds;
     if (view !== this.#shown) this.#seekTo = seconds;
     else if (view?.kind === 'scene') this.screen.seek(seconds);
     else this.#scenery.stage?.seek(seconds);
@@ -248,7 +249,7 @@ export class Presentation {
     if (view.kind === 'scene' && view.node.scene.videoAssetId) {
       if (screen.length !== undefined) runner.mediaLength(screen.length);
       runner.mediaTime(screen.time);
-    } else runner.tick(passed);
+    } else runner.tick(view.kind === 'scene' ? passed * scenery.rate : passed);
     if (runner.view !== view) return;
     if (view.kind === 'interaction') this.#tellStage(view);
     this.sounds.frame(passed, this.#untilZoneEnds(view));

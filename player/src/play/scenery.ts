@@ -26,6 +26,13 @@ export interface Scenery {
   asksToLeave: boolean;
   /** Buttons and progress bar; hidden, the next tap brings them back. */
   hasControls: boolean;
+  /** The bar has made way for the film, until the viewer stirs. */
+  isBarResting: boolean;
+  /** The rate that the viewer has chosen, and the one at which the film plays now. */
+  userRate: number;
+  rate: number;
+  /** The viewer holds the picture to speed it up. */
+  isSpeeding: boolean;
   /** On the way back to a picture that is still to come. */
   isRewinding: boolean;
   toasts: readonly (ChangeToast & { id: number })[];
@@ -50,6 +57,10 @@ export const createScenery = (work: Work): Scenery =>
     surfaces: [],
     asksToLeave: false,
     hasControls: true,
+    isBarResting: false,
+    userRate: 1,
+    rate: 1,
+    isSpeeding: false,
     isRewinding: false,
     toasts: [],
     isPaused: false,

@@ -21,6 +21,8 @@ export interface SavedPlace {
   interactionId: string;
   origin?: Origin;
   time: number;
+  /** The last handle of the scene whose decision has been made. */
+  behind?: string;
   variables: Record<string, VariableValue>;
   liveEdgeIds: string[];
   history: Checkpoint[];

@@ -233,3 +233,24 @@ test('going back leads also to ways that were left, with the variables and the s
   expect(runner.liveEdgeIds).toEqual([way[0], way.at(-1)]);
   expect(runner.rewind('lost')).toBe(false);
 });
+
+test('neither the progress bar nor a saved place passes an open decision, or opens one again', () => {
+  const { runner, tell } = play(market);
+  runner.start();
+  runner.scrub(9);
+  expect([runner.time, runner.timeline]).toEqual([4, { length: 10, decisions: [{ at: 4, state: 'next' }] }]);
+  runner.mediaTime(4);
+  expect(runner.scrub(9)).toBe(false);
+  runner.takeExit('shop', 'stage');
+  const place = runner.capture()!;
+  runner.mediaTime(6);
+  tell();
+  runner.scrub(0);
+  runner.mediaTime(runner.time);
+  expect([runner.time, runner.timeline.decisions, tell()]).toEqual([4, [{ at: 4, state: 'past' }], []]);
+
+  const later = play(market);
+  later.runner.resume(place);
+  later.runner.mediaTime(4.1);
+  expect(later.tell()).toEqual(['gold=3', 'scene start']);
+});

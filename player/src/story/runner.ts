@@ -19,7 +19,15 @@ import {
   toRecord,
   withValue,
 } from './progress.ts';
-import { defaultConnection, hasReached, listSceneExits, type SceneExit, sceneLength } from './sceneExits.ts';
+import {
+  defaultConnection,
+  describeTimeline,
+  hasReached,
+  listSceneExits,
+  type SceneExit,
+  sceneLength,
+  type Timeline,
+} from './sceneExits.ts';
 import { clampVariables, listChanges } from './variables.ts';
 
 export interface RunnerOptions {
@@ -35,10 +43,12 @@ interface Entry {
   edgeId?: string;
   /** Seconds into the scene. */
   startAt?: number;
-  /** The scene plays on behind this handle: it was left by it, and is not entered anew. */
+  /** The scene plays on behind this handle, whose decision has been made. */
   behind?: string;
   /** The way so far holds this entry already. */
   isRemembered?: boolean;
+  /** The scene was on just before the interaction that returns into it. */
+  isReturn?: boolean;
 }
 
 /** Interactions that settle at once may lead to each other for ever. */
@@ -105,9 +115,17 @@ export class StoryRunner {
     this.#isInterrupted = on;
   }
 
-  seek(seconds: number): void {
+  /** The viewer's own move within a scene, which leaves every decision as it is. False: no scene is running. */
+  scrub(seconds: number): boolean {
+    if (this.playbackState !== 'playing' || !Number.isFinite(seconds)) return false;
+    const { from, to } = this.seekRange;
+    this.seek(Math.min(to, Math.max(from, seconds)), this.#lastDecision?.handle.id);
+    return true;
+  }
+
+  seek(seconds: number, behind?: string): void {
     this.time = Math.max(0, seconds);
-    this.#entry = { ...this.#entry, startAt: this.time, behind: undefined };
+    this.#entry = { ...this.#entry, startAt: this.time, behind };
     if (this.view?.kind === 'scene') this.#listExits(this.view.node);
     this.#onEvent({ type: 'seek', seconds: this.time });
   }
@@ -299,8 +317,18 @@ export class StoryRunner {
 
   /** How far the player may move within the scene: never past a decision, neither the next nor the last one. */
   get seekRange(): { from: number; to: number } {
-    const from = this.#exits.slice(0, this.#nextExit).findLast(({ connection }) => connection)?.at ?? 0;
+    const from = this.#lastDecision?.at ?? 0;
     return { from, to: this.nextTurn?.at ?? from };
+  }
+
+  get #lastDecision(): SceneExit | undefined {
+    return this.#exits.slice(0, this.#nextExit).findLast(({ connection }) => connection);
+  }
+
+  /** The scene that is on, as its progress bar shows it. */
+  get timeline(): Timeline {
+    const length = this.view?.kind === 'scene' ? sceneLength(this.view.node.scene, this.#mediaLength) : undefined;
+    return describeTimeline(this.#exits, this.#nextExit, length);
   }
 
   /** What the player can choose from, closed ways included. */
@@ -322,13 +350,14 @@ export class StoryRunner {
   capture(): SavedPlace | null {
     const { view } = this;
     if (!view || view.kind === 'ending') return null;
-    const { origin } = this.#entry;
+    const { origin, behind } = this.#entry;
     return {
       chapterIndex: view.node.chapterIndex,
       sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
       interactionId: view.kind === 'interaction' ? view.node.id : '',
       origin,
       time: this.time,
+      behind: view.kind === 'scene' ? (this.#lastDecision?.handle.id ?? behind) : undefined,
       variables: toRecord(this.variables),
       liveEdgeIds: this.liveEdgeIds,
       history: this.#history,
@@ -336,12 +365,12 @@ export class StoryRunner {
   }
 
   /** Goes on from a saved place; false when its node has gone since. */
-  resume({ interactionId, sceneId, origin, time, variables, history }: SavedPlace): boolean {
+  resume({ interactionId, sceneId, origin, time, behind, variables, history }: SavedPlace): boolean {
     const node = this.graph.find(interactionId || sceneId);
     if (!node) return false;
     this.#history = history;
     this.#restoreVariables(variables);
-    this.#enter(node, { origin, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
+    this.#enter(node, { origin, behind, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
     return true;
   }
 
@@ -382,13 +411,13 @@ export class StoryRunner {
     };
   }
 
-  #showScene(node: SceneNode, { startAt = 0, behind }: Entry): void {
+  #showScene(node: SceneNode, { startAt = 0, isReturn }: Entry): void {
     this.#silentSteps = 0;
     this.#mediaLength = undefined;
     this.time = startAt;
     this.view = { kind: 'scene', node, startAt };
     this.#listExits(node);
-    if (behind === undefined) this.#onEvent({ type: 'scene', sceneId: node.id });
+    if (!isReturn) this.#onEvent({ type: 'scene', sceneId: node.id });
     this.#onEvent({ type: 'checkpoint' });
   }
 
@@ -498,7 +527,7 @@ export class StoryRunner {
     const { origin } = this.#entry;
     const node = origin && this.graph.find(origin.sceneId);
     if (!origin || node?.kind !== 'scene') return this.fail('互动没有出口，也没有可以返回的场景');
-    this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true });
+    this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true, isReturn: true });
   }
 
   /** Variables that the work has gained since they were kept begin as their author set them. */

@@ -54,3 +54,19 @@ export function defaultConnection(
   if (exits.some(({ connection }) => connection)) return undefined;
   return connections.find(({ sourceHandle }) => !sourceHandle || !scene.handles.some(({ id }) => id === sourceHandle));
 }
+
+export interface Timeline {
+  /** 0 while it is not known. */
+  length: number;
+  /** The handles that lead somewhere before the scene's end. */
+  decisions: { at: number; state: 'past' | 'next' | 'future' }[];
+}
+
+export function describeTimeline(exits: readonly SceneExit[], passed: number, length = 0): Timeline {
+  const next = exits.findIndex(({ connection }, index) => connection && index >= passed);
+  const decisions = exits.flatMap(({ at, connection }, index): Timeline['decisions'] => {
+    if (!connection || hasReached(at, length)) return [];
+    return [{ at, state: index < passed ? 'past' : index === next ? 'next' : 'future' }];
+  });
+  return { length, decisions };
+}

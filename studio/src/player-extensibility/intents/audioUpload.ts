@@ -1,3 +1,4 @@
+import { recordingFormatOf } from '#core';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 
 export type AudioUploadResult =
@@ -12,16 +13,11 @@ interface UploadTicket {
 
 const failed = (error: string): AudioUploadResult => ({ success: false, error });
 
-function extensionOf(mimeType: string): string {
-  if (mimeType.includes('webm')) return 'webm';
-  return mimeType.includes('mp4') ? 'm4a' : 'wav';
-}
-
 /** Puts a recording where the backend can fetch it. Every failure is a result. */
 export async function uploadAudioBlobToOss(recording: Blob | null | undefined): Promise<AudioUploadResult> {
   if (!recording?.size) return failed('音频数据为空');
   const mimeType = recording.type || 'audio/webm';
-  const format = extensionOf(mimeType);
+  const format = recordingFormatOf(mimeType);
   try {
     const signing = await fetch(`${API_BASE}/api/creator/agent/audio-upload-url`, {
       method: 'POST',

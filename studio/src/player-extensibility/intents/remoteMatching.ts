@@ -1,12 +1,8 @@
-import type { IntentCandidate, IntentMatch, OptionIntents } from '#core';
+import { describeSituation, type IntentCandidate, type IntentMatch, type IntentSituation, readChoice } from '#core';
 import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
 import { askIntentBackend, type IntentFailure } from './backend.ts';
 
-interface RemoteMatchInput {
-  candidates: readonly IntentCandidate[];
-  hints?: Readonly<OptionIntents>;
-  prompt?: string;
-  variables?: Readonly<Record<string, unknown>>;
+interface RemoteMatchInput extends IntentSituation {
   signal?: AbortSignal;
 }
 
@@ -30,36 +26,11 @@ export interface RemoteVoiceIntentResult extends RemoteIntentResult {
   transcription: string;
 }
 
-const MAX_CONTEXT_VARS = 12;
-const MAX_VARIABLE_TEXT = 40;
-
-/** The first short values among them, which is what a model can use. */
-export function sanitizeVariables(variables: Readonly<Record<string, unknown>> = {}): Record<string, unknown> {
-  const isUsable = (value: unknown) =>
-    typeof value === 'number' ||
-    typeof value === 'boolean' ||
-    (typeof value === 'string' && value.length <= MAX_VARIABLE_TEXT);
-  const usable = Object.entries(variables).filter(([, value]) => isUsable(value));
-  return Object.fromEntries(usable.slice(0, MAX_CONTEXT_VARS));
-}
-
-const describeSituation = ({ prompt = '', variables, candidates, hints = {} }: RemoteMatchInput) => ({
-  prompt,
-  variables: sanitizeVariables(variables),
-  candidates: candidates.map(({ id, text = '' }) => {
-    const { keywords, utterances } = hints[id] ?? {};
-    return { id, text, keywords, utterances };
-  }),
-});
-
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
 function readVerdict(data: Record<string, unknown>, candidates: readonly IntentCandidate[]): RemoteIntentResult {
-  const chosen = candidates.find(({ id }) => id === data.optionId);
-  const confidence = Number.parseFloat(String(data.confidence as string | number | undefined));
   return {
-    optionId: chosen?.id ?? null,
-    confidence: chosen && Number.isFinite(confidence) ? confidence : 0,
+    ...readChoice(data, candidates),
     modelKey: textOf(data.modelKey),
     reason: textOf(data.reason),
     hallucinated: Boolean(data.hallucinated),

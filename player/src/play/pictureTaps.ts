@@ -1,0 +1,61 @@
+const HOLD_MS = 500;
+const DOUBLE_TAP_MS = 280;
+
+export interface TapHost {
+  hasControls(): boolean;
+  setControls(isShown: boolean): void;
+  onDoubleTap(): void;
+  onHold(isHeld: boolean): void;
+}
+
+/** Tells one tap on the picture from two, and both from a press that is held. */
+export class PictureTaps {
+  readonly #host: TapHost;
+  #press: 'none' | 'first' | 'second' | 'held' = 'none';
+  /** As the first press found them: that decides what the tap means. */
+  #hadControls = false;
+  #holding: ReturnType<typeof setTimeout> | undefined;
+  /** Runs while a second tap would still make a double one. */
+  #waiting: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(host: TapHost) {
+    this.#host = host;
+  }
+
+  press(): void {
+    const isSecond = this.#waiting !== undefined;
+    this.cancel();
+    this.#press = isSecond ? 'second' : 'first';
+    if (!isSecond) this.#hadControls = this.#host.hasControls();
+    this.#holding = setTimeout(() => {
+      this.#press = 'held';
+      this.#host.onHold(true);
+    }, HOLD_MS);
+  }
+
+  release(): void {
+    const press = this.#press;
+    this.cancel();
+    if (press === 'first') this.#tap();
+    if (press !== 'second') return;
+    this.#host.setControls(this.#hadControls);
+    this.#host.onDoubleTap();
+  }
+
+  /** Hiding is at once; showing waits, or every double tap would flash the controls. */
+  #tap(): void {
+    if (this.#hadControls) this.#host.setControls(false);
+    this.#waiting = setTimeout(() => {
+      this.#waiting = undefined;
+      if (!this.#hadControls) this.#host.setControls(true);
+    }, DOUBLE_TAP_MS);
+  }
+
+  cancel(): void {
+    clearTimeout(this.#holding);
+    clearTimeout(this.#waiting);
+    this.#waiting = undefined;
+    if (this.#press === 'held') this.#host.onHold(false);
+    this.#press = 'none';
+  }
+}

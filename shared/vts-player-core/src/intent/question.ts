@@ -1,0 +1,43 @@
+/** What studio and player ask the backend's models about an answer, and how they read the reply. */
+import type { IntentCandidate, OptionIntentHints } from './match.ts';
+
+export interface IntentSituation {
+  candidates: readonly IntentCandidate[];
+  hints?: Readonly<Record<string, Readonly<OptionIntentHints> | undefined>>;
+  prompt?: string;
+  variables?: Readonly<Record<string, unknown>>;
+}
+
+const MAX_CONTEXT_VARS = 12;
+const MAX_VARIABLE_TEXT = 40;
+
+/** The first short values among them, which is what a model can use. */
+function sanitizeVariables(variables: Readonly<Record<string, unknown>> = {}): Record<string, unknown> {
+  const isUsable = (value: unknown) =>
+    typeof value === 'number' ||
+    typeof value === 'boolean' ||
+    (typeof value === 'string' && value.length <= MAX_VARIABLE_TEXT);
+  const usable = Object.entries(variables).filter(([, value]) => isUsable(value));
+  return Object.fromEntries(usable.slice(0, MAX_CONTEXT_VARS));
+}
+
+export const describeSituation = ({ prompt = '', variables, candidates, hints = {} }: IntentSituation) => ({
+  prompt,
+  variables: sanitizeVariables(variables),
+  candidates: candidates.map(({ id, text = '' }) => {
+    const { keywords, utterances } = hints[id] ?? {};
+    return { id, text, keywords, utterances };
+  }),
+});
+
+/** A model may name an option that was never offered. */
+export function readChoice(reply: Record<string, unknown>, candidates: readonly IntentCandidate[]) {
+  const chosen = candidates.find(({ id }) => id === reply.optionId);
+  const confidence = Number.parseFloat(String(reply.confidence as string | number | undefined));
+  return { optionId: chosen?.id ?? null, confidence: chosen && Number.isFinite(confidence) ? confidence : 0 };
+}
+
+export function recordingFormatOf(mimeType: string): string {
+  if (mimeType.includes('webm')) return 'webm';
+  return mimeType.includes('mp4') ? 'm4a' : 'wav';
+}
