@@ -1,5 +1,5 @@
-export * from './modulePaths.ts';
-export * from './dependencyLock.ts';
-export * from './schemaReader.ts';
-export * from './bundleGuards.ts';
-export * from './storyGraph.ts';
+// The compilers of extensions. They bring the bundler and the component compiler with them: load this on first use.
+export * from './editorBundle.ts';
+export * from './runtimeBundle.ts';
+export { readRuntimeArtifactViews } from './viewDeclarations.ts';
+export type { SourceReader } from './bundler.ts';

@@ -8,6 +8,8 @@ export const suffixes = ['', '.ts', '.js', '.vue', '/index.ts', '/index.js'] as 
 
 export const dirname = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 
+export const isRelativeImport = (specifier: string): boolean => /^\.\.?(?:\/|$)/.test(specifier);
+
 /** Splits a bare import such as "@scope/pkg/sub/file". */
 export function packageNameOf(spec: string): { name: string; subpath: string } {
   const parts = spec.split('/');

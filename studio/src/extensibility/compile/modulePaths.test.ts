@@ -1,13 +1,8 @@
 import { expect, test } from 'vitest';
-import {
-  dependencyLockHash,
-  dirname,
-  packageNameOf,
-  PLAYER_FRAMEWORK_INPUT_RE,
-  readNumber,
-  readWord,
-  scopeId,
-} from './index.ts';
+import { PLAYER_FRAMEWORK_INPUT_RE } from './bundleGuards.ts';
+import { dependencyLockHash } from './dependencyLock.ts';
+import { dirname, packageNameOf, scopeId } from './modulePaths.ts';
+import { readNumber, readWord } from './schemaReader.ts';
 
 test('a component’s mark depends on its identity alone', () => {
   expect(scopeId('')).toBe('data-v-ext-811c9dc5');

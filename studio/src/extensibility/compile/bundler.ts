@@ -1,0 +1,113 @@
+/** The bundler runs as WebAssembly and never sees a disk: an extension's folder reaches it through a reader. */
+import { build, type BuildFailure, type BuildOptions, initialize, type Loader, type Message } from 'esbuild-wasm';
+import { errorText } from '#studio/platform/errorText.ts';
+
+/** The text of a file by its path in the extension's folder; null when there is none. */
+export type SourceReader = (path: string) => Promise<string | null>;
+
+export interface Module {
+  contents: string;
+  loader: Loader;
+}
+
+/** The modules of one build. What these throw fails the build with that message. */
+export interface ModuleSource {
+  /** The plugin's name, and the namespace of its modules. */
+  name: string;
+  namespace: string;
+  /** The path of the module that an import means, or null to leave it to whoever runs the code. The entry has no importer. */
+  resolve: (specifier: string, importer: string | undefined) => string | null | Promise<string | null>;
+  load: (path: string) => Module | Promise<Module>;
+}
+
+let startUp: Promise<void> | undefined;
+
+/** Once for each page, on first use; a failed start stays failed. Under Node the bundler starts by itself. */
+export function ensureExtensionCompilerInitialized(): Promise<void> {
+  if (typeof document === 'undefined') return Promise.resolve();
+  startUp ??= import('esbuild-wasm/esbuild.wasm?url').then(({ default: address }) =>
+    initialize({ wasmURL: new URL(address, import.meta.url).href }),
+  );
+  return startUp;
+}
+
+/** Marks the failure of a module's own compiler, whose message names the place already. */
+const IS_LOCATED = 'located';
+
+/** Joins an entry and all that it imports into one text. `inputs` are the paths of the modules that went in. */
+export async function bundle(
+  entry: string,
+  { name, namespace, resolve, load }: ModuleSource,
+  options: BuildOptions,
+): Promise<{ text: string; inputs: string[] }> {
+  await ensureExtensionCompilerInitialized();
+  const plainPath = (path: string) => path.replace(`${namespace}:`, '');
+  const { outputFiles, metafile } = await build({
+    ...options,
+    entryPoints: [entry],
+    bundle: true,
+    write: false,
+    metafile: true,
+    logLevel: 'silent',
+    plugins: [
+      {
+        name,
+        setup(plugin) {
+          plugin.onResolve({ filter: /.*/ }, async ({ path, importer, kind }) => {
+            try {
+              const found = await (kind === 'entry-point' ? resolve(entry, undefined) : resolve(path, importer));
+              return found === null ? { path, external: true } : { path: found, namespace };
+            } catch (error) {
+              return { errors: [{ text: errorText(error) }] };
+            }
+          });
+          plugin.onLoad({ filter: /.*/, namespace }, async ({ path }) => {
+            try {
+              return await load(path);
+            } catch (error) {
+              return { errors: [{ text: errorText(error), detail: IS_LOCATED }] };
+            }
+          });
+        },
+      },
+    ],
+  }).catch((error: Partial<BuildFailure>) => {
+    if (!error.errors?.length) throw error;
+    throw new Error(error.errors.map((message) => describe(message, plainPath)).join('\n'), { cause: error });
+  });
+  return { text: outputFiles[0]!.text, inputs: Object.keys(metafile.inputs).map(plainPath) };
+}
+
+function describe({ text, location, detail }: Message, plainPath: (path: string) => string): string {
+  if (!location || detail === IS_LOCATED) return text;
+  const file = plainPath(location.file);
+  // The bundler counts the lines of a component's compiled code, which the author never sees.
+  return file.endsWith('.vue') ? `${text}（${file}）` : `${text}（${file} 第 ${location.line} 行）`;
+}
+
+/** Reads each path once. A folder is no file, though an import may name one before its index file is tried. */
+export function readingOnce(read: SourceReader): SourceReader {
+  const texts = new Map<string, Promise<string | null>>();
+  const readFile = (path: string) =>
+    read(path).catch((error: unknown) => {
+      if (/\bE(?:ISDIR|NOTDIR)\b/.test(String(error))) return null;
+      throw error;
+    });
+  return (path) => {
+    if (!texts.has(path)) texts.set(path, readFile(path));
+    return texts.get(path)!;
+  };
+}
+
+/** The first file that there is among a path with each of the suffixes. */
+export async function findModule(
+  path: string,
+  candidates: readonly string[],
+  read: SourceReader,
+): Promise<{ path: string; contents: string } | null> {
+  for (const suffix of candidates) {
+    const contents = await read(path + suffix);
+    if (contents !== null) return { path: path + suffix, contents };
+  }
+  return null;
+}

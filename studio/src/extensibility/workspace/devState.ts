@@ -1,0 +1,61 @@
+/** What this machine keeps about the extensions that are written inside a project. None of it is part of the work. */
+import { isPlainObject } from '#schema';
+import { createQueues } from '#studio/platform/queue.ts';
+
+export const EXTENSIONS_DEV_DIR = 'extensions-dev';
+
+export const extensionsDevRoot = (projectRoot: string): string => `${projectRoot}/${EXTENSIONS_DEV_DIR}`;
+
+export interface DevExtensionsState {
+  /** By extension id. */
+  enabled?: Record<string, boolean>;
+  /** Smaller first; an id without an entry takes its folder's place. */
+  order?: Record<string, number>;
+}
+
+export async function readDevExtensionsState(projectRoot: string): Promise<DevExtensionsState> {
+  const localState = await globalThis.vantoroDesktop?.project.readLocalState(projectRoot);
+  return isPlainObject(localState?.devExtensions) ? localState.devExtensions : {};
+}
+
+export async function readEnabledMap(projectRoot: string): Promise<Record<string, boolean>> {
+  return (await readDevExtensionsState(projectRoot)).enabled ?? {};
+}
+
+/** Each write replaces the whole record, so it waits for the one before. */
+const inProjectOrder = createQueues();
+
+function writeDevExtensionsState(projectRoot: string, patchOf: (state: DevExtensionsState) => DevExtensionsState) {
+  return inProjectOrder(projectRoot, async () => {
+    const state = await readDevExtensionsState(projectRoot);
+    const devExtensions = { ...state, ...patchOf(state) };
+    await globalThis.vantoroDesktop?.project.patchLocalState(projectRoot, { devExtensions });
+  });
+}
+
+export const setDevExtensionEnabled = (projectRoot: string, id: string, isEnabled: boolean): Promise<void> =>
+  writeDevExtensionsState(projectRoot, ({ enabled }) => ({ enabled: { ...enabled, [id]: isEnabled } }));
+
+export const setDevExtensionOrder = (projectRoot: string, id: string, place: number): Promise<void> =>
+  writeDevExtensionsState(projectRoot, ({ order }) => ({ order: { ...order, [id]: place } }));
+
+/** The ids that the last listing of each project found: one that is missing from the next has lost its folder. */
+export const knownDevExtensionIdsByProject = new Map<string, Set<string>>();
+
+export function forgetProjectDevExtensions(projectRoot: string): void {
+  knownDevExtensionIdsByProject.delete(projectRoot);
+}
+
+/** Answers the path of the package. */
+export async function packageDevExtension(projectRoot: string, folderPath: string): Promise<string> {
+  const bridge = globalThis.vantoroDesktop?.extensions;
+  if (!bridge) throw new Error('桌面端功能不可用');
+  return (await bridge.packageDevExtension(folderPath, `${projectRoot}/build/extensions`)) as string;
+}
+
+/** What log lines call an extension, whatever its manifest holds. */
+export function runtimeExtensionLabel(manifest: unknown): string {
+  const { name, id } = isPlainObject(manifest) ? manifest : {};
+  const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
+  return trimmed(name) || trimmed(id) || '未知扩展';
+}

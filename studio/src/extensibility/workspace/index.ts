@@ -1,0 +1,2 @@
+export * from './devState.ts';
+export * from './registry.ts';
