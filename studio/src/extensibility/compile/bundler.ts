@@ -85,12 +85,15 @@ function describe({ text, location, detail }: Message, plainPath: (path: string)
   return file.endsWith('.vue') ? `${text}（${file}）` : `${text}（${file} 第 ${location.line} 行）`;
 }
 
+/** How the project's folder and the store of installed extensions refuse to read a folder, or below a file. */
+const NO_FILE_RE = /\bE(?:ISDIR|NOTDIR)\b|扩展源码只允许普通文件/;
+
 /** Reads each path once. A folder is no file, though an import may name one before its index file is tried. */
 export function readingOnce(read: SourceReader): SourceReader {
   const texts = new Map<string, Promise<string | null>>();
   const readFile = (path: string) =>
     read(path).catch((error: unknown) => {
-      if (/\bE(?:ISDIR|NOTDIR)\b/.test(String(error))) return null;
+      if (NO_FILE_RE.test(String(error))) return null;
       throw error;
     });
   return (path) => {

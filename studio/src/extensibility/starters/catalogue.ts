@@ -1,0 +1,112 @@
+/** What a new extension starts from. The files lie in `studio/starters`, where they are type-checked like an author's. */
+import type { PloqExtensionCapability } from '#schema';
+
+export const DEV_EXTENSION_TEMPLATE_IDS = [
+  'blank',
+  'interaction-layer',
+  'panel',
+  'runtime-entry',
+  'runtime-minigame',
+  'runtime-overlay',
+  'runtime-modal',
+  'runtime-starchart',
+  'runtime-chapters',
+] as const;
+export type DevExtensionTemplateId = (typeof DEV_EXTENSION_TEMPLATE_IDS)[number];
+
+export interface DevExtensionTemplateParams {
+  id: string;
+  name: string;
+}
+
+export interface DevExtensionTemplate {
+  id: DevExtensionTemplateId;
+  labelFallback: string;
+  descriptionFallback: string;
+  /** For the manifest; absent on those that extend the editor. */
+  runtime?: { entry: string; capabilities: PloqExtensionCapability[] };
+  /** Path in the extension's folder to text, in the order of writing. */
+  buildFiles: (params: DevExtensionTemplateParams) => Record<string, string>;
+}
+
+const STARTERS = '../../../starters';
+const TEXTS = import.meta.glob<string>('../../../starters/*/*', { query: '?raw', import: 'default', eager: true });
+
+const fillTemplate = (text: string, { id }: DevExtensionTemplateParams) => text.replaceAll('__EXT_ID__', () => id);
+
+const filesOf =
+  (folder: string, ...names: string[]): DevExtensionTemplate['buildFiles'] =>
+  (params) =>
+    Object.fromEntries(names.map((name) => [name, fillTemplate(TEXTS[`${STARTERS}/${folder}/${name}`]!, params)]));
+
+const runtimeStarter = (id: DevExtensionTemplateId, views: string[], ...capabilities: PloqExtensionCapability[]) => ({
+  id,
+  runtime: { entry: 'index.ts', capabilities },
+  buildFiles: filesOf(id, 'index.ts', ...views),
+});
+
+const RUNTIME_MINIGAME_TEMPLATE: DevExtensionTemplate = {
+  ...runtimeStarter(
+    'runtime-minigame',
+    ['MinigameView.vue', 'EntrySkin.vue', 'HudBar.vue', 'ShopButton.vue'],
+    'interaction.submit',
+  ),
+  labelFallback: 'Vue 互动小游戏（一包多位）',
+  descriptionFallback:
+    '一包多位模板示例：开始页皮肤 + 常驻 HUD + 交互小游戏（点击三次提交合法选项）+ 控制器按钮（order=2，点击弹层）。小游戏需要宿主授予 interaction.submit；编译后需保存并绑定作品。',
+};
+
+const RUNTIME_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
+  {
+    ...runtimeStarter('runtime-entry', ['EntryView.vue']),
+    labelFallback: 'Vue 作品开始页',
+    descriptionFallback: '受信 Vue 运行扩展；使用真实 navigation 打开播放页，编译后需要保存并绑定作品。',
+  },
+  RUNTIME_MINIGAME_TEMPLATE,
+  {
+    ...runtimeStarter('runtime-overlay', ['OverlayView.vue']),
+    labelFallback: 'Vue 常驻信息层',
+    descriptionFallback: '显示真实场景与变量；遵循 visible，不替换播放内核。',
+  },
+  {
+    ...runtimeStarter('runtime-modal', ['ModalView.vue']),
+    labelFallback: 'Vue 弹窗（Esc 确认小窗）',
+    descriptionFallback: '按 Esc 弹出的离开确认小窗：继续、回开始页、退出三个出口，标题与正文可配置。',
+  },
+  {
+    ...runtimeStarter('runtime-starchart', ['StarChart.vue'], 'story.rewind'),
+    labelFallback: 'Vue 星路图替换（最小参考实现）',
+    descriptionFallback:
+      '星路图替换点示例：点卡回溯（rewind→closeSurface）、防剧透三档、活线/当前标记（currentNodeId）、探索进度、拖动缩放视口、数据自行塑形示范。使命书见 09 §6.2 与 10-starchart-replacement。',
+  },
+  {
+    ...runtimeStarter('runtime-chapters', ['ChaptersView.vue'], 'surface.open'),
+    labelFallback: 'Vue 章节列表替换',
+    descriptionFallback:
+      '章节列表替换点示例：解锁/付费状态如实、当前章标记、「进入 ›」开星路图（跨面开面需 surface.open，已声明并示范 await/catch）。使命书见 09 §6.3。',
+  },
+];
+
+/** The first is the default. */
+export const DEV_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
+  {
+    id: 'blank',
+    labelFallback: '空白扩展',
+    descriptionFallback: '只有一个空的 activate(host)，从零开始自己写。',
+    buildFiles: filesOf('blank', 'index.tsx'),
+  },
+  {
+    ...RUNTIME_MINIGAME_TEMPLATE,
+    id: 'interaction-layer',
+    labelFallback: '交互游戏层（Vue 运行扩展）',
+    descriptionFallback:
+      '挂载到交互节点的交互游戏层：Vue 运行视图 + binding.config + configSchema 面板声明（H3 起取代旧编辑器登记；与 runtime-minigame 同构）。',
+  },
+  {
+    id: 'panel',
+    labelFallback: '左侧栏面板',
+    descriptionFallback: '在 Studio 编辑器左侧活动栏加一个自定义面板（带一个可点击的计数器示例）。',
+    buildFiles: filesOf('panel', 'index.tsx', 'MyPanel.tsx'),
+  },
+  ...RUNTIME_EXTENSION_TEMPLATES,
+];
