@@ -1,4 +1,3 @@
-/** @jsx h */
 // 编辑器扩展不能 import React：Studio 把自己的那一份放在这个全局变量上。下面的标签会被编译成对 h 的调用。
 const { createElement: h, useState } = window.__VTS_EXTENSION_REACT__;
 

@@ -19,7 +19,9 @@ export function assertNoFrameworkCopy({ text, inputs }: { text: string; inputs: 
     inputs.find((path) => PLAYER_FRAMEWORK_INPUT_RE.test(path)) ??
     PLAYER_FRAMEWORK_BUNDLE_MARKERS.find((marker) => text.includes(marker));
   if (trace === undefined) return;
-  throw new Error(`扩展产物里含有 Vue 的副本（${trace}）：Vue 必须保持 external 以共享宿主的唯一实例，不能打进扩展产物`);
+  throw new Error(
+    `扩展产物里含有 Vue 的副本（${trace}）：Vue 必须保持 external 以共享宿主的唯一实例，不能打进扩展产物`,
+  );
 }
 
 export function sizeWarnings(code: string, isRelease: boolean): string[] {

@@ -17,7 +17,8 @@ const readerOf =
 const entryWith = (head: string, value = '0') =>
   `${head}\nexport default { id: 'ext.a.b', activate() {}, views: [], value: ${value} };`;
 const manifestWith = (runtime: object) => JSON.stringify({ id: 'ext.a.b', runtime: { entry: 'index.ts', ...runtime } });
-const compile = (files: Files, profile?: 'release') => compileRuntimeExtension('./index.ts', readerOf(files), { profile });
+const compile = (files: Files, profile?: 'release') =>
+  compileRuntimeExtension('./index.ts', readerOf(files), { profile });
 // oxlint-disable-next-line typescript/no-implied-eval -- as the player runs it
 const run = ({ code }: { code: string }) => new Function('Vue', code)(Vue);
 
@@ -68,7 +69,10 @@ describe('runtime extensions', () => {
     );
     expect(artifact.css).toContain('url("game-asset://local/assets/ext/a.png"), url(#clip)');
     expect(artifact.css).toContain(`div[${mark}]`);
-    expect(artifact.warnings).toEqual([expect.stringContaining('根前缀：div；'), expect.stringContaining('缺失：ui/b.png')]);
+    expect(artifact.warnings).toEqual([
+      expect.stringContaining('根前缀：div；'),
+      expect.stringContaining('缺失：ui/b.png'),
+    ]);
   });
 
   test.each<[string, Files, string]>([

@@ -60,7 +60,8 @@ function assertNoErrors(filename: string, errors: readonly CompilerError[], firs
 
 function findRefusal({ customBlocks, script, scriptSetup, template, styles }: SFCDescriptor): string | undefined {
   if (customBlocks.length > 0) return '不支持 SFC 自定义块';
-  if ([script, scriptSetup, template, ...styles].some((block) => block?.src)) return '不支持 SFC src，请使用相对 import';
+  if ([script, scriptSetup, template, ...styles].some((block) => block?.src))
+    return '不支持 SFC src，请使用相对 import';
   const language = [script?.lang, scriptSetup?.lang].find((lang) => lang && lang !== 'ts' && lang !== 'js');
   if (language) return `不支持脚本语言 ${language}`;
   if (template?.lang && template.lang !== 'html') return '不支持模板预处理器';
@@ -110,7 +111,7 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
       // A comment beside the root element would make it one of two roots.
       comments: false,
       sourceMap: false,
-      nodeTransforms: [(node) => void ('helpers' in node && makeFileNamesRelative(node.children))],
+      nodeTransforms: [(node, { root }) => (node === root ? makeFileNamesRelative(root.children) : undefined)],
     },
   });
   assertNoErrors(filename, errors, loc.start.line);

@@ -22,7 +22,10 @@ const nested = (levels: number) => `${'['.repeat(levels + 1)}${']'.repeat(levels
 
 test.each([
   ['const configSchema = {}; export { configSchema };', 'CONFIG_SCHEMA_INVALID: configSchema 必须在 runtime 入口用'],
-  ['export default { viewResultVariables: {} };', 'RESULT_VARIABLES_INVALID: viewResultVariables 必须在 runtime 入口用'],
+  [
+    'export default { viewResultVariables: {} };',
+    'RESULT_VARIABLES_INVALID: viewResultVariables 必须在 runtime 入口用',
+  ],
   ['export const viewConfigSchemas;', 'viewConfigSchemas 声明缺少「= {…}」初始化'],
   ['export const configSchema = { a: b };', '不支持标识符/表达式 b'],
   ['export const configSchema = { ...a };', '不支持展开运算符'],
@@ -56,7 +59,10 @@ const withView = (view: string) => `export default { id: 'ext.a.b', views: [${vi
 test.each([
   ['export const a = {}; export default a;', '运行入口缺少 default-export'],
   ['export default make();', 'default export 必须是静态对象'],
-  ['export default { id: `ext.a.b` };', '元数据字段 必须是静态字面量，不能执行包代码读取元数据（实际是 TemplateLiteral，第 1 行第 21 列）'],
+  [
+    'export default { id: `ext.a.b` };',
+    '元数据字段 必须是静态字面量，不能执行包代码读取元数据（实际是 TemplateLiteral，第 1 行第 21 列）',
+  ],
   [`export default { id: 'ext.a.c' };`, 'id 与 manifest.id 不一致'],
   [`export default { id: 'ext.a.b', views };`, 'views 必须是静态数组'],
   [withView(','), '必须是可静态读取的对象字面量'],

@@ -69,7 +69,8 @@ export async function waitForRuntimeExtensionWorkspaceContext(
 export async function persistRuntimeArtifact(request: RuntimeArtifactRequest): Promise<RuntimeArtifactReceipt> {
   const save = sink.get();
   if (!save) {
-    const message = '运行扩展编译产物尚未接入作品持久化：宿主必须注册 runtimeArtifactSink；未保存、未绑定，不算编译成功';
+    const message =
+      '运行扩展编译产物尚未接入作品持久化：宿主必须注册 runtimeArtifactSink；未保存、未绑定，不算编译成功';
     throw new StudioApiError('RUNTIME_ARTIFACT_SINK_MISSING', message);
   }
   const receipt = await save(request);
