@@ -12,6 +12,7 @@ import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
+import { registerSandboxExecHandlers } from './extensions/commands/runner.ts';
 import { registerExtensionsFsHandlers } from './extensions/handlers.ts';
 import { registerLocalLlmHandlers } from './local-model/relay.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
@@ -35,9 +36,11 @@ export function registerHandlers(studio: Studio): void {
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
+  registerSandboxExecHandlers(studio.runtime);
   registerLocalLlmHandlers(studio.runtime);
   registerExtensionsFsHandlers(studio.runtime, studio.project.guard);
   registerMcpHandlers(studio);
+  studio.debugBench.registerHandlers();
   registerWindowHandlers(studio);
 }
 

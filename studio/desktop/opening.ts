@@ -83,6 +83,7 @@ async function finishStart(studio: Studio, window: DesktopWindow): Promise<void>
   }
   if (hasLoginArg()) requestLogin(studio, window);
   taskEvents.startTaskEventBus();
+  await studio.debugBench.start();
 }
 
 /** A later launch ends at once; what it was asked to do happens here. */

@@ -14,6 +14,7 @@ import { CloseFlush } from './closeFlush.ts';
 import { CrashReporting } from './diagnostics/crashReporting.ts';
 import { HardwareInfo } from './diagnostics/hardwareInfo.ts';
 import { PerfLog } from './diagnostics/perfLog.ts';
+import { DebugBench } from './extensions/debug-server/bench.ts';
 import { ConnectorKeys } from './mcp/connectorKeys.ts';
 import { McpBridgeServerManager } from './mcp/server.ts';
 import { createProjectServices } from './project/services.ts';
@@ -100,6 +101,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     project,
     mcpBridge,
     startMcpBridge,
+    debugBench: new DebugBench(runtime),
     perfLog: new PerfLog(app.userDataFolder),
     apiStreams: new ApiStreams(),
     allowedApiOrigins: buildAllowedApiOrigins(VTS_API_BASE),

@@ -214,7 +214,10 @@ const project = {
     'project:restore-code-checkpoint',
     type<(projectRoot: string, commit: string) => R.CodeRestore>,
   ),
-  runSandboxCommand: call('project:run-sandbox-command', type<(projectRoot: string, request: R.Fields) => unknown>),
+  runSandboxCommand: call(
+    'project:run-sandbox-command',
+    type<(projectRoot: string, request: R.CommandRequest) => R.CommandResult>,
+  ),
 } as const;
 
 const templates = {
@@ -383,8 +386,11 @@ export const BRIDGE = {
   llm,
   mcp,
   extDebugServer: {
-    getInfo: call('ext-debug:get-info', type<() => { port: number; token: string; url: string } | null>),
-    publishStory: post('ext-debug:story-changed', type<(story: { revision: string; snapshot: unknown }) => void>),
+    getInfo: call('ext-debug:get-info', type<() => R.DebugServerInfo | null>),
+    /** Null: the window has no work any more. */
+    announceStory: post('ext-debug:story-revised', type<(revision: string | null) => void>),
+    onStoryWanted: event('ext-debug:story-wanted'),
+    publishStory: post('ext-debug:story-changed', type<(story: R.PublishedStory) => void>),
   },
 } as const;
 

@@ -47,3 +47,16 @@ export interface PackageUpload extends PackageDigest {
   zipPath: string;
   uploadUrl: string;
 }
+
+export interface DebugServerInfo {
+  port: number;
+  token: string;
+  /** With the token in its query. */
+  url: string;
+}
+
+/** The open work as the debug bench gets it. */
+export interface PublishedStory {
+  revision: string;
+  snapshot: unknown;
+}

@@ -425,3 +425,4 @@ export interface CodeRestore {
 
 export type * from './localModel.ts';
 export type * from './extensions.ts';
+export type { CommandRequest, CommandResult } from './commandRules.ts';

@@ -1,9 +1,10 @@
 // Snapshots of a project's "extensions-dev" folder, in a private git repository beside any that the author keeps.
 // A project may come from a stranger, so nothing in it decides what git runs.
-import { access, constants, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { delimiter, isAbsolute, join } from 'node:path';
+import { lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
+import { findOnSearchPath } from '../pipeline/installation.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
@@ -47,7 +48,7 @@ export function registerCodeTrackHandlers({ channels }: DesktopRuntime, guard: W
 
 export async function createCodeCheckpoint(projectRoot: string, taskId: string): Promise<CodeCheckpoint> {
   if (!projectRoot || !taskId) return { commit: null, initialized: false, error: 'missing_args' };
-  const git = await gitFor(projectRoot);
+  const git = gitFor(projectRoot);
   if (!git) return { commit: null, initialized: false, error: 'git_not_found' };
   const initialized = await prepareRepository(projectRoot, git);
   try {
@@ -61,7 +62,7 @@ export async function createCodeCheckpoint(projectRoot: string, taskId: string):
 
 export async function restoreCodeCheckpoint(projectRoot: string, commit: string): Promise<CodeRestore> {
   if (!projectRoot || !/^[\da-f]{7,40}$/i.test(commit)) return { ok: false, error: 'invalid_commit' };
-  const git = await gitFor(projectRoot);
+  const git = gitFor(projectRoot);
   if (!git) return { ok: false, error: 'git_not_found' };
   try {
     await prepareRepository(projectRoot, git);
@@ -83,23 +84,9 @@ type Git = (args: string[], input?: string) => Promise<string>;
 
 const gitDirOf = (projectRoot: string) => join(projectRoot, SYSTEM_DIR, 'code-track');
 
-/** On the search path alone: Windows would look in the project first. */
-async function findGit(): Promise<string | null> {
-  for (const folder of (process.env.PATH ?? '').split(delimiter).filter(isAbsolute)) {
-    const program = join(folder, process.platform === 'win32' ? 'git.exe' : 'git');
-    if (
-      await access(program, constants.X_OK).then(
-        () => true,
-        () => false,
-      )
-    )
-      return program;
-  }
-  return null;
-}
-
-async function gitFor(projectRoot: string): Promise<Git | null> {
-  const program = await findGit();
+function gitFor(projectRoot: string): Git | null {
+  // On the search path alone: Windows would look in the project first.
+  const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git');
   if (!program) return null;
   const gitDir = gitDirOf(projectRoot);
   // Never there, so that neither hooks nor the user's own settings are found.

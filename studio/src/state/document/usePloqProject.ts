@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { computeStoryRevision } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
@@ -28,16 +27,17 @@ export function usePloqProject(): void {
   usePublishedStory(useShownWork());
 }
 
-/** Extension developers see the work as it is being edited. It is sent whole, so only while their server runs. */
+/** The debug bench shows the work as it is being edited. It hears of every change; the work is sent only when it asks. */
 function usePublishedStory(snapshot: PloqSnapshot | null): void {
   useEffect(() => {
     const server = globalThis.vantoroDesktop?.extDebugServer;
-    if (!snapshot || !server) return undefined;
-    const publish = async () => {
-      const info = await server.getInfo().catch(() => null);
-      if (info) server.publishStory({ snapshot, revision: computeStoryRevision(snapshot) });
+    if (!server) return undefined;
+    const revision = crypto.randomUUID();
+    const timer = setTimeout(() => server.announceStory(snapshot && revision), PUBLISH_DELAY_MS);
+    const stopAnswering = server.onStoryWanted(() => server.publishStory({ snapshot, revision }));
+    return () => {
+      clearTimeout(timer);
+      stopAnswering();
     };
-    const timer = setTimeout(() => void publish(), PUBLISH_DELAY_MS);
-    return () => clearTimeout(timer);
   }, [snapshot]);
 }

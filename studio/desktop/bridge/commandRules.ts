@@ -1,0 +1,119 @@
+// Which commands an agent may run in a project. The page and the main process both check by these rules.
+// They stop slips, not attackers: "node" can do anything.
+
+// prettier-ignore
+export const SANDBOX_ALLOWED_PROGRAMS = [
+  'node', 'npm', 'npx', 'pnpm', 'yarn', 'bun', 'git', 'tsc', 'vitest', 'eslint', 'prettier', 'python', 'python3',
+];
+// prettier-ignore
+const DENIED_GIT_SUBCOMMANDS = new Set([
+  'push', 'pull', 'fetch', 'clone', 'remote', 'submodule', 'reset', 'checkout', 'switch', 'clean', 'rebase', 'filter-branch', 'gc', 'config',
+]);
+const DENIED_GIT_FLAGS = new Set(['-D', '-d', '--delete', '--hard']);
+const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
+// prettier-ignore
+const DENIED_PACKAGE_SUBCOMMANDS = new Set([
+  'publish', 'login', 'logout', 'token', 'owner', 'access', 'unpublish', 'adduser', 'link',
+]);
+const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--prefix']);
+
+const MAX_ARGV = 32;
+const MAX_ARG_LEN = 8192;
+const MIN_SANDBOX_TIMEOUT_MS = 1000;
+export const DEFAULT_SANDBOX_TIMEOUT_MS = 30_000;
+export const MAX_SANDBOX_TIMEOUT_MS = 120_000;
+
+export interface CommandRequest {
+  /** The program's name, then its arguments. */
+  argv: string[];
+  cwdRelative?: string;
+  timeoutMs?: number;
+}
+
+export interface ValidatedCommand extends Required<CommandRequest> {
+  program: string;
+}
+
+export interface CommandResult {
+  ok: boolean;
+  /** Null when a signal ended it. */
+  code: number | null;
+  signal: string | null;
+  timedOut: boolean;
+  stdout: string;
+  stderr: string;
+  sandboxed: boolean;
+  sandboxKind: 'macos-seatbelt' | 'none';
+  argv: string[];
+  cwd: string;
+}
+
+export class SandboxCommandError extends Error {
+  override readonly name = 'SandboxCommandError';
+
+  constructor(
+    readonly errorCode: 'INVALID_COMMAND' | 'COMMAND_NOT_ALLOWED' | 'INVALID_PATH' | 'COMMAND_FAILED',
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+const invalid = (message: string) => new SandboxCommandError('INVALID_COMMAND', message);
+const notAllowed = (message: string) => new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
+
+export function validateSandboxCommand({ argv, cwdRelative, timeoutMs }: CommandRequest): ValidatedCommand {
+  if (!Array.isArray(argv) || argv.length === 0) throw invalid('命令不能为空');
+  if (argv.length > MAX_ARGV) throw invalid(`命令参数过多（最多 ${MAX_ARGV} 个）`);
+  argv.forEach(assertSafeArg);
+  const [written = '', ...args] = argv;
+  if (/[/\\]|^\.\.?$/.test(written)) throw notAllowed('禁止用路径指定可执行文件，只允许白名单程序名');
+  const program = written.toLowerCase();
+  if (!SANDBOX_ALLOWED_PROGRAMS.includes(program)) {
+    throw notAllowed(`不允许运行 ${written}。可用：${SANDBOX_ALLOWED_PROGRAMS.join('、')}`);
+  }
+  if (program === 'git') assertHarmlessGit(args);
+  if (PACKAGE_PROGRAMS.has(program)) {
+    const denied = leadingWords(args).find((word) => DENIED_PACKAGE_SUBCOMMANDS.has(word));
+    if (denied) throw notAllowed(`禁止 ${program} ${denied}`);
+  }
+  const folder = cwdRelative?.trim() ?? '';
+  if (/\.\.|\0|^[/\\]*[a-z]:/i.test(folder)) {
+    throw new SandboxCommandError('INVALID_PATH', `工作目录越出工程根: ${folder}`);
+  }
+  const wanted = Number.isFinite(timeoutMs) ? Math.floor(timeoutMs!) : DEFAULT_SANDBOX_TIMEOUT_MS;
+  const limit = Math.min(MAX_SANDBOX_TIMEOUT_MS, Math.max(MIN_SANDBOX_TIMEOUT_MS, wanted));
+  return { program, argv: [program, ...args], cwdRelative: folder, timeoutMs: limit };
+}
+
+function assertSafeArg(arg: unknown, index: number): void {
+  if (typeof arg !== 'string' || !arg) throw invalid(`命令参数 ${index} 不能为空`);
+  if (arg.length > MAX_ARG_LEN) throw invalid(`命令参数过长（最多 ${MAX_ARG_LEN} 字符）`);
+  if (arg.includes('\0')) throw invalid('命令参数含非法空字节');
+}
+
+function assertHarmlessGit(args: string[]): void {
+  const words = leadingWords(args);
+  const denied = words.find((word) => DENIED_GIT_SUBCOMMANDS.has(word));
+  if (denied) throw notAllowed(`禁止 git ${denied}（会改远端、历史或检出）`);
+  // An alias set this way starts a shell.
+  if (words.some((word) => /^(?:-c|--config-env(?:=.*)?)$/s.test(word))) {
+    throw notAllowed('禁止用 git -c 或 --config-env 临时改写配置');
+  }
+  if (args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
+}
+
+/** The options up to the subcommand, and every word that may be it: one behind an unknown option may also be its value. */
+function leadingWords(args: string[]): string[] {
+  const words: string[] = [];
+  let mayBeValue = false;
+  for (let index = 0; index < args.length; index++) {
+    const word = args[index]!;
+    words.push(word);
+    const isOption = word.startsWith('-');
+    if (!isOption && !mayBeValue) break;
+    if (OPTIONS_WITH_VALUE.has(word)) index++;
+    mayBeValue = isOption && !word.includes('=') && !OPTIONS_WITH_VALUE.has(word);
+  }
+  return words;
+}

@@ -1,0 +1,72 @@
+import { symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { validateSandboxCommand } from '../../bridge/commandRules.ts';
+import { folderWith } from '../../project/testFolder.ts';
+import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine } from './platforms.ts';
+import { runSandboxedCommand } from './runner.ts';
+
+test.for([
+  ['./node', '禁止用路径'],
+  ['node.exe', '不允许运行 node.exe'],
+  ['Git -C sub push', '禁止 git push'],
+  ['git -c x.y=z push', '禁止 git push'],
+  ['git --namespace n -c alias.x=!sh x', '禁止用 git -c'],
+  ['git --config-env=alias.x=HOME x', '禁止用 git -c'],
+  ['git branch -d x', '删除分支'],
+  ['npm --registry https://r.test publish', '禁止 npm publish'],
+  ['git  status', '命令参数 1 不能为空'],
+  ['git log -c push'],
+  ['npm --prefix link run publish'],
+  ['bun publish'],
+])('%s', ([line, refusal]) => {
+  const validate = () => validateSandboxCommand({ argv: line!.split(' ') });
+  if (refusal) expect(validate).toThrow(refusal);
+  else expect(validate().timeoutMs).toBe(30_000);
+});
+
+test('a command runs in its folder without the studio’s variables, and its output is clipped between characters', async () => {
+  const root = await folderWith({ 'sub/a': '' });
+  vi.stubEnv('STUDIO_SECRET', 'x');
+  const script = `console.error(process.cwd(), process.env.STUDIO_SECRET, fs.readFileSync(0).length);
+    process.stdout.write('雨'.repeat(1e5)); process.exitCode = 3`;
+  const run = (cwdRelative: string) => runSandboxedCommand(root, { argv: ['Node', '-e', script], cwdRelative });
+  expect(await run('/sub').finally(() => vi.unstubAllEnvs())).toMatchObject({
+    ok: false,
+    code: 3,
+    stderr: `${join(root, 'sub')} undefined 0\n`,
+    stdout: `${'雨'.repeat(32 * 1024)}\n…(输出已截断)`,
+  });
+  await symlink('..', join(root, 'out'));
+  for (const folder of ['../x', 'C:/x', 'out']) await expect(run(folder)).rejects.toThrow('越出工程根');
+  await expect(run('none')).rejects.toThrow('工作目录不存在: none');
+});
+
+test('an endless command ends at its limit, with its children', { timeout: 30_000 }, async () => {
+  // The child answers on a port for as long as it lives: a killed process may stay listed until somebody collects it.
+  const child = `const s = net.createServer().listen(0, '127.0.0.1', () => console.log(s.address().port))`;
+  const script = `child_process.spawn(process.execPath, ['-e', ${JSON.stringify(child)}], { stdio: 'inherit' })`;
+  const result = await runSandboxedCommand(await folderWith(), { argv: ['node', '-e', script], timeoutMs: 3000 });
+  expect(result).toMatchObject({ ok: false, timedOut: true, signal: 'SIGKILL' });
+  await expect(
+    fetch(`http://127.0.0.1:${result.stdout.trim()}`, { signal: AbortSignal.timeout(5000) }),
+  ).rejects.toThrow('fetch failed');
+});
+
+test('Windows gets its variables in any case, and a line that its interpreter cannot misread', () => {
+  expect(buildSandboxEnv('win32', { Path: 'C:\\bin', TOKEN: 'x' })).toEqual({
+    PATH: 'C:\\bin',
+    TERM: 'dumb',
+    NoDefaultCurrentDirectoryInExePath: '1',
+  });
+  expect(buildWindowsCmdLine('C:\\a (b)\\npm.cmd', ['npm', 'run', '测 试'])).toBe('"C:\\a (b)\\npm.cmd" run "测 试"');
+  for (const arg of ['a&b', 'a|b', '%x%', '"'])
+    expect(() => buildWindowsCmdLine('', ['npm', arg])).toThrow('参数 1 含');
+});
+
+test('the macOS profile keeps the system folder closed, also of a project in a temporary folder', () => {
+  const profile = buildSeatbeltProfile('/private/tmp/a"b', '/private/var/t');
+  expect(profile).toContain('(require-not (subpath "/tmp/a\\"b/.HV"))');
+  expect(profile.match(/(?<=^\(allow file-write\* \(subpath ")[^"]+/gm)).toEqual(['/private/var/t', '/var/t', '/dev']);
+  expect(profile).toMatch(/\(deny network\*\)\n$/);
+});

@@ -1,0 +1,85 @@
+// The built player, for an ordinary browser.
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join } from 'node:path';
+import { pipeline } from 'node:stream';
+import { isPathInsideRoot } from '../../project/projectFs.ts';
+
+const utf8 = (type: string) => `${type}; charset=utf-8`;
+
+const MIME: Readonly<Record<string, string>> = {
+  '.html': utf8('text/html'),
+  '.js': utf8('text/javascript'),
+  '.mjs': utf8('text/javascript'),
+  '.css': utf8('text/css'),
+  '.json': utf8('application/json'),
+  '.map': utf8('application/json'),
+  '.txt': utf8('text/plain'),
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.wasm': 'application/wasm',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.ploq': 'application/zip',
+};
+
+function send(response: ServerResponse, status: number, type: string, text: string): void {
+  response.writeHead(status, { 'Content-Type': utf8(type), 'Content-Length': Buffer.byteLength(text) }).end(text);
+}
+
+export const sendJson = (response: ServerResponse, status: number, body: unknown): void =>
+  send(response, status, 'application/json', JSON.stringify(body));
+
+/** Null for a range that is malformed or can't be met: the whole file is the answer then. */
+function parseRange(header: string | undefined, size: number): { start: number; end: number } | null {
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? [];
+  if (!first && !last) return null;
+  const start = first ? Number(first) : Math.max(0, size - Number(last));
+  const end = first && last ? Math.min(Number(last), size - 1) : size - 1;
+  return start <= end ? { start, end } : null;
+}
+
+const sizeOfFile = (path: string): Promise<number | null> =>
+  stat(path).then(
+    (state) => (state.isFile() ? state.size : null),
+    () => null,
+  );
+
+export async function serveStatic(root: string, path: string, request: IncomingMessage, response: ServerResponse) {
+  if (request.method !== 'GET') return send(response, 405, 'text/plain', 'Method Not Allowed');
+  let file: string;
+  try {
+    file = join(root, decodeURIComponent(path));
+  } catch {
+    return sendJson(response, 400, { error: 'bad-path' });
+  }
+  if (!isPathInsideRoot(root, file)) return sendJson(response, 403, { error: 'forbidden' });
+  // The player's routes have no ending.
+  if (!extname(path) && (await sizeOfFile(file)) === null) file = join(root, 'index.html');
+  const size = await sizeOfFile(file);
+  if (size === null) return send(response, 404, 'text/plain', 'Not Found');
+
+  const range = parseRange(request.headers.range, size);
+  response.writeHead(range ? 206 : 200, {
+    'Content-Type': MIME[extname(file).toLowerCase()] ?? 'application/octet-stream',
+    'Accept-Ranges': 'bytes',
+    ...(range
+      ? { 'Content-Length': range.end - range.start + 1, 'Content-Range': `bytes ${range.start}-${range.end}/${size}` }
+      : { 'Content-Length': size, 'Cache-Control': 'no-cache' }),
+  });
+  // A browser that seeks drops its request in the middle.
+  pipeline(createReadStream(file, range ?? {}), response, () => undefined);
+}
