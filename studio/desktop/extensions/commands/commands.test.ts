@@ -16,13 +16,12 @@ test.for([
   ['git branch -d x', '删除分支'],
   ['npm --registry https://r.test publish', '禁止 npm publish'],
   ['git  status', '命令参数 1 不能为空'],
-  ['git log -c push'],
-  ['npm --prefix link run publish'],
-  ['bun publish'],
-])('%s', ([line, refusal]) => {
-  const validate = () => validateSandboxCommand({ argv: line!.split(' ') });
-  if (refusal) expect(validate).toThrow(refusal);
-  else expect(validate().timeoutMs).toBe(30_000);
+])('refuses %s', ([line, refusal]) => {
+  expect(() => validateSandboxCommand({ argv: line!.split(' ') })).toThrow(refusal);
+});
+
+test.for(['git log -c push', 'npm --prefix link run publish', 'bun publish'])('allows %s', (line) => {
+  expect(validateSandboxCommand({ argv: line.split(' '), timeoutMs: 1e9 }).timeoutMs).toBe(120_000);
 });
 
 test('a command runs in its folder without the studio’s variables, and its output is clipped between characters', async () => {
