@@ -1,9 +1,10 @@
 import { once } from 'node:events';
-import { cpSync, readdirSync, rmSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import sharp from 'sharp';
 import { DEV_SIGN_IN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
+import { readRuntimeInfo, runtimeFilePath } from '../studio/desktop/mcp/runtimeFile.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 const start = (studio: StudioApp, backend: DevBackend) =>
@@ -35,13 +36,29 @@ async function say(page: Page, text: string) {
   await field(page).press('Enter');
 }
 
+/** Sending asks for the sign-in; the text stays in the composer. */
+async function signIn(page: Page) {
+  await say(page, '你好');
+  await page.getByRole('dialog').getByRole('textbox').first().fill('dev');
+  await page.locator('input[type=password]').fill(DEV_SIGN_IN.password);
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+}
+
+async function restart(studio: StudioApp, backend: DevBackend, signal: NodeJS.Signals): Promise<Page> {
+  studio.main.kill(signal);
+  await once(studio.main, 'exit');
+  await expect.poll(() => studio.browser.isConnected()).toBe(false);
+  rmSync(join(studio.userData, 'browser/DevToolsActivePort'), { force: true });
+  return (await start(studio, backend)).page;
+}
+
 test('with an endpoint of their own an author approves, refuses, and takes the task back after a restart', async ({
   page,
   studio,
   backend,
 }) => {
   test.slow();
-  await button(page, 'AI 助手').click();
   await page.getByTitle('切换底层智能体模型').click();
   await page.getByRole('menu').getByText('本地', { exact: true }).click();
   await page.getByLabel('Base URL').fill(`${backend.url}/v1`);
@@ -72,13 +89,8 @@ test('with an endpoint of their own an author approves, refuses, and takes the t
   await expect(cards(page)).toHaveCount(SAMPLE_CARDS + 1);
 
   await expect(page.getByText('已保存', { exact: true })).toBeVisible();
-  studio.main.kill('SIGTERM');
-  await once(studio.main, 'exit');
-  rmSync(join(studio.userData, 'browser/DevToolsActivePort'), { force: true });
-  const { page: again } = await start(studio, backend);
+  const again = await restart(studio, backend, 'SIGTERM');
   await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1, { timeout: 30_000 });
-  // A browser that is ended may not have written down that the panel was open.
-  await again.evaluate(() => window.dispatchEvent(new CustomEvent('vts:open-right-panel', { detail: {} })));
   await button(again, '撤销此轮修改').click();
   await button(again, '确认撤销').click();
   await expect(answer(again)).toContainText('已撤销本轮修改');
@@ -91,12 +103,7 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
   backend,
 }) => {
   test.slow();
-  await button(page, 'AI 助手').click();
-  await say(page, '你好');
-  await page.getByRole('dialog').getByRole('textbox').first().fill('dev');
-  await page.locator('input[type=password]').fill(DEV_SIGN_IN.password);
-  await page.keyboard.press('Enter');
-  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await signIn(page);
 
   const picture = join(studio.folder, 'icon@2x.png');
   await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } }).toFile(picture);
@@ -131,4 +138,37 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
   const opened = page.context().waitForEvent('page');
   await button(page, '弹出独立窗口').click();
   await expect(answer(await opened)).toContainText('又可以了');
+});
+
+test('an outside client hands over a task, and one that a kill cut short can still be taken back', async ({
+  page,
+  studio,
+  backend,
+}) => {
+  test.slow();
+  await signIn(page);
+  const { port, token } = readRuntimeInfo(runtimeFilePath(studio.userData))!;
+  const ask = async (route: string, body: object): Promise<unknown> => {
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+    const address = `http://127.0.0.1:${port}/api/agent/${route}`;
+    return (await fetch(address, { method: 'POST', headers, body: JSON.stringify(body) })).json();
+  };
+  backend.scriptAgent([createScene('暗礁'), { text: '加好了' }]);
+  expect(await ask('task', { prompt: '加一个场景' })).toMatchObject({ data: { status: 'success', output: '加好了' } });
+  await expect(cards(page)).toHaveCount(SAMPLE_CARDS + 1);
+  expect(await ask('chat', { message: '你好', sessionId: 'none' })).toMatchObject({ data: { status: 'error' } });
+
+  backend.scriptAgent([createScene('沉船'), { text: '还在想', pauseMs: 600_000 }]);
+  await ask('task', { prompt: '再加一个', wait: false });
+  const holds = (folder: string, text: string) => () =>
+    readdirSync(join(studio.folder, 'work', folder))
+      .filter((name) => name.endsWith('.json'))
+      .some((name) => readFileSync(join(studio.folder, 'work', folder, name), 'utf8').includes(text));
+  await expect.poll(holds('chapters', '沉船')).toBe(true);
+  await expect.poll(holds('.HV/agent-sessions', '沉船')).toBe(true);
+  const again = await restart(studio, backend, 'SIGKILL');
+  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 2, { timeout: 30_000 });
+  await button(again, '撤销此轮修改').click();
+  await button(again, '确认撤销').click();
+  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1);
 });

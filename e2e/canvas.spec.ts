@@ -23,6 +23,8 @@ test('a story of three videos and a choice is built, changed, undone and found a
   const exitOf = (name: string, index = 0) => centreOf(card(name).locator('.react-flow__handle.source').nth(index));
   const choose = (name: string) => page.getByRole('menuitem', { name }).click();
   await expect(cards).toHaveCount(1);
+  // The drags below need the room of the agent's panel.
+  await page.getByRole('button', { name: 'AI 助手' }).click();
 
   await dropFiles(page, makeClips(studio.folder), 800, 720);
   await expect(cards).toHaveCount(4);

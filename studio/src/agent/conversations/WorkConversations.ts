@@ -1,5 +1,6 @@
 import { roundTo } from '#core';
 import { getLruEntry } from '#studio/platform/lru.ts';
+import { visibleUserText } from '../attachments/visibleText.ts';
 import { cutText } from '../context/tokens.ts';
 import { newAgentId } from '../ids.ts';
 import { checkpointFile } from './agentFiles.ts';
@@ -33,7 +34,7 @@ function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMess
   const cost = messages.reduce((sum, { costCredits }) => sum + (costCredits ?? 0), session.clearedCostCredits ?? 0);
   return {
     ...session,
-    title: (opening && cutText(opening, TITLE_LENGTH).trim()) || session.title,
+    title: (opening && cutText(visibleUserText(opening), TITLE_LENGTH).trim()) || session.title,
     messageCount: messages.length,
     totalCostCredits: roundTo(cost, 4),
     updatedAt: Date.now(),

@@ -7,6 +7,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { visibleUserText } from '../attachments/visibleText.ts';
 import type { AgentSessionMeta, AgentUiMessage } from '../conversations/index.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 import { SessionRows } from './AgentSessionList.tsx';
@@ -99,7 +100,10 @@ export function TurnNavigator({ messages, scroller }: { messages: readonly Agent
     0,
     questions.findLastIndex((index) => index <= topIndex),
   );
-  const textOf = (turn: number) => messages[questions[turn]!]!.text;
+  const textOf = (turn: number) => {
+    const { text } = messages[questions[turn]!]!;
+    return visibleUserText(text) || text;
+  };
   const goTo = (turn: number) => scroller.scrollToMessage(questions[turn]!);
   const toItem = (turn: number) => ({ id: `${turn}`, label: `#${turn + 1} ${textOf(turn)}`, checked: turn === active });
   const pill = (

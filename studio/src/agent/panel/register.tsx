@@ -1,7 +1,6 @@
 import { lazy, Suspense } from 'react';
 import { IconFont } from '#studio/components/icons/index.ts';
-import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '#studio/layout/frame/frame.tsx';
-import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { AGENT_PANEL_ID } from '#studio/layout/frame/frame.tsx';
 import type { PanelRegistry } from '#studio/registries/index.ts';
 import type { AgentPanelProps } from './AgentPanel.tsx';
 import { appendToDraft } from './composer/draft.ts';
@@ -21,8 +20,6 @@ export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
       </Suspense>
     ),
   });
-  // Closed until first asked for: beside the left sidebar it would leave a laptop's canvas room for a single card.
-  if (readStoredText(AGENT_SIDEBAR_STORAGE_KEY) === null) storeText(AGENT_SIDEBAR_STORAGE_KEY, 'none');
   // A mention opens the panel, and so arrives before the composer is there.
   window.addEventListener('vts:agent-append-mention', (event) =>
     appendToDraft((event as CustomEvent<{ text?: string }>).detail?.text ?? ''),

@@ -81,6 +81,7 @@ export class AgentTask implements SessionTaskHandlers {
   #tools: AgentTool[] = [];
   #fragments: CompactFragments = {};
   #pending: AgentToolCall[] = [];
+  #hasWritten = false;
 
   constructor(text: string, options: AgentSessionOptions) {
     this.#text = text;
@@ -176,6 +177,9 @@ export class AgentTask implements SessionTaskHandlers {
   }
 
   #noteWrite(toolCallId: string): void {
+    // The work is saved within a moment, so the way back must be on disk too, should the studio be killed.
+    if (!this.#hasWritten) void persistStepCheckpoints(this.#conversations.root, this.#id);
+    this.#hasWritten = true;
     this.#patch((message) => ({
       ...message,
       hasModifications: true,

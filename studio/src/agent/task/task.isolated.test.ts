@@ -7,7 +7,6 @@ import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
 import { agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
 import { isWorkAsAgentLeftIt } from '../revert/index.ts';
-import { STUDIO_BLUEPRINT_SKILL } from '../skills/index.ts';
 import type { AgentSessionOptions } from './controls.ts';
 import { createSessionActions } from './sessionActions.ts';
 
@@ -220,16 +219,4 @@ test('an older conversation list is taken over, and a damaged file is moved asid
   await expect.poll(messages).toEqual(older[0]!.messages);
   agent.switchSession('b');
   await expect.poll(() => [...disk].find(([name]) => name.startsWith('b.json.'))?.[1]).toBe('[{');
-});
-
-test('the skill book names only tools and manuals that exist', async () => {
-  const { OFFICIAL_DOCS_CATALOG } = await import('#studio/core-api/help/catalog.ts');
-  const names = (await loadStudioApis()).getAllDefinitions().map(({ id }) => id.replace('.', '_'));
-  const cited = (pattern: RegExp) => [...STUDIO_BLUEPRINT_SKILL.systemPrompt.matchAll(pattern)];
-  const ofKnownGroups = cited(/`(([a-z]+_)\w+)`/g).filter(([, , group]) =>
-    names.some((name) => name.startsWith(group!)),
-  );
-  expect(ofKnownGroups.map(([, name]) => name!).filter((name) => !names.includes(name))).toEqual([]);
-  const manuals = cited(/^- "([\w-]+)"/gm).map(([, id]) => id);
-  expect(OFFICIAL_DOCS_CATALOG.filter((doc) => manuals.includes(doc.docId))).toHaveLength(15);
 });

@@ -30,7 +30,10 @@ export function copyRecord<T>(record: T): T {
   if (Array.isArray(record)) return record.map(copyRecord) as T;
   if (!isContainer(record)) return record;
   const copy: Record<string, unknown> = { ...record };
-  for (const key in copy) copy[key] = copyRecord(copy[key]);
+  for (const key in copy) {
+    const value = copy[key];
+    if (isContainer(value)) copy[key] = copyRecord(value);
+  }
   return copy as T;
 }
 
@@ -46,12 +49,15 @@ export function shareUnchanged<T>(before: unknown, after: T): T {
   let formerById: Map<unknown, unknown> | undefined;
   for (const key of keys) {
     let former = before[key];
+    const value = copy[key];
+    // Most fields are plain values that stayed.
+    if (value === former && value !== undefined) continue;
     // An element that has moved in its list is compared with itself, not with the one that had its place.
-    if (Array.isArray(before) && identityOf(former) !== identityOf(copy[key])) {
+    if (Array.isArray(before) && identityOf(former) !== identityOf(value)) {
       formerById ??= new Map(before.map((element) => [identityOf(element), element]));
-      former = formerById.get(identityOf(copy[key]));
+      former = formerById.get(identityOf(value));
     }
-    copy[key] = shareUnchanged(former, copy[key]);
+    copy[key] = shareUnchanged(former, value);
     isSame &&= Object.hasOwn(before, key) && Object.is(copy[key], before[key]);
   }
   return isSame ? (before as T) : after;

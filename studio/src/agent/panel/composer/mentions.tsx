@@ -1,11 +1,13 @@
 /** Things of the work that the author points at with an "@": the offers while typing, and what they will cost. */
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { MentionCandidate } from '#studio/core-api/mentions/provider.ts';
+import { extractAtMentions } from '#studio/core-api/mentions/scan.ts';
 import { useShownWork } from '#studio/state/document/openWork.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { composerDraft, wantedCaret } from './draft.ts';
 
 const RESOLVE_DELAY_MS = 120;
+const FILE_KINDS = ['docs', 'code', 'help', 'assets'];
 
 const loadMentions = async () => (await import('#studio/core-api/mentions/registry.ts')).MentionRegistry;
 
@@ -91,17 +93,24 @@ interface ResolvedMention {
 export function useResolvedMentions(draft: string, context: StudioExecutionContext | null): ResolvedMention[] {
   const [resolved, setResolved] = useState<ResolvedMention[]>([]);
   const snapshot = useShownWork();
+  const fromFiles = useRef(new Map<string, ResolvedMention>());
   useEffect(() => {
-    if (!context || !snapshot || !draft.includes('@')) return undefined;
+    const matches = extractAtMentions(draft);
+    // An edit of the work changes no file: a long script is read once for as long as the draft names it.
+    const known = (fromFiles.current = new Map([...fromFiles.current].filter(([match]) => matches.includes(match))));
+    if (!context || !snapshot || matches.length === 0) return undefined;
     const resolution = new AbortController();
     const resolve = async () => {
-      const mentions = await loadMentions()
-        .then((registry) => registry.resolveMentionsFromText(draft, context))
+      const unread = matches.filter((match) => !known.has(match)).join(' ');
+      const read = await loadMentions()
+        .then((registry) => registry.resolveMentionsFromText(unread, context))
         .then(
           ({ resolvedMentions }) => resolvedMentions,
           () => [],
         );
-      if (!resolution.signal.aborted) setResolved(mentions);
+      if (resolution.signal.aborted) return;
+      for (const mention of read) if (FILE_KINDS.includes(mention.kind)) known.set(mention.match, mention);
+      setResolved(matches.flatMap((match) => known.get(match) ?? read.find((mention) => mention.match === match) ?? []));
     };
     const timer = setTimeout(() => void resolve(), RESOLVE_DELAY_MS);
     return () => {

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { OFFICIAL_DOCS_CATALOG } from '#studio/core-api/help/catalog.ts';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { openTestStudio } from '#studio/core-api/testStudio.ts';
+import { choice, story } from '#studio/state/edits/testStory.ts';
+import { STUDIO_BLUEPRINT_SKILL } from './index.ts';
+
+const cited = (pattern: RegExp) => [...STUDIO_BLUEPRINT_SKILL.systemPrompt.matchAll(pattern)];
+
+test('the skill book names only tools and manuals that exist', async () => {
+  const names = (await loadStudioApis()).getAllDefinitions().map(({ id }) => id.replace('.', '_'));
+  const ofKnownGroups = cited(/`(([a-z]+_)\w+)`/g).filter(([, , group]) =>
+    names.some((name) => name.startsWith(group!)),
+  );
+  expect(ofKnownGroups.map(([, name]) => name!).filter((name) => !names.includes(name))).toEqual([]);
+  const manuals = cited(/^- "([\w-]+)"/gm).map(([, id]) => id);
+  expect(OFFICIAL_DOCS_CATALOG.filter((doc) => manuals.includes(doc.docId))).toHaveLength(15);
+});
+
+test('its worked examples run as they stand, without a warning', async () => {
+  const { call } = openTestStudio(story({ interactions: [choice('door', ['leave'])] }));
+  const examples = cited(/^ +`(\w+)` `(\{.*\})`$/gm);
+  expect(examples).not.toHaveLength(0);
+  for (const [line, tool, parameters] of examples) {
+    expect(await call(tool!.replace('_', '.'), JSON.parse(parameters!)), line).not.toHaveProperty('warnings');
+  }
+});
