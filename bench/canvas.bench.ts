@@ -4,6 +4,7 @@ import type { Frame, Page } from '@playwright/test';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { packPloq } from '#studio/state/bundle/pack.ts';
+import { foldAgentPanel } from '../e2e/hand.ts';
 import { StudioApp } from '../e2e/studio-app.ts';
 import { placedChapter } from './large-chapter.ts';
 import type { BenchRow } from './row.ts';
@@ -121,6 +122,7 @@ export async function openChapter(interactions: number): Promise<StudioApp> {
   await page.getByRole('button', { name: '导入作品包' }).click();
   await (await chooser).setFiles(bundle);
   await untilShown(page);
+  await foldAgentPanel(page);
   await showChapter(page, 'ArrowDown');
   return studio;
 }

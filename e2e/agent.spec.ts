@@ -104,6 +104,8 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
 }) => {
   test.slow();
   await signIn(page);
+  const uncaught: Error[] = [];
+  page.on('pageerror', (error) => uncaught.push(error));
 
   const picture = join(studio.folder, 'icon@2x.png');
   await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } }).toFile(picture);
@@ -138,6 +140,7 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
   const opened = page.context().waitForEvent('page');
   await button(page, '弹出独立窗口').click();
   await expect(answer(await opened)).toContainText('又可以了');
+  expect(uncaught).toEqual([]);
 });
 
 test('an outside client hands over a task, and one that a kill cut short can still be taken back', async ({

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PloqChapter } from '#schema';
-import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
+import { centreOf, drag, dropFiles, foldAgentPanel, makeClips } from './hand.ts';
 import { expect, type StudioApp, test } from './studio-app.ts';
 
 /** The story as it lies in the work's folder: who leads where, by the names on the cards. */
@@ -23,8 +23,7 @@ test('a story of three videos and a choice is built, changed, undone and found a
   const exitOf = (name: string, index = 0) => centreOf(card(name).locator('.react-flow__handle.source').nth(index));
   const choose = (name: string) => page.getByRole('menuitem', { name }).click();
   await expect(cards).toHaveCount(1);
-  // The drags below need the room of the agent's panel.
-  await page.getByRole('button', { name: 'AI 助手' }).click();
+  await foldAgentPanel(page);
 
   await dropFiles(page, makeClips(studio.folder), 800, 720);
   await expect(cards).toHaveCount(4);

@@ -55,3 +55,9 @@ export async function clickInFrame(page: Page, frame: Locator, element: Locator)
   const { x, y, width, height } = (await frame.boundingBox())!;
   await page.mouse.click(x + across * width, y + down * height);
 }
+
+/** Gives the middle of the window the room of the agent's panel. */
+export async function foldAgentPanel(page: Page): Promise<void> {
+  const panel = page.getByRole('button', { name: 'AI 助手' });
+  if ((await panel.getAttribute('aria-pressed')) === 'true') await panel.click();
+}

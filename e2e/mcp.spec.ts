@@ -13,7 +13,7 @@ type Node = { id: string; label: string };
 
 async function openMcpDialog(page: Page) {
   await page.getByRole('button', { name: '开始创作' }).click();
-  await page.getByRole('button', { name: 'MCP' }).click();
+  await page.getByRole('button', { name: 'MCP', exact: true }).click();
   const dialog = page.getByRole('dialog', { name: '外部智能体 MCP 连接与协同' });
   await expect(dialog).toContainText('本地实时 Bridge 运行中');
   return dialog;

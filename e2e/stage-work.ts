@@ -9,6 +9,7 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
+import { foldAgentPanel } from './hand.ts';
 import { expect, StudioApp } from './studio-app.ts';
 
 /** A red square, for two seconds. */
@@ -78,6 +79,7 @@ export class StageWork {
   /** From the story graph, with the stage's film in place. */
   async showStage(nodeId = 'ask'): Promise<void> {
     const { page } = this.studio;
+    await foldAgentPanel(page);
     await page.getByRole('button', { name: '适应视图' }).click();
     await page.locator(`.react-flow__node[data-id="${nodeId}"] .sn-title`).dblclick();
     await expect(page.locator('video.stage-background')).toHaveCSS('opacity', '1');

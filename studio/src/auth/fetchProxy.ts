@@ -97,16 +97,26 @@ export async function desktopStreamFetch(
   const requestId = crypto.randomUUID();
   const cancel = () => void bridge.abortApiStream(requestId).catch(() => undefined);
   let controller: ReadableStreamDefaultController<Uint8Array>;
-  const body = new ReadableStream<Uint8Array>({ start: (own) => void (controller = own), cancel });
+  const body = new ReadableStream<Uint8Array>({
+    start: (own) => void (controller = own),
+    // A reader that has had enough closes the stream itself; what is still on its way is dropped.
+    cancel() {
+      stopListening();
+      cancel();
+    },
+  });
   let failure: Error | undefined;
   let isClosed = false;
 
-  const close = (error?: Error) => {
-    if (isClosed) return;
+  const stopListening = () => {
     isClosed = true;
-    failure = error;
     unsubscribe();
     signal?.removeEventListener('abort', onAbort);
+  };
+  const close = (error?: Error) => {
+    if (isClosed) return;
+    stopListening();
+    failure = error;
     if (error) controller.error(error);
     else controller.close();
   };

@@ -110,7 +110,9 @@ export function useResolvedMentions(draft: string, context: StudioExecutionConte
         );
       if (resolution.signal.aborted) return;
       for (const mention of read) if (FILE_KINDS.includes(mention.kind)) known.set(mention.match, mention);
-      setResolved(matches.flatMap((match) => known.get(match) ?? read.find((mention) => mention.match === match) ?? []));
+      setResolved(
+        matches.flatMap((match) => known.get(match) ?? read.find((mention) => mention.match === match) ?? []),
+      );
     };
     const timer = setTimeout(() => void resolve(), RESOLVE_DELAY_MS);
     return () => {
