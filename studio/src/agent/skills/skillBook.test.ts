@@ -21,7 +21,7 @@ test('its worked examples run as they stand, without a warning', async () => {
   const { call } = openTestStudio(story({ interactions: [choice('door', ['leave'])] }));
   const examples = cited(/^ +`(\w+)` `(\{.*\})`$/gm);
   expect(examples).not.toHaveLength(0);
-  for (const [line, tool, parameters] of examples) {
-    expect(await call(tool!.replace('_', '.'), JSON.parse(parameters!)), line).not.toHaveProperty('warnings');
+  for (const [, tool, parameters] of examples) {
+    expect(await call(tool!.replace('_', '.'), JSON.parse(parameters!))).not.toHaveProperty('warnings');
   }
 });
