@@ -86,11 +86,12 @@ export class SimulatorBridge {
         return session?.seek(message.seconds);
       case 'JUMP_TO_SCENE':
         if (session && !session.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
-        return;
+        // The studio's own commands are the author's, whom no lock stops.
+        return session?.passLock();
       case 'SELECT_OPTION':
         if (session?.runner.view?.kind === 'interaction') session.takeExit(message.optionId, 'option');
         else console.warn('现在没有可以选择的互动');
-        return;
+        return session?.passLock();
       case 'TOGGLE_STAR_CHART':
         return session?.toggleStarMap();
       case 'SET_PREFERRED_MICROPHONE':
@@ -182,6 +183,8 @@ export class SimulatorBridge {
         return console.warn(event.message);
       case 'error':
         return this.#send({ type: 'ERROR', message: event.message });
+      case 'locked':
+        return console.info(`「${session.runner.lock?.label}」需要解锁，故事停在这里`);
       case 'seek':
       case 'checkpoint':
     }

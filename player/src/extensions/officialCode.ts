@@ -4,6 +4,7 @@ import type { OfficialExtension } from './viewProps.ts';
 const CODE: Record<string, () => Promise<{ default: OfficialExtension }>> = {
   starchart: () => import('../official/starchart/index.ts'),
   chapters: () => import('../official/chapters/index.ts'),
+  commerce: () => import('../official/commerce/index.ts'),
 };
 
 export const hasOfficialCode = (folder: string): boolean => Object.hasOwn(CODE, folder);

@@ -183,7 +183,7 @@ export class PlaySession {
     if (!this.#passLoading()) return;
     const { auto } = this.saves.game;
     this.#restore(() => {
-      if (this.#startNodeId !== undefined && this.runner.start(this.#startNodeId)) return;
+      if (this.#startNodeId !== undefined && this.runner.start(this.#startNodeId)) return this.passLock();
       if (!this.startsAtOnce && auto && this.runner.resume(auto)) return;
       this.runner.start();
     });
@@ -224,7 +224,7 @@ export class PlaySession {
   rewind(nodeId: string): void {
     const { seekLoadingEnabled } = this.work.snapshot.variables.starMap;
     this.#goBack(() => {
-      this.scenery.isRewinding = this.runner.rewind(nodeId) && seekLoadingEnabled;
+      this.scenery.isRewinding = this.runner.rewind(nodeId) && !this.runner.lock && seekLoadingEnabled;
     });
   }
 
@@ -262,8 +262,8 @@ export class PlaySession {
   #goBack(move: () => void): void {
     this.#passLoading();
     this.#closeAll();
-    this.sounds.leaveZone();
     this.#restore(move);
+    if (!this.runner.lock) this.sounds.leaveZone();
     this.#setPaused(false);
   }
 
@@ -320,6 +320,32 @@ export class PlaySession {
     const chapters = isUnlocked ? findSurface(this.work.plan, OFFICIAL_SURFACE_CHAPTERS) : undefined;
     if (chapters) this.#open(chapters, chapters.id);
     else this.openStarMap();
+  }
+
+  // ---- The gate
+
+  /** Only in the studio does anybody get past a lock. */
+  get isTrial(): boolean {
+    return this.work.plan.profile.target === 'studio-preview';
+  }
+
+  passLock(): void {
+    if (!this.isTrial || !this.runner.lock) return;
+    this.runner.passLock();
+    if (this.runner.playbackState === 'pending_transition') this.scenery.stage = null;
+    this.#showLock();
+  }
+
+  turnBack(): void {
+    this.#restore(() => this.runner.turnBack() || this.leave());
+    this.#showLock();
+  }
+
+  /** It takes the place of every page that was open. */
+  #showLock(): void {
+    this.scenery.lock = this.runner.lock;
+    if (this.scenery.lock) this.#closeAll();
+    else this.#applyInterruption();
   }
 
   // ---- Pages over the story, which waits behind them
@@ -390,6 +416,7 @@ export class PlaySession {
   /** Leads out of whatever is on top, in the end out of the work. */
   escape(): void {
     const { scenery } = this;
+    if (scenery.lock) return this.turnBack();
     if (scenery.asksToLeave) return this.stay();
     if (scenery.surfaces.length > 0) return this.closeSurface();
     if (scenery.phase !== 'playing') return;
@@ -432,7 +459,9 @@ export class PlaySession {
       else if (!isThere) this.runner.restart();
       else if (this.scenery.failure) this.recover();
       else this.#presentation.refresh(this.runner.view!);
+      this.runner.askGateAgain();
     });
+    this.#showLock();
   }
 
   dispose(): void {
@@ -456,6 +485,8 @@ export class PlaySession {
     if (event.type === 'variables') this.#tellVariables(event.changes);
     if (event.type === 'interaction' && !event.interactionId) this.#presentation.leaveStage();
     if (event.type === 'seek') this.#presentation.moveTo(event.seconds);
+    if (event.type === 'locked') this.#showLock();
+    if (event.type === 'checkpoint') this.scenery.lock = undefined;
     if (event.type === 'error') this.scenery.failure = event.message;
     this.#host.onEvent(event);
     if (event.type !== 'checkpoint' || !this.runner.view) return;

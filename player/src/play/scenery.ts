@@ -3,6 +3,7 @@ import type { BootState } from '#schema';
 import type { Surface } from '../extensions/surfaces.ts';
 import type { Work } from '../host/work.ts';
 import type { StoryView } from '../story/events.ts';
+import type { Lock } from '../story/gate.ts';
 import type { ChangeToast } from '../story/variables.ts';
 import type { InteractionRun } from './interactionRun.ts';
 
@@ -22,6 +23,8 @@ export interface Scenery {
   countdown: number | undefined;
   /** The pages over the story, for which it stands still; the last is on top. */
   surfaces: readonly Surface[];
+  /** What the story waits before. */
+  lock: Lock | undefined;
   /** Whether the leave confirmation is shown. */
   asksToLeave: boolean;
   /** Buttons and progress bar; hidden, the next tap brings them back. */
@@ -55,6 +58,7 @@ export const createScenery = (work: Work): Scenery =>
     time: 0,
     countdown: undefined,
     surfaces: [],
+    lock: undefined,
     asksToLeave: false,
     hasControls: true,
     isBarResting: false,

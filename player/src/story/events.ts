@@ -23,6 +23,8 @@ export type StoryEvent =
   | { type: 'seek'; seconds: number }
   /** The way so far has grown or been cut: a moment to save. */
   | { type: 'checkpoint' }
+  /** A move waits before the runner's `lock`. */
+  | { type: 'locked' }
   | { type: 'warning'; message: string }
   | { type: 'error'; message: string };
 

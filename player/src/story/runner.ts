@@ -9,6 +9,7 @@ import type { PloqConnection, PloqSnapshot, VariableValue } from '#schema';
 import { chooseBackground, sceneBackground } from './background.ts';
 import { firstChoice, listChoices, listOptions, type StageView } from './choices.ts';
 import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
+import { chapterLock, exitLock, Gate, type HeldMove, type Lock } from './gate.ts';
 import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
 import {
   type Checkpoint,
@@ -78,6 +79,9 @@ export class StoryRunner {
   #mediaLength: number | undefined;
   /** Chosen, but only taken when the interaction's video is over. */
   #pendingExit: string | undefined;
+  readonly #gate = new Gate();
+  /** Of the node that was entered last: the gate stands only between chapters. */
+  #chapterIndex: number | undefined;
   #isInterrupted = false;
   #hasFailed = false;
   #isDisposed = false;
@@ -99,12 +103,17 @@ export class StoryRunner {
   /** Begins at the work's start, or at the given node with the variables as they are. */
   start(nodeId?: string): boolean {
     const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
+    if (node && this.#waitsBefore(node, () => this.start(nodeId))) return true;
     if (node) this.#enter(node, { origin: node.kind === 'interaction' ? this.graph.originOf(node.id) : undefined });
     else if (nodeId === undefined) this.fail('作品里还没有场景');
     return node !== undefined;
   }
 
   restart(): void {
+    const first = this.graph.start();
+    if (first && this.#waitsBefore(first, () => this.restart())) return;
+    this.#gate.closeAll();
+    this.#chapterIndex = first?.chapterIndex;
     this.#history = [];
     this.#restoreVariables();
     this.start();
@@ -137,6 +146,7 @@ export class StoryRunner {
     const checkpoint = way.at(-1);
     const node = this.graph.find(nodeId);
     if (!checkpoint || !node) return false;
+    if (this.#waitsBefore(node, () => this.rewind(nodeId))) return true;
     this.#history = way.slice(0, -1);
     this.#restoreVariables(checkpoint.variables);
     const { origin, edgeId, time: startAt } = checkpoint;
@@ -154,6 +164,7 @@ export class StoryRunner {
   restartChapter(chapterIndex: number): boolean {
     const entry = this.graph.entryOf(chapterIndex);
     if (!entry) return false;
+    if (this.#waitsBefore(entry, () => this.restartChapter(chapterIndex))) return true;
     const first = this.progress.chapterEntries[chapterIndex];
     this.#history = [];
     this.#restoreVariables(first);
@@ -161,12 +172,14 @@ export class StoryRunner {
     return true;
   }
 
-  /** Takes an exit of the interaction that is on. False: it is closed, unknown, or the moment has passed. */
+  /** Takes an exit of the interaction that is on. False: it is closed, locked, unknown, or the moment has passed. */
   takeExit(exitId: string, by: ExitAuthor): boolean {
     const { view } = this;
-    if (view?.kind !== 'interaction' || this.#pendingExit !== undefined) return false;
+    if (view?.kind !== 'interaction' || this.#pendingExit !== undefined || this.lock) return false;
     const exit = this.#allowedExit(view.node, exitId, by);
     if (exit === undefined) return false;
+    const lock = this.#lockOnExit(view.node, exit);
+    if (this.#hold(lock, () => this.takeExit(exit, by))) return false;
     const { transitionTiming } = view.node.interaction;
     if (transitionTiming === 'after_video_ends' && view.background.kind === 'video') this.#pendingExit = exit;
     else this.#leaveBy(view.node, exit);
@@ -276,7 +289,7 @@ export class StoryRunner {
     if (this.#isDisposed) return 'disposed';
     if (this.#hasFailed) return 'error';
     if (!view) return 'idle';
-    if (this.#isInterrupted) return 'interrupted';
+    if (this.#isInterrupted || this.lock) return 'interrupted';
     if (view.kind === 'ending') return view.outcome === 'completion' ? 'completed' : 'game_over';
     if (view.kind === 'scene') return 'playing';
     return this.#pendingExit === undefined ? 'waiting_interaction' : 'pending_transition';
@@ -365,19 +378,86 @@ export class StoryRunner {
   }
 
   /** Goes on from a saved place; false when its node has gone since. */
-  resume({ interactionId, sceneId, origin, time, behind, variables, history }: SavedPlace): boolean {
+  resume(place: SavedPlace): boolean {
+    const { interactionId, sceneId, origin, time, behind, variables, history } = place;
     const node = this.graph.find(interactionId || sceneId);
     if (!node) return false;
+    if (this.#waitsBefore(node, () => this.resume(place))) return true;
     this.#history = history;
     this.#restoreVariables(variables);
     this.#enter(node, { origin, behind, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
     return true;
   }
 
+  // ---- The gate
+
+  /** What the story waits before. */
+  get lock(): Lock | undefined {
+    return this.#gate.held?.lock;
+  }
+
+  /** For an author on trial: the move that waits is made. */
+  passLock(): void {
+    const { lock } = this;
+    if (lock) this.#openForTrial(lock);
+    this.askGateAgain();
+  }
+
+  askGateAgain(): void {
+    this.#gate.release()?.goOn();
+  }
+
+  /** Gives up the move that waits. False: there is no place to go back to, since the very beginning is locked. */
+  turnBack(): boolean {
+    const held = this.#gate.release();
+    if (this.view && !held?.isDeadEnd) return true;
+    const way = this.#history.flatMap(({ nodeId }) => this.graph.find(nodeId) ?? []);
+    const shown = way.filter((node) => node.kind === 'scene' || node.interaction.timeoutSeconds !== 0);
+    const last = shown.findLast(({ kind }) => kind === 'interaction') ?? shown.at(-1);
+    if (last) return this.rewind(last.id);
+    const first = this.graph.start();
+    return first !== undefined && !this.#lockOnEntry(first) && this.start();
+  }
+
+  #lockOnEntry(node: StoryNode | undefined): Lock | undefined {
+    if (!node || node.chapterIndex === this.#chapterIndex) return undefined;
+    return this.#gate.firstClosed(chapterLock(this.snapshot, node.chapterIndex));
+  }
+
+  /** Its own, or that of the chapter it leads into: no effect of a choice comes about unless the story can follow it. */
+  #lockOnExit(node: InteractionNode, exitId: string): Lock | undefined {
+    const exit = node.exits.find(({ id }) => id === exitId);
+    const target = this.graph.find(this.graph.exitConnection(node, exitId)?.target ?? '');
+    return this.#gate.firstClosed(exit && exitLock(this.snapshot, node, exit), this.#lockOnEntry(target));
+  }
+
+  #waitsBefore(node: StoryNode, goOn: HeldMove['goOn'], isDeadEnd?: boolean): boolean {
+    return this.#hold(this.#lockOnEntry(node), goOn, isDeadEnd);
+  }
+
+  /** False: nothing is in the way. */
+  #hold(lock: Lock | undefined, goOn: HeldMove['goOn'], isDeadEnd?: boolean): boolean {
+    if (!lock) return false;
+    if (this.autoTour) {
+      this.#openForTrial(lock);
+      return false;
+    }
+    this.#gate.held = { lock, goOn, isDeadEnd: isDeadEnd || this.#gate.held?.isDeadEnd };
+    this.#onEvent({ type: 'locked' });
+    return true;
+  }
+
+  #openForTrial(lock: Lock): void {
+    this.#gate.open(lock);
+    this.#onEvent({ type: 'warning', message: `「${lock.label}」需要解锁，试玩中已直接放行` });
+  }
+
   // ---- Moving on
 
   #enter(node: StoryNode, entry: Entry): void {
     this.#leaveInteraction();
+    this.#gate.release();
+    this.#chapterIndex = node.chapterIndex;
     this.#revision++;
     this.#entry = entry;
     this.#pendingExit = undefined;
@@ -457,6 +537,7 @@ export class StoryRunner {
   #follow(from: StoryNode, connection: PloqConnection, exit?: SceneExit): boolean {
     const target = this.graph.find(connection.target);
     if (!target) return false;
+    if (this.#waitsBefore(target, () => this.#follow(from, connection, exit), true)) return true;
     const edgeId = createConnectivityEdgeId(from.chapterIndex, from.id, target.id, connection.sourceHandle);
     let { origin } = this.#entry;
     if (from.kind === 'scene') {
@@ -506,8 +587,14 @@ export class StoryRunner {
     const connections = this.graph.connectionsFrom(node.id);
     const timeout = connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
     if (node.interaction.timeoutSeconds > 0 && timeout && this.#follow(node, timeout)) return;
-    const exit = firstChoice(listChoices(node, this.variables, this.#stage));
-    if (exit !== undefined) return this.#leaveBy(node, exit);
+    const { open, offered } = listChoices(node, this.variables, this.#stage);
+    const exits = [...offered, ...open];
+    // Waiting must not be a way past the gate.
+    const exit = exits.find((id) => !this.#lockOnExit(node, id)) ?? exits[0];
+    if (exit !== undefined) {
+      if (!this.#hold(this.#lockOnExit(node, exit), () => this.#settle(node), true)) this.#leaveBy(node, exit);
+      return;
+    }
     const rest = connections.find((connection) => connection !== timeout);
     if (rest && this.#follow(node, rest)) return;
     this.#onEvent({ type: 'warning', message: `互动「${node.interaction.label}」没有可走的出口，回到原场景` });

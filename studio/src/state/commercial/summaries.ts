@@ -1,4 +1,5 @@
 /** Unlock rules in a few words, for lists and for the cards on the canvas. */
+import { describeAccessMethods } from '#core';
 import type { PloqCommercial, PloqCommercialPoint, PloqCommercialPolicy } from '#schema';
 
 export interface CommercialSummary {
@@ -19,8 +20,9 @@ export function commercialModeLabel(policy?: PloqCommercialPolicy): string {
 
 export function commercialPolicySummary(policy?: PloqCommercialPolicy): string {
   if (policy?.mode !== 'restricted') return commercialModeLabel(policy);
-  const labels = { coins: `${policy.coinPrice} 金币`, subscription: '会员', ad: '看广告' };
-  return policy.methods.map((method) => labels[method]).join(' · ');
+  return describeAccessMethods(policy)
+    .map(({ text }) => text)
+    .join(' · ');
 }
 
 const NONE: CommercialSummaries = {};
