@@ -232,10 +232,10 @@ export class PlaySession {
     this.#goBack(() => this.runner.retry());
   }
 
-  /** Undefined before the start and at an ending, where there is no place to come back to. */
+  /** Undefined before the start, at an ending and before a lock, where there is no place to come back to. */
   createSave(label?: string): SaveSummary | undefined {
     const place = this.runner.capture();
-    return place ? this.saves.create(place, label) : undefined;
+    return place && !this.runner.lock ? this.saves.create(place, label) : undefined;
   }
 
   /** False: the save is unknown, or its node has gone. */
@@ -505,6 +505,7 @@ export class PlaySession {
   }
 
   #save(): void {
-    if (this.runner.view) this.saves.keepPlace(this.runner.progress, this.runner.capture());
+    // Before a lock a handle may count as passed that the story never followed.
+    if (this.runner.view && !this.runner.lock) this.saves.keepPlace(this.runner.progress, this.runner.capture());
   }
 }

@@ -11,7 +11,10 @@ import { chapterLock } from './gate.ts';
 import { StoryRunner } from './runner.ts';
 
 const PRICED: PloqCommercialPolicy = { mode: 'restricted', methods: ['coins'], coinPrice: 10 };
-const point = (target: PloqCommercial['points'][0]['target'], policy = PRICED): PloqCommercial['points'][0] => {
+const point = (
+  target: PloqCommercial['points'][0]['target'],
+  policy: PloqCommercialPolicy = PRICED,
+): PloqCommercial['points'][0] => {
   const id = JSON.stringify(target);
   return { pointId: id, entitlementKey: id, target, label: '', scope: 'permanent', policy, overridableFields: [] };
 };
