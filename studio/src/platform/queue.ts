@@ -1,2 +1,2 @@
 // The queues lie beside the bridge, the one folder that both the page and the main process compile.
-export { createQueues } from '../../desktop/bridge/queue.ts';
+export { createQueue, createQueues } from '../../desktop/bridge/queue.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import {
+  extensionFingerprint,
   type PloqExtensionBinding,
   PloqExtensionBindingSchema,
   type PloqExtensionView,
@@ -109,7 +110,7 @@ test('ordinary extensions run where the host executes them, once they are mounte
 
   const web = plan({ runtimeExtensions });
   expect(web).toMatchObject({ ordinaryIds: ['mounted'], codes: [], hasEntryView: true });
-  expect(web.ordinary[0]).toEqual({ artifact: mounted, revision: JSON.stringify(mounted) });
+  expect(web.ordinary[0]).toEqual({ artifact: mounted, revision: JSON.stringify(extensionFingerprint(mounted)) });
   const preview = plan({ runtimeExtensions }, { includeUnbound: true });
   expect(preview.ordinary.map(({ previewOnly }) => previewOnly)).toEqual([undefined, true]);
   expect(preview.ids).toHaveLength(5);
@@ -159,7 +160,7 @@ test('a node takes one interaction layer, and ordinary extensions ask first', ()
   const result = plan({ runtimeExtensions: [game], officialExtensions: [voice] });
   const idsOf = (bindings?: PloqExtensionBinding[]) => bindings?.map(({ id }) => id);
   expect(idsOf(result.ordinary[0]?.artifact.bindings)).toEqual(['b1', 'b4']);
-  expect(result.ordinary[0]?.revision).toBe(JSON.stringify(result.ordinary[0]?.artifact));
+  expect(result.ordinary[0]?.revision).toBe(JSON.stringify(extensionFingerprint(result.ordinary[0]!.artifact)));
   expect(idsOf(result.official[0]?.bindings)).toEqual(['v2', 'v3']);
   expect(result.codes).toEqual(['RUNTIME_SLOT_CONFLICT game', 'RUNTIME_SLOT_CONFLICT voice-intent']);
   expect(result.diagnostics[1]?.message).toContain(

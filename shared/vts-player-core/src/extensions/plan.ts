@@ -2,12 +2,13 @@
  * Which extensions a host loads for a work, with which views and bindings. Refusals never stop the plan: each becomes a
  * diagnostic, and the rest goes on.
  */
-import type {
-  PloqExtensionBinding,
-  PloqExtensionView,
-  PloqOfficialExtension,
-  PloqRuntimeExtension,
-  PloqSnapshot,
+import {
+  extensionFingerprint,
+  type PloqExtensionBinding,
+  type PloqExtensionView,
+  type PloqOfficialExtension,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
 } from '#schema';
 import {
   activeArtifactViews,
@@ -91,7 +92,8 @@ export function buildExtensionPlan(input: ExtensionPlanInput): ExtensionPlan {
     const isPreviewOnly = !hasEnabledBinding(artifact);
     const bindings = claimNodes(artifact, claims, diagnostics);
     const planned = bindings.length < artifact.bindings.length ? { ...artifact, bindings } : artifact;
-    return { artifact: planned, revision: JSON.stringify(planned), ...(isPreviewOnly && { previewOnly: true }) };
+    const revision = JSON.stringify(extensionFingerprint(planned));
+    return { artifact: planned, revision, ...(isPreviewOnly && { previewOnly: true }) };
   });
   const plannedOfficial = official.map((entry) => ({
     ...entry,

@@ -163,6 +163,17 @@ export type PloqRuntimeExtension = z.infer<typeof PloqRuntimeExtensionSchema>;
 
 export const PloqRuntimeExtensionsSchema = z.array(PloqRuntimeExtensionSchema).default([]);
 
+/** Players need nothing of the sources but the manifest, and they may weigh many megabytes. */
+export function withoutSources(extension: PloqRuntimeExtension): PloqRuntimeExtension {
+  const manifest = extension.source.files['manifest.json'];
+  return { ...extension, source: { ...extension.source, files: manifest ? { 'manifest.json': manifest } : {} } };
+}
+
+/** Differs whenever the record does, and is small: the digests stand for code and sources. */
+export function extensionFingerprint({ code: _code, css: _css, source, ...rest }: PloqRuntimeExtension) {
+  return { ...rest, source: source.digest };
+}
+
 type Report = (path: (string | number)[], message: string) => void;
 
 function checkSlotMembers(view: PloqExtensionView, report: (member: string, message: string) => void): void {

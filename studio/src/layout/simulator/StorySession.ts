@@ -1,5 +1,5 @@
 import { createInitialVars, getUnifiedInteractionOptions, isOptionEnabled } from '#core';
-import type { PloqSnapshot, VariableValue } from '#schema';
+import { type PloqSnapshot, type VariableValue, withoutSources } from '#schema';
 import { getCloudDraftManifest, listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
 import { pushSimulatorEvent } from '#studio/core-api/simulatorControls.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
@@ -224,8 +224,15 @@ export class StorySession {
   }
 }
 
-/** Files of a cloud draft that haven't arrived yet are played from where they lie. The work itself stays as it is. */
-export function projectSnapshotForPlayback(snapshot: PloqSnapshot, projectRoot: string | null): PloqSnapshot {
+/**
+ * Without the sources of extensions. Files of a cloud draft that haven't arrived yet are played from where they lie. The work
+ * itself stays as it is.
+ */
+export function projectSnapshotForPlayback(work: PloqSnapshot, projectRoot: string | null): PloqSnapshot {
+  const { runtimeExtensions } = work;
+  const snapshot = runtimeExtensions?.length
+    ? { ...work, runtimeExtensions: runtimeExtensions.map(withoutSources) }
+    : work;
   const assets = projectRoot ? getCloudDraftManifest(projectRoot)?.assets : undefined;
   if (!projectRoot || !assets) return snapshot;
   const addresses = new Map(listPendingCloudAssets(projectRoot).map((path) => [path, assets[path]?.downloadUrl]));

@@ -84,6 +84,10 @@ export async function digestHex(bytes: Uint8Array<ArrayBuffer>): Promise<string>
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
+/** Of the compact JSON text, in which the order of the keys counts. */
+export const jsonDigest = (value: unknown): Promise<string> =>
+  digestHex(new TextEncoder().encode(JSON.stringify(value)));
+
 // Source folders of runtime extensions
 
 const RUNTIME_SOURCE_TEXT_RE = /\.(?:[cm]?[jt]sx?|vue|json|md|txt|css|scss|html|ya?ml|map)$/i;

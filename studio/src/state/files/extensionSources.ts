@@ -26,12 +26,19 @@ type PoolContext = Parameters<typeof registerProjectAsset>[0];
 /** Path in the extension's folder to asset of the project. */
 type AssetMap = Record<string, string>;
 
-export interface CollectedSources {
+export interface SourceArchive {
+  /** In the project. */
   directory: string;
-  files: Record<string, { encoding: 'utf8'; content: string }>;
+  files: PloqRuntimeExtension['source']['files'];
 }
 
-const byPath = <T>(entries: Iterable<readonly [string, T]>): Record<string, T> =>
+/** Null for a file that is missing or no text. */
+export function sourceText(files: SourceArchive['files'], path: string): string | null {
+  const file = files[path];
+  return file?.encoding === 'utf8' ? file.content : null;
+}
+
+export const byPath = <T>(entries: Iterable<readonly [string, T]>): Record<string, T> =>
   Object.fromEntries([...entries].toSorted(([a], [b]) => a.localeCompare(b)));
 
 export async function listExtensionDirectoryFiles(fs: StudioFsBridge, directory: string): Promise<string[]> {
@@ -106,17 +113,14 @@ async function readManifestId(fs: StudioFsBridge, directory: string): Promise<un
 }
 
 /** All sources of an extension, to be kept in the work beside its compiled code. */
-export async function collectRuntimeArtifactSources(
-  context: ReadContext,
-  extensionId: string,
-): Promise<CollectedSources> {
+export async function collectRuntimeArtifactSources(context: ReadContext, extensionId: string): Promise<SourceArchive> {
   const { fs } = context;
   const directory = await findDevExtensionDirectory(context, extensionId);
   const manifest = JSON.parse((await fs.readTextFileIfExists(`${directory}/${MANIFEST}`)) ?? '{}') as {
     runtime?: { assets?: AssetMap };
   };
   const pooled = manifest.runtime?.assets ?? {};
-  const files: [string, CollectedSources['files'][string]][] = [];
+  const files: [string, SourceArchive['files'][string]][] = [];
   for (const path of await listExtensionDirectoryFiles(fs, directory)) {
     if (isRuntimeSourceTextFile(path)) {
       const content = await fs.readTextFileIfExists(`${directory}/${path}`);
@@ -133,6 +137,11 @@ export async function collectRuntimeArtifactSources(
   return { directory, files: byPath(files) };
 }
 
+async function isInstalled(extensionId: string): Promise<boolean> {
+  const installed = (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
+  return installed.some(({ manifest }) => manifest.id === extensionId);
+}
+
 /** Writes the sources that the project's folder lacks; files that are there belong to the author. */
 export async function restoreRuntimeExtensionSources(
   projectRoot: string,
@@ -140,6 +149,8 @@ export async function restoreRuntimeExtensionSources(
   bridge: Pick<ProjectBridge, 'pathExists' | 'writeBinaryFile' | 'writeTextFile'>,
 ): Promise<void> {
   for (const { id, source } of extensions) {
+    // A copy in the project would be compiled over every newer version that is installed.
+    if (source.channel === 'installed' && (await isInstalled(id))) continue;
     const directory = source.directory ?? `${DEV_DIR}/${id.replace(/[^A-Za-z0-9._-]/g, '_')}`;
     if (!SOURCE_FOLDER.test(directory)) throw new Error('运行扩展源码恢复目录非法');
     for (const [path, { encoding, content }] of Object.entries(source.files)) {

@@ -1,0 +1,148 @@
+/** What the author has set up for an extension outlasts each new compile of it. */
+import {
+  isPlainObject,
+  type PloqExtensionBinding,
+  type PloqExtensionView,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
+} from '#schema';
+import { projectAssetContentKey } from '#studio/state/files/assetFiles.ts';
+import { interactionNodeIds } from '../mounts/nodeMounts.ts';
+import { activeSlotOwners } from '../mounts/occupancy.ts';
+import { slotClaimKey, slotLabelOf } from '../mounts/slots.ts';
+
+interface BindingDiagnostic {
+  code: 'RUNTIME_BINDING_DISABLED';
+  bindingId: string;
+  message: string;
+}
+
+export interface CarriedOver {
+  record: PloqRuntimeExtension;
+  /** Old path of a file of the extension to its new one. */
+  renames: Map<string, string>;
+  diagnostics: BindingDiagnostic[];
+}
+
+/** A binding, and why it can't be on. */
+type Verdict = [binding: PloqExtensionBinding, obstacle: string | undefined];
+
+export const firstBindingId = (extensionId: string): string => `runtime:${extensionId}`;
+
+export function carryOver(
+  compiled: PloqRuntimeExtension,
+  earlier: PloqRuntimeExtension | undefined,
+  snapshot: PloqSnapshot,
+): CarriedOver {
+  const { bindings, viewConfigs, diagnostics } = reconcileBindings(earlier, compiled, snapshot);
+  const renames = detectAssetRenames(earlier?.assets ?? {}, compiled.assets);
+  // The folder's watcher compiles once more what the agent has just saved.
+  const isEcho =
+    compiled.source.channel === 'dev' &&
+    earlier?.source.channel === 'agent' &&
+    earlier.source.digest === compiled.source.digest;
+  const record = {
+    ...compiled,
+    enabled: earlier?.enabled ?? true,
+    bindings: bindings.map((binding) => ({ ...binding, config: migrateAssetRefs(binding.config, renames) })),
+    viewConfigs: migrateAssetRefs(viewConfigs, renames),
+    source: isEcho ? earlier.source : compiled.source,
+  };
+  return { record, renames, diagnostics };
+}
+
+function reconcileBindings(
+  earlier: PloqRuntimeExtension | undefined,
+  compiled: PloqRuntimeExtension,
+  snapshot: PloqSnapshot,
+) {
+  const viewConfigs = { ...earlier?.viewConfigs };
+  const nodeIds = interactionNodeIds(snapshot);
+  const keep = (before: PloqRuntimeExtension) =>
+    before.bindings.flatMap((binding): Verdict[] => {
+      const views = viewsOf(binding, compiled.views);
+      // Older compiles kept the settings of an unmounted interaction view in a binding of its own.
+      const standsFor = binding.enabled || binding.nodeId ? [] : views.filter(isInteraction);
+      if (standsFor.length === 0) return [[binding, findObstacle(binding, before.views, views, nodeIds)]];
+      if (Object.keys(binding.config).length > 0) for (const { id } of standsFor) viewConfigs[id] ??= binding.config;
+      return [];
+    });
+  const verdicts = earlier ? keep(earlier) : firstBindings(compiled, snapshot);
+  return {
+    viewConfigs,
+    bindings: verdicts.map(([binding, obstacle]) => (obstacle ? { ...binding, enabled: false } : binding)),
+    diagnostics: verdicts.flatMap(([{ id: bindingId }, message]): BindingDiagnostic[] =>
+      message ? [{ code: 'RUNTIME_BINDING_DISABLED', bindingId, message }] : [],
+    ),
+  };
+}
+
+const isInteraction = ({ slot }: PloqExtensionView) => slot === 'interaction';
+
+const viewsOf = ({ viewId }: PloqExtensionBinding, views: readonly PloqExtensionView[]) =>
+  views.filter(({ id }) => !viewId || id === viewId);
+
+/** A new extension is mounted wherever no node has to be chosen, but displaces nobody. */
+function firstBindings({ id: extensionId, views }: PloqRuntimeExtension, snapshot: PloqSnapshot): Verdict[] {
+  const owners = activeSlotOwners(snapshot, extensionId);
+  return views
+    .filter((view) => !isInteraction(view))
+    .map((view, index) => {
+      const id = firstBindingId(extensionId) + (index > 0 ? `:${view.id}` : '');
+      const key = slotClaimKey(view);
+      const owner = key === undefined ? undefined : owners.get(key);
+      if (key !== undefined && !owner) owners.set(key, { extensionId, bindingId: id, viewId: view.id });
+      const obstacle = owner && `「${slotLabelOf(view.slot)}」已由 ${owner.extensionId} 占用`;
+      return [{ id, viewId: view.id, config: {}, enabled: true }, obstacle];
+    });
+}
+
+function findObstacle(
+  binding: PloqExtensionBinding,
+  earlierViews: readonly PloqExtensionView[],
+  views: readonly PloqExtensionView[],
+  nodeIds: ReadonlySet<string>,
+): string | undefined {
+  const { viewId, nodeId } = binding;
+  const isStillThere = (before: PloqExtensionView) =>
+    views.some(
+      (view) =>
+        view.id === before.id &&
+        view.slot === before.slot &&
+        (!isInteraction(view) || Boolean(nodeId) || view.interactionId === before.interactionId),
+    );
+  const areAllThere = viewsOf(binding, earlierViews).every(isStillThere);
+  if (views.length === 0 && (viewId || !areAllThere)) return '绑定视图已删除';
+  if (!areAllThere) return '绑定视图已删除、槽位或默认目标已改变';
+  const fits = (view: PloqExtensionView) =>
+    isInteraction(view) ? nodeIds.has(nodeId || (view.interactionId ?? '')) : !nodeId;
+  return views.every(fits) ? undefined : '绑定节点不存在或与视图槽位不兼容';
+}
+
+type AssetMap = PloqRuntimeExtension['assets'];
+
+/** A file that is gone was renamed when exactly one new file has its content. */
+function detectAssetRenames(oldAssets: AssetMap, newAssets: AssetMap): Map<string, string> {
+  const only = (assets: AssetMap, others: AssetMap) =>
+    Object.entries(assets)
+      .filter(([path]) => !Object.hasOwn(others, path))
+      .map(([path, assetId]) => ({ path, content: projectAssetContentKey(assetId) }));
+  const added = only(newAssets, oldAssets);
+  return new Map(
+    only(oldAssets, newAssets).flatMap(({ path, content }) => {
+      const twins = added.filter((other) => content !== null && other.content === content);
+      return twins.length === 1 ? [[path, twins[0]!.path]] : [];
+    }),
+  );
+}
+
+/** Whole values are replaced, at any depth; keys stay. */
+function migrateAssetRefs<Value>(value: Value, renames: ReadonlyMap<string, string>): Value {
+  const migrate = (member: unknown): unknown => {
+    if (typeof member === 'string') return renames.get(member) ?? member;
+    if (Array.isArray(member)) return member.map(migrate);
+    if (!isPlainObject(member)) return member;
+    return Object.fromEntries(Object.entries(member).map(([key, inner]) => [key, migrate(inner)]));
+  };
+  return migrate(value) as Value;
+}

@@ -1,0 +1,128 @@
+/** The one way in which a compiled runtime extension enters the work: with its sources, its mounts kept, and on the disk at once. */
+import { findAssetInAnyTree, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
+import { compileRuntimeExtension } from '#studio/extensibility/compile/index.ts';
+import { isDependencyPath } from '#studio/extensibility/compile/modulePaths.ts';
+import type {
+  RuntimeArtifactRequest,
+  RuntimeArtifactSink,
+  WorkspaceProvider,
+} from '#studio/extensibility/workspace/index.ts';
+import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import { createQueue } from '#studio/platform/queue.ts';
+import { shareUnchanged } from '#studio/state/edits/records.ts';
+import { isProjectAssetFile } from '#studio/state/files/assetFiles.ts';
+import { collectRuntimeArtifactSources, type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
+import { registerProjectAsset } from '#studio/state/files/registerAsset.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
+import { followMounts } from '../mounts/commit.ts';
+import { carryOver, type CarriedOver, firstBindingId } from './carryOver.ts';
+import { collectInstalledRuntimeArtifactSources } from './installedSources.ts';
+import { buildRecord, readArchivedManifest } from './record.ts';
+
+/** Saves run one after another. */
+export function createRuntimeArtifactSink({ getContext }: { getContext: WorkspaceProvider }): RuntimeArtifactSink {
+  const inOrder = createQueue();
+  return (request) => inOrder(() => save(request, getContext));
+}
+
+async function save(request: RuntimeArtifactRequest, getContext: WorkspaceProvider) {
+  const { extensionId, source, context = getContext() } = request;
+  if (!context?.projectRoot || !isSameRoot(request.projectRoot || context.projectRoot, context.projectRoot)) {
+    throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '运行扩展没有可写的当前作品上下文');
+  }
+  const { bundleId } = context.getSnapshot().main.meta;
+  const assertSameWork = () => {
+    const isOpen = isSameRoot(getContext()?.projectRoot ?? '', context.projectRoot);
+    if (isOpen && context.getSnapshot().main.meta.bundleId === bundleId) return;
+    throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '收集源码期间作品已切换，未写入');
+  };
+
+  const archive = await (source === 'installed'
+    ? collectInstalledRuntimeArtifactSources(extensionId)
+    : collectRuntimeArtifactSources(context, extensionId));
+  const manifest = readArchivedManifest(archive, request);
+  await assertArtifactMatches(request, archive, context);
+  const compiled = await buildRecord(request, manifest, archive);
+  assertSameWork();
+  if (source === 'installed') {
+    await registerArchivedMedia(compiled, context);
+    assertSameWork();
+  }
+
+  const { record, renames, diagnostics } = commitRecord(compiled, context);
+  for (const [from, to] of renames) {
+    const line = `运行扩展 ${extensionId}：素材改名 ${from} → ${to}，已自动迁移已保存配置里的引用`;
+    context.log('info', line, { from, to });
+  }
+  await flushSnapshot(context.projectRoot, context.getSnapshot());
+  for (const diagnostic of diagnostics) {
+    const line = `运行扩展 ${extensionId}：${diagnostic.message}，已停用绑定 ${diagnostic.bindingId}`;
+    context.log('warn', line, diagnostic);
+  }
+  return { persisted: true, bindingId: record.bindings[0]?.id ?? firstBindingId(extensionId) };
+}
+
+function normalizeProjectRoot(root: string): string {
+  const path = root.replaceAll('\\', '/').replace(/\/+$/, '');
+  return /^[a-z]:\//i.test(path) ? path.toLowerCase() : path;
+}
+
+const isSameRoot = (a: string, b: string) => normalizeProjectRoot(a) === normalizeProjectRoot(b);
+
+/** The sources that are stored must be those of the code, though the author may have saved a file during the compile. */
+async function assertArtifactMatches(
+  { manifest, artifact, profile, source }: RuntimeArtifactRequest,
+  { directory, files }: SourceArchive,
+  { fs }: StudioExecutionContext,
+): Promise<void> {
+  // Only an installed extension's packages are archived.
+  const isInProject = (path: string) => source !== 'installed' && isDependencyPath(path);
+  const read = async (path: string) =>
+    isInProject(path) ? fs.readTextFileIfExists(`${directory}/${path}`) : sourceText(files, path);
+  const { code, css } = await compileRuntimeExtension(manifest.runtime.entry, read, { profile });
+  if (code !== artifact.code || css !== artifact.css) {
+    throw new Error('运行扩展源码与编译产物不一致（编译期间文件变化），请重新编译');
+  }
+}
+
+/** Assets are named after their content, so they get the ids that the manifest knows from its author's work. */
+async function registerArchivedMedia({ assets, source }: PloqRuntimeExtension, context: StudioExecutionContext) {
+  for (const [path, assetId] of Object.entries(assets)) {
+    const file = source.files[path];
+    if (!file || !isProjectAssetFile(path) || findAssetInAnyTree(context.getSnapshot().resources, assetId)) continue;
+    const { encoding, content } = file;
+    const bytes = encoding === 'base64' ? decodeBase64ToBytes(content) : new TextEncoder().encode(content);
+    await registerProjectAsset(context, bytes, path);
+  }
+}
+
+function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionContext): CarriedOver {
+  let carried: CarriedOver | undefined;
+  context.commitSnapshotPatch(
+    (draft) => {
+      const records = draft.runtimeExtensions ?? [];
+      const index = records.findIndex(({ id }) => id === compiled.id);
+      const earlier = records[index];
+      carried = carryOver(compiled, earlier, draft);
+      // Every opening compiles again, which must not change the work.
+      if (shareUnchanged(earlier, carried.record) === earlier) return;
+      // The order of the records decides between their views.
+      draft.runtimeExtensions = earlier ? records.with(index, carried.record) : [...records, carried.record];
+      followMounts(draft);
+    },
+    { description: `保存运行扩展 ${compiled.id}`, operationId: `runtime:${compiled.id}` },
+  );
+  if (!carried) throw new StudioApiError('RUNTIME_SNAPSHOT_NOT_COMMITTED', '快照修改未执行，不能报告保存成功');
+  return carried;
+}
+
+/** Through the save controller, so that no older snapshot that waits there is written afterwards. */
+async function flushSnapshot(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
+  if (!globalThis.vantoroDesktop?.project.commitSnapshot) {
+    throw new StudioApiError('RUNTIME_PERSISTENCE_UNAVAILABLE', '运行扩展保存需要真实 SnapshotJournal commitSnapshot');
+  }
+  projectSaveController.schedule(projectRoot, snapshot);
+  await projectSaveController.flush(projectRoot);
+}

@@ -1,0 +1,61 @@
+/** Opens the window's work to the compilers of runtime extensions. What is heavy loads when the first one is saved or exported. */
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import {
+  registerRuntimeArtifactSink,
+  registerRuntimeExtensionWorkspace,
+  type RuntimeArtifactSink,
+  type WorkspaceProvider,
+} from '#studio/extensibility/workspace/index.ts';
+import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
+import { registerExtensionRelease } from '#studio/state/export/extensionRelease.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+
+/** Lasts while works open and close. Answers how to end it. */
+export function startRuntimeArtifactWorkspace(): () => void {
+  let isActive = true;
+  const getContext: WorkspaceProvider = () => {
+    const { work } = openDocument;
+    if (!isActive || !work.projectRoot || !work.current) return undefined;
+    return createStudioExecutionContext(
+      refusingAfterSwitch(work, () => isActive),
+      {
+        caller: { source: 'ui', id: 'runtime-extension-workspace', name: 'Runtime Extension Workspace' },
+        onLog: (level, message) => pushLog(level === 'debug' ? 'info' : level, `[扩展] ${message}`),
+      },
+    );
+  };
+
+  let sink: Promise<RuntimeArtifactSink> | undefined;
+  const releaseSink = registerRuntimeArtifactSink(async (request) => {
+    // Taken now: while the sink loads, another work may open.
+    const context = request.context ?? getContext();
+    sink ??= import('./sink.ts').then(({ createRuntimeArtifactSink }) => createRuntimeArtifactSink({ getContext }));
+    return (await sink)({ ...request, context });
+  });
+  const releaseWorkspace = registerRuntimeExtensionWorkspace(getContext);
+  registerExtensionRelease({
+    prepareStandaloneRuntimeExtensions: async (snapshot, options) =>
+      (await import('#studio/extensibility/compile/index.ts')).prepareStandaloneRuntimeExtensions(snapshot, options),
+  });
+
+  return () => {
+    isActive = false;
+    registerExtensionRelease(undefined);
+    releaseWorkspace();
+    releaseSink();
+  };
+}
+
+function refusingAfterSwitch(work: OpenWork, isActive: () => boolean): OpenWork {
+  const bundleId = work.current?.main.meta.bundleId;
+  return {
+    projectRoot: work.projectRoot,
+    edit: work.edit,
+    get current() {
+      const { current } = work;
+      if (isActive() && current && current.main.meta.bundleId === bundleId) return current;
+      throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '运行扩展操作期间作品已切换');
+    },
+  };
+}
