@@ -7,59 +7,13 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import type { Picture } from '../media/picture.ts';
-import type { Screen, ScreenEvents } from '../media/screen.ts';
-import type { SoundDesk } from '../media/soundDesk.ts';
+import { FakeScreen, SILENCE } from '../media/testMedia.ts';
 import type { PlaySession } from '../play/playSession.ts';
 import { SimulatorBridge } from './simulatorBridge.ts';
 import { connectStudio } from './studioLink.ts';
 
 type Message = Record<string, unknown>;
 const ignore = () => undefined;
-
-/** Shows every picture at once; the test moves the film. */
-class FakeScreen implements Screen {
-  shown: Picture[] = [];
-  time = 0;
-  rate = 1;
-  length = 10;
-  ratio = 16 / 9;
-  isRunning = false;
-  constructor(readonly events: ScreenEvents) {}
-  async show(picture: Picture) {
-    this.shown.push(picture);
-    this.time = picture.kind === 'film' ? picture.from : 0;
-    return true;
-  }
-  async prepare() {}
-  setRunning(isRunning: boolean) {
-    this.isRunning = isRunning;
-  }
-  seek(seconds: number) {
-    this.time = seconds;
-  }
-  adjust({ rate }: { rate: number }) {
-    this.rate = rate;
-  }
-  setVolume = ignore;
-  frame = ignore;
-  playEffect = ignore;
-  holdEffect = ignore;
-  clear = ignore;
-}
-
-const SILENCE: SoundDesk = {
-  enterZone: ignore,
-  leaveZone: ignore,
-  setNodeMusic: ignore,
-  playOnce: ignore,
-  preload: ignore,
-  adjust: ignore,
-  describe: () => ({ assetRef: null, playing: false }),
-  setRunning: ignore,
-  frame: ignore,
-  clear: ignore,
-};
 
 /** The page in a frame of a window that plays the studio. */
 function openPage(stored = new Map<string, string>()) {

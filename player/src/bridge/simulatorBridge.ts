@@ -14,6 +14,7 @@ import { setLocalPathResolver, type VariableValue } from '#schema';
 import { projectFiles } from '../host/assetAddresses.ts';
 import { Saves } from '../host/saves.ts';
 import { describeWork, openWork } from '../host/work.ts';
+import type { StudioVoice, StudioVoiceMessage } from '../play/listening.ts';
 import { PlaySession, type SessionEvent, type SessionHost } from '../play/playSession.ts';
 import type { Message, StudioLink } from './studioLink.ts';
 
@@ -28,6 +29,7 @@ type Incoming = (SimulatorCommand & { sessionId: string }) | (SimulatorRequest &
 export class SimulatorBridge {
   readonly #studio: StudioLink;
   readonly #page: SimulatorPage;
+  readonly #voiceListeners = new Set<(message: StudioVoiceMessage) => void>();
   #session: PlaySession | null = null;
   #sessionId = '';
   /** The story as it was sent last, to notice edits that change nothing of it. */
@@ -99,6 +101,7 @@ export class SimulatorBridge {
         return;
       case 'RESOLVE_VOICE_INTENT':
       case 'SET_VOICE_AUDIO_LEVELS':
+        for (const tell of this.#voiceListeners) tell(message);
     }
   }
 
@@ -136,7 +139,14 @@ export class SimulatorBridge {
   }
 
   #host(): SessionHost {
-    return { ...this.#page, onEvent: (event) => this.#tell(event) };
+    const studioVoice: StudioVoice = {
+      send: (action) => this.#send({ type: 'VOICE_ACTION', action }),
+      listen: (listener) => {
+        this.#voiceListeners.add(listener);
+        return () => this.#voiceListeners.delete(listener);
+      },
+    };
+    return { ...this.#page, studioVoice, onEvent: (event) => this.#tell(event) };
   }
 
   #begin(session: PlaySession): void {

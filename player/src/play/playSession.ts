@@ -25,6 +25,7 @@ import { toRecord } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { describeChange, type VariableChange } from '../story/variables.ts';
 import { effectsOf } from './atmosphere.ts';
+import type { ListeningMode, StudioVoice } from './listening.ts';
 import { MediaControls } from './mediaControls.ts';
 import { Presentation } from './presentation.ts';
 import { createScenery, type Scenery } from './scenery.ts';
@@ -51,6 +52,7 @@ export interface SessionHost {
   sounds(onWarning: (message: string) => void): SoundDesk;
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   intentService?: IntentService | undefined;
+  studioVoice?: StudioVoice;
   onEvent(event: SessionEvent): void;
 }
 
@@ -75,6 +77,7 @@ export class PlaySession {
   readonly #host: SessionHost;
   readonly #presentation: Presentation;
   readonly #toasts: Toasts;
+  readonly #pluginActions = new Map<string, Record<string, () => unknown>>();
   readonly #startNodeId: string | undefined;
   /** Going back is no news to the player. */
   #isRestoring = false;
@@ -105,6 +108,11 @@ export class PlaySession {
       onStageChange: () => host.onEvent({ type: 'stage' }),
       onExit: (exitId) => void this.takeExit(exitId, 'stage'),
       onSystemAction: (action, chapterIndex) => this.answerSystemAction(action, chapterIndex),
+      onPluginAction: (pluginId, actionId) => {
+        const actions = this.#pluginActions.get(pluginId) ?? {};
+        if (Object.hasOwn(actions, actionId)) actions[actionId]!();
+        else onWarning(`没有扩展处理「${pluginId}」的动作「${actionId}」`);
+      },
       onMessage: (text) => this.#toasts.say(text),
       onWarning,
     });
@@ -246,10 +254,6 @@ export class PlaySession {
     return true;
   }
 
-  askIntent(request: IntentRequest): Promise<IntentResult> {
-    return askIntent(this.#host.intentService, request);
-  }
-
   /** Goes on at another node with the variables as they are. */
   jump(nodeId: string): boolean {
     if (!this.runner.graph.find(nodeId)) return false;
@@ -320,6 +324,33 @@ export class PlaySession {
     const chapters = isUnlocked ? findSurface(this.work.plan, OFFICIAL_SURFACE_CHAPTERS) : undefined;
     if (chapters) this.#open(chapters, chapters.id);
     else this.openStarMap();
+  }
+
+  /** Lets the stickers of a stage reach an official view, for as long as it is mounted. */
+  answerPluginActions(pluginId: string, actions: Record<string, () => unknown>): () => void {
+    this.#pluginActions.set(pluginId, actions);
+    return () => this.#pluginActions.get(pluginId) === actions && this.#pluginActions.delete(pluginId);
+  }
+
+  // ---- Spoken and typed answers
+
+  get studioVoice(): StudioVoice | undefined {
+    return this.#host.studioVoice;
+  }
+
+  get hasIntentService(): boolean {
+    return this.#host.intentService !== undefined;
+  }
+
+  askIntent(request: IntentRequest): Promise<IntentResult> {
+    return askIntent(this.#host.intentService, request);
+  }
+
+  /** Undefined once the answer is given, or given up. */
+  listen(mode: ListeningMode | undefined): void {
+    this.runner.isCountdownHeld = mode === 'smart' || mode === 'freeze';
+    this.media.lower(mode === 'smart');
+    this.#presentation.listen(mode);
   }
 
   // ---- The gate
@@ -491,6 +522,7 @@ export class PlaySession {
     this.#host.onEvent(event);
     if (event.type !== 'checkpoint' || !this.runner.view) return;
     this.#save();
+    this.listen(undefined);
     this.media.apply();
     void this.#presentation.show(this.runner.view);
   }

@@ -8,6 +8,7 @@ import type { StoryView } from '../story/events.ts';
 import type { StoryRunner } from '../story/runner.ts';
 import { effectsOf, isSameZone, musicOf, zoneOf } from './atmosphere.ts';
 import { InteractionRun } from './interactionRun.ts';
+import type { ListeningMode } from './listening.ts';
 import type { Scenery } from './scenery.ts';
 
 /** The left stage stays on the screen no longer than this. */
@@ -26,6 +27,7 @@ export interface PresentationHost {
   onStageChange(): void;
   onExit(exitId: string): void;
   onSystemAction(action: StageSystemActionType, targetChapterIndex?: number): void;
+  onPluginAction(pluginId: string, actionId: string): void;
   onMessage(text: string): void;
   onWarning(message: string): void;
 }
@@ -45,6 +47,7 @@ export class Presentation {
   #seekTo: number | undefined;
   #isVisible = true;
   #isDragging = false;
+  #listening: ListeningMode | undefined;
 
   constructor(work: Work, runner: StoryRunner, scenery: Scenery, host: PresentationHost) {
     this.work = work;
@@ -184,7 +187,7 @@ export class Presentation {
         this.#scenery.stage?.tellVariables(runner.variables);
       },
       onSystemAction: (action, target) => host.onSystemAction(action, target?.targetChapterIndex),
-      onPluginAction: (pluginId, actionId) => host.onWarning(`没有扩展处理「${pluginId}」的动作「${actionId}」`),
+      onPluginAction: (pluginId, actionId) => host.onPluginAction(pluginId, actionId),
       onPlayAudio: (assetId) => this.sounds.playOnce(assetId),
       onToast: (message, kind) => kind === 'info' && host.onMessage(message),
       onStateChange: () => host.onStageChange(),
@@ -214,13 +217,30 @@ export class Presentation {
     this.applyRunning();
   }
 
+  listen(mode: ListeningMode | undefined): void {
+    if (mode === this.#listening) return;
+    this.#listening = mode;
+    const shown = this.#shown;
+    if (shown?.kind === 'interaction') {
+      const { idle, listening = idle } = effectsOf(shown.node, this.#themes);
+      this.screen.holdEffect(mode ? listening : idle);
+    }
+    this.applyRunning();
+  }
+
+  get #isRunning(): boolean {
+    return this.#runner.isRunning && this.#isVisible && !this.#isDragging && this.#listening !== 'freeze';
+  }
+
   /** Film, sound and stage run or stand still with the story. */
   applyRunning(): void {
-    const isRunning = this.#runner.isRunning && this.#isVisible && !this.#isDragging;
+    const isRunning = this.#isRunning;
     const { stage } = this.#scenery;
     this.screen.setRunning(isRunning);
     this.sounds.setRunning(isRunning);
-    stage?.setRunning(isRunning && !stage.state.isFrozen);
+    // The sticker that is held to speak must still hear its release.
+    const isHeard = this.#listening === 'freeze' && this.#runner.isRunning;
+    stage?.setRunning((isRunning || isHeard) && !stage.state.isFrozen);
     for (const tell of this.#clockListeners) tell({ active: isRunning });
   }
 
@@ -244,7 +264,7 @@ export class Presentation {
   /** With each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     const [runner, screen, scenery, view] = [this.#runner, this.screen, this.#scenery, this.#shown];
-    if (!view || view !== runner.view || !runner.isRunning || !this.#isVisible || this.#isDragging) return;
+    if (!view || view !== runner.view || !this.#isRunning) return;
     screen.frame();
     if (view.kind === 'scene' && view.node.scene.videoAssetId) {
       if (screen.length !== undefined) runner.mediaLength(screen.length);
@@ -264,6 +284,7 @@ export class Presentation {
     const filmTime = hasFilm ? Math.max(0, this.screen.time - filmStart) : undefined;
     this.#scenery.stage?.frame({ elapsed: time, filmTime, countdown });
     const { urgency } = effectsOf(node, this.#themes);
+    if (this.#listening) return;
     if (urgency && countdown !== undefined && countdown <= node.interaction.timeoutSeconds * URGENT_PART) {
       this.screen.holdEffect(urgency);
     }

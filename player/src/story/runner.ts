@@ -70,6 +70,8 @@ export class StoryRunner {
   time = 0;
   /** Seconds left to decide; undefined without a countdown. */
   countdown: number | undefined;
+  /** The viewer is giving an answer, which takes its time. */
+  isCountdownHeld = false;
 
   #stage: StageView | null = null;
   #entry: Entry = {};
@@ -276,7 +278,7 @@ export class StoryRunner {
     if (view.kind === 'scene' && !view.node.scene.videoAssetId) this.mediaTime(this.time + seconds);
     if (view.kind !== 'interaction') return;
     this.time += seconds;
-    if (!this.countdown || this.#pendingExit !== undefined) return;
+    if (!this.countdown || this.isCountdownHeld || this.#pendingExit !== undefined) return;
     this.countdown = Math.max(0, this.countdown - seconds);
     // A stage that answers the end itself decides what follows.
     if (this.countdown === 0 && !this.#stage?.hasCountdownEndReceiver()) this.#settle(view.node);

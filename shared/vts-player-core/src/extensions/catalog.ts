@@ -59,13 +59,15 @@ export const OFFICIAL_DETECTIVE_ID = 'ext.vantoro.detective-present';
 export const OFFICIAL_VOICE_ID = 'ext.vantoro.voice-intent';
 export const OFFICIAL_COMMERCE_ID = 'ext.vantoro.commerce';
 
+export const DEFAULT_CONFRONTATION_PROMPT = '请出示证明嫌疑人不在场证明造假的物证';
+
 export const DETECTIVE_PRESENT_INSPECTOR_SCHEMA: ConfigSchema = {
   enabled: { type: 'boolean', label: '启用证物对质模式', default: true },
   prompt: {
     type: 'string',
     label: '对质质询提问',
     description: '向玩家呈现的质问提示，引导玩家从手札中挑选关键物证。',
-    default: '请出示证明嫌疑人不在场证明造假的物证',
+    default: DEFAULT_CONFRONTATION_PROMPT,
   },
 };
 

@@ -1,0 +1,22 @@
+import { computed, inject } from 'vue';
+import type { PloqProp, PloqSnapshot } from '#schema';
+import { playSessionKey } from '../../play/sessionKey.ts';
+
+export interface EvidenceProps {
+  work: PloqSnapshot;
+  snapshot: { variables: Readonly<Record<string, unknown>> };
+  resolveAsset: (reference: string) => string;
+}
+
+export const CATEGORY_GLYPHS: Record<PloqProp['category'], string> = {
+  item: 'sousuo',
+  physical: 'lifangti',
+  testimony: 'pinglun',
+  timeline: 'mulu',
+};
+
+/** The props that the viewer has found. In a preview nothing can be found, so all of them are there. */
+export function useEvidence(view: EvidenceProps) {
+  const isPreview = !inject(playSessionKey, undefined);
+  return computed(() => view.work.variables.props.filter(({ id }) => isPreview || view.snapshot.variables[id]));
+}
