@@ -76,7 +76,13 @@ class Slide {
     this.#view = { transform, width, height };
     [this.#across, this.#down] = spansOf(this.#view);
     canvas.toggleAttribute('data-sliding', true);
+    canvas.addEventListener('pointermove', this.#keepPointer, { once: true });
   }
+
+  /** Whatever lit up under the passing pointer would have the whole page painted again. */
+  readonly #keepPointer = ({ pointerId, pointerType }: PointerEvent) => {
+    if (pointerType === 'mouse') this.canvas.querySelector('.react-flow__pane')?.setPointerCapture(pointerId);
+  };
 
   moveTo(transform: Transform): void {
     this.#view.transform = transform;
@@ -98,6 +104,7 @@ class Slide {
   end(): void {
     this.tell(this.#view);
     this.#hold.cancel();
+    this.canvas.removeEventListener('pointermove', this.#keepPointer);
     this.canvas.toggleAttribute('data-sliding', false);
   }
 }
