@@ -81,7 +81,9 @@ test('the star chart hides what was not played, and a click on a card rewinds', 
     },
   });
   const cards = () =>
-    [...frame.querySelectorAll('button')].map(({ textContent, offsetLeft: x, offsetTop: y }) => [textContent, x, y].join());
+    [...frame.querySelectorAll('button')].map(({ textContent, offsetLeft: x, offsetTop: y }) =>
+      [textContent, x, y].join(),
+    );
   expect(cards()).toEqual(['a,0,150', 'b,240,0']);
   expect(frame.querySelector('svg')!.textContent).toBe('to b');
 

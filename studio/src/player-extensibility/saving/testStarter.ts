@@ -12,12 +12,14 @@ export function starterFiles(templateId: DevExtensionTemplateId, id: string): Re
 }
 
 /** A runtime starter as its first save stores it, for tests. */
-export async function compileStarter(templateId: DevExtensionTemplateId, id: string): Promise<PloqRuntimeExtension> {
-  const texts = starterFiles(templateId, id);
+export const compileStarter = (templateId: DevExtensionTemplateId, id: string) =>
+  compileFolder(starterFiles(templateId, id));
+
+export async function compileFolder(texts: Record<string, string>): Promise<PloqRuntimeExtension> {
   const manifest = readRuntimeManifest(JSON.parse(texts['manifest.json']!));
   const artifact = await compileRuntimeExtension(manifest.runtime.entry, async (path) => texts[path] ?? null);
   const files = Object.entries(texts).map(([path, content]) => [path, { encoding: 'utf8', content }] as const);
-  const archive = { directory: `extensions-dev/${id}`, files: Object.fromEntries(files) };
+  const archive = { directory: `extensions-dev/${manifest.id}`, files: Object.fromEntries(files) };
   const compiled = await buildRecord({ artifact, source: 'dev' }, manifest, archive);
   return carryOver(compiled, undefined, createMinimalPloqSnapshot()).record;
 }
