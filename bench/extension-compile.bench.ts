@@ -54,9 +54,9 @@ function bareBundlerTime(): Promise<number> {
       plugins: [
         {
           name: 'memory',
-          setup({ onResolve, onLoad }) {
-            onResolve({ filter: /./ }, ({ path }) => ({ path, namespace: 'memory', external: path === 'vue' }));
-            onLoad({ filter: /./ }, ({ path }) => ({ contents: modules.get(path), loader: 'ts' }));
+          setup(plugin) {
+            plugin.onResolve({ filter: /./ }, ({ path }) => ({ path, namespace: 'memory', external: path === 'vue' }));
+            plugin.onLoad({ filter: /./ }, ({ path }) => ({ contents: modules.get(path), loader: 'ts' }));
           },
         },
       ],

@@ -32,13 +32,7 @@ export function compileRuntimeSfc(
   if (refusal) throw new Error(`${filename}: ${refusal}`);
 
   const id = scopeId(identity);
-  const script = compileScripts(descriptor, id);
-  const code = [
-    script?.content ?? 'const __component = {};',
-    ...(descriptor.template ? [compileRender(descriptor, id, script), '__component.render = __render;'] : []),
-    `__component.__scopeId = ${JSON.stringify(id)};`,
-    'export default __component;',
-  ].join('\n');
+  const code = compileCode(descriptor, id);
   const { styles } = descriptor;
   return {
     code,
@@ -67,6 +61,23 @@ function findRefusal({ customBlocks, script, scriptSetup, template, styles }: SF
   if (template?.lang && template.lang !== 'html') return '不支持模板预处理器';
   if (styles.some(({ lang }) => lang && lang !== 'css')) return '不支持样式预处理器';
   return undefined;
+}
+
+/** The parser answers the same text with the same descriptor, and every save compiles all components twice. */
+const compiledCode = new WeakMap<SFCDescriptor, { id: string; code: string }>();
+
+function compileCode(descriptor: SFCDescriptor, id: string): string {
+  const known = compiledCode.get(descriptor);
+  if (known?.id === id) return known.code;
+  const script = compileScripts(descriptor, id);
+  const code = [
+    script?.content ?? 'const __component = {};',
+    ...(descriptor.template ? [compileRender(descriptor, id, script), '__component.render = __render;'] : []),
+    `__component.__scopeId = ${JSON.stringify(id)};`,
+    'export default __component;',
+  ].join('\n');
+  compiledCode.set(descriptor, { id, code });
+  return code;
 }
 
 function compileScripts(descriptor: SFCDescriptor, id: string) {

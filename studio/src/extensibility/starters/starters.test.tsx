@@ -12,7 +12,7 @@ async function show<Props extends object>(templateId: DevExtensionTemplateId, vi
   const views: { id: string; component: Vue.Component }[] = new Function('Vue', code)(Vue).views;
   const { component } = views.find(({ id }) => id === viewId)!;
   const props = Vue.shallowReactive(given);
-  const app = Vue.createApp(() => [Vue.h('style', { innerHTML: css }), Vue.h(component, { ...props })]);
+  const app = Vue.createApp(() => [Vue.h('style', { innerHTML: css }), Vue.h(component, { ...(props as object) })]);
   const frame = document.body.appendChild(document.createElement('div'));
   frame.style.cssText = 'position: fixed; inset: 0';
   app.mount(frame);
@@ -26,7 +26,7 @@ async function show<Props extends object>(templateId: DevExtensionTemplateId, vi
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 
 test('the mini-game scores the band under the needle, once for each execution', async () => {
-  let tick = (_: { delta: number }) => {};
+  let tick!: (time: { delta: number }) => void;
   const snapshotOf = (nodeExecutionId: string) => ({ execution: { nodeExecutionId }, currentInteraction: null });
   const finish = vi.fn();
   const { props } = await show('runtime-minigame', 'minigame', {
