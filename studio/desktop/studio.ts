@@ -107,7 +107,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     allowedApiOrigins: buildAllowedApiOrigins(VTS_API_BASE),
     extensionSdkDocsRoot: app.isPackaged
       ? join(app.resourcesFolder, 'extension-sdk')
-      : fileURLToPath(new URL('../../docs/extension-sdk', import.meta.url)),
+      : fileURLToPath(new URL('../../studio/docs/extension-sdk', import.meta.url)),
     splash: null as SplashController | null,
 
     /** What reports say of the graphics is looked up beforehand: a report can't wait for it. */

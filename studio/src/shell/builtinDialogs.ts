@@ -25,6 +25,12 @@ const loadExports = () => import('#studio/layout/export/index.ts');
 const ExportProgressDialog = lazy(async () => ({ default: (await loadExports()).ExportProgressDialog }));
 const AndroidPackageDialog = lazy(async () => ({ default: (await loadExports()).AndroidPackageDialog }));
 const DesktopPackageDialog = lazy(async () => ({ default: (await loadExports()).DesktopPackageDialog }));
+const loadHelp = () => import('#studio/layout/extension-help/index.ts');
+const HelpExtensionDocsDialog = lazy(async () => ({ default: (await loadHelp()).HelpExtensionDocsDialog }));
+const ExtensionApiReferenceDialog = lazy(async () => ({ default: (await loadHelp()).ExtensionApiReferenceDialog }));
+const HelpUiComponentsDialog = lazy(async () => ({
+  default: (await import('#studio/layout/extension-help/gallery/HelpUiComponentsDialog.tsx')).HelpUiComponentsDialog,
+}));
 
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
 export function registerBuiltinDialogs(registry: DialogRegistry): void {
@@ -39,6 +45,9 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.exportProgress', component: ExportProgressDialog });
   registry.register({ id: 'builtin.dialog.androidPackage', component: AndroidPackageDialog });
   registry.register({ id: 'builtin.dialog.desktopPackage', component: DesktopPackageDialog });
+  registry.register({ id: 'builtin.dialog.helpExtensionDocs', component: HelpExtensionDocsDialog });
+  registry.register({ id: 'builtin.dialog.extensionApiReference', component: ExtensionApiReferenceDialog });
+  registry.register({ id: 'builtin.dialog.helpUiComponents', component: HelpUiComponentsDialog });
   registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
   featurePanels.set('mcp', createElement(McpSettingsPanel));

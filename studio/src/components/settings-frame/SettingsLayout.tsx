@@ -6,7 +6,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 export interface SettingsSection {
   id: string;
   label: string;
-  icon: ComponentType<{ size?: number }>;
+  icon?: ComponentType<{ size?: number }>;
   /** Neighbours of one group share its heading. */
   group?: string;
   /** Further words by which the search finds the section. */
@@ -71,7 +71,7 @@ export function SettingsLayout({
               aria-current={id === section ? 'page' : undefined}
               onClick={() => onSectionChange(id)}
             >
-              <Icon size={14} />
+              {Icon && <Icon size={14} />}
               <span>{label}</span>
             </button>
           </SettingsNavGroup>

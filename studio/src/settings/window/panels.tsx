@@ -1,4 +1,4 @@
-import { Download, FolderOpen, Languages } from 'lucide-react';
+import { BookOpen, Download, FolderOpen, Languages, LayoutGrid, Plug } from 'lucide-react';
 import { type ReactNode, Suspense } from 'react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
@@ -7,6 +7,7 @@ import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/Se
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { dialogRegistry } from '#studio/registries/index.ts';
 import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
 import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
 import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
@@ -28,7 +29,7 @@ export function SettingsPanel({ section, host }: { section: string; host: Settin
   if (section === 'general') return <GeneralSettingsPanel />;
   if (section === 'performance') return <PerformanceSettingsDialog embedded onCancel={() => undefined} />;
   if (section === 'data') return <DataSafetySettingsPanel {...host} />;
-  if (section === 'about') return <AboutDialog open embedded onCancel={() => undefined} />;
+  if (section === 'about') return <AboutSettingsPanel />;
   return <Suspense>{featurePanels.get(section)}</Suspense>;
 }
 
@@ -132,5 +133,37 @@ function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsH
         </SettingsGroup>
       )}
     </>
+  );
+}
+
+function AboutSettingsPanel() {
+  const { t } = useLanguage();
+  const opener = (id: string, icon: ReactNode) => (
+    <StudioButton onClick={() => dialogRegistry.open(id, {}, { id })}>
+      {icon}
+      {t('common.open', '打开')}
+    </StudioButton>
+  );
+  return (
+    <div className="flex flex-col gap-6">
+      <AboutDialog open embedded onCancel={() => undefined} />
+      <SettingsGroup title={t('settings.group.docs', '扩展与开发文档')}>
+        <SettingsRow
+          title={t('topbar.help.extension_docs', '扩展文档')}
+          desc={t('settings.about.extension_docs_desc', '扩展机制与开发入门')}
+          control={opener('builtin.dialog.helpExtensionDocs', <BookOpen />)}
+        />
+        <SettingsRow
+          title={t('topbar.help.extension_api_reference', '扩展 API 参考')}
+          desc={t('settings.about.api_ref_desc', '面向扩展开发的 API 契约')}
+          control={opener('builtin.dialog.extensionApiReference', <Plug />)}
+        />
+        <SettingsRow
+          title={t('topbar.help.ui_components_gallery', 'UI 组件库')}
+          desc={t('settings.about.ui_gallery_desc', '工作台 UI 组件示例与用法')}
+          control={opener('builtin.dialog.helpUiComponents', <LayoutGrid />)}
+        />
+      </SettingsGroup>
+    </div>
   );
 }

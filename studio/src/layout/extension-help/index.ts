@@ -1,0 +1,2 @@
+export { ExtensionApiReferenceDialog } from './ExtensionApiReferenceDialog.tsx';
+export { HelpExtensionDocsDialog } from './HelpExtensionDocsDialog.tsx';
