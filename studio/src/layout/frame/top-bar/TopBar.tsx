@@ -55,6 +55,9 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   const menuItems = buildUnifiedSettingsItems({
     fileItems: menus.getItemsFor('file', t, context),
     helpItems: menus.getItemsFor('help', t, context),
+    extensionItems: ['file', 'edit', 'run', 'language', 'settings', 'help']
+      .flatMap((menuId) => menus.getItemsFor(menuId, t, context))
+      .filter(({ id }) => id.startsWith('ext.')),
     lang,
     t,
     consoleVisible,

@@ -22,6 +22,8 @@ const FILE_ENTRIES = [
 export interface UnifiedMenuInput {
   fileItems: readonly ResolvedMenuItem[];
   helpItems: readonly ResolvedMenuItem[];
+  /** What extensions have put into any of the top bar's menus. */
+  extensionItems: readonly ResolvedMenuItem[];
   lang: Lang;
   t: TranslateFn;
   consoleVisible: boolean;
@@ -33,6 +35,7 @@ export interface UnifiedMenuInput {
 export function buildUnifiedSettingsItems({
   fileItems,
   helpItems,
+  extensionItems,
   lang,
   t,
   ...options
@@ -66,6 +69,9 @@ export function buildUnifiedSettingsItems({
     },
     ...(resetHints.length > 0
       ? [separator('sep-about'), header('hdr-about', t('topbar.about.header', '关于与支持')), ...resetHints]
+      : []),
+    ...(extensionItems.length > 0
+      ? [separator('sep-extensions'), header('hdr-extensions', t('left_sidebar.extensions.section_title', '扩展')), ...extensionItems]
       : []),
   ];
 }
