@@ -4,6 +4,8 @@ export interface ApiCall {
   method: string;
   path: string;
   query: Record<string, string>;
+  /** The query as it came, for names that are repeated. */
+  search: string;
   headers: IncomingHttpHeaders;
   body: Buffer;
   json: unknown;

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { agentModel, type ScriptedReply } from './agentModel.ts';
 import { connectorKeyRoutes } from './connectorKeys.ts';
+import { marketplaceRoutes } from './marketplace.ts';
 import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
 import { DevStorage, STORAGE_FAULTS, STORAGE_PATH, type StorageFault } from './storage.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
@@ -34,7 +35,13 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const faults = new Map<string, Fault>();
   const storage = new DevStorage();
   const model = agentModel();
-  const routes: Routes = { ...everyRoute, ...model.routes, ...connectorKeyRoutes(), ...videoAnalysisRoutes };
+  const routes: Routes = {
+    ...everyRoute,
+    ...model.routes,
+    ...connectorKeyRoutes(),
+    ...marketplaceRoutes(storage),
+    ...videoAnalysisRoutes,
+  };
   const sockets = new WebSocketServer({ noServer: true });
   const events: { seq: number; topic: string; type: string; payload: unknown }[] = [];
 
@@ -143,11 +150,11 @@ async function readCall(request: IncomingMessage): Promise<ApiCall> {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk as Buffer);
   const body = Buffer.concat(chunks);
-  const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+  const { pathname, search, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
   const isJson = body.length > 0 && request.headers['content-type']?.includes('json');
   const json: unknown = isJson ? JSON.parse(body.toString('utf8')) : undefined;
   const query = Object.fromEntries(searchParams);
-  return { method: request.method ?? 'GET', path: pathname, query, headers: request.headers, body, json };
+  return { method: request.method ?? 'GET', path: pathname, query, search, headers: request.headers, body, json };
 }
 
 function misbehave(response: ServerResponse, fault: Fault): void {

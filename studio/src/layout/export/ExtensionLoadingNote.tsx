@@ -1,21 +1,12 @@
 import clsx from 'clsx';
 import { ChevronDown, ChevronRight, Puzzle } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { deriveExtensionSlotTags, type ExtensionSlotTag, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
+import { deriveExtensionSlotTags, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { SLOT_TAG_LABELS } from '#studio/player-extensibility/mounts/slots.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import { inspectRuntimeExtensionTarget } from '#studio/state/export/extensionRisk.ts';
-
-const SLOT_TAG_LABELS: Record<ExtensionSlotTag, string> = {
-  entry: '游戏主页',
-  interaction: '交互游戏层',
-  starchart: '星路图',
-  chapters: '章节列表',
-  button: '控制器按钮',
-  popup: '交互弹窗',
-  overlay: '悬浮层',
-};
 
 function extensionName({ id, source }: PloqRuntimeExtension): string {
   const manifest = source.files['manifest.json'];

@@ -6,7 +6,13 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
-import { API_REFERENCE_DOC, documentPath, type DocumentPlace, type ExtensionSdkDoc, resolveDocumentLink } from './documents.ts';
+import {
+  API_REFERENCE_DOC,
+  documentPath,
+  type DocumentPlace,
+  type ExtensionSdkDoc,
+  resolveDocumentLink,
+} from './documents.ts';
 
 export interface DocumentDialogProps {
   open: boolean;

@@ -3,7 +3,11 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { execa } from 'execa';
 import { expect, onTestFinished, test } from 'vitest';
-import { bundleExtensionEntry, compileRuntimeExtension, readRuntimeArtifactViews } from '#studio/extensibility/compile/index.ts';
+import {
+  bundleExtensionEntry,
+  compileRuntimeExtension,
+  readRuntimeArtifactViews,
+} from '#studio/extensibility/compile/index.ts';
 import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import { extensionSdkDocs } from './documents.ts';
 import { buildCodeSample } from './gallery/codeSamples.ts';
@@ -18,8 +22,9 @@ const examples = new Map([
       ([, language, path, text], index) => [path || `${id}-${index}/index.${language}`, text!] as const,
     ),
   ),
-  ...[INITIAL_PARAMETERS, { ...INITIAL_PARAMETERS, disabled: true, textLabel: "it's \\" }].flatMap((parameters, index) =>
-    NAV_ITEMS.map(({ id }) => [`gallery-${id}-${index}/index.tsx`, buildCodeSample(id, parameters)] as const),
+  ...[INITIAL_PARAMETERS, { ...INITIAL_PARAMETERS, disabled: true, textLabel: "it's \\" }].flatMap(
+    (parameters, index) =>
+      NAV_ITEMS.map(({ id }) => [`gallery-${id}-${index}/index.tsx`, buildCodeSample(id, parameters)] as const),
   ),
 ]);
 
@@ -54,6 +59,11 @@ test('and keeps to the declarations that extensions are given', async () => {
     include: ['.', '../../studio/src/extensibility/typings/*.d.ts', '../../player/src/extensions/*.d.ts'],
   };
   writeFileSync(join(folder, 'tsconfig.json'), JSON.stringify(config));
-  const { all } = await execa('vue-tsc', ['-p', folder], { preferLocal: true, localDir: ROOT, all: true, reject: false });
+  const { all } = await execa('vue-tsc', ['-p', folder], {
+    preferLocal: true,
+    localDir: ROOT,
+    all: true,
+    reject: false,
+  });
   expect(all).toBe('');
 });

@@ -11,7 +11,9 @@ const draw = (markdown: string) =>
   new DOMParser().parseFromString(addHeadingIds(renderMarkdownInnerHtml(markdown)), 'text/html');
 
 test('the help catalog names these documents, and every link between them arrives', () => {
-  const catalogued = OFFICIAL_DOCS_CATALOG.map(({ repoPath }) => repoPath).filter((path) => path.startsWith('studio/docs/'));
+  const catalogued = OFFICIAL_DOCS_CATALOG.map(({ repoPath }) => repoPath).filter((path) =>
+    path.startsWith('studio/docs/'),
+  );
   expect(extensionSdkDocs.map(({ repoPath }) => repoPath)).toEqual(catalogued);
   for (const doc of extensionSdkDocs) {
     for (const link of draw(doc.content).querySelectorAll('a')) {

@@ -86,6 +86,9 @@ export function fallbackRenderTarget(
 
 const OFFICIAL_GROUPS = { core: '引擎基础能力', interaction: '交互玩法', commerce: '商业与解锁' };
 
+export const officialGroupLabel = (group: keyof typeof OFFICIAL_GROUPS, t: TranslateFn): string =>
+  t(`extensions.builtin.cat_${group}`, OFFICIAL_GROUPS[group]);
+
 export function buildRenderTargetMenuEntries(sources: readonly InspectSource[], t: TranslateFn): RenderTargetEntry[] {
   const entriesOf = (group: string | undefined): RenderTargetEntry[] =>
     sources
@@ -95,8 +98,8 @@ export function buildRenderTargetMenuEntries(sources: readonly InspectSource[], 
         label: sources.filter((other) => other.name === name).length > 1 ? `${name}（${id}）` : name,
         children: buildViewMenuChildren(id, views),
       }));
-  const official = Object.entries(OFFICIAL_GROUPS).flatMap(([group, label]) =>
-    underHeader(`official-group:${group}`, t(`extensions.builtin.cat_${group}`, label), entriesOf(group)),
+  const official = (Object.keys(OFFICIAL_GROUPS) as (keyof typeof OFFICIAL_GROUPS)[]).flatMap((group) =>
+    underHeader(`official-group:${group}`, officialGroupLabel(group, t), entriesOf(group)),
   );
   const submenus = [
     {

@@ -60,6 +60,16 @@ export function slotClaimKey(
   }
 }
 
+export const SLOT_TAG_LABELS: Record<ExtensionSlotTag, string> = {
+  entry: '游戏主页',
+  interaction: '交互游戏层',
+  starchart: '星路图',
+  chapters: '章节列表',
+  button: '控制器按钮',
+  popup: '交互弹窗',
+  overlay: '悬浮层',
+};
+
 export function normalizeSlotTags(value: unknown): ExtensionSlotTag[] {
   return Array.isArray(value) ? EXTENSION_SLOT_TAGS.filter((tag) => value.includes(tag)) : [];
 }

@@ -89,7 +89,9 @@ function OverviewPage({ code }: { code: string }) {
           <p>
             <strong>2. 在自定义侧边栏面板（Panel）或弹窗（Dialog）中嵌套：</strong>直接使用{' '}
             <code>
-              {'<InspectorSchemaRenderer components={[schema]} data={state} onUpdateNode={(patch) => setState({ ...state, ...patch })} />'}
+              {
+                '<InspectorSchemaRenderer components={[schema]} data={state} onUpdateNode={(patch) => setState({ ...state, ...patch })} />'
+              }
             </code>{' '}
             自定义排版。
           </p>
@@ -119,7 +121,9 @@ function ParameterRow({ id, parameters, onChange }: ParameterRowProps) {
               className={id === 'text' ? 'studio-input h-control-sm w-28' : 'studio-input h-control-sm w-14'}
               type={isNumber ? 'number' : 'text'}
               defaultValue={parameters[name]}
-              onChange={({ target: { value } }) => onChange({ ...parameters, [name]: isNumber ? Number(value) : value })}
+              onChange={({ target: { value } }) =>
+                onChange({ ...parameters, [name]: isNumber ? Number(value) : value })
+              }
             />
           </label>
         );
@@ -146,7 +150,17 @@ function CodeCard({ title, code }: { title: string; code: string }) {
   );
 }
 
-function Card({ icon, title, action, children }: { icon?: ReactNode; title: string; action?: ReactNode; children: ReactNode }) {
+function Card({
+  icon,
+  title,
+  action,
+  children,
+}: {
+  icon?: ReactNode;
+  title: string;
+  action?: ReactNode;
+  children: ReactNode;
+}) {
   return (
     <section className="gallery-card">
       <header>

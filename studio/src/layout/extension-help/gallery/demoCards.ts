@@ -1,5 +1,9 @@
 /** The cards that the gallery draws live. */
-import type { ComponentSchema, InspectorActionSchema, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
+import type {
+  ComponentSchema,
+  InspectorActionSchema,
+  PropertyControlSchema,
+} from '#studio/components/inspector/schema.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import type { DemoId, DemoParameters } from './entries.ts';
 
@@ -36,7 +40,12 @@ export function buildDemoCard(id: DemoId, parameters: DemoParameters): Component
       return flat('滑块控件', { key: 'sliderVal', label: '音量 / 尺寸', type: 'slider', min, max, step, unit });
     }
     case 'toggle':
-      return flat('开关控件', { key: 'toggleVal', label: '启用循环', type: 'toggle', help: '开启后音频/视频将循环无缝播放' });
+      return flat('开关控件', {
+        key: 'toggleVal',
+        label: '启用循环',
+        type: 'toggle',
+        help: '开启后音频/视频将循环无缝播放',
+      });
     case 'select':
       return flat('下拉选择控件', {
         key: 'selectVal',
@@ -89,7 +98,11 @@ const SECTION_CARD: ComponentSchema = {
     { key: 'sliderVal', label: '卡片内滑块', type: 'slider', min: 0, max: 100, unit: '%' },
   ],
   actions: [
-    { id: 'sec_act', label: '重置卡片内容', run: (context) => context.updateFields({ textVal: '已重置', sliderVal: 50 }) },
+    {
+      id: 'sec_act',
+      label: '重置卡片内容',
+      run: (context) => context.updateFields({ textVal: '已重置', sliderVal: 50 }),
+    },
   ],
 };
 

@@ -57,7 +57,9 @@ export const INITIAL_PARAMETERS = {
 };
 export type DemoParameters = typeof INITIAL_PARAMETERS;
 
-export const PARAMETER_CONTROLS: Partial<Record<DemoId, [label: string, name: Exclude<keyof DemoParameters, 'disabled'>][]>> = {
+export const PARAMETER_CONTROLS: Partial<
+  Record<DemoId, [label: string, name: Exclude<keyof DemoParameters, 'disabled'>][]>
+> = {
   text: [
     ['标签文案:', 'textLabel'],
     ['占位提示:', 'textPlaceholder'],

@@ -71,7 +71,11 @@ export function buildUnifiedSettingsItems({
       ? [separator('sep-about'), header('hdr-about', t('topbar.about.header', '关于与支持')), ...resetHints]
       : []),
     ...(extensionItems.length > 0
-      ? [separator('sep-extensions'), header('hdr-extensions', t('left_sidebar.extensions.section_title', '扩展')), ...extensionItems]
+      ? [
+          separator('sep-extensions'),
+          header('hdr-extensions', t('left_sidebar.extensions.section_title', '扩展')),
+          ...extensionItems,
+        ]
       : []),
   ];
 }
