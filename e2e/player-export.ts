@@ -83,14 +83,14 @@ export class ExportedFolder {
       return [reference, { relativePath: reference, fileName, size: 1 }];
     });
     writeFileSync(join(this.folder, 'studio.html'), STUDIO_PAGE);
-    this.#write('index.json', Object.fromEntries(index));
+    this.write('index.json', Object.fromEntries(index));
     const exportOptions = { target: 'standalone-web', ordinaryRuntimeCode: 'included', bundledExtensions: [] };
-    this.#write('bundle.json', { ...this.snapshot, exportOptions });
-    this.#write('loading-screen.json', createLoadingScreenBootstrap(this.snapshot));
-    this.#write('boot-splash.json', { mode: 'none', durationSeconds: 0, customImage: null });
+    this.write('bundle.json', { ...this.snapshot, exportOptions });
+    this.write('loading-screen.json', createLoadingScreenBootstrap(this.snapshot));
+    this.write('boot-splash.json', { mode: 'none', durationSeconds: 0, customImage: null });
   }
 
-  #write(name: string, value: unknown): void {
+  write(name: string, value: unknown): void {
     writeFileSync(join(this.folder, name), JSON.stringify(value));
   }
 

@@ -292,6 +292,7 @@ export class PlaySession {
 
   /** The hand on the progress bar; undefined once it has let go. */
   drag(seconds: number | undefined): void {
+    this.wakeBar();
     this.#presentation.drag(seconds);
   }
 
@@ -506,8 +507,9 @@ export class PlaySession {
   /** With each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     this.#presentation.frame(passed);
-    if (this.runner.isRunning) this.#calm += passed;
-    this.scenery.isBarResting = this.#calm > BAR_REST_SEC && this.runner.view?.kind === 'scene';
+    if (this.runner.view?.kind !== 'scene') this.#calm = 0;
+    else if (this.runner.isRunning) this.#calm += passed;
+    this.scenery.isBarResting = this.#calm > BAR_REST_SEC;
   }
 
   // ---- What the story does

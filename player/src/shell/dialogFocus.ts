@@ -1,0 +1,15 @@
+const DIALOGS = '[role=dialog], [role=alertdialog]';
+const STOPS = ':is(button, input, select, textarea, summary, a[href], [tabindex]):not(:disabled, [tabindex="-1"])';
+
+/** Tab goes round within the dialog on top: what lies under it must not be reached by keyboard either. */
+export function keepFocusInDialog(event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  const dialog = [...document.querySelectorAll(DIALOGS)].findLast((one) => one.getClientRects().length > 0);
+  if (!dialog) return;
+  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.getClientRects().length > 0);
+  if (event.shiftKey) stops.reverse();
+  const focused = document.activeElement;
+  if (dialog.contains(focused) && focused !== stops.at(-1)) return;
+  event.preventDefault();
+  stops[0]?.focus();
+}
