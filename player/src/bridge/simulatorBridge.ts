@@ -238,7 +238,7 @@ export class SimulatorBridge {
     const isInteraction = view?.kind === 'interaction';
     return {
       phase: scenery.phase,
-      playbackState: scenery.phase === 'loading' ? 'loading' : runner.playbackState,
+      playbackState: scenery.phase === 'loading' || scenery.phase === 'package' ? 'loading' : runner.playbackState,
       chapterIndex: view?.node.chapterIndex ?? 0,
       sceneId: isInteraction ? (runner.origin?.sceneId ?? '') : (view?.node.id ?? ''),
       interactionId: isInteraction ? view.node.id : '',

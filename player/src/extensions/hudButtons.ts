@@ -1,14 +1,12 @@
-import { activeOfficialViews } from '#core';
 import {
   CONTROL_ITEM_STARMAP,
-  extControlItemId,
   normalizeHudButtonSpan,
   type PloqButtonConfig,
-  type PloqExtensionBinding,
   type PloqExtensionButton,
   resolveHudButtonSpan,
 } from '#schema';
 import type { Work } from '../host/work.ts';
+import { controlIdOf, listViews, type PlacedView } from './placing.ts';
 import { findSurface } from './surfaces.ts';
 
 /** What stands on a button of the player. */
@@ -18,30 +16,25 @@ export type ButtonLook =
   | { kind: 'texture'; assetId: string };
 
 export interface HudButton {
-  id: string;
+  placed: PlacedView;
   title: string;
-  look: ButtonLook;
+  /** None: the view draws it. */
+  look: ButtonLook | undefined;
   /** Cells of the row. */
   span: number;
   opens: string;
 }
 
 /** The buttons over the picture, in their author's order; one whose surface cannot be opened is none. */
-export function listHudButtons({ snapshot, plan }: Work): HudButton[] {
-  const { starMap } = snapshot.variables;
+export function listHudButtons(work: Work): HudButton[] {
+  const { snapshot, plan } = work;
   const buttons = new Map<string, HudButton>();
-  for (const entry of plan.official) {
-    const { id: extensionId, name } = entry.definition;
-    for (const view of activeOfficialViews(entry)) {
-      if (view.slot !== 'hudItem' || !view.opens || !findSurface(plan, view.opens)) continue;
-      const id = extControlItemId(extensionId, view.id);
-      const isStarMap = id === CONTROL_ITEM_STARMAP;
-      if (isStarMap && !starMap.visible) continue;
-      const style = styleOf(entry.bindings, view.id);
-      const look = isStarMap ? starMapLook(starMap, view.button) : lookOf(style, view.button, name);
-      const span = style.span === undefined ? resolveHudButtonSpan(view.button) : normalizeHudButtonSpan(style.span);
-      buttons.set(id, { id, title: (isStarMap && starMap.name) || name, look, span, opens: view.opens });
-    }
+  for (const placed of listViews(plan)) {
+    const id = controlIdOf(placed);
+    if (placed.view.slot !== 'hudItem' || buttons.has(id)) continue;
+    if (id === CONTROL_ITEM_STARMAP && !snapshot.variables.starMap.visible) continue;
+    const button = describeButton(work, placed);
+    if (findSurface(plan, button.opens, placed.extension.id)) buttons.set(id, button);
   }
   // Those that the author has not placed go last.
   const order = new Set([...(snapshot.main.controlLayout?.hudItems ?? []), ...buttons.keys()]);
@@ -50,18 +43,41 @@ export function listHudButtons({ snapshot, plan }: Work): HudButton[] {
 
 type Style = Record<string, unknown>;
 
-/** The look that the author has given to one button. */
-function styleOf(bindings: readonly PloqExtensionBinding[], viewId: string): Style {
-  const binding = bindings.find((candidate) => candidate.enabled && candidate.viewId === viewId);
-  const style = binding?.config.style;
-  return typeof style === 'object' && style !== null ? (style as Style) : {};
+export function describeButton({ snapshot }: Work, placed: PlacedView): HudButton {
+  const { extension, view, config } = placed;
+  const { button, opens = controlIdOf(placed) } = view;
+  const { starMap } = snapshot.variables;
+  const style = (typeof config.style === 'object' ? (config.style ?? {}) : {}) as Style;
+  const span = style.span === undefined ? resolveHudButtonSpan(button) : normalizeHudButtonSpan(style.span);
+  if (controlIdOf(placed) === CONTROL_ITEM_STARMAP) {
+    return { placed, title: starMap.name || extension.name, look: starMapLook(starMap, button), span, opens };
+  }
+  const name = extension.artifact ? view.id : extension.name;
+  const mode = modeOf(style, button);
+  // Official extensions have no view for their buttons.
+  const look =
+    mode === 'custom' && extension.artifact
+      ? undefined
+      : lookOf({ ...style, mode }, button, name, extension.artifact?.assets);
+  return { placed, title: textOf(style.label) || button?.defaults?.label || name, look, span, opens };
+}
+
+/** The author's choice among the looks that the button allows. */
+function modeOf(style: Style, { modes = ['icon', 'texture', 'custom'], kind }: PloqExtensionButton = {}) {
+  const wanted = style.mode ?? (kind === 'custom' ? kind : undefined);
+  return modes.find((mode) => mode === wanted) ?? modes[0];
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function lookOf(style: Style, button: PloqExtensionButton | undefined, name: string): ButtonLook {
+function lookOf(
+  style: Style,
+  button: PloqExtensionButton | undefined,
+  name: string,
+  files: Record<string, string> = {},
+): ButtonLook {
   const { icon = '', texture = '', label = '' } = button?.defaults ?? {};
-  const assetId = textOf(style.texture) || texture;
+  const assetId = textOf(style.texture) || (files[texture] ?? texture);
   if (style.mode === 'texture' && assetId) return { kind: 'texture', assetId };
   const glyph = textOf(style.icon) || icon;
   if (glyph) return { kind: 'icon', name: glyph, ...(textOf(style.color) && { colour: textOf(style.color) }) };

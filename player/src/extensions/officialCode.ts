@@ -4,6 +4,7 @@ import type { OfficialExtension } from './viewProps.ts';
 const CODE: Record<string, () => Promise<{ default: OfficialExtension }>> = {
   starchart: () => import('../official/starchart/index.ts'),
   chapters: () => import('../official/chapters/index.ts'),
+  detective: () => import('../official/detective/index.ts'),
   voice: () => import('../official/voice/index.ts'),
   commerce: () => import('../official/commerce/index.ts'),
 };

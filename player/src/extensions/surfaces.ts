@@ -1,38 +1,79 @@
-import { activeOfficialViews, type ExtensionPlan, popupSurface } from '#core';
-import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP, type PloqExtensionView } from '#schema';
-import { hasOfficialCode } from './officialCode.ts';
+import {
+  type ExtensionPlan,
+  type ExtensionPlanDiagnostic,
+  isLegacyReplacementSlot,
+  LEGACY_REPLACEMENT_SLOTS_SURFACES,
+  popupSurface,
+} from '#core';
+import {
+  OFFICIAL_SURFACE_CHAPTERS,
+  OFFICIAL_SURFACE_STARMAP,
+  type PloqExtensionView,
+  resolveEscapeDialogSurfaceId,
+} from '#schema';
+import type { Work } from '../host/work.ts';
+import { bindingsOf, controlIdOf, listExtensions, listViews, type PlacedView, placeView } from './placing.ts';
 
 /** A page over the story: one at a time in each lane, those of the system above those of the content. */
 export interface Surface {
   id: string;
   lane: NonNullable<PloqExtensionView['lane']>;
-  presentation: NonNullable<PloqExtensionView['presentation']>;
-  /** Where the official extension's code is. */
-  folder: string;
-  viewId: string;
+  /** "popup": a button's own view, around which the player draws mask and close button. */
+  presentation: NonNullable<PloqExtensionView['presentation']> | 'popup';
+  placed: PlacedView;
 }
 
-export function findSurface({ official }: ExtensionPlan, surfaceId: string): Surface | undefined {
-  for (const entry of official) {
-    const view = activeOfficialViews(entry).find((candidate) => popupSurface(candidate) === surfaceId);
-    const folder = entry.definition.sourceDir;
-    if (!view || !hasOfficialCode(folder)) continue;
-    return surfaceOf(surfaceId, folder, view);
-  }
-  return undefined;
+/** The page that a view is, or as which a button without another page to open shows itself. */
+export function surfaceOf(placed: PlacedView): Surface | undefined {
+  const { slot, opens, lane = 'content', presentation = slot === 'drawer' ? 'drawer' : 'fullscreen' } = placed.view;
+  if (slot === 'hudItem') return opens ? undefined : { id: controlIdOf(placed), lane, presentation: 'popup', placed };
+  const id = isLegacyReplacementSlot(slot) ? LEGACY_REPLACEMENT_SLOTS_SURFACES[slot] : popupSurface(placed.view);
+  return id === undefined ? undefined : { id, lane, presentation, placed };
 }
 
-export function surfaceOf(id: string, folder: string, view: PloqExtensionView): Surface {
-  const { lane = 'content', presentation = 'fullscreen' } = view;
-  return { id, lane, presentation, folder, viewId: view.id };
+const findAmong = (views: readonly PlacedView[], surfaceId: string) =>
+  views.map(surfaceOf).find((surface) => surface?.id === surfaceId);
+
+/** An ordinary extension that asks finds its own modals and drawers first, mounted or not. */
+export function findSurface(plan: ExtensionPlan, surfaceId: string, askedBy?: string): Surface | undefined {
+  const asking = listExtensions(plan).find(({ id, artifact }) => artifact && id === askedBy);
+  const own = asking?.views.filter(popupSurface).map((view) => placeView(asking, view, bindingsOf(asking, view)[0]));
+  return findAmong(own ?? [], surfaceId) ?? findAmong(listViews(plan), surfaceId);
 }
 
 /** Without a star chart, the chapter list shows the viewer's progress. */
 export const findStarMap = (plan: ExtensionPlan): Surface | undefined =>
   findSurface(plan, OFFICIAL_SURFACE_STARMAP) ?? findSurface(plan, OFFICIAL_SURFACE_CHAPTERS);
 
+/** The work's own question before leaving, if it has one. */
+export function findEscapeDialog({ snapshot: { main }, plan }: Work): Surface | undefined {
+  const running = plan.ordinary.map(({ artifact }) => artifact);
+  const surfaceId = resolveEscapeDialogSurfaceId(main.escapeDialog, running);
+  return surfaceId === undefined ? undefined : findSurface(plan, surfaceId, main.escapeDialog?.extensionId);
+}
+
 /** A lane holds one surface. One of the system takes the place of the content, which does not come back by itself. */
 export function withSurface(open: readonly Surface[], surface: Surface): Surface[] {
   if (surface.lane === 'system') return [surface];
   return [surface, ...open.filter(({ lane }) => lane === 'system')];
+}
+
+/** The open pages as an edited work has them. */
+export const findAgain = (plan: ExtensionPlan, open: readonly Surface[]): Surface[] =>
+  open.flatMap(({ id, placed }) => findSurface(plan, id, placed.extension.id) ?? []);
+
+/** Views that claim the start page, or a surface, after another. */
+export function listLostClaims(plan: ExtensionPlan): ExtensionPlanDiagnostic[] {
+  const owners = new Map<string, string>();
+  return listViews(plan).flatMap((placed) => {
+    const surface = surfaceOf(placed);
+    const place = placed.view.slot === 'entry' ? '开始页' : surface && `页面「${surface.id}」`;
+    if (!place) return [];
+    const claimant = controlIdOf(placed);
+    const owner = owners.get(place) ?? claimant;
+    owners.set(place, owner);
+    if (owner === claimant) return [];
+    const message = `${place}已由 ${owner} 提供，${claimant} 不生效`;
+    return [{ code: 'RUNTIME_SLOT_CONFLICT', severity: 'warning', extensionId: placed.extension.id, message }];
+  });
 }

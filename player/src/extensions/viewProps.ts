@@ -1,17 +1,16 @@
-import type { Component } from 'vue';
+import type { Component, ComputedRef } from 'vue';
+import type { RuntimeVueViewProps, StoryDataSource } from 'vts-runtime-sdk';
 import type { PloqSnapshot } from '#schema';
 import type { Work } from '../host/work.ts';
-import type { StoryDataSource } from '../story/dataSource.ts';
+import type { Extensions } from './extensions.ts';
+import type { Surface } from './surfaces.ts';
 
-/** What the player hands to a view that stands over the story. */
+/** What the player hands to an official view that stands over the story. Like any view, it gets those that it declares. */
 export interface SurfaceViewProps {
   work: PloqSnapshot;
   dataSource: StoryDataSource;
   resolveAsset: (reference: string) => string;
-  navigation: {
-    openSurface: (surfaceId: string) => void;
-    closeSurface: () => void;
-  };
+  navigation: Pick<RuntimeVueViewProps['navigation'], 'openSurface' | 'closeSurface'>;
   story: {
     /** Back to a node, with the variables it was entered with. */
     rewind: (nodeId: string) => void;
@@ -19,17 +18,43 @@ export interface SurfaceViewProps {
   };
 }
 
-/** What stands behind the pages over the story: a playing work, or the studio's preview of one page. */
+/** What stands behind the views of extensions: a playing work, or the studio's preview of one of them. */
 export interface SurfaceHost {
   readonly work: Work;
-  describeStory(): StoryDataSource;
-  openSurface(surfaceId: string): void;
-  closeSurface(): void;
+  readonly extensions: Extensions;
+  /** The last is on top. */
+  readonly surfaces: readonly Surface[];
+  openSurface(surfaceId: string, askedBy?: string): void;
+  /** Without an id, the one on top. */
+  closeSurface(surfaceId?: string): void;
   rewind(nodeId: string): void;
   restartChapter(chapterIndex: number): void;
 }
 
+/** What official views get beyond the props of all views. */
+export const officialProps = (host: SurfaceHost): Pick<SurfaceViewProps, 'work' | 'story'> => ({
+  work: host.work.snapshot,
+  story: {
+    rewind: (nodeId) => host.rewind(nodeId),
+    restartChapter: (chapterIndex) => host.restartChapter(chapterIndex),
+  },
+});
+
 /** An extension that comes with the player, its views by their ids in the catalogue. */
 export interface OfficialExtension {
   views: Record<string, Component>;
+}
+
+/** What a frame tells about the view in it. */
+export interface ViewSituation {
+  isVisible: () => boolean;
+  /** A "hudItem" view that is drawn as its button. */
+  mode: 'button' | undefined;
+  onError: (error: unknown, source?: string) => void;
+}
+
+export interface MountedView {
+  component: Component;
+  props: ComputedRef<Record<string, unknown>>;
+  release: () => void;
 }

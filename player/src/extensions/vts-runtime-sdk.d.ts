@@ -499,7 +499,7 @@ declare module 'vts-runtime-sdk' {
   /** The whole graph and the way through it, as plain data. */
   export interface StoryDataSource {
     readonly interfaceVersion: 1;
-    /** Changes with the authored work, not with progress. */
+    /** Changes with the authored work, and with what has been explored of it. */
     readonly revision: string;
     readonly meta: { readonly workId: string; readonly title: string; readonly orientation: 'horizontal' | 'vertical' };
     readonly chapters: readonly {

@@ -1,58 +1,99 @@
 /** What a module's name stands for, and the progress with which it is shown. */
 import {
   getOfficialExtension,
+  type ModuleAddress,
   type ModuleProgress,
   OFFICIAL_CHAPTERS_ID,
   OFFICIAL_STARCHART_ID,
   parseExtensionModuleToken,
-  popupSurface,
 } from '#core';
 import { hasOfficialCode } from '../extensions/officialCode.ts';
-import { type Surface, surfaceOf } from '../extensions/surfaces.ts';
+import {
+  bindingsOf,
+  type Extension,
+  findEntryView,
+  listViews,
+  officialExtension,
+  ordinaryExtension,
+  type PlacedView,
+  placeView,
+} from '../extensions/placing.ts';
+import type { Work } from '../host/work.ts';
 import type { StoryTopology, StoryWay } from '../story/dataSource.ts';
 
-export type Module = (
-  | { kind: 'surface'; surface: Surface }
-  | { kind: 'controls' | 'escape' | 'entry' | 'play' }
-  | { kind: 'error'; message: string }
-) & {
-  /** For a module that was asked for as an extension's view. */
-  view?: { extensionId: string; viewId: string; slot: string };
-};
+export type Module =
+  /** `isNamed`: it was asked for as an extension's view, not as a part of the player that a view happens to draw. */
+  | { kind: 'view'; placed: PlacedView; isNamed: boolean }
+  | { kind: 'controls' | 'overlays' | 'escape' | 'loading' | 'play' }
+  | { kind: 'error'; message: string };
 
-export function findModule(name: string): Module {
+export function findModule(work: Work, { module: name, target }: ModuleAddress): Module {
+  const inSlot = (slot: string) => listViews(work.plan).find(({ view }) => view.slot === slot);
+  const show = (placed: PlacedView | undefined, isNamed = false): Module | undefined =>
+    placed && { kind: 'view', placed, isNamed };
+  const official = (id: string, viewId: string) => findView(findExtension(work, id)!, viewId, target);
   switch (name) {
     case 'starchart':
-      return { ...findOfficialView(OFFICIAL_STARCHART_ID, 'starmap'), view: undefined };
+      return show(official(OFFICIAL_STARCHART_ID, 'starmap'))!;
     case 'chapterList':
-      return { ...findOfficialView(OFFICIAL_CHAPTERS_ID, 'list'), view: undefined };
+      return show(inSlot('module:chapterList') ?? official(OFFICIAL_CHAPTERS_ID, 'list'))!;
+    case 'module:starchart':
+    case 'module:chapterList':
+      return show(inSlot(name), true) ?? cannotShow(name, '没有扩展替换它');
     case 'entryPage':
-      return { kind: 'entry' };
+      return show(findEntryView(work.plan)) ?? { kind: 'loading' };
     case 'controlBar':
-    case 'overlayStage':
       return { kind: 'controls' };
+    case 'overlayStage':
+      return { kind: 'overlays' };
     case 'escapeDialog':
       return { kind: 'escape' };
     case 'work.play':
       return { kind: 'play' };
   }
   const token = parseExtensionModuleToken(name);
-  return token ? findOfficialView(token.extensionId, token.viewId) : cannotShow(name);
+  const extension = token && findExtension(work, token.extensionId);
+  if (!extension) return cannotShow(token?.extensionId ?? name);
+  if (extension.artifact?.enabled === false) return cannotShow(extension.name, '扩展已停用');
+  const placed = findView(extension, token.viewId, target);
+  return show(placed, true) ?? cannotShow([extension.name, token.viewId].filter(Boolean).join(' · '));
 }
 
-const cannotShow = (name: string): Module => ({ kind: 'error', message: `播放器无法显示「${name}」` });
+function cannotShow(name: string, reason?: string): Module {
+  return { kind: 'error', message: `播放器无法显示「${name}」${reason ? `：${reason}` : ''}` };
+}
 
-/** Also of an extension that the work has switched off. */
-function findOfficialView(extensionId: string, viewId: string | null): Module {
+/** An official one also when the work has switched it off. */
+export function findExtension({ snapshot }: Work, extensionId: string): Extension | undefined {
+  const artifact = snapshot.runtimeExtensions?.find(({ id }) => id === extensionId);
+  if (artifact) return ordinaryExtension(artifact);
   const definition = getOfficialExtension(extensionId);
-  const declared = definition?.views.find(({ id }) => !viewId || id === viewId);
-  if (definition && declared && hasOfficialCode(definition.sourceDir)) {
-    const view = { extensionId, viewId: declared.id, slot: declared.slot };
-    const surfaceId = popupSurface(declared);
-    if (surfaceId) return { kind: 'surface', surface: surfaceOf(surfaceId, definition.sourceDir, declared), view };
-    if (declared.slot === 'hudItem') return { kind: 'controls', view };
-  }
-  return cannotShow([definition?.name ?? extensionId, viewId].filter(Boolean).join(' · '));
+  const bindings = snapshot.officialExtensions?.findLast(({ id }) => id === extensionId)?.bindings ?? [];
+  return definition && hasOfficialCode(definition.sourceDir) ? officialExtension(definition, bindings) : undefined;
+}
+
+/** With the settings of the binding that the target names, else of any. It needs none. */
+function findView(
+  extension: Extension,
+  viewId: string | null,
+  target: ModuleAddress['target'],
+): PlacedView | undefined {
+  const named = extension.bindings.find(({ id }) => 'bindingId' in target && id === target.bindingId);
+  const wanted = viewId ?? named?.viewId;
+  const view = extension.views.find(({ id }) => !wanted || id === wanted);
+  if (!view) return undefined;
+  const bindings = bindingsOf(extension, view);
+  const onNode = bindings.find(({ nodeId }) => 'nodeId' in target && nodeId === target.nodeId);
+  return placeView(extension, view, named ?? onNode ?? bindings[0]);
+}
+
+/** The work with the extension of a view that it has not mounted yet. */
+export function withShown(work: Work, module: Module): Work {
+  const artifact = module.kind === 'view' ? module.placed.extension.artifact : undefined;
+  const { ordinary } = work.plan;
+  if (!artifact || ordinary.some((planned) => planned.artifact.id === artifact.id)) return work;
+  const shown = { artifact, revision: artifact.digest, previewOnly: true } as const;
+  return { ...work, plan: { ...work.plan, ordinary: [...ordinary, shown] } };
 }
 
 /** The way of somebody who has seen everything, unless the studio says otherwise. */

@@ -25,8 +25,10 @@ const contentOf = ({ stage, choicePrompt }: PloqInteraction) => ({
 /** One run of an interaction's stage: tells it times, countdown and variables for as long as it is on. */
 export class InteractionRun {
   readonly key: string;
+  readonly nodeId: string;
   readonly host: StageHostOptions;
-  readonly state: { stage: UniversalStageData; question: string; isFrozen: boolean };
+  /** `failedView`: the key of the extension's view that has given way to the stage. */
+  readonly state: { stage: UniversalStageData; question: string; isFrozen: boolean; failedView?: string };
   /** Seconds to decide in; none below 1. */
   readonly total: number;
   readonly #onMount: (stage: MountedStage) => void;
@@ -43,6 +45,7 @@ export class InteractionRun {
     onMount: (stage: MountedStage) => void,
   ) {
     this.key = key;
+    this.nodeId = interaction.id;
     this.state = shallowReactive({ ...contentOf(interaction), isFrozen: false });
     this.total = interaction.timeoutSeconds;
     this.#onMount = onMount;

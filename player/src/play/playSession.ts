@@ -6,25 +6,32 @@ import {
   OFFICIAL_SURFACE_CHAPTERS,
   OFFICIAL_SURFACE_STARMAP,
   resolveActiveTheme,
-  resolveEscapeDialogSurfaceId,
   type StageSystemActionType,
   type VariableValue,
 } from '#schema';
-import { findStarMap, findSurface, type Surface, withSurface } from '../extensions/surfaces.ts';
+import { Extensions } from '../extensions/extensions.ts';
+import type { PlaybackRequest } from '../extensions/sdk/player.ts';
+import {
+  findAgain,
+  findEscapeDialog,
+  findStarMap,
+  findSurface,
+  type Surface,
+  withSurface,
+} from '../extensions/surfaces.ts';
 import { askIntent, type IntentRequest, type IntentResult, type IntentService } from '../host/intentService.ts';
 import { Saves, type SaveSummary } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
-import { pictureOfNode } from '../media/picture.ts';
 import { Recorder } from '../media/recorder.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
 import type { MountedStage } from '../stage/stageHost.ts';
-import { describeStory, type StoryDataSource, wayOf, withProgress } from '../story/dataSource.ts';
 import type { ExitAuthor, StoryEvent } from '../story/events.ts';
 import { toRecord } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { describeChange, type VariableChange } from '../story/variables.ts';
 import { effectsOf } from './atmosphere.ts';
+import { Entrance } from './entrance.ts';
 import type { ListeningMode, StudioVoice } from './listening.ts';
 import { MediaControls } from './mediaControls.ts';
 import { Presentation } from './presentation.ts';
@@ -72,16 +79,18 @@ export class PlaySession {
   readonly saves: Saves;
   readonly media: MediaControls;
   readonly recorder: Recorder;
+  readonly extensions: Extensions;
+  /** Tells the extensions what the story does, once one is there. */
+  follower: ((event: SessionEvent) => void) | undefined;
   /** Takes the clicks that the studio makes: the stage of the interaction, the loading screen or the ending. */
   stageOnScreen: MountedStage | undefined;
   readonly #host: SessionHost;
   readonly #presentation: Presentation;
   readonly #toasts: Toasts;
   readonly #pluginActions = new Map<string, Record<string, () => unknown>>();
-  readonly #startNodeId: string | undefined;
+  readonly #entrance: Entrance;
   /** Going back is no news to the player. */
   #isRestoring = false;
-  #loads = 0;
   /** Seconds of story since the viewer last stirred. */
   #calm = 0;
 
@@ -89,7 +98,6 @@ export class PlaySession {
     this.scenery = createScenery(work);
     this.#toasts = new Toasts(this.scenery);
     this.#host = host;
-    this.#startNodeId = options.startNodeId;
     const onWarning = (message: string) => host.onEvent({ type: 'warning', message });
     this.saves = new Saves(work.scope, host.storage, (text) => host.onEvent({ type: 'saved', text }), onWarning);
     this.runner = new StoryRunner(work.snapshot, {
@@ -102,10 +110,10 @@ export class PlaySession {
       sounds: (warn) => host.sounds(warn),
       onEnter: () => {
         this.scenery.isRewinding = false;
-        this.#tellBoot(BOOTED);
+        this.scenery.boot = BOOTED;
       },
       onStage: (stage) => (this.stageOnScreen = stage),
-      onStageChange: () => host.onEvent({ type: 'stage' }),
+      onStageChange: () => this.#tell({ type: 'stage' }),
       onExit: (exitId) => void this.takeExit(exitId, 'stage'),
       onSystemAction: (action, chapterIndex) => this.answerSystemAction(action, chapterIndex),
       onPluginAction: (pluginId, actionId) => {
@@ -119,6 +127,12 @@ export class PlaySession {
     const { runner, scenery, screen, sounds } = this;
     this.media = new MediaControls({ runner, scenery, screen, sounds, setPaused: (is) => this.#setPaused(is) });
     this.recorder = new Recorder(onWarning);
+    this.extensions = new Extensions(
+      async () => new (await import('../extensions/sdk/livePlayer.ts')).LivePlayer(this, host.storage),
+      () => this.edit(this.work),
+    );
+    this.#entrance = new Entrance(this, options.startNodeId, () => host.onEvent({ type: 'ready' }));
+    void this.#entrance.unpack();
   }
 
   get work(): Work {
@@ -135,7 +149,7 @@ export class PlaySession {
 
   /** Its author plays from a node, not from the front door. */
   get startsAtOnce(): boolean {
-    return this.#startNodeId !== undefined;
+    return this.#entrance.startNodeId !== undefined;
   }
 
   get themeLayout(): InteractionLayout {
@@ -149,63 +163,65 @@ export class PlaySession {
 
   // ---- Start
 
-  async load(): Promise<void> {
-    const turn = ++this.#loads;
-    const { graph } = this.runner;
-    const place = this.startsAtOnce ? null : this.saves.game.auto;
-    const nodeId = this.#startNodeId ?? (place?.interactionId || place?.sceneId);
-    const first = (nodeId !== undefined && graph.find(nodeId)) || graph.start();
-    const { resources } = this.work.snapshot;
-    const startAt = place && first?.kind === 'scene' ? place.time : 0;
-    const picture = first && pictureOfNode(graph, first, resources, { origin: place?.origin, startAt });
-    this.#tellBoot({ progress: 40, label: '正在加载画面…' });
-    // A film that cannot be played is told when it is to be shown.
-    if (picture) await this.screen.prepare([picture]).catch(() => undefined);
-    if (turn !== this.#loads) return;
-    this.#tellBoot({ progress: 100, needsUserGesture: true, gestureType: 'start' });
-    this.#host.onEvent({ type: 'ready' });
-  }
-
-  #tellBoot(boot: BootState): void {
-    this.scenery.boot = boot;
+  load(): Promise<void> {
+    return this.#entrance.load();
   }
 
   /** The answer of the loading screen's buttons. */
   answerBoot(actionId: string): void {
-    if (actionId === BOOT_ACTIONS.advance && this.scenery.boot.needsUserGesture) this.play();
+    if (this.scenery.phase === 'package') return;
+    if (actionId === BOOT_ACTIONS.back) this.openEntry();
     else if (actionId !== BOOT_ACTIONS.advance) void this.load();
-  }
-
-  /** Every way into the story leads past the loading screen, also before it has finished. False: it was passed before. */
-  #passLoading(): boolean {
-    if (this.scenery.phase === 'playing') return false;
-    const wasReady = Boolean(this.scenery.boot.needsUserGesture);
-    this.#loads++;
-    this.scenery.phase = 'playing';
-    this.#tellBoot({ progress: 100, isStartRequesting: true });
-    if (!wasReady) this.#host.onEvent({ type: 'ready' });
-    return true;
+    else if (this.scenery.boot.needsUserGesture) this.play();
   }
 
   begin(): void {
-    if (!this.#passLoading()) return;
-    const { auto } = this.saves.game;
+    if (this.#entrance.holds(() => this.begin()) || !this.#entrance.pass()) return;
+    const { startNodeId, save } = this.#entrance;
     this.#restore(() => {
-      if (this.#startNodeId !== undefined && this.runner.start(this.#startNodeId)) return this.passLock();
-      if (!this.startsAtOnce && auto && this.runner.resume(auto)) return;
-      this.runner.start();
+      if (startNodeId !== undefined && this.runner.start(startNodeId)) return this.passLock();
+      if (!save || !this.runner.resume(save)) this.runner.start();
     });
+  }
+
+  /** The decision of the start page. During play it leaves the story that runs, unless that is the one to continue. */
+  openPlayback(request: PlaybackRequest): void {
+    this.#closeAll();
+    if (this.scenery.phase !== 'playing') this.#entrance.decide(request);
+    else if (request.start === 'new') this.restart();
+    else if (request.start === 'load') this.loadSave(request.saveId ?? '');
+    this.scenery.hasControls = !request.hideControls;
+  }
+
+  /** Saves, and returns to the start page; without one to the loading screen. */
+  openEntry(): void {
+    this.#save();
+    this.recorder.cancel();
+    this.#restore(() => this.runner.stop());
+    this.#presentation.clear();
+    this.stageOnScreen = undefined;
+    Object.assign(this.scenery, {
+      lock: undefined,
+      failure: '',
+      isRewinding: false,
+      isWaiting: false,
+      needsTap: false,
+    });
+    this.#closeAll();
+    this.scenery.hasControls = true;
+    this.#entrance.decide(undefined);
   }
 
   // ---- Commands
 
   play(): void {
+    if (this.#entrance.holds(() => this.play())) return;
     this.begin();
     this.#setPaused(false);
   }
 
   pause(): void {
-    this.#setPaused(true);
+    if (!this.#entrance.holds(() => this.pause())) this.#setPaused(true);
   }
 
   /** The viewer's own pause, which only a scene has: a countdown is not to be stopped. */
@@ -257,14 +273,16 @@ export class PlaySession {
   /** Goes on at another node with the variables as they are. */
   jump(nodeId: string): boolean {
     if (!this.runner.graph.find(nodeId)) return false;
-    this.#passLoading();
+    if (this.#entrance.holds(() => this.jump(nodeId) && this.passLock())) return true;
+    this.#entrance.pass();
     this.#closeAll();
     this.#setPaused(false);
     return this.runner.start(nodeId);
   }
 
   #goBack(move: () => void): void {
-    this.#passLoading();
+    if (this.#entrance.holds(() => this.#goBack(move))) return;
+    this.#entrance.pass();
     this.#closeAll();
     this.#restore(move);
     if (!this.runner.lock) this.sounds.leaveZone();
@@ -382,12 +400,12 @@ export class PlaySession {
 
   // ---- Pages over the story, which waits behind them
 
-  describeStory(): StoryDataSource {
-    return withProgress(describeStory(this.work.snapshot, this.runner.graph), wayOf(this.runner));
+  get surfaces(): readonly Surface[] {
+    return this.scenery.surfaces;
   }
 
-  openSurface(surfaceId: string): void {
-    this.#open(findSurface(this.work.plan, surfaceId), surfaceId);
+  openSurface(surfaceId: string, askedBy?: string): void {
+    this.#open(findSurface(this.work.plan, surfaceId, askedBy), surfaceId);
   }
 
   openStarMap(): void {
@@ -399,16 +417,13 @@ export class PlaySession {
     else this.#host.onEvent({ type: 'warning', message: `作品里没有可以打开的页面「${surfaceId}」` });
   }
 
-  /** The one on top. */
-  closeSurface(): void {
-    this.#showSurfaces(this.scenery.surfaces.slice(0, -1));
+  closeSurface(surfaceId = this.surfaces.at(-1)?.id): void {
+    this.#showSurfaces(this.surfaces.filter(({ id }) => id !== surfaceId));
   }
 
   toggleStarMap(): void {
     const surface = findStarMap(this.work.plan);
-    const { surfaces } = this.scenery;
-    if (surfaces.some(({ id }) => id === surface?.id))
-      this.#showSurfaces(surfaces.filter(({ id }) => id !== surface!.id));
+    if (surface && this.surfaces.some(({ id }) => id === surface.id)) this.closeSurface(surface.id);
     else this.openStarMap();
   }
 
@@ -452,8 +467,7 @@ export class PlaySession {
     if (scenery.asksToLeave) return this.stay();
     if (scenery.surfaces.length > 0) return this.closeSurface();
     if (scenery.phase !== 'playing') return;
-    const { main, runtimeExtensions } = this.work.snapshot;
-    const own = findSurface(this.work.plan, resolveEscapeDialogSurfaceId(main.escapeDialog, runtimeExtensions) ?? '');
+    const own = findEscapeDialog(this.work);
     if (own) return this.#open(own, own.id);
     scenery.asksToLeave = true;
     this.#applyInterruption();
@@ -482,12 +496,15 @@ export class PlaySession {
   }
 
   /** Goes on in an edited work; anew when the place is gone. */
-  edit(work: Work): void {
+  edit(edited: Work): void {
+    const work = this.extensions.withoutFailed(edited);
     this.scenery.work = work;
     this.#presentation.work = work;
+    void this.#entrance.unpack();
+    this.#showSurfaces(findAgain(work.plan, this.surfaces));
     this.#restore(() => {
       const isThere = this.runner.update(work.snapshot);
-      if (this.scenery.phase === 'loading') void this.load();
+      if (this.scenery.phase !== 'playing') void this.load();
       else if (!isThere) this.runner.restart();
       else if (this.scenery.failure) this.recover();
       else this.#presentation.refresh(this.runner.view!);
@@ -498,7 +515,8 @@ export class PlaySession {
 
   dispose(): void {
     this.#save();
-    this.#loads++;
+    this.#entrance.close();
+    this.extensions.dispose();
     this.recorder.cancel();
     this.runner.dispose();
     this.#presentation.clear();
@@ -521,12 +539,17 @@ export class PlaySession {
     if (event.type === 'locked') this.#showLock();
     if (event.type === 'checkpoint') this.scenery.lock = undefined;
     if (event.type === 'error') this.scenery.failure = event.message;
-    this.#host.onEvent(event);
+    this.#tell(event);
     if (event.type !== 'checkpoint' || !this.runner.view) return;
     this.#save();
     this.listen(undefined);
     this.media.apply();
     void this.#presentation.show(this.runner.view);
+  }
+
+  #tell(event: SessionEvent): void {
+    this.#host.onEvent(event);
+    this.follower?.(event);
   }
 
   #tellVariables(changes: VariableChange[]): void {

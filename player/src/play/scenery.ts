@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue';
+import type { PlayerGamePhase } from 'vts-runtime-sdk';
 import type { BootState } from '#schema';
 import type { Surface } from '../extensions/surfaces.ts';
 import type { Work } from '../host/work.ts';
@@ -10,7 +11,7 @@ import type { InteractionRun } from './interactionRun.ts';
 /** What the page shows of a running work. Only the session writes it. */
 export interface Scenery {
   work: Work;
-  phase: 'loading' | 'playing';
+  phase: PlayerGamePhase;
   boot: BootState;
   view: StoryView | null;
   /** The stage of the interaction that is on, or still the one that was left until the next picture shows. */
@@ -50,7 +51,7 @@ export interface Scenery {
 export const createScenery = (work: Work): Scenery =>
   shallowReactive<Scenery>({
     work,
-    phase: 'loading',
+    phase: work.plan.ordinary.length > 0 ? 'package' : 'loading',
     boot: { progress: 0, label: '正在加载作品…' },
     view: null,
     stage: null,

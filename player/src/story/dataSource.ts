@@ -1,75 +1,64 @@
 /** A work and the player's way through it as plain data, for whatever draws the story as a whole. */
+import type { StoryDataSource, StoryDataSourceEdge, StoryDataSourceNode } from 'vts-runtime-sdk';
 import { createConnectivityEdgeId, findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
 import type { PloqConnection, PloqSnapshot } from '#schema';
-import { StoryGraph, type StoryNode } from './graph.ts';
+import { type InteractionNode, StoryGraph, type StoryNode } from './graph.ts';
 import type { StoryRunner } from './runner.ts';
 
-export interface StoryDataSourceNode {
-  id: string;
-  type: 'scene' | 'interaction';
-  chapterIndex: number;
-  label: string;
-  summary?: string;
-  isEntry?: boolean;
-  endingType?: 'victory' | 'failure';
-  coverRef?: string;
-  canvasPosition?: { x: number; y: number };
-}
-
-export interface StoryDataSourceEdge {
-  id: string;
-  source: string;
-  target: string;
-  sourceHandle: string;
-  sourceHandleKind: 'handle' | 'option' | 'timeout';
-  sourceHandleTimestamp: number;
-  chapterIndex: number;
-  /** The text of the choice. */
-  label?: string;
-}
-
-export interface StoryDataSourceProgress {
-  /** "authored-only" without a running player. */
-  source: 'live' | 'authored-only';
-  visitedNodeIds: string[];
-  /** Every connection ever walked. */
-  exploredEdgeIds: string[];
-  /** Those of the way from the entry to where the player is now. */
-  liveEdgeIds: string[];
-  activeNodeIds: string[];
-  currentNodeId: string | null;
-  completion: Record<number, { total: number; visited: number; percent: number }>;
-  chapterAccessible: boolean[];
-}
-
-export interface StoryDataSource {
-  interfaceVersion: 1;
-  chapters: { index: number; unitId: string; label: string; title: string }[];
-  nodes: StoryDataSourceNode[];
-  edges: StoryDataSourceEdge[];
-  progress: StoryDataSourceProgress;
-}
-
 /** What the viewer has seen and the current position; a chart shown without playback supplies its own. */
-export interface StoryWay extends Pick<
-  StoryDataSourceProgress,
-  'source' | 'visitedNodeIds' | 'exploredEdgeIds' | 'liveEdgeIds' | 'activeNodeIds' | 'currentNodeId'
-> {
+export interface StoryWay extends Omit<StoryDataSource['progress'], 'completion' | 'chapterAccessible'> {
   unlockedChapters: readonly number[];
+  paidChapterIndexes?: readonly number[];
 }
 
-export type StoryTopology = Omit<StoryDataSource, 'progress'>;
+export type StoryTopology = Omit<StoryDataSource, 'progress' | 'entitlement' | 'timeline'>;
 
-export function describeStory(snapshot: PloqSnapshot, graph = new StoryGraph(snapshot)): StoryTopology {
+const topologies = new WeakMap<PloqSnapshot, StoryTopology>();
+let described = 0;
+
+/** Worked out once for each snapshot. Its variables are those of the beginning. */
+export function describeStory(snapshot: PloqSnapshot, graph?: StoryGraph): StoryTopology {
+  if (!topologies.has(snapshot)) topologies.set(snapshot, readTopology(snapshot, graph ?? new StoryGraph(snapshot)));
+  return topologies.get(snapshot)!;
+}
+
+function readTopology(snapshot: PloqSnapshot, graph: StoryGraph): StoryTopology {
+  const { bundleId: workId, title, screenOrientation } = snapshot.main.meta;
   const chapters = snapshot.chapters.map(({ unitId, label, title }, index) => ({ index, unitId, label, title }));
   const nodes = snapshot.chapters.flatMap(({ scenes, interactions }) =>
     [...scenes, ...interactions].flatMap(({ id }) => graph.find(id) ?? []),
   );
-  const edges = nodes.flatMap((node) =>
-    graph.connectionsFrom(node.id).map((connection) => describeConnection(node, connection)),
-  );
+  const ways = nodes.map((node) => ({
+    node,
+    edges: graph.connectionsFrom(node.id).map((connection) => describeConnection(node, connection)),
+  }));
   const entries = new Set(chapters.map(({ index }) => graph.entryOf(index)?.id));
-  return { interfaceVersion: 1, chapters, nodes: nodes.map((node) => describeNode(node, entries)), edges };
+  const { importantInfo, props } = snapshot.variables;
+  return {
+    interfaceVersion: 1,
+    revision: String(++described),
+    meta: { workId, title, orientation: screenOrientation === 'landscape' ? 'horizontal' : 'vertical' },
+    chapters,
+    nodes: nodes.map((node) => describeNode(node, entries)),
+    edges: ways.flatMap(({ edges }) => edges),
+    sceneExits: Object.fromEntries(
+      ways.filter(({ node }) => node.kind === 'scene').map(({ node, edges }) => [node.id, chainOf(node.id, edges)]),
+    ),
+    endings: ways
+      .filter(({ edges }) => edges.length === 0)
+      .map(({ node }) => ({
+        nodeId: node.id,
+        chapterIndex: node.chapterIndex,
+        variant: node.kind === 'scene' && node.scene.endingType === 'victory' ? 'completion' : 'failure',
+      })),
+    variables: {
+      global: Object.fromEntries([
+        ...importantInfo.map(({ name, initialValue: value }) => [name, { value, declared: 'importantInfo' }] as const),
+        ...props.map(({ id, defaultValue: value }) => [id, { value, declared: 'prop' }] as const),
+      ]),
+      stage: {},
+    },
+  };
 }
 
 function describeNode(node: StoryNode, entries: ReadonlySet<string | undefined>): StoryDataSourceNode {
@@ -104,12 +93,36 @@ function describeConnection(node: StoryNode, connection: PloqConnection): StoryD
   const isTimeout = sourceHandle === TIMEOUT_HANDLE_ID;
   const exit = isTimeout ? undefined : findConnectionExit(node.exits, sourceHandle);
   const kind = isTimeout ? 'timeout' : exit || sourceHandle.startsWith(optionHandleId('')) ? 'option' : 'handle';
-  return { ...edge, sourceHandleKind: kind, sourceHandleTimestamp: 0, ...(exit?.name && { label: exit.name }) };
+  const label = exit && choiceText(node, exit);
+  return { ...edge, sourceHandleKind: kind, sourceHandleTimestamp: 0, ...(label && { label }) };
 }
 
-export function withProgress(story: StoryTopology, { unlockedChapters, ...way }: StoryWay): StoryDataSource {
+/** The name of the sticker that takes the exit, else the exit's own. */
+function choiceText({ interaction }: InteractionNode, exit: InteractionNode['exits'][number]): string {
+  return interaction.stage?.entities.find(({ id }) => id === exit.boundEntityIds[0])?.name || exit.name;
+}
+
+/** A scene plays on after each of its handles: the next one hangs on what the one before led to. */
+function chainOf(sceneId: string, edges: readonly StoryDataSourceEdge[]): StoryDataSource['sceneExits'][string] {
+  const inTime = edges.toSorted((a, b) => a.sourceHandleTimestamp - b.sourceHandleTimestamp);
+  const attachments = new Map<string, string>();
+  let last = sceneId;
+  const handles = inTime.map(({ id: edgeId, sourceHandle: handleId, sourceHandleTimestamp: timestamp, target }) => {
+    if (!attachments.has(handleId)) {
+      attachments.set(handleId, last);
+      last = target;
+    }
+    return { handleId, timestamp, targetId: target, edgeId, attachToNodeId: attachments.get(handleId)! };
+  });
+  return { handles };
+}
+
+export function withProgress(
+  story: StoryTopology,
+  { unlockedChapters, paidChapterIndexes = [], ...way }: StoryWay,
+): StoryDataSource {
   const visited = new Set(way.visitedNodeIds);
-  const completion: StoryDataSourceProgress['completion'] = Object.fromEntries(
+  const completion = Object.fromEntries(
     story.chapters.map(({ index }) => [index, { total: 0, visited: 0, percent: 0 }]),
   );
   for (const { id, chapterIndex } of story.nodes) {
@@ -119,7 +132,23 @@ export function withProgress(story: StoryTopology, { unlockedChapters, ...way }:
     chapter.percent = Math.round((chapter.visited / chapter.total) * 100);
   }
   const chapterAccessible = story.chapters.map(({ index }) => unlockedChapters.includes(index));
-  return { ...story, progress: { ...way, completion, chapterAccessible } };
+  const current = story.nodes.find(({ id }) => id === way.currentNodeId);
+  const interactionId = current?.type === 'interaction' ? current.id : null;
+  return {
+    ...story,
+    // What is explored only grows, so counting it tells every change.
+    revision: [story.revision, visited.size, way.exploredEdgeIds.length].join('.'),
+    progress: { ...way, completion, chapterAccessible },
+    entitlement: { paidChapterIndexes },
+    timeline: {
+      state: 'idle',
+      chapterIndex: current?.chapterIndex ?? null,
+      sceneId: interactionId ? (way.activeNodeIds.find((id) => id !== interactionId) ?? null) : (current?.id ?? null),
+      interactionId,
+      videoRelativeTime: 0,
+      elapsed: 0,
+    },
+  };
 }
 
 type Playing = Pick<StoryRunner, 'view' | 'origin' | 'progress' | 'liveEdgeIds'>;
@@ -131,8 +160,9 @@ export function wayOf({ view, origin, progress, liveEdgeIds }: Playing): StoryWa
   const activeNodeIds = [view?.kind === 'interaction' ? origin?.sceneId : undefined, currentNodeId ?? undefined];
   return {
     source: 'live',
-    visitedNodeIds,
-    exploredEdgeIds,
+    // Copies: a view that sorts a list in place must not reorder the viewer's saved progress.
+    visitedNodeIds: [...visitedNodeIds],
+    exploredEdgeIds: [...exploredEdgeIds],
     unlockedChapters,
     liveEdgeIds,
     activeNodeIds: activeNodeIds.filter((id) => id !== undefined),

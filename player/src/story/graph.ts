@@ -106,7 +106,7 @@ export class StoryGraph {
   }
 }
 
-function readInteraction(stored: PloqInteraction, chapterIndex: number): InteractionNode {
+export function readInteraction(stored: PloqInteraction, chapterIndex: number): InteractionNode {
   // Works of older versions may still keep the ways out apart from the stage.
   const interaction = stored.options.length > 0 ? (normalizeInteractionNode(stored) as PloqInteraction) : stored;
   return {

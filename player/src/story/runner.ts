@@ -29,7 +29,7 @@ import {
   sceneLength,
   type Timeline,
 } from './sceneExits.ts';
-import { clampVariables, listChanges } from './variables.ts';
+import { clampVariables, type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from './variables.ts';
 
 export interface RunnerOptions {
   progress?: Progress;
@@ -62,6 +62,8 @@ export class StoryRunner {
   readonly #onEvent: (event: StoryEvent) => void;
 
   view: StoryView | null = null;
+  /** The work's variables, and those that extensions have registered. */
+  declared: DeclaredVariables;
   variables: StoryVariables;
   progress: Progress;
   autoTour: boolean;
@@ -73,6 +75,7 @@ export class StoryRunner {
   /** The viewer is giving an answer, which takes its time. */
   isCountdownHeld = false;
 
+  #registered = NONE_DECLARED;
   #stage: StageView | null = null;
   #entry: Entry = {};
   #history: Checkpoint[] = [];
@@ -89,11 +92,12 @@ export class StoryRunner {
   #isDisposed = false;
   #revision = 0;
   #silentSteps = 0;
-  readonly #sessionId = crypto.randomUUID();
+  readonly sessionId = crypto.randomUUID();
 
   constructor(snapshot: PloqSnapshot, options: RunnerOptions) {
     this.snapshot = snapshot;
     this.graph = new StoryGraph(snapshot);
+    this.declared = snapshot.variables;
     this.variables = createInitialVars(snapshot.variables);
     this.progress = options.progress ?? EMPTY_PROGRESS;
     this.autoTour = options.autoTour ?? false;
@@ -188,6 +192,31 @@ export class StoryRunner {
     return true;
   }
 
+  /** Takes what a time-out would, for an interaction that cannot be shown. */
+  skipChoice(): void {
+    if (this.view?.kind === 'interaction' && this.#pendingExit === undefined) this.#settle(this.view.node);
+  }
+
+  /** Back to before the start. What was explored stays. */
+  stop(): void {
+    this.#leaveInteraction();
+    this.view = null;
+    this.#gate.release();
+    this.#history = [];
+    this.#hasFailed = false;
+    this.#pendingExit = undefined;
+    this.countdown = undefined;
+    this.#restoreVariables();
+  }
+
+  /** Variables of an extension join the work's. Those that have a value keep it. */
+  declare(variables: DeclaredVariables): void {
+    this.#registered = withDeclared(this.#registered, variables);
+    this.declared = withDeclared(this.snapshot.variables, this.#registered);
+    const known = [...createInitialVars(this.declared)];
+    this.#changeVariables(new Map(known.map(([name, value]) => [name, this.variables.get(name) ?? value])));
+  }
+
   /** Writes of stages and extensions. */
   setVariable(name: string, value: VariableValue): void {
     if (this.variables.get(name) !== value) this.#changeVariables(new Map(this.variables).set(name, value));
@@ -200,8 +229,7 @@ export class StoryRunner {
   update(snapshot: PloqSnapshot): boolean {
     this.snapshot = snapshot;
     this.graph = new StoryGraph(snapshot);
-    const known = [...createInitialVars(snapshot.variables)];
-    this.#changeVariables(new Map(known.map(([name, value]) => [name, this.variables.get(name) ?? value])));
+    this.declare(NONE_DECLARED);
     const { view } = this;
     const node = view && this.graph.find(view.node.id);
     if (!node || node.kind !== (view.kind === 'interaction' ? 'interaction' : 'scene')) return false;
@@ -307,11 +335,19 @@ export class StoryRunner {
     const { id: nodeId } = this.view.node;
     const executionRevision = this.#revision;
     return {
-      sessionId: this.#sessionId,
+      sessionId: this.sessionId,
       executionRevision,
       nodeId,
       nodeExecutionId: `${nodeId}#${executionRevision}`,
     };
+  }
+
+  get pendingExit(): string | undefined {
+    return this.#pendingExit;
+  }
+
+  canRewindTo(nodeId: string): boolean {
+    return Object.hasOwn(this.progress.lastEntries, nodeId) || this.#history.some((step) => step.nodeId === nodeId);
   }
 
   /** Where an interaction was entered from. */
@@ -621,12 +657,12 @@ export class StoryRunner {
 
   /** Variables that the work has gained since they were kept begin as their author set them. */
   #restoreVariables(kept: Record<string, VariableValue> = {}): void {
-    this.#changeVariables(new Map([...createInitialVars(this.snapshot.variables), ...Object.entries(kept)]));
+    this.#changeVariables(new Map([...createInitialVars(this.declared), ...Object.entries(kept)]));
   }
 
   #changeVariables(next: StoryVariables): void {
     const before = this.variables;
-    this.variables = clampVariables(this.snapshot.variables, next);
+    this.variables = clampVariables(this.declared, next);
     const changes = listChanges(before, this.variables);
     if (changes.length > 0) this.#onEvent({ type: 'variables', changes });
   }

@@ -8,8 +8,21 @@ export interface VariableChange {
   to: VariableValue;
 }
 
+export type DeclaredVariables = Pick<PloqVariablesFile, 'importantInfo' | 'props'>;
+
+export const NONE_DECLARED: DeclaredVariables = { importantInfo: [], props: [] };
+
+/** Of two declarations of one name the later holds. */
+export function withDeclared(known: DeclaredVariables, more: DeclaredVariables): DeclaredVariables {
+  const names = new Set([...more.importantInfo.map(({ name }) => name), ...more.props.map(({ id }) => id)]);
+  return {
+    importantInfo: [...known.importantInfo.filter(({ name }) => !names.has(name)), ...more.importantInfo],
+    props: [...known.props.filter(({ id }) => !names.has(id)), ...more.props],
+  };
+}
+
 /** Numbers stay within the bounds that their author set; the same map when they do already. */
-export function clampVariables(file: PloqVariablesFile, variables: StoryVariables): StoryVariables {
+export function clampVariables(file: DeclaredVariables, variables: StoryVariables): StoryVariables {
   const beyond = file.importantInfo.flatMap(({ name, min = -Infinity, max = Infinity }) => {
     const value = variables.get(name);
     return typeof value === 'number' && (value < min || value > max)

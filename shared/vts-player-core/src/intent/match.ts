@@ -2,8 +2,8 @@ import { diceSimilarity, hasNegationConflict, isNegatedAtMatch, normalizeUtteran
 
 /** What an author tells about the sentences that mean one option. */
 export interface OptionIntentHints {
-  keywords?: string[];
-  utterances?: string[];
+  keywords?: readonly string[];
+  utterances?: readonly string[];
 }
 
 /** By option id. */

@@ -8,7 +8,7 @@ import {
   type StarChartRect,
 } from '#core';
 import type { PloqButtonConfig, StarChartPresentation } from '#schema';
-import type { StoryDataSource, StoryDataSourceNode } from '../../story/dataSource.ts';
+import type { StoryDataSource, StoryDataSourceNode } from 'vts-runtime-sdk';
 
 export interface ChartStop extends ChartNode {
   state: 'locked' | 'reached' | 'current';

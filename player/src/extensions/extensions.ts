@@ -1,0 +1,63 @@
+import { replanWithout, type Work } from '../host/work.ts';
+import { ordinaryExtension, type PlacedView } from './placing.ts';
+import type { RunningExtensions } from './running.ts';
+import type { Player } from './sdk/player.ts';
+import type { MountedView, ViewSituation } from './viewProps.ts';
+
+/** The extensions of one playing or preview. What runs them is fetched with the first that is needed. */
+export class Extensions {
+  readonly #connect: () => Promise<Player>;
+  readonly #onFailure: () => void;
+  /** The editions that could not be loaded. */
+  readonly #failed = new Set<string>();
+  #running: Promise<RunningExtensions> | undefined;
+  #isDisposed = false;
+
+  constructor(connect: () => Promise<Player>, onFailure: () => void = () => undefined) {
+    this.#connect = connect;
+    this.#onFailure = onFailure;
+  }
+
+  #run(): Promise<RunningExtensions> {
+    this.#running ??= Promise.all([import('./running.ts'), this.#connect()]).then(
+      ([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)),
+    );
+    return this.#running;
+  }
+
+  #fail(edition: string, error: unknown): void {
+    if (this.#isDisposed || this.#failed.has(edition)) return;
+    console.error(`扩展 ${edition.slice(0, edition.lastIndexOf('@'))} 无法装载，已跳过：`, error);
+    this.#failed.add(edition);
+    this.#onFailure();
+  }
+
+  /** Activates the work's ordinary extensions and releases those that it has no longer. It never fails. */
+  async load({ plan }: Work): Promise<void> {
+    if (plan.ordinary.length === 0 && !this.#running) return;
+    try {
+      await (await this.#run()).follow(plan);
+    } catch (error) {
+      for (const { artifact } of plan.ordinary) this.#fail(ordinaryExtension(artifact).edition, error);
+    }
+  }
+
+  /** As if it had none of those that failed: what they replace is back in its place. */
+  withoutFailed(work: Work): Work {
+    const records = work.snapshot.runtimeExtensions ?? [];
+    const failed = records.filter((record) => this.#failed.has(ordinaryExtension(record).edition));
+    return failed.length > 0 ? replanWithout(work, failed) : work;
+  }
+
+  async mount(placed: () => PlacedView, situation: ViewSituation): Promise<MountedView> {
+    const { extension, view } = placed();
+    const instance = (await this.#run()).instanceOf(extension);
+    return instance.mount(view.id, placed, situation);
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    // A failure to fetch it was told to whoever waited for it.
+    this.#running?.then((running) => running.dispose()).catch(() => undefined);
+  }
+}

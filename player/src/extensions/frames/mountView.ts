@@ -1,0 +1,103 @@
+import { camelize, type Component, computed, shallowRef } from 'vue';
+import type { PlayerExtensionSnapshot, RuntimeVueViewProps } from 'vts-runtime-sdk';
+import { HudStyleSchema } from '#schema';
+import type { PlacedView } from '../placing.ts';
+import { type Activation, Caller } from '../sdk/caller.ts';
+import { interactionCommands } from '../sdk/commands.ts';
+import { createContext } from '../sdk/context.ts';
+import { memo } from '../sdk/moment.ts';
+import { createNavigation } from '../sdk/navigation.ts';
+import { surfaceOf } from '../surfaces.ts';
+import { type MountedView, officialProps, type ViewSituation } from '../viewProps.ts';
+import { startClock } from './viewClock.ts';
+
+type Readers = { [Name in keyof RuntimeVueViewProps]-?: () => RuntimeVueViewProps[Name] };
+
+/** Makes the props of one view and keeps them up to date. What the view does not declare is not even worked out. */
+export function mountView(
+  activation: Activation,
+  component: Component,
+  placed: () => PlacedView,
+  situation: ViewSituation,
+): MountedView {
+  const { player } = activation;
+  const { host } = player;
+  const caller = new Caller(activation);
+  const { view, extension } = placed();
+  const isInteraction = view.slot === 'interaction';
+  const surface = situation.mode === 'button' ? undefined : surfaceOf(placed());
+  const { execution } = player.moment();
+
+  const snapshot = shallowRef(activation.snapshot());
+  const isRetiring = () => isInteraction && player.moment().execution.nodeExecutionId !== execution.nodeExecutionId;
+  caller.listen('moment', () => {
+    const now = activation.snapshot();
+    snapshot.value = isRetiring() ? retired(snapshot.value, now) : now;
+  });
+
+  function isRunning(): boolean {
+    const top = host.surfaces.at(-1);
+    if (surface) return top?.id === surface.id;
+    return view.slot === 'entry' ? !top : player.isRunning && !isRetiring();
+  }
+
+  const context = createContext(caller);
+  const sdk = isInteraction ? { ...context, interaction: interactionCommands(caller, { placed, execution }) } : context;
+  // A game that may not hand in its result would hold the story for ever, also one that catches the refusal.
+  if (isInteraction) caller.onSubmitDenied = (refusal) => situation.onError(refusal);
+  const navigation = createNavigation(caller, placed());
+  const finish: RuntimeVueViewProps['finish'] = (values) => void sdk.interaction.finish(values);
+  const resolveAsset = (reference: string) => activation.addressOf(reference);
+  const readers: Readers = {
+    sdk: () => sdk,
+    navigation: () => navigation,
+    resolveAsset: () => resolveAsset,
+    snapshot: () => snapshot.value,
+    visible: () => situation.isVisible(),
+    gameClock: memo(
+      () => [],
+      () => startClock(caller, isRunning, situation.onError),
+    ),
+    config: memo(
+      () => [JSON.stringify(placed().config)],
+      () => JSON.parse(JSON.stringify(placed().config), (_, value: unknown) => Object.freeze(value)),
+    ),
+    finish: () => (isInteraction ? finish : undefined),
+    dataSource: () => (surface && snapshot.value ? player.describeStory() : undefined),
+    mode: () => (view.slot === 'hudItem' ? (situation.mode ?? 'popup') : undefined),
+    hudSize: () =>
+      view.slot === 'hudItem' ? HudStyleSchema.parse(host.work.snapshot.main.controlLayout?.hudStyle).size : undefined,
+  };
+
+  // Undeclared props would become attributes of the view's root.
+  const declared = declaredProps(component);
+  const isDeclared = ([name]: [string, unknown]) => declared?.includes(name) ?? true;
+  const wanted = Object.entries(readers).filter(isDeclared);
+  const props = computed(() =>
+    Object.fromEntries([
+      ...wanted.map(([name, read]) => [name, read()]).filter(([, value]) => value !== undefined),
+      ...(extension.folder ? Object.entries(officialProps(host)).filter(isDeclared) : []),
+    ]),
+  );
+  return { component, props, release: () => caller.leave() };
+}
+
+/** A settled view keeps its last frame: a new execution would reset the game on the screen. */
+function retired(last: PlayerExtensionSnapshot, { retiring }: PlayerExtensionSnapshot): PlayerExtensionSnapshot {
+  return retiring && retiring.phase !== last.retiring?.phase ? { ...last, retiring } : last;
+}
+
+interface Declaring {
+  props?: string[] | object;
+  extends?: Declaring;
+  mixins?: Declaring[];
+}
+
+/** Undefined for a plain function, which takes whatever it is given. */
+function declaredProps(component: Component | Declaring): string[] | undefined {
+  const { props, extends: base, mixins = [] } = component as Declaring;
+  if (typeof component === 'function' && !props) return undefined;
+  const own = Array.isArray(props) ? (props as string[]) : Object.keys(props ?? {});
+  const inherited = [...mixins, ...(base ? [base] : [])].flatMap((other) => declaredProps(other) ?? []);
+  return [...own.map((name) => camelize(name)), ...inherited];
+}

@@ -1,0 +1,25 @@
+import { type Component, defineComponent, h, onBeforeUnmount, onMounted, onUpdated, shallowRef } from 'vue';
+import type * as Vue from 'vue';
+import type { ViewSituation } from '../viewProps.ts';
+
+export type Framework = typeof Vue;
+
+/**
+ * Draws a view of an ordinary extension as an app of its own, on the framework that its code was given. Whatever it throws
+ * stays in that app.
+ */
+export function inOwnApp(framework: Framework, view: Component, onError: ViewSituation['onError']): Component {
+  return defineComponent({
+    inheritAttrs: false,
+    setup(_, { attrs }) {
+      const root = shallowRef<HTMLElement>();
+      const props = framework.shallowRef({ ...attrs });
+      const app = framework.createApp(() => framework.h(view, props.value));
+      app.config.errorHandler = (error, _view, source) => onError(error, source);
+      onMounted(() => app.mount(root.value!));
+      onUpdated(() => (props.value = { ...attrs }));
+      onBeforeUnmount(() => app.unmount());
+      return () => h('div', { ref: root, class: 'view-app' });
+    },
+  });
+}

@@ -1,0 +1,3 @@
+declare module 'vue/dist/vue.runtime.esm-browser.prod.js' {
+  export * from 'vue';
+}

@@ -1,0 +1,106 @@
+/** Which view of which extension stands where. Of two claims on one place the first in the work wins, ordinary before official. */
+import { type ExtensionPlan, isArtifactViewActive, type OfficialExtensionDefinition } from '#core';
+import {
+  extControlItemId,
+  type InteractionResultVariable,
+  type PloqExtensionBinding,
+  type PloqExtensionView,
+  type PloqRuntimeExtension,
+} from '#schema';
+import type { Work } from '../host/work.ts';
+import { hasOfficialCode } from './officialCode.ts';
+
+type DeclaredView = PloqExtensionView & { resultVariables?: InteractionResultVariable[] };
+
+/** An extension as the player needs it: an ordinary one has its `artifact`, an official one the `folder` of its code. */
+export interface Extension {
+  id: string;
+  name: string;
+  /** Changes with its code. */
+  edition: string;
+  views: readonly DeclaredView[];
+  bindings: PloqExtensionBinding[];
+  capabilities: readonly string[];
+  artifact?: PloqRuntimeExtension;
+  folder?: string;
+}
+
+export interface PlacedView {
+  /** The same through every edit that the mounted view can live on in. */
+  key: string;
+  extension: Extension;
+  view: DeclaredView;
+  config: Record<string, unknown>;
+  nodeId: string | undefined;
+}
+
+export function ordinaryExtension(artifact: PloqRuntimeExtension): Extension {
+  const { id, digest, views, bindings, capabilities } = artifact;
+  return { id, name: id, edition: `${id}@${digest}`, views, bindings, capabilities, artifact };
+}
+
+export function officialExtension(
+  definition: OfficialExtensionDefinition,
+  bindings: PloqExtensionBinding[],
+): Extension {
+  const { id, name, views, capabilities, sourceDir: folder } = definition;
+  return { id, name, edition: id, views, bindings, capabilities, folder };
+}
+
+export function placeView(extension: Extension, view: DeclaredView, binding?: PloqExtensionBinding): PlacedView {
+  return {
+    key: [extension.edition, view.id, binding?.id].join(':'),
+    extension,
+    view,
+    config: binding?.config ?? extension.artifact?.viewConfigs[view.id] ?? {},
+    nodeId: binding?.nodeId?.trim(),
+  };
+}
+
+/** One for each binding of the view. Bindings that stand for all views mount those without a node only once. */
+export function bindingsOf({ bindings }: Extension, view: PloqExtensionView): PloqExtensionBinding[] {
+  const active = bindings.filter((binding) => isArtifactViewActive({ bindings: [binding] }, view));
+  if (view.slot === 'interaction') return active;
+  const own = active.filter(({ viewId }) => viewId === view.id);
+  return own.length > 0 ? own : active.slice(0, 1);
+}
+
+export function listExtensions({ ordinary, official }: ExtensionPlan): Extension[] {
+  return [
+    ...ordinary.map(({ artifact }) => ordinaryExtension(artifact)),
+    ...official
+      .filter(({ definition }) => hasOfficialCode(definition.sourceDir))
+      .map(({ definition, views, bindings }) => officialExtension({ ...definition, views }, bindings)),
+  ];
+}
+
+const placed = new WeakMap<ExtensionPlan, PlacedView[]>();
+
+export function listViews(plan: ExtensionPlan): readonly PlacedView[] {
+  if (!placed.has(plan)) placed.set(plan, listExtensions(plan).flatMap(placeViews));
+  return placed.get(plan)!;
+}
+
+const placeViews = (extension: Extension): PlacedView[] =>
+  extension.views.flatMap((view) => bindingsOf(extension, view).map((binding) => placeView(extension, view, binding)));
+
+export const controlIdOf = ({ extension, view }: PlacedView): string => extControlItemId(extension.id, view.id);
+
+export const findEntryView = (plan: ExtensionPlan): PlacedView | undefined =>
+  listViews(plan).find(({ view }) => view.slot === 'entry');
+
+/** The official evidence game has a switch of its own among its settings. */
+const isSwitchedOff = ({ extension, config }: PlacedView) => Boolean(extension.folder) && config.enabled === false;
+
+export const findInteractionView = (plan: ExtensionPlan, nodeId: string): PlacedView | undefined =>
+  listViews(plan).find((one) => one.view.slot === 'interaction' && one.nodeId === nodeId && !isSwitchedOff(one));
+
+/** From the bottom to the top, in their author's order; those without a place in it go last. */
+export function listOverlays({ snapshot, plan }: Work, layer: 'hud' | 'fullscreen'): PlacedView[] {
+  const order = snapshot.main.controlLayout?.overlays ?? [];
+  const rankOf = (one: PlacedView) =>
+    order.includes(controlIdOf(one)) ? order.indexOf(controlIdOf(one)) : order.length;
+  return listViews(plan)
+    .filter(({ view }) => view.slot === 'overlay' && (view.overlayLayer ?? 'hud') === layer)
+    .toSorted((a, b) => rankOf(a) - rankOf(b));
+}

@@ -1,0 +1,149 @@
+/** Who calls the player: an extension from its activation to its release, and within it each mounted view. */
+import type { ExtensionRelease, PlayerExtensionSnapshot } from 'vts-runtime-sdk';
+import { findAssetAddress, findAssetInAnyTree, logicalAssetPath, type PloqExtensionCapability } from '#schema';
+import type { Extension } from '../placing.ts';
+import { memo } from './moment.ts';
+import { type Player, type PlayerNews, Refusal } from './player.ts';
+
+let activations = 0;
+
+export class Activation {
+  /** As the work has it now: an edit may change its rights and assets. */
+  extension: Extension;
+  readonly player: Player;
+  isActivating = true;
+  isOver = false;
+  /** The full names of the variables that it has registered. */
+  readonly registered = new Set<string>();
+  /** Run at its end, before `deactivate`. */
+  readonly cleanups = new Set<() => unknown>();
+  readonly #id = `activation-${++activations}`;
+  readonly #life = new AbortController();
+
+  constructor(extension: Extension, player: Player) {
+    this.extension = extension;
+    this.player = player;
+  }
+
+  get signal(): AbortSignal {
+    return this.#life.signal;
+  }
+
+  readonly snapshot = memo(
+    () => [this.player.moment()],
+    (): PlayerExtensionSnapshot => {
+      const moment = this.player.moment();
+      const owner = { extensionId: this.extension.id, sessionId: moment.execution.sessionId, activationId: this.#id };
+      return { ...moment, owner };
+    },
+  );
+
+  /** Of a file of the extension or an asset of the work; empty when there is none. */
+  addressOf(reference: string): string {
+    if (typeof reference !== 'string') return '';
+    const { resources } = this.player.host.work.snapshot;
+    const { artifact } = this.extension;
+    if (!artifact) return findAssetAddress(resources, reference);
+    const assetId = Object.hasOwn(artifact.assets, reference) ? artifact.assets[reference]! : reference;
+    if (!findAssetInAnyTree(resources, logicalAssetPath(assetId))) return '';
+    const address = findAssetAddress(resources, assetId);
+    return address === assetId ? '' : address;
+  }
+
+  report(error: unknown): void {
+    console.error(`扩展 ${this.extension.id} 出错：`, error);
+  }
+
+  /** Runs code of the extension, whose failure is told and stops nothing. */
+  async attempt(run: () => unknown): Promise<void> {
+    try {
+      await run();
+    } catch (error) {
+      this.report(error);
+    }
+  }
+
+  end(deactivate: () => void): void {
+    this.#life.abort();
+    for (const cleanup of this.cleanups) void this.attempt(cleanup);
+    deactivate();
+    this.isOver = true;
+  }
+}
+
+export class Caller {
+  readonly activation: Activation;
+  /** Told when its way to submit an interaction is shut for good. */
+  onSubmitDenied: ((refusal: Refusal) => void) | undefined;
+  readonly #releases = new Set<ExtensionRelease>();
+  #isGone = false;
+
+  constructor(activation: Activation) {
+    this.activation = activation;
+    activation.cleanups.add(this.#releaseAll);
+  }
+
+  readonly #releaseAll = (): void => {
+    for (const release of this.#releases) release();
+  };
+
+  /** The player, for an extension that has not been released and has the right. */
+  reach(right?: PloqExtensionCapability | 'voice.transcribe'): Player {
+    const { extension, isOver, player } = this.activation;
+    if (isOver) throw new Refusal('STALE_INSTANCE', '扩展已被卸载或替换');
+    if (right && !extension.capabilities.includes(right)) {
+      const refusal = new Refusal('CAPABILITY_DENIED', `扩展 ${extension.id} 没有声明能力 ${right}`);
+      if (right === 'interaction.submit') this.onSubmitDenied?.(refusal);
+      throw refusal;
+    }
+    return player;
+  }
+
+  /** The same, for what needs the story. */
+  engine(right?: PloqExtensionCapability): Player {
+    const player = this.reach(right);
+    if (player.phase === 'package' || player.phase === 'entry') throw new Refusal('NOT_READY', '故事还没有装载');
+    return player;
+  }
+
+  /** The same, for what moves the story: a view that was closed moves nothing. */
+  command(right: PloqExtensionCapability): Player {
+    const player = this.engine(right);
+    if (this.#isGone) throw new Refusal('STALE_INSTANCE', '发出命令的视图已经关闭');
+    return player;
+  }
+
+  /** A subscription ends with its caller, or with the first failure of its listener. */
+  subscribe<T>(start: (tell: (value: T) => void) => ExtensionRelease, listener: (value: T) => void): ExtensionRelease {
+    this.reach();
+    const stop = start((value) => {
+      try {
+        listener(value);
+      } catch (error) {
+        release();
+        this.activation.report(error);
+      }
+    });
+    const release = () => {
+      this.#releases.delete(release);
+      stop();
+    };
+    this.#releases.add(release);
+    if (this.#isGone) release();
+    return release;
+  }
+
+  listen<Type extends PlayerNews['type']>(type: Type, listener: (news: PlayerNews & { type: Type }) => void) {
+    return this.subscribe<PlayerNews>(
+      (tell) => this.activation.player.news.listen(tell),
+      (news) => news.type === type && listener(news as PlayerNews & { type: Type }),
+    );
+  }
+
+  /** Its view is unmounted. */
+  leave(): void {
+    this.#isGone = true;
+    this.#releaseAll();
+    this.activation.cleanups.delete(this.#releaseAll);
+  }
+}

@@ -1,0 +1,114 @@
+import type { BootState } from '#schema';
+import type { Extensions } from '../extensions/extensions.ts';
+import type { PlaybackRequest } from '../extensions/sdk/player.ts';
+import type { Save, Saves } from '../host/saves.ts';
+import { pictureOfNode } from '../media/picture.ts';
+import type { Screen } from '../media/screen.ts';
+import type { StoryRunner } from '../story/runner.ts';
+import type { Scenery } from './scenery.ts';
+
+const LOADING: BootState = { progress: 40, label: '正在加载画面…' };
+
+interface Playing {
+  scenery: Scenery;
+  runner: StoryRunner;
+  screen: Screen;
+  saves: Saves;
+  extensions: Extensions;
+  play(): void;
+}
+
+/** The way into the story, strictly in turn: the work's extensions, its start page, its loading screen. */
+export class Entrance {
+  /** Its author plays from a node, not from the front door. */
+  startNodeId: string | undefined;
+  readonly #session: Playing;
+  readonly #onReady: () => void;
+  /** What the viewer decided on the start page. */
+  #request: PlaybackRequest | undefined;
+  /** Commands that came before the extensions were there. */
+  readonly #waiting: (() => void)[] = [];
+  #unpackings = 0;
+  #loads = 0;
+
+  constructor(session: Playing, startNodeId: string | undefined, onReady: () => void) {
+    this.#session = session;
+    this.startNodeId = startNodeId;
+    this.#onReady = onReady;
+  }
+
+  /** Also after every edit, which may bring other extensions. */
+  async unpack(): Promise<void> {
+    const { scenery, extensions } = this.#session;
+    const turn = ++this.#unpackings;
+    await extensions.load(scenery.work);
+    if (turn !== this.#unpackings || scenery.phase !== 'package') return;
+    void this.#show();
+    for (const command of this.#waiting.splice(0)) command();
+  }
+
+  /** True: the command is kept until the extensions are active, so that none misses the beginning. */
+  holds(command: () => void): boolean {
+    if (this.#session.scenery.phase !== 'package') return false;
+    this.#waiting.push(command);
+    return true;
+  }
+
+  /** Where the story goes on; none for the beginning. */
+  get save(): Save | undefined {
+    const { saves } = this.#session;
+    const { start, saveId = '' } = this.#request ?? {};
+    if (this.startNodeId !== undefined || start === 'new') return undefined;
+    return start === 'load' ? saves.find(saveId) : (saves.game.auto ?? undefined);
+  }
+
+  async load(): Promise<void> {
+    if (this.#session.scenery.phase !== 'package') await this.#show();
+  }
+
+  async #show(): Promise<void> {
+    const { scenery, runner, screen } = this.#session;
+    const turn = ++this.#loads;
+    scenery.boot = LOADING;
+    const hasEntry = scenery.work.plan.hasEntryView && !this.#request && this.startNodeId === undefined;
+    scenery.phase = hasEntry ? 'entry' : 'loading';
+    if (hasEntry) return this.#onReady();
+    const { graph } = runner;
+    const place = this.save;
+    const nodeId = this.startNodeId ?? (place?.interactionId || place?.sceneId);
+    const first = (nodeId !== undefined && graph.find(nodeId)) || graph.start();
+    const startAt = place && first?.kind === 'scene' ? place.time : 0;
+    const { resources } = scenery.work.snapshot;
+    const picture = first && pictureOfNode(graph, first, resources, { origin: place?.origin, startAt });
+    // A film that cannot be played is told when it is to be shown.
+    if (picture) await screen.prepare([picture]).catch(() => undefined);
+    if (turn !== this.#loads) return;
+    if (this.#request?.autoPlay) return this.#session.play();
+    scenery.boot = { progress: 100, needsUserGesture: true, gestureType: 'start' };
+    this.#onReady();
+  }
+
+  /** From the start page to the loading screen; without a request, back to the start page. */
+  decide(request: PlaybackRequest | undefined): void {
+    this.#request = request;
+    this.startNodeId = undefined;
+    void this.#show();
+  }
+
+  /** Every way into the story leads past here, also before the loading has finished. False: it was passed before. */
+  pass(): boolean {
+    const { scenery } = this.#session;
+    if (scenery.phase === 'playing') return false;
+    const wasReady = scenery.phase === 'entry' || scenery.boot.needsUserGesture;
+    this.#loads++;
+    scenery.phase = 'playing';
+    scenery.boot = { progress: 100, isStartRequesting: true };
+    if (!wasReady) this.#onReady();
+    return true;
+  }
+
+  close(): void {
+    this.#loads++;
+    this.#unpackings++;
+  }
+}
