@@ -1,2 +1,3 @@
 export * from './devState.ts';
 export * from './registry.ts';
+export * from './consent.ts';

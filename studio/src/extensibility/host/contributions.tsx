@@ -1,0 +1,66 @@
+/**
+ * The workbench draws labels, icons and status-bar items as part of its own frame. Those of an extension are wrapped as they
+ * are registered: a fault in one would else take the workbench down, at every start.
+ */
+import { isValidElement, type ReactNode } from 'react';
+import { isPlainObject } from '#schema';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import type {
+  MenuItemDescriptor,
+  NodeComponentDescriptor,
+  PanelDescriptor,
+  StatusBarItemDescriptor,
+} from '#studio/registries/index.ts';
+import { useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
+import { useView } from '#studio/state/view/viewState.ts';
+import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
+
+function assertWhenLists({ id, when, enabledWhen }: { id: string; when?: unknown; enabledWhen?: unknown }): void {
+  const isList = (clauses: unknown) => Array.isArray(clauses) && clauses.every(isPlainObject);
+  if (typeof id !== 'string') throw new Error('注册项缺少 id');
+  if (!isList(when ?? []) || !isList(enabledWhen ?? [])) throw new Error(`${id} 的 when 必须是条件对象的数组`);
+}
+
+const contained = (id: string, view: ReactNode) => (
+  <ViewBoundary onFailure={(error) => pushLog('error', `[扩展] ${id} 无法显示：${errorText(error)}`)}>{view}</ViewBoundary>
+);
+
+function withSafeLooks<Entry extends PanelDescriptor | MenuItemDescriptor>(entry: Entry): Entry {
+  assertWhenLists(entry);
+  const getLabel: MenuItemDescriptor['getLabel'] = (t, context) => {
+    try {
+      const label = entry.getLabel(t, context);
+      if (isValidElement(label)) return contained(entry.id, label);
+      return typeof label === 'object' ? entry.id : label;
+    } catch (error) {
+      console.warn(`[extensions] ${entry.id}`, error);
+      return entry.id;
+    }
+  };
+  return { ...entry, getLabel, icon: entry.icon && contained(entry.id, entry.icon) };
+}
+
+export const adoptMenuItem = withSafeLooks<MenuItemDescriptor>;
+
+/** The studio's own panels take the work from hooks; an extension's gets it as props. */
+export function adoptPanel(panel: PanelDescriptor): PanelDescriptor {
+  const { render: Panel } = panel;
+  const PanelWithWork: PanelDescriptor['render'] = (context) => {
+    const view = useView((whole) => whole);
+    return <Panel {...context} {...workContextOfPanels(useOpenWork(), useShownWork(), view)} />;
+  };
+  return { ...withSafeLooks(panel), render: PanelWithWork };
+}
+
+export function adoptStatusBarItem(item: StatusBarItemDescriptor): StatusBarItemDescriptor {
+  assertWhenLists(item);
+  const { render: Item } = item;
+  return { ...item, render: (context) => contained(item.id, <Item {...context} />) };
+}
+
+export function adoptNodeComponent(component: NodeComponentDescriptor): NodeComponentDescriptor {
+  assertWhenLists(component);
+  return component;
+}

@@ -1,0 +1,45 @@
+/** What the code of an editor extension is given: its host object, and three globals of the page. */
+import * as React from 'react';
+import { ICON_NAMES, IconFont } from '#studio/components/icons/IconFont.tsx';
+import * as workbench from '#studio/registries/index.ts';
+import { patchExtensionState, readExtensionState } from '#studio/registries/signals/index.ts';
+import { wrapRegistryForExtension as own } from '../registries/ownership.ts';
+import { adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatusBarItem } from './contributions.tsx';
+
+/** What extensions get from the floors above this one. */
+export interface UpperParts {
+  /** The registry of tool operations. */
+  api?: unknown;
+  /** The inspector's kit. */
+  ui?: object;
+}
+
+let loadUpperParts = async (): Promise<UpperParts> => ({});
+
+/** Asked when an extension first runs: most authors have none. */
+export function provideUpperParts(load: () => Promise<UpperParts>): void {
+  loadUpperParts = load;
+}
+
+export async function publishExtensionGlobals(): Promise<void> {
+  const { ui } = await loadUpperParts();
+  Object.assign(globalThis, {
+    __VTS_EXTENSION_REACT__: React,
+    __VTS_EXTENSION_ICONS__: { IconFont, ICON_NAMES },
+    __VTS_EXTENSION_UI__: ui,
+  });
+}
+
+export async function buildExtensionHostApi(id: string) {
+  return {
+    commandRegistry: own(workbench.commandRegistry, id),
+    dialogRegistry: own(workbench.dialogRegistry, id),
+    panelRegistry: own(workbench.panelRegistry, id, adoptPanel),
+    menuRegistry: own(workbench.menuRegistry, id, adoptMenuItem),
+    statusBarRegistry: own(workbench.statusBarRegistry, id, adoptStatusBarItem),
+    nodeComponentRegistry: own(workbench.nodeComponentRegistry, id, adoptNodeComponent),
+    readExtensionState,
+    patchExtensionState,
+    api: (await loadUpperParts()).api,
+  };
+}

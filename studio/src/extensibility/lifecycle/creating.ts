@@ -1,0 +1,90 @@
+/** The first files of an extension. They bring the starters' texts with them: load this on first use. */
+import { EXTENSION_ID_RE, type ExtensionManifest, MANIFEST_FILE, README_FILE } from '#studio/platform/desktopBridge.ts';
+import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplate } from '../starters/catalogue.ts';
+import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
+import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
+import { extensionsDevRoot, setDevExtensionEnabled } from '../workspace/index.ts';
+import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
+
+export const EDITOR_ENTRY = 'index.tsx';
+
+export function getDevExtensionTemplate(templateId: string): DevExtensionTemplate {
+  const template = DEV_EXTENSION_TEMPLATES.find(({ id }) => id === templateId);
+  if (template) return template;
+  throw new Error(
+    `[扩展模板 ${templateId}] 模板不存在或已废弃：播放器侧视图请选 runtime-entry、runtime-minigame、runtime-overlay、runtime-modal、runtime-starchart 或 runtime-chapters（交互游戏层也可选 interaction-layer），编辑器扩展请选 blank 或 panel`,
+  );
+}
+
+/** By file name. */
+export const sdkTypingsFor = (isRuntime: boolean): Record<string, string> => ({
+  [EXTENSION_SDK_TYPINGS_FILENAME]: EXTENSION_SDK_TYPINGS_DTS,
+  ...(isRuntime && { [RUNTIME_SDK_TYPINGS_FILENAME]: RUNTIME_SDK_TYPINGS_DTS }),
+});
+
+/** In the order of writing. The manifest is last: with it the folder counts as an extension, and is compiled. */
+export const firstFilesOf = (template: DevExtensionTemplate, manifest: ExtensionManifest, readme: string) =>
+  Object.entries({
+    ...template.buildFiles(manifest),
+    ...sdkTypingsFor(template.runtime !== undefined),
+    [README_FILE]: readme,
+    [MANIFEST_FILE]: JSON.stringify(manifest, null, 2),
+  });
+
+export async function createFromTemplate(
+  projectRoot: string,
+  folderSlug: string,
+  displayName: string,
+  templateId: string,
+): Promise<DevExtensionItem> {
+  const bridge = globalThis.vantoroDesktop?.project;
+  if (!bridge) throw new Error('桌面端功能不可用');
+  const id = `ext.dev.${folderSlug}`;
+  if (!EXTENSION_ID_RE.test(id)) throw new Error(`非法的扩展 id：${id}`);
+  const template = getDevExtensionTemplate(templateId);
+  if ((await listDevExtensions(projectRoot)).some(({ manifest }) => manifest.id === id)) {
+    throw new Error(`扩展 ${id} 已存在，请换一个文件名`);
+  }
+  const { runtime } = template;
+  const manifest: ExtensionManifest = {
+    id,
+    publisher: 'dev',
+    name: displayName.trim() || folderSlug,
+    version: '0.0.1',
+    description: '',
+    main: runtime?.entry ?? EDITOR_ENTRY,
+    ...(runtime && { runtime }),
+    engines: { studio: '>=1.0.0' },
+  };
+  const folderPath = await bridge.createSubfolder(extensionsDevRoot(projectRoot), id);
+  // A deleted extension of the same id may have been switched off.
+  await setDevExtensionEnabled(projectRoot, id, true);
+  for (const [path, text] of firstFilesOf(template, manifest, buildWelcomeReadme(manifest))) {
+    await bridge.writeTextFile(`${folderPath}/${path}`, text, projectRoot);
+  }
+  return { folderPath, manifest, enabled: true, order: Date.now() };
+}
+
+function buildWelcomeReadme({ id, name, runtime }: ExtensionManifest): string {
+  if (runtime) {
+    return `# ${name}
+
+这是一个运行扩展模板示例。
+
+编辑 \`index.ts\` 和它旁边的 \`.vue\` 单文件组件即可。\`runtime.entry\` 是运行入口，编辑器的 \`activate(host)\` 不会被调用。Studio 工具操作 \`extensions.getSdkDocs\` 列出了 sdk、navigation、snapshot、visible、media 与 storage 接口。编译后即可预览和截图，作品中不必有交互节点；只有把交互视图挂到交互节点上时才需要带 \`nodeId\` 的绑定。代码以受信方式在播放器同一线程中运行，没有沙箱。
+`;
+  }
+  return `# 欢迎！
+
+这是你的扩展「${name}」（\`${id}\`）。
+
+## 下一步
+
+1. 打开 \`index.tsx\`，在 \`activate(host)\` 中通过 \`host.commandRegistry\`、\`host.panelRegistry\` 等注册能力。可以直接写 JSX：Studio 加载时会自动编译，不需要任何构建工具。
+2. 状态 Hook 请从 \`globalThis.__VTS_EXTENSION_REACT__\` 获取，不要按名称导入组件框架：裸模块导入无法解析。
+3. 修改后在扩展详情中点击「刷新（热更新）」，无需重启 Studio 即可看到变化。
+4. 完整的 API 参考见 Studio 的「帮助 → 扩展 API」。
+
+扩展详情中的「打包为 zip」会把扩展导出到 \`build/extensions/\`，可用于安装测试。
+`;
+}

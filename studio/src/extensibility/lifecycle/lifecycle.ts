@@ -1,0 +1,169 @@
+/** Which extensions are activated when: the installed ones, and those that are written inside the open project. */
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { activateExtension, deactivateExtension, reloadExtension, whileUntouched } from '../host/activation.ts';
+import {
+  extensionDisplayName,
+  getExtensionActivationError,
+  rememberExtensionName,
+  reportExtensionFailure,
+  setExtensionActivationError,
+} from '../host/status.ts';
+import {
+  forgetProjectDevExtensions,
+  getRuntimeExtensionWorkspaceContext,
+  hasDevExtensionConsent,
+  knownDevExtensionIdsByProject,
+  setDevExtensionConsent,
+} from '../workspace/index.ts';
+import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
+import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
+
+/** False once the window has moved on to another work. */
+type StillCurrent = () => boolean;
+type Run = typeof activateExtension;
+type Compilers = typeof import('../compile/index.ts');
+
+/** By project root. Compiles that overlap could end in the wrong order, and leave the older code running. */
+export const inCompileOrder = createQueues();
+const INSTALLED = 'installed';
+
+const listInstalled = async (): Promise<InstalledExtension[]> => (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
+
+/** An extension that was switched off while it was being bundled stays off. */
+async function runEditorExtension(id: string, bundle: (compilers: Compilers) => Promise<string>, run: Run) {
+  const isWanted = whileUntouched(id);
+  const sourceText = await bundle(await import('../compile/index.ts'));
+  if (isWanted()) await run(id, sourceText);
+}
+
+/** For a reload that somebody waits for: it rejects whatever step failed, also the extension's own `activate`. */
+async function reportingFailure(id: string, reload: () => Promise<void>): Promise<void> {
+  await reload().catch((error: unknown) => setExtensionActivationError(id, errorText(error)));
+  const failure = getExtensionActivationError(id);
+  if (failure !== undefined) throw new Error(failure);
+}
+
+// Installed extensions
+
+const runInstalledEditorExtension = (id: string, main: string, run: Run) =>
+  inCompileOrder(INSTALLED, () => runEditorExtension(id, (compilers) => compilers.bundleInstalledExtension(id, main), run));
+
+export async function activateInstalledExtensions(): Promise<void> {
+  for (const { manifest, enabled } of await listInstalled()) {
+    if (!enabled || hasRuntimeManifest(manifest)) continue;
+    rememberExtensionName(manifest.id, manifest.name);
+    await runInstalledEditorExtension(manifest.id, manifest.main, activateExtension).catch((error: unknown) =>
+      reportExtensionFailure(manifest.id, '打包', errorText(error)),
+    );
+  }
+}
+
+const findInstalledRecord = (context: StudioExecutionContext | undefined, id: string) =>
+  context?.getSnapshot().runtimeExtensions?.find((record) => record.id === id && record.source.channel === 'installed');
+
+/** Only those that the open work already plays: installing is not using. */
+export async function activateProjectInstalledRuntimeExtensions(isCurrent: StillCurrent = () => true): Promise<void> {
+  const context = getRuntimeExtensionWorkspaceContext();
+  if (!context?.projectRoot) return;
+  for (const { manifest, enabled } of await listInstalled()) {
+    if (!isCurrent()) return;
+    const isPlayed = findInstalledRecord(context, manifest.id)?.bindings.some((binding) => binding.enabled);
+    if (!enabled || !isPlayed || !hasRuntimeManifest(manifest)) continue;
+    rememberExtensionName(manifest.id, manifest.name);
+    await loadRuntimeInstalled(manifest, context).catch((error: unknown) => {
+      if (isCurrent()) setExtensionActivationError(manifest.id, errorText(error));
+    });
+  }
+}
+
+export const reloadInstalledExtension = (id: string): Promise<void> =>
+  reportingFailure(id, async () => {
+    const manifest = (await listInstalled()).find((item) => item.manifest.id === id)?.manifest;
+    rememberExtensionName(id, manifest?.name);
+    if (manifest && hasRuntimeManifest(manifest)) await loadRuntimeInstalled(manifest);
+    else await runInstalledEditorExtension(id, manifest?.main ?? 'index.js', reloadExtension);
+  });
+
+// Extensions under development
+
+/** So that it is deactivated with the project, whether or not a listing has seen it. */
+export function trackDevExtension(projectRoot: string, { id, name }: DevExtensionItem['manifest']): void {
+  rememberExtensionName(id, name);
+  knownDevExtensionIdsByProject.set(projectRoot, new Set(knownDevExtensionIdsByProject.get(projectRoot)).add(id));
+}
+
+function loadDevExtension(projectRoot: string, item: DevExtensionItem, run: Run): Promise<void> {
+  trackDevExtension(projectRoot, item.manifest);
+  if (hasRuntimeManifest(item.manifest)) return loadRuntimeDev(item);
+  return runEditorExtension(item.manifest.id, (compilers) => compilers.bundleDevExtension(item), run);
+}
+
+/** For what the author asks of one extension. By its turn the project may be closed. */
+const loadInTurn = (projectRoot: string, item: DevExtensionItem, run: Run) =>
+  inCompileOrder(projectRoot, async () => {
+    if (getRuntimeExtensionWorkspaceContext()?.projectRoot === projectRoot) await loadDevExtension(projectRoot, item, run);
+  });
+
+export const activateDevExtensionItem = (projectRoot: string, item: DevExtensionItem): Promise<void> =>
+  loadInTurn(projectRoot, item, activateExtension).catch((error: unknown) =>
+    reportExtensionFailure(item.manifest.id, '打包', errorText(error)),
+  );
+
+/** By the author's own hand, which is a yes to its code. */
+export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
+  reportingFailure(item.manifest.id, async () => {
+    const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
+    if (!projectRoot) throw new Error('请先打开作品');
+    setDevExtensionConsent(projectRoot, item.manifest.id, true);
+    await loadInTurn(projectRoot, item, reloadExtension);
+  });
+
+export const activateDevExtensions = (projectRoot: string, isCurrent: StillCurrent = () => true): Promise<void> =>
+  loadEnabledDevExtensions(projectRoot, activateExtension, isCurrent);
+
+export const reloadAllEnabledDevExtensions = (projectRoot: string, isCurrent: StillCurrent = () => true): Promise<void> =>
+  loadEnabledDevExtensions(projectRoot, reloadExtension, isCurrent);
+
+function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: StillCurrent): Promise<void> {
+  return inCompileOrder(projectRoot, async () => {
+    const [items, installed] = await Promise.all([listDevExtensions(projectRoot), listInstalled()]);
+    if (!isCurrent()) return;
+    reconcileVanishedDevExtensions(projectRoot, new Set(items.map(({ manifest }) => manifest.id)));
+    for (const item of items) {
+      if (!isCurrent()) return;
+      const { id, name } = item.manifest;
+      rememberExtensionName(id, name);
+      if (run === activateExtension && !hasRuntimeManifest(item.manifest) && !hasDevExtensionConsent(projectRoot, id)) {
+        pushLog('info', `[扩展] 作品内的编辑器扩展「${extensionDisplayName(id)}」未运行：在扩展面板勾选「启用」后才会运行`);
+      }
+      // A copy of an installed extension's sources would be compiled over each of its upgrades.
+      const isCopy =
+        installed.some(({ manifest }) => manifest.id === id) && findInstalledRecord(getRuntimeExtensionWorkspaceContext(), id);
+      if (!item.enabled || isCopy) continue;
+      await loadDevExtension(projectRoot, item, run).catch((error: unknown) => {
+        if (!isCurrent()) return;
+        // The runtime path has written its own line.
+        if (hasRuntimeManifest(item.manifest)) setExtensionActivationError(id, errorText(error));
+        else reportExtensionFailure(id, '打包', errorText(error));
+      });
+    }
+  });
+}
+
+function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): void {
+  const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
+  for (const id of known.difference(currentIds)) deactivateExtension(id);
+  // Only what has run from here: a folder that is off may bear the id of an installed extension.
+  knownDevExtensionIdsByProject.set(projectRoot, known.intersection(currentIds));
+}
+
+/** At once, before those of the next work are activated. */
+export function retireDevExtensions(projectRoot: string): void {
+  reconcileVanishedDevExtensions(projectRoot, new Set());
+  forgetProjectDevExtensions(projectRoot);
+}

@@ -1,0 +1,72 @@
+/** A runtime extension never runs in the studio's page: activating it is compiling it, and saving the result in the open work. */
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { getExtensionsBridge, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { findDevExtensionDirectory, syncRuntimeExtensionAssets } from '#studio/state/files/extensionSources.ts';
+import { readRuntimeManifest, type RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import type { SourceReader } from '../compile/index.ts';
+import { deactivateExtension } from '../host/activation.ts';
+import {
+  getRuntimeExtensionWorkspaceContext,
+  persistRuntimeArtifact,
+  runtimeExtensionLabel,
+  waitForRuntimeExtensionWorkspaceContext,
+} from '../workspace/index.ts';
+import { type DevExtensionItem, parseManifestObject } from './devExtensions.ts';
+
+export async function loadRuntimeDev({ folderPath, manifest }: DevExtensionItem): Promise<void> {
+  const context = await waitForRuntimeExtensionWorkspaceContext();
+  if (!context) {
+    throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '运行扩展热更新等待可写作品上下文超时：请重新打开作品后重试');
+  }
+  const read: SourceReader = (path) => getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, context.projectRoot);
+  await activateRuntimeManifest(manifest, read, 'dev', context);
+}
+
+export async function loadRuntimeInstalled(
+  manifest: { id: string },
+  context = getRuntimeExtensionWorkspaceContext(),
+): Promise<void> {
+  if (!context?.projectRoot) {
+    throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '请先打开作品，再启用运行扩展；安装不代表作品使用');
+  }
+  await activateRuntimeManifest(manifest, (path) => getExtensionsBridge().readFile(manifest.id, path), 'installed', context);
+}
+
+async function activateRuntimeManifest(
+  written: { id: string },
+  read: SourceReader,
+  source: 'dev' | 'installed',
+  context: StudioExecutionContext,
+): Promise<void> {
+  const label = runtimeExtensionLabel(written);
+  try {
+    const declared = readRuntimeManifest(written);
+    const manifest = source === 'dev' ? await syncDevRuntimeAssets(context, declared) : declared;
+    const { compileRuntimeExtension } = await import('../compile/index.ts');
+    const artifact = await compileRuntimeExtension(manifest.runtime.entry, read);
+    const { projectRoot } = context;
+    await persistRuntimeArtifact({ projectRoot, extensionId: manifest.id, manifest, artifact, source, context });
+    pushLog('info', `[扩展] 运行扩展已就绪 ${label}（${source === 'dev' ? '工程内' : '已安装'}）`);
+  } catch (error) {
+    pushLog('error', `[扩展] 运行扩展「${label}」加载失败：${errorText(error)}`);
+    throw error;
+  }
+  // It may have been an editor extension until now.
+  deactivateExtension(written.id);
+}
+
+/** Takes the folder's media into the pool. Writing the manifest sets off the next reload, which then finds nothing to write. */
+async function syncDevRuntimeAssets(context: StudioExecutionContext, manifest: RuntimeManifest): Promise<RuntimeManifest> {
+  // The save refuses a folder that is missing or has a twin, and says why.
+  const directory = await findDevExtensionDirectory(context, manifest.id).catch(() => null);
+  const path = `${directory}/${MANIFEST_FILE}`;
+  const onDisk = directory && parseManifestObject(await context.fs.readTextFileIfExists(path));
+  if (!directory || !onDisk) return manifest;
+  const { assets } = await syncRuntimeExtensionAssets(context, directory, readRuntimeManifest(onDisk).runtime.assets);
+  const next = { ...onDisk, runtime: { ...(onDisk.runtime as object), assets } };
+  if (JSON.stringify(next) !== JSON.stringify(onDisk)) await context.fs.writeTextFile(path, JSON.stringify(next, null, 2));
+  return readRuntimeManifest(next);
+}

@@ -1,0 +1,76 @@
+/** Starts and ends extensions with the window and its work. Loaded after the first paint; the compilers only when needed. */
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { loadStudioApis } from '#studio/core-api/index.ts';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { provideUpperParts } from '#studio/extensibility/host/hostApi.ts';
+import * as lifecycle from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { startRuntimeArtifactWorkspace } from '#studio/player-extensibility/saving/workspace.ts';
+import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+
+const RELOAD_DELAY_MS = 150;
+
+const report = (error: unknown) => pushLog('error', `[扩展] 无法读取扩展列表：${errorText(error)}`);
+
+/** Once, for the life of the page. */
+export function startExtensions(): void {
+  provideUpperParts(async () => ({ api: await loadStudioApis(), ui: await loadInspectorKit() }));
+  startRuntimeArtifactWorkspace();
+  lifecycle.activateInstalledExtensions().catch(report);
+
+  let followed: { work: unknown; bundleId?: string; leave?: () => void } | undefined;
+  const follow = () => {
+    const { work, snapshot } = openDocument.getView();
+    const bundleId = snapshot?.main.meta.bundleId;
+    if (followed?.work === work && followed.bundleId === bundleId) return;
+    followed?.leave?.();
+    followed = { work, bundleId };
+    if (work.projectRoot && snapshot) followed.leave = enterProject(work.projectRoot);
+  };
+  openDocument.subscribe(follow);
+  follow();
+}
+
+async function loadInspectorKit() {
+  const [{ PropertyRow, UnityComponent }, inspector] = await Promise.all([
+    import('#studio/components/inspector/index.ts'),
+    import('#studio/layout/inspector/index.ts'),
+  ]);
+  const { InspectorSchemaRenderer, InheritableSection, PropertyControlDispatcher, CascadingPropertyPipe } = inspector;
+  // prettier-ignore
+  return { InspectorSchemaRenderer, InheritableSection, PropertyControlDispatcher, PropertyRow, UnityComponent, CascadingPropertyPipe, StudioButton };
+}
+
+/** Gives the way to leave it. */
+function enterProject(projectRoot: string): () => void {
+  let isOpen = true;
+  const isCurrent = () => isOpen;
+  lifecycle.activateProjectInstalledRuntimeExtensions(isCurrent).catch(report);
+  let loading = lifecycle.activateDevExtensions(projectRoot, isCurrent).catch(report);
+
+  // However many changes come during a reload, one more follows it.
+  let isWaiting = false;
+  const reload = () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    loading = loading.then(async () => {
+      isWaiting = false;
+      await lifecycle.reloadAllEnabledDevExtensions(projectRoot, isCurrent).catch(report);
+      if (isOpen) triggerSimulatorReload();
+    });
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const stopWatching = getProjectBridge().onDevExtensionsDirChanged(() => {
+    clearTimeout(timer);
+    timer = setTimeout(reload, RELOAD_DELAY_MS);
+  });
+
+  return () => {
+    isOpen = false;
+    clearTimeout(timer);
+    stopWatching();
+    lifecycle.retireDevExtensions(projectRoot);
+  };
+}
