@@ -39,6 +39,7 @@ export function App() {
   useEffect(() => {
     if (desktopMode) void globalThis.vantoroDesktop?.notifyAppReady();
     requestIdleCallback(() => void loadWorkbench());
+    if (desktopMode) void import('./shell/extensions.ts');
   }, [desktopMode]);
 
   return (

@@ -31,6 +31,14 @@ const ExtensionApiReferenceDialog = lazy(async () => ({ default: (await loadHelp
 const HelpUiComponentsDialog = lazy(async () => ({
   default: (await import('#studio/layout/extension-help/gallery/HelpUiComponentsDialog.tsx')).HelpUiComponentsDialog,
 }));
+const loadExtensionDetails = () => import('#studio/extensibility/dialogs/DetailDialogs.tsx');
+const ExtensionDetailDialog = lazy(async () => ({ default: (await loadExtensionDetails()).ExtensionDetailDialog }));
+const DevExtensionDetailDialog = lazy(async () => ({
+  default: (await loadExtensionDetails()).DevExtensionDetailDialog,
+}));
+const CreateDevExtensionDialog = lazy(async () => ({
+  default: (await import('#studio/extensibility/dialogs/CreateDevExtensionDialog.tsx')).CreateDevExtensionDialog,
+}));
 
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
 export function registerBuiltinDialogs(registry: DialogRegistry): void {
@@ -48,6 +56,9 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.helpExtensionDocs', component: HelpExtensionDocsDialog });
   registry.register({ id: 'builtin.dialog.extensionApiReference', component: ExtensionApiReferenceDialog });
   registry.register({ id: 'builtin.dialog.helpUiComponents', component: HelpUiComponentsDialog });
+  registry.register({ id: 'builtin.dialog.extensionDetail', component: ExtensionDetailDialog });
+  registry.register({ id: 'builtin.dialog.createDevExtension', component: CreateDevExtensionDialog });
+  registry.register({ id: 'builtin.dialog.devExtensionDetail', component: DevExtensionDetailDialog });
   registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
   featurePanels.set('mcp', createElement(McpSettingsPanel));

@@ -14,8 +14,10 @@ const RELOAD_DELAY_MS = 150;
 
 const report = (error: unknown) => pushLog('error', `[扩展] 无法读取扩展列表：${errorText(error)}`);
 
-/** Once, for the life of the page. */
-export function startExtensions(): void {
+// Once, for the life of the page.
+startExtensions();
+
+function startExtensions(): void {
   provideUpperParts(async () => ({ api: await loadStudioApis(), ui: await loadInspectorKit() }));
   startRuntimeArtifactWorkspace();
   lifecycle.activateInstalledExtensions().catch(report);

@@ -57,7 +57,10 @@ function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
     >
       <div className="grid gap-3">
         <p className="text-muted">
-          {t('left_sidebar.extensions.create_dialog_desc', '将在当前工程的 extensions-dev/ 目录下创建一个开发中的扩展。')}
+          {t(
+            'left_sidebar.extensions.create_dialog_desc',
+            '将在当前工程的 extensions-dev/ 目录下创建一个开发中的扩展。',
+          )}
         </p>
         <label className="grid gap-1">
           {t('left_sidebar.extensions.create_dialog_name_label', '扩展名称')}
@@ -112,7 +115,13 @@ function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
               id === chosen ? 'bg-accent-soft' : 'hover:bg-hover',
             )}
           >
-            <input type="radio" name="extension-template" className="accent-accent" checked={id === chosen} onChange={() => onChoose(id)} />
+            <input
+              type="radio"
+              name="extension-template"
+              className="accent-accent"
+              checked={id === chosen}
+              onChange={() => onChoose(id)}
+            />
             {t(`left_sidebar.extensions.template.${id}.label`, labelFallback)}
             <span className="col-start-2 text-xs text-muted">
               {t(`left_sidebar.extensions.template.${id}.desc`, descriptionFallback)}

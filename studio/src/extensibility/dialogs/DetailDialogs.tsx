@@ -40,7 +40,11 @@ export function ExtensionDetailDialog({ readmeContent, isBuiltin, previewOnly, .
   if (!props.open) return null;
   return (
     <DetailWindow {...props} badge={isInstalled ? undefined : badge} readReadme={readReadme}>
-      {isInstalled ? <ReloadButton reload={() => reloadInstalledExtension(id)} /> : <p className="text-muted">{note}</p>}
+      {isInstalled ? (
+        <ReloadButton reload={() => reloadInstalledExtension(id)} />
+      ) : (
+        <p className="text-muted">{note}</p>
+      )}
     </DetailWindow>
   );
 }
@@ -63,7 +67,9 @@ export function DevExtensionDetailDialog({ folderPath, projectRoot, ...props }: 
   if (!props.open) return null;
   return (
     <DetailWindow {...props} badge={t('left_sidebar.extensions.dev_badge', '开发版')} readReadme={readReadme}>
-      <ReloadButton reload={() => reloadDevExtension({ folderPath, manifest: props.manifest, enabled: true, order: 0 })} />
+      <ReloadButton
+        reload={() => reloadDevExtension({ folderPath, manifest: props.manifest, enabled: true, order: 0 })}
+      />
       <ActionButton
         icon={<FolderOpen />}
         label={t('left_sidebar.extensions.reveal_in_file_manager', '在文件管理器中显示')}
@@ -121,7 +127,9 @@ function Readme({ read }: { read: ReadReadme }) {
   }, [read]);
   if (answer?.to !== read) return <p className="text-muted">{t('left_sidebar.resources.loading', '读取中…')}</p>;
   if (answer.text) return <MarkdownViewer content={answer.text} />;
-  return <p className="text-muted">{answer.failure ?? t('left_sidebar.extensions.no_readme', '该扩展没有附带说明文档')}</p>;
+  return (
+    <p className="text-muted">{answer.failure ?? t('left_sidebar.extensions.no_readme', '该扩展没有附带说明文档')}</p>
+  );
 }
 
 function ReloadButton({ reload }: { reload: () => Promise<void> }) {

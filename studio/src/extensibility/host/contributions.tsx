@@ -24,7 +24,9 @@ function assertWhenLists({ id, when, enabledWhen }: { id: string; when?: unknown
 }
 
 const contained = (id: string, view: ReactNode) => (
-  <ViewBoundary onFailure={(error) => pushLog('error', `[扩展] ${id} 无法显示：${errorText(error)}`)}>{view}</ViewBoundary>
+  <ViewBoundary onFailure={(error) => pushLog('error', `[扩展] ${id} 无法显示：${errorText(error)}`)}>
+    {view}
+  </ViewBoundary>
 );
 
 function withSafeLooks<Entry extends PanelDescriptor | MenuItemDescriptor>(entry: Entry): Entry {

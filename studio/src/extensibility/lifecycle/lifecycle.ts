@@ -16,9 +16,9 @@ import {
 import {
   forgetProjectDevExtensions,
   getRuntimeExtensionWorkspaceContext,
+  grantDevExtensionConsent,
   hasDevExtensionConsent,
   knownDevExtensionIdsByProject,
-  setDevExtensionConsent,
 } from '../workspace/index.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
 import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
@@ -32,7 +32,8 @@ type Compilers = typeof import('../compile/index.ts');
 export const inCompileOrder = createQueues();
 const INSTALLED = 'installed';
 
-const listInstalled = async (): Promise<InstalledExtension[]> => (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
+const listInstalled = async (): Promise<InstalledExtension[]> =>
+  (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
 
 /** An extension that was switched off while it was being bundled stays off. */
 async function runEditorExtension(id: string, bundle: (compilers: Compilers) => Promise<string>, run: Run) {
@@ -51,7 +52,9 @@ async function reportingFailure(id: string, reload: () => Promise<void>): Promis
 // Installed extensions
 
 const runInstalledEditorExtension = (id: string, main: string, run: Run) =>
-  inCompileOrder(INSTALLED, () => runEditorExtension(id, (compilers) => compilers.bundleInstalledExtension(id, main), run));
+  inCompileOrder(INSTALLED, () =>
+    runEditorExtension(id, (compilers) => compilers.bundleInstalledExtension(id, main), run),
+  );
 
 export async function activateInstalledExtensions(): Promise<void> {
   for (const { manifest, enabled } of await listInstalled()) {
@@ -106,7 +109,8 @@ function loadDevExtension(projectRoot: string, item: DevExtensionItem, run: Run)
 /** For what the author asks of one extension. By its turn the project may be closed. */
 const loadInTurn = (projectRoot: string, item: DevExtensionItem, run: Run) =>
   inCompileOrder(projectRoot, async () => {
-    if (getRuntimeExtensionWorkspaceContext()?.projectRoot === projectRoot) await loadDevExtension(projectRoot, item, run);
+    if (getRuntimeExtensionWorkspaceContext()?.projectRoot === projectRoot)
+      await loadDevExtension(projectRoot, item, run);
   });
 
 export const activateDevExtensionItem = (projectRoot: string, item: DevExtensionItem): Promise<void> =>
@@ -119,15 +123,17 @@ export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
   reportingFailure(item.manifest.id, async () => {
     const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
     if (!projectRoot) throw new Error('请先打开作品');
-    setDevExtensionConsent(projectRoot, item.manifest.id, true);
+    grantDevExtensionConsent(projectRoot, item.manifest.id);
     await loadInTurn(projectRoot, item, reloadExtension);
   });
 
 export const activateDevExtensions = (projectRoot: string, isCurrent: StillCurrent = () => true): Promise<void> =>
   loadEnabledDevExtensions(projectRoot, activateExtension, isCurrent);
 
-export const reloadAllEnabledDevExtensions = (projectRoot: string, isCurrent: StillCurrent = () => true): Promise<void> =>
-  loadEnabledDevExtensions(projectRoot, reloadExtension, isCurrent);
+export const reloadAllEnabledDevExtensions = (
+  projectRoot: string,
+  isCurrent: StillCurrent = () => true,
+): Promise<void> => loadEnabledDevExtensions(projectRoot, reloadExtension, isCurrent);
 
 function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: StillCurrent): Promise<void> {
   return inCompileOrder(projectRoot, async () => {
@@ -139,11 +145,15 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
       const { id, name } = item.manifest;
       rememberExtensionName(id, name);
       if (run === activateExtension && !hasRuntimeManifest(item.manifest) && !hasDevExtensionConsent(projectRoot, id)) {
-        pushLog('info', `[扩展] 作品内的编辑器扩展「${extensionDisplayName(id)}」未运行：在扩展面板勾选「启用」后才会运行`);
+        pushLog(
+          'info',
+          `[扩展] 作品内的编辑器扩展「${extensionDisplayName(id)}」未运行：在扩展面板勾选「启用」后才会运行`,
+        );
       }
       // A copy of an installed extension's sources would be compiled over each of its upgrades.
       const isCopy =
-        installed.some(({ manifest }) => manifest.id === id) && findInstalledRecord(getRuntimeExtensionWorkspaceContext(), id);
+        installed.some(({ manifest }) => manifest.id === id) &&
+        findInstalledRecord(getRuntimeExtensionWorkspaceContext(), id);
       if (!item.enabled || isCopy) continue;
       await loadDevExtension(projectRoot, item, run).catch((error: unknown) => {
         if (!isCurrent()) return;

@@ -21,7 +21,8 @@ export async function loadRuntimeDev({ folderPath, manifest }: DevExtensionItem)
   if (!context) {
     throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '运行扩展热更新等待可写作品上下文超时：请重新打开作品后重试');
   }
-  const read: SourceReader = (path) => getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, context.projectRoot);
+  const read: SourceReader = (path) =>
+    getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, context.projectRoot);
   await activateRuntimeManifest(manifest, read, 'dev', context);
 }
 
@@ -32,7 +33,12 @@ export async function loadRuntimeInstalled(
   if (!context?.projectRoot) {
     throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '请先打开作品，再启用运行扩展；安装不代表作品使用');
   }
-  await activateRuntimeManifest(manifest, (path) => getExtensionsBridge().readFile(manifest.id, path), 'installed', context);
+  await activateRuntimeManifest(
+    manifest,
+    (path) => getExtensionsBridge().readFile(manifest.id, path),
+    'installed',
+    context,
+  );
 }
 
 async function activateRuntimeManifest(
@@ -59,7 +65,10 @@ async function activateRuntimeManifest(
 }
 
 /** Takes the folder's media into the pool. Writing the manifest sets off the next reload, which then finds nothing to write. */
-async function syncDevRuntimeAssets(context: StudioExecutionContext, manifest: RuntimeManifest): Promise<RuntimeManifest> {
+async function syncDevRuntimeAssets(
+  context: StudioExecutionContext,
+  manifest: RuntimeManifest,
+): Promise<RuntimeManifest> {
   // The save refuses a folder that is missing or has a twin, and says why.
   const directory = await findDevExtensionDirectory(context, manifest.id).catch(() => null);
   const path = `${directory}/${MANIFEST_FILE}`;
@@ -67,6 +76,7 @@ async function syncDevRuntimeAssets(context: StudioExecutionContext, manifest: R
   if (!directory || !onDisk) return manifest;
   const { assets } = await syncRuntimeExtensionAssets(context, directory, readRuntimeManifest(onDisk).runtime.assets);
   const next = { ...onDisk, runtime: { ...(onDisk.runtime as object), assets } };
-  if (JSON.stringify(next) !== JSON.stringify(onDisk)) await context.fs.writeTextFile(path, JSON.stringify(next, null, 2));
+  if (JSON.stringify(next) !== JSON.stringify(onDisk))
+    await context.fs.writeTextFile(path, JSON.stringify(next, null, 2));
   return readRuntimeManifest(next);
 }

@@ -6,6 +6,8 @@ interface WorkbenchRegistry {
   has?(id: string): boolean;
 }
 
+type Entry<Kind extends WorkbenchRegistry> = Parameters<Kind['register']>[0];
+
 const registrationsByExtension = new Map<string, { registry: WorkbenchRegistry; id: string }[]>();
 
 const isTracked = (extensionId: string, registry: WorkbenchRegistry, id: string) =>
@@ -38,13 +40,17 @@ export function unregisterAllFor(extensionId: string): void {
 }
 
 /** The registry as one extension sees it: registering again replaces its own entries, and never those of others. */
-export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(registry: Kind, extensionId: string): Kind {
+export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
+  registry: Kind,
+  extensionId: string,
+  adopt: (entry: Entry<Kind>) => Entry<Kind> = (entry) => entry,
+): Kind {
   const tracking: WorkbenchRegistry = {
     register(entry) {
       const { id } = entry;
       const isInOwnNamespace = id === extensionId || id.startsWith(`${extensionId}.`);
       if (isTracked(extensionId, registry, id) || (isInOwnNamespace && registry.has?.(id))) clearPlace(registry, id);
-      registry.register(entry);
+      registry.register(adopt(entry));
       trackRegistration(extensionId, registry, id);
     },
     unregister(id) {

@@ -10,5 +10,5 @@ const keyOf = (projectRoot: string, id: string) =>
 export const hasDevExtensionConsent = (projectRoot: string, id: string): boolean =>
   readStoredText(keyOf(projectRoot, id)) === 'yes';
 
-export const setDevExtensionConsent = (projectRoot: string, id: string, isGiven: boolean): void =>
-  storeText(keyOf(projectRoot, id), isGiven ? 'yes' : 'no');
+export const grantDevExtensionConsent = (projectRoot: string, id: string): void =>
+  storeText(keyOf(projectRoot, id), 'yes');

@@ -1,6 +1,7 @@
 /** What this machine keeps about the extensions that are written inside a project. None of it is part of the work. */
 import { isPlainObject } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
+import { grantDevExtensionConsent } from './consent.ts';
 
 export const EXTENSIONS_DEV_DIR = 'extensions-dev';
 
@@ -33,8 +34,11 @@ function writeDevExtensionsState(projectRoot: string, patchOf: (state: DevExtens
   });
 }
 
-export const setDevExtensionEnabled = (projectRoot: string, id: string, isEnabled: boolean): Promise<void> =>
-  writeDevExtensionsState(projectRoot, ({ enabled }) => ({ enabled: { ...enabled, [id]: isEnabled } }));
+/** Switching on is also this user's yes to the extension's code. */
+export function setDevExtensionEnabled(projectRoot: string, id: string, isEnabled: boolean): Promise<void> {
+  if (isEnabled) grantDevExtensionConsent(projectRoot, id);
+  return writeDevExtensionsState(projectRoot, ({ enabled }) => ({ enabled: { ...enabled, [id]: isEnabled } }));
+}
 
 export const setDevExtensionOrder = (projectRoot: string, id: string, place: number): Promise<void> =>
   writeDevExtensionsState(projectRoot, ({ order }) => ({ order: { ...order, [id]: place } }));

@@ -13,8 +13,10 @@ export function workContextOfPanels(
     projectRoot: work.projectRoot,
     snapshot,
     /** Takes the next work, or a function of the latest one. */
-    onUpdateSnapshot: (next: PloqSnapshot | ((latest: PloqSnapshot) => PloqSnapshot), meta?: Parameters<OpenWork['edit']>[1]) =>
-      work.edit(typeof next === 'function' ? next : () => next, meta),
+    onUpdateSnapshot: (
+      next: PloqSnapshot | ((latest: PloqSnapshot) => PloqSnapshot),
+      meta?: Parameters<OpenWork['edit']>[1],
+    ) => work.edit(typeof next === 'function' ? next : () => next, meta),
     selectedChapterIndex,
     selectedNode,
     selectedNodeIds,

@@ -5,6 +5,7 @@ import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { type PanelDescriptor, panelRegistry, useRegistry } from '#studio/registries/index.ts';
 import { agentPanelDetachTracker } from '#studio/registries/signals/trackers.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
+import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
 import { exitFocusMode, useView } from '#studio/state/view/viewState.ts';
 import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '../frame.tsx';
 import { toActivityItems, usePanelRequest } from './panels.ts';
@@ -52,7 +53,7 @@ export function AgentSidebar() {
     <>
       <SidebarShell
         side="right"
-        items={toActivityItems(panels, context, t)}
+        items={toActivityItems(panels, { ...workContextOfPanels(), ...context }, t)}
         activeId={activeId}
         collapsed={forcedCollapse || !activeId || (isAgentActive && isDetached)}
         contentWidth={340}

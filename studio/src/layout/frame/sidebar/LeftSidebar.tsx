@@ -11,6 +11,7 @@ import {
 } from '#studio/registries/index.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { handleLeftActiveTabChange } from '#studio/state/view/navigation.ts';
+import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { exitFocusMode, setView, useView } from '#studio/state/view/viewState.ts';
 import { toActivityItems, usePanelRequest } from './panels.ts';
@@ -44,9 +45,10 @@ export function LeftSidebar() {
   const [held, setRoute] = useState(() => startRoute(focus));
   const followed = followWork(held, focus);
   const context = usePanelContext(focus, shownTab(followed));
+  const withWork = { ...workContextOfPanels(), ...context };
   const panels = useRegistry(panelRegistry)
     .getAll()
-    .filter((panel) => panel.side !== 'right' && isListed(panel, context));
+    .filter((panel) => panel.side !== 'right' && isListed(panel, withWork));
   const route = keepListed(
     followed,
     panels.map(({ id }) => id),
@@ -77,7 +79,7 @@ export function LeftSidebar() {
   return (
     <SidebarShell
       side="left"
-      items={toActivityItems(panels, context, t)}
+      items={toActivityItems(panels, withWork, t)}
       activeId={panel?.id}
       collapsed={forcedCollapse}
       contentWidth={340}

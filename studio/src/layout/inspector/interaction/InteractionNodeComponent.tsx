@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CommercialExitControl } from '#studio/layout/commercial/TargetControls.tsx';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
@@ -94,7 +95,7 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
       )}
       {data.zoneMusic && panels([createZoneMusicComponentSchema(t, false)])}
       {isGrouped(data) && panels([createNodeGroupComponentSchema(t, getChapterExistingGroupNames(snapshot, id))])}
-      {panels(useContributedSchemas('interaction', data))}
+      <ViewBoundary>{panels(useContributedSchemas('interaction', data))}</ViewBoundary>
       <InteractionAddComponentDropdown
         data={data}
         onUpdateNode={onUpdateNode}

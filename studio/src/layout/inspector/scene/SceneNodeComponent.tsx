@@ -1,6 +1,7 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
+import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { isScene } from '#studio/state/edits/connections.ts';
@@ -87,7 +88,7 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
           <CinematicFxEditor fx={data.fx} slots={['enter', 'exit']} onUpdate={(fx) => onUpdateNode({ fx })} />
         </UnityComponent>
       )}
-      {panels(useContributedSchemas('scene', data))}
+      <ViewBoundary>{panels(useContributedSchemas('scene', data))}</ViewBoundary>
       <AddSceneComponent
         data={data}
         onUpdateNode={onUpdateNode}
