@@ -166,10 +166,13 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
 }
 
 function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): void {
+  // Only those that have run from here: a folder that is off may bear the id of an installed extension.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
-  for (const id of known.difference(currentIds)) deactivateExtension(id);
-  // Only what has run from here: a folder that is off may bear the id of an installed extension.
-  knownDevExtensionIdsByProject.set(projectRoot, known.intersection(currentIds));
+  for (const id of known) {
+    if (currentIds.has(id)) continue;
+    deactivateExtension(id);
+    known.delete(id);
+  }
 }
 
 /** At once, before those of the next work are activated. */
