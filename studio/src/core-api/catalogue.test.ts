@@ -1,5 +1,5 @@
 /** What holds for every operation. The cases come from the parameter schemas, so a new operation is covered at once. */
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ASSET_REFERENCE, ingestPloqEntries, PloqThemeSchema } from '#schema';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
@@ -12,6 +12,7 @@ import { apiToMcpTool } from './toolDescriptors.ts';
 
 const viewBefore = getView();
 afterEach(() => setView(viewBefore));
+beforeEach(() => void vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
 
 interface Schema {
   type?: string;
@@ -77,6 +78,13 @@ const KNOWN: Arguments = {
 
 /** By operation: what else a call needs to succeed. */
 const FITTING: Record<string, Arguments> = {
+  'fs.readTextFile': { relativePath: 'docs/a.md' },
+  'fs.writeTextFile': { relativePath: 'extensions-dev/dice/a.ts' },
+  'fs.deletePath': { relativePath: 'extensions-dev/dice' },
+  'extensions.readFile': { folderSlug: 'dice', fileName: 'a.ts' },
+  'extensions.writeFile': { folderSlug: 'dice', fileName: 'a.ts' },
+  'extensions.configureRuntime': { bindings: [{ id: 'moved', viewId: 'roll', nodeId: 'plain' }] },
+  'extensions.setViewConfig': { viewId: 'roll' },
   'variables.createVariable': { key: 'fresh' },
   'themes.applyDefaultEndingStage': { variant: 'failure' },
   'themes.updateEndingTheme': { themeId: 'basic-ending' },
@@ -124,7 +132,7 @@ const SECRET = 'certs/key.mp4';
 
 /** DONE, WARNED, or the refusal's code and message. Throws where the work was harmed or the operation stumbled. */
 async function attempt(id: string, args: Arguments): Promise<string> {
-  const { call, work } = openTestStudio(WORK, { 'docs/a.md': '# 序' });
+  const { call, work } = openTestStudio(WORK, { 'docs/a.md': '# 序', 'extensions-dev/dice/a.ts': '' });
   const before = work();
   const [outcome] = await Promise.allSettled([call<{ warnings?: string[] } | null>(id, args)]);
   const failure: unknown = outcome.status === 'rejected' ? outcome.reason : null;
@@ -235,7 +243,7 @@ test.each(OPERATIONS)(
 
 /** They need what only the running studio has. */
 const LIVE =
-  /^(?:simulator\.|preview\.|assets\.(?:analyzeVideo|removeImageBackground)|stage\.captureScreenshot|project\.\w*Desktop)/;
+  /^(?:simulator\.|preview\.|debug\.|exec\.|extensions\.compile|assets\.(?:analyzeVideo|removeImageBackground)|stage\.captureScreenshot|project\.\w*Desktop)/;
 
 test.each(OPERATIONS.filter(({ id }) => !LIVE.test(id)))(
   '$id leaves a work that reopens cleanly, whatever it accepts',

@@ -2,8 +2,13 @@
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { assetsApis } from './assets/apis.ts';
 import { audioApis } from './audio/apis.ts';
+import { codeFsApis } from './code-files/apis.ts';
+import { execApis } from './commands/apis.ts';
 import { commercialApis } from './commercial/apis.ts';
 import { docsApis } from './docs/apis.ts';
+import { debugApis } from './extensions/debugApis.ts';
+import { extensionDevApis } from './extensions/devApis.ts';
+import { runtimeExtensionApis } from './extensions/runtimeApis.ts';
 import { graphApis } from './graph/apis.ts';
 import { helpApis } from './help/apis.ts';
 import { advancedInteractionApis } from './interactions/apis.ts';
@@ -27,7 +32,12 @@ export const ALL_CORE_APIS: readonly StudioApiDefinition[] = [
   // Playing and previewing
   ...simulatorApis,
   ...previewApis,
+  ...debugApis,
   // Code and help
+  ...codeFsApis,
+  ...extensionDevApis,
+  ...runtimeExtensionApis,
+  ...execApis,
   ...helpApis,
   // Look, sound and stages
   ...themesApis,

@@ -1,0 +1,58 @@
+/** An outside client has no confirmation step of its own: before it runs extension code or changes mounts, the author is asked. */
+import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+
+/** The bridge waits 60 seconds, so the client hears of the refusal. */
+const APPROVAL_TIMEOUT_MS = 45_000;
+const APPROVAL_TRUST_HINT =
+  '「始终允许（完全授权）」后，本次通过且后续外部 Agent 扩展写操作不再逐次确认；可随时在「设置 · 外部智能体 (MCP)」切回每次确认以撤销。';
+
+export const isOutsideClient = ({ caller }: StudioExecutionContext): boolean => caller.id === 'mcp-external';
+
+export async function approveExternalExtensionMutation(
+  context: StudioExecutionContext,
+  message: string,
+  detail: string,
+  danger = false,
+): Promise<void> {
+  if (!isOutsideClient(context)) return;
+  const { bundleId } = context.getSnapshot().main.meta;
+  if (getExtensionMutationTrust() !== 'trusted' && !(await askAuthor({ message, detail, danger }))) {
+    throw new StudioApiError('EXTENSION_APPROVAL_REQUIRED', '外部 Agent 扩展操作已取消或确认超时，未执行');
+  }
+  if (!isStillOpen(context, bundleId)) {
+    throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '确认期间作品已切换，未执行扩展操作');
+  }
+}
+
+function isStillOpen({ getSnapshot }: StudioExecutionContext, bundleId: string): boolean {
+  try {
+    return getSnapshot().main.meta.bundleId === bundleId;
+  } catch {
+    // A context stays with its work, and refuses once that is closed.
+    return false;
+  }
+}
+
+function askAuthor(question: { message: string; detail: string; danger: boolean }): Promise<boolean> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return new Promise<boolean>((answer) => {
+    dialogRegistry.open('builtin.dialog.confirm', {
+      ...question,
+      title: '外部 Agent 扩展操作确认',
+      note: APPROVAL_TRUST_HINT,
+      confirmLabel: '允许本次操作',
+      alwaysAllowLabel: '始终允许（完全授权）',
+      cancelLabel: '取消',
+      onConfirm: () => answer(true),
+      onCancel: () => answer(false),
+      onAlwaysAllow: () => {
+        setExtensionMutationTrust('trusted');
+        answer(true);
+      },
+    });
+    timer = setTimeout(() => answer(false), APPROVAL_TIMEOUT_MS);
+  }).finally(() => clearTimeout(timer));
+}

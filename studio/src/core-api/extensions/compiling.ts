@@ -1,0 +1,119 @@
+/** Turns a folder into something that runs: a record of the work for the player, or an active extension of the editor. */
+import type { CompileProfile } from '#studio/extensibility/compile/index.ts';
+import { activateExtension } from '#studio/extensibility/host/activation.ts';
+import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';
+import { EDITOR_ENTRY, sdkTypingsFor } from '#studio/extensibility/lifecycle/creating.ts';
+import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { inCompileOrder, trackDevExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import {
+  EXTENSIONS_DEV_DIR,
+  grantDevExtensionConsent,
+  persistRuntimeArtifact,
+} from '#studio/extensibility/workspace/index.ts';
+import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
+import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import { syncRuntimeExtensionAssets } from '#studio/state/files/extensionSources.ts';
+import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { ensureTaskCodeCheckpoint } from '../code-files/checkpoints.ts';
+
+interface Job {
+  folder: string;
+  extensionId: string;
+  /** As its author wrote it. */
+  manifest: Record<string, unknown>;
+  profile: CompileProfile;
+}
+
+const loadCompilers = () => import('#studio/extensibility/compile/index.ts');
+const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
+
+/** In turn with the reloads that the written files have set off. */
+export const compileDevExtension = (folderSlug: string, profile: CompileProfile, context: StudioExecutionContext) =>
+  inCompileOrder(context.projectRoot, async () => {
+    const slug = folderSlug.trim();
+    if (!slug || /\.\.|[/\\]/.test(slug)) throw new StudioApiError('INVALID_SLUG', '扩展文件夹名称不合法');
+    const folder = `${EXTENSIONS_DEV_DIR}/${slug}`;
+    const text = await context.fs.readTextFileIfExists(`${folder}/${MANIFEST_FILE}`);
+    if (!text) throw new StudioApiError('EXTENSION_NOT_FOUND', `未找到扩展清单: ${folder}/${MANIFEST_FILE}`);
+    const manifest = parseManifestObject(text);
+    if (!manifest) throw new StudioApiError('INVALID_MANIFEST', 'manifest.json 不是合法 JSON');
+    const extensionId = trimmed(manifest.id);
+    if (!extensionId) throw new StudioApiError('INVALID_MANIFEST', 'manifest.json 缺少 id');
+
+    const isRuntime = hasRuntimeManifest(manifest);
+    await healSdkTypings(folder, isRuntime, context);
+    const job = { folder, extensionId, manifest, profile };
+    return isRuntime ? compileForPlayer(job, context) : compileForEditor(job, context);
+  });
+
+async function healSdkTypings(folder: string, isRuntime: boolean, { fs }: StudioExecutionContext): Promise<void> {
+  for (const [name, text] of Object.entries(sdkTypingsFor(isRuntime))) {
+    if ((await fs.readTextFileIfExists(`${folder}/${name}`)) !== text)
+      await fs.writeTextFile(`${folder}/${name}`, text);
+  }
+}
+
+async function compileForPlayer({ folder, extensionId, manifest, profile }: Job, context: StudioExecutionContext) {
+  const { fs, projectRoot, caller } = context;
+  const manifestPath = `${folder}/${MANIFEST_FILE}`;
+  const { entry, assets: declared } = readRuntimeManifest(manifest).runtime;
+  const { assets } = await syncRuntimeExtensionAssets(context, folder, declared);
+  await ensureTaskCodeCheckpoint(projectRoot, caller.taskId, manifestPath);
+  const manifestText = (fields: object) =>
+    JSON.stringify({ ...manifest, runtime: { ...(manifest.runtime as object), assets, ...fields } }, null, 2);
+  // The compiler takes the assets from the file.
+  await fs.writeTextFile(manifestPath, manifestText({}));
+
+  const { compileRuntimeExtension } = await loadCompilers();
+  const artifact = await compileRuntimeExtension(entry, (path) => fs.readTextFileIfExists(`${folder}/${path}`), {
+    profile,
+  });
+  const { dependencies, dependencyLock, configSchema, viewConfigSchemas, viewResultVariables, warnings } = artifact;
+  const declarations = { configSchema, viewConfigSchemas, viewResultVariables };
+  const finalText = manifestText({ dependencies, dependencyLock, ...declarations });
+  if (finalText !== manifestText({})) await fs.writeTextFile(manifestPath, finalText);
+
+  const saved = { projectRoot, extensionId, manifest: readRuntimeManifest(JSON.parse(finalText)), artifact };
+  const { bindingId } = await persistRuntimeArtifact({ ...saved, source: 'agent', profile, context });
+  setExtensionActivationOk(extensionId);
+  for (const warning of warnings) context.log('warn', `运行扩展 ${extensionId}：${warning}`);
+  return {
+    success: true,
+    extensionId,
+    main: entry,
+    bytes: new TextEncoder().encode(artifact.code + artifact.css).length,
+    kind: 'runtime',
+    artifact,
+    bindingId,
+    profile,
+    assets: Object.entries(assets).map(([path, assetId]) => ({ path, assetId, url: `game-asset://local/${assetId}` })),
+    ...declarations,
+    warnings,
+  };
+}
+
+async function compileForEditor({ folder, extensionId, manifest, profile }: Job, context: StudioExecutionContext) {
+  const main = trimmed(manifest.main) || EDITOR_ENTRY;
+  const { bundleExtensionEntry } = await loadCompilers();
+  const sourceText = await bundleExtensionEntry(main, (path) => context.fs.readTextFileIfExists(`${folder}/${path}`));
+  // Refuses when the work has been closed meanwhile: nothing would deactivate the extension again.
+  context.getSnapshot();
+  grantDevExtensionConsent(context.projectRoot, extensionId);
+  trackDevExtension(context.projectRoot, { id: extensionId, name: trimmed(manifest.name) });
+  await activateExtension(extensionId, sourceText);
+  const failure = getExtensionActivationError(extensionId);
+  if (failure !== undefined)
+    throw new StudioApiError('EXTENSION_ACTIVATION_FAILED', `扩展 ${extensionId} 加载失败：${failure}`);
+  return {
+    success: true,
+    extensionId,
+    main,
+    bytes: sourceText.length,
+    profile,
+    assets: [],
+    configSchema: {},
+    warnings: [],
+  };
+}

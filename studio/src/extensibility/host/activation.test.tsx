@@ -1,0 +1,63 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react/pure';
+import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { commandRegistry, menuRegistry, statusBarRegistry } from '#studio/registries/index.ts';
+import { activateExtension, deactivateExtension } from './activation.ts';
+import { getExtensionActivationError } from './status.ts';
+
+const ID = 'ext.acme.hello';
+const running = (body: string) => `export async function activate(host) { ${body} }`;
+const command = (name: string) => `host.commandRegistry.register({ id: '${ID}.${name}', run() {} });`;
+const commands = () => commandRegistry.getAll().flatMap(({ id }) => (id.startsWith(ID) ? id.slice(ID.length + 1) : []));
+
+afterEach(() => {
+  deactivateExtension(ID);
+  clearLogs();
+});
+
+test('only the latest activation has any effect, and replaces what the one before registered', async () => {
+  await activateExtension(ID, running(command('a')));
+  await Promise.all([activateExtension(ID, 'throw 1'), activateExtension(ID, running(command('b')))]);
+  expect(commands()).toEqual(['b']);
+  expect(getRecentLogs(9).map(({ level }) => level)).toEqual(['info', 'info']);
+});
+
+test.for(['', 'throw 1'])('a deactivation in the middle of activate leaves nothing behind %s', async (ending) => {
+  vi.stubGlobal('interrupt', async () => deactivateExtension(ID));
+  await activateExtension(ID, running(`await interrupt(); ${command('a')} ${ending}`));
+  expect([commands(), getRecentLogs(9), getExtensionActivationError(ID)]).toEqual([[], [], undefined]);
+});
+
+test.for([
+  ['export const activate = 1', '没有导出 activate(host)'],
+  ['export {', 'Unexpected'],
+  [running('throw new Error("坏了")'), '坏了'],
+  [running('host.panelRegistry.register({ id: "p", when: "hasWork" })'), 'when 必须是'],
+])('%s is a status until the next activation', async ([source, message]) => {
+  await activateExtension(ID, source!);
+  expect(getExtensionActivationError(ID)).toContain(message);
+  await activateExtension(ID, running(''));
+  expect(getExtensionActivationError(ID)).toBeUndefined();
+});
+
+test('a label, icon or status-bar item that cannot be drawn takes nothing with it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await activateExtension(
+    ID,
+    running(`const fail = () => { throw new Error('坏了'); };
+      host.menuRegistry.register({ id: '${ID}.m', menuId: 'own', order: 1, getLabel: fail, icon: { no: 'element' } });
+      host.statusBarRegistry.register({ id: '${ID}.s', order: 1, render: fail });`),
+  );
+  const [item] = menuRegistry.getItemsFor('own', translate, {});
+  const Status = statusBarRegistry.get(`${ID}.s`)!.render;
+  const { container } = await render(
+    <p>
+      {item?.icon}
+      {item?.label}
+      <Status />
+    </p>,
+  );
+  expect(container.textContent).toBe(`${ID}.m`);
+});

@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clearLogs } from '#studio/diagnostics/consoleLog.ts';
+import { commandRegistry, panelRegistry } from '#studio/registries/index.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { story } from '#studio/state/edits/testStory.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
+import {
+  registerRuntimeArtifactSink,
+  registerRuntimeExtensionWorkspace,
+  type RuntimeArtifactSink,
+} from '../workspace/index.ts';
+import { createDevExtension, listDevExtensions } from './devExtensions.ts';
+import * as lifecycle from './lifecycle.ts';
+
+const ROOT = 'rain';
+let files: Files;
+let installed: string[];
+let releases: (() => void)[];
+const sink = vi.fn<RuntimeArtifactSink>();
+
+beforeEach(() => {
+  [files, installed] = [{}, []];
+  const disk = folderInMemory(files);
+  vi.stubGlobal('vantoroDesktop', {
+    project: {
+      ...disk,
+      readDirTreeIfExists: disk.readTree,
+      createSubfolder: async (parent: string, name: string) => `${parent}/${name}`,
+      // What a received folder says of itself.
+      readLocalState: async () => ({ devExtensions: { enabled: { 'ext.dev.a': true } } }),
+      patchLocalState: async () => {},
+    },
+    extensions: { list: async () => installed.map((id) => ({ manifest: { id } })) },
+  });
+  openDocument.open(story({}), ROOT);
+  sink.mockReset().mockResolvedValue({ persisted: true, bindingId: 'b' });
+  releases = [
+    registerRuntimeArtifactSink(sink),
+    registerRuntimeExtensionWorkspace(() =>
+      createStudioExecutionContext(openDocument.work, { caller: { source: 'ui' } }),
+    ),
+  ];
+});
+
+afterEach(() => {
+  lifecycle.retireDevExtensions(ROOT);
+  for (const release of releases) release();
+  openDocument.close();
+  localStorage.clear();
+  clearLogs();
+});
+
+const FOLDER = `${ROOT}/extensions-dev/a`;
+function receiveEditorExtension(body = `host.commandRegistry.register({ id: 'ext.dev.a.go', run() {} })`) {
+  files[`${FOLDER}/manifest.json`] = '{"id": "ext.dev.a", "name": {}, "main": "./index.ts"}';
+  files[`${FOLDER}/index.ts`] = `export function activate(host) { ${body} }`;
+}
+
+test('a received editor extension is off until the author reloads it, and goes with its folder', async () => {
+  receiveEditorExtension();
+  files[`${ROOT}/extensions-dev/0/manifest.json`] = 'null';
+  await lifecycle.activateDevExtensions(ROOT);
+  const [item] = await listDevExtensions(ROOT);
+  expect(item).toEqual({
+    folderPath: FOLDER,
+    manifest: { id: 'ext.dev.a', main: './index.ts' },
+    enabled: false,
+    order: 0,
+  });
+  expect(commandRegistry.has('ext.dev.a.go')).toBe(false);
+
+  await lifecycle.reloadDevExtension(item!);
+  files[`${FOLDER}/index.ts`] = 'export {';
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(commandRegistry.has('ext.dev.a.go')).toBe(true);
+  delete files[`${FOLDER}/manifest.json`];
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(commandRegistry.has('ext.dev.a.go')).toBe(false);
+
+  receiveEditorExtension('throw new Error("坏了")');
+  await expect(lifecycle.reloadDevExtension(item!)).rejects.toThrow('坏了');
+});
+
+test('a created extension runs, its id is taken, and a work that closes during its compile activates nothing', async () => {
+  const panels = panelRegistry.getAll().length;
+  const { folderPath } = await createDevExtension(ROOT, 'side', '侧栏', 'panel');
+  await expect(createDevExtension(ROOT, 'side', '')).rejects.toThrow('已存在');
+  await lifecycle.activateDevExtensions(ROOT);
+  expect(panelRegistry.getAll()).toHaveLength(panels + 1);
+
+  vi.spyOn(vantoroDesktop!.project, 'readTextFileIfExists').mockImplementation(async (path) => {
+    if (path === `${folderPath}/index.tsx`) lifecycle.retireDevExtensions(ROOT);
+    return (files[path] as string | undefined) ?? null;
+  });
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(panelRegistry.getAll()).toHaveLength(panels);
+});
+
+test('a runtime extension settles its manifest once, and a copy of an installed one is not compiled', async () => {
+  const { manifest } = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
+  await lifecycle.activateDevExtensions(ROOT);
+  const write = vi.spyOn(vantoroDesktop!.project, 'writeTextFile');
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(write).not.toHaveBeenCalled();
+  expect(sink).toHaveBeenCalledTimes(2);
+
+  installed = [manifest.id];
+  const runtimeExtensions = [{ id: manifest.id, source: { channel: 'installed' } }] as never;
+  vi.spyOn(openDocument.work, 'current', 'get').mockReturnValue({ ...story({}), runtimeExtensions });
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(sink).toHaveBeenCalledTimes(2);
+});
