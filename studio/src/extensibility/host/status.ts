@@ -23,7 +23,8 @@ export function setExtensionActivationError(id: string, message: string): void {
 }
 
 export function setExtensionActivationOk(id: string): void {
-  if (getExtensionActivationError(id) !== undefined) errors.set(({ [id]: _, ...others }) => others);
+  const { [id]: earlier, ...others } = errors.get();
+  if (earlier !== undefined) errors.set(others);
 }
 
 export function reportExtensionFailure(id: string, step: '加载' | '打包', message: string): void {

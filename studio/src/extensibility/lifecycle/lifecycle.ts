@@ -5,6 +5,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import type * as compilerModule from '../compile/index.ts';
 import { activateExtension, deactivateExtension, reloadExtension, whileUntouched } from '../host/activation.ts';
 import {
   extensionDisplayName,
@@ -26,7 +27,7 @@ import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
 /** False once the window has moved on to another work. */
 type StillCurrent = () => boolean;
 type Run = typeof activateExtension;
-type Compilers = typeof import('../compile/index.ts');
+type Compilers = typeof compilerModule;
 
 /** By project root. Compiles that overlap could end in the wrong order, and leave the older code running. */
 export const inCompileOrder = createQueues();
