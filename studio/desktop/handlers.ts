@@ -8,6 +8,7 @@
 // The order: backend calls, sign-in, application, performance settings, crashes, updater, full screen, project files,
 // templates, captures, logs, code checkpoints, sandboxed commands, local model, asset keys and downloads, extensions, outside
 // AI tools, extension debug server, new windows.
+import { registerAssetServiceHandlers } from './asset-service/index.ts';
 import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
@@ -38,6 +39,7 @@ export function registerHandlers(studio: Studio): void {
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
   registerSandboxExecHandlers(studio.runtime);
   registerLocalLlmHandlers(studio.runtime);
+  registerAssetServiceHandlers(studio.runtime, studio.project.guard);
   registerExtensionsFsHandlers(studio.runtime, studio.project.guard);
   registerMcpHandlers(studio);
   studio.debugBench.registerHandlers();

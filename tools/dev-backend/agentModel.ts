@@ -1,7 +1,7 @@
 // One scripted model with two faces: the hosted event stream, and a chat-completions endpoint for the local source. It refuses
 // what real endpoints refuse.
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Answer, type Routes, USER } from './routes.ts';
+import { type Answer, type DevUser, type Routes } from './routes.ts';
 
 export interface ScriptedReply {
   text?: string;
@@ -116,10 +116,9 @@ async function* eventStream(reply: ScriptedReply, toolCalls: unknown[]): AsyncGe
   }
 }
 
-export function agentModel(): { routes: Routes; script: (replies: ScriptedReply[]) => void } {
+export function agentModel(user: DevUser): { routes: Routes; script: (replies: ScriptedReply[]) => void } {
   let replies: ScriptedReply[] = [];
   let callCount = 0;
-  let credits = USER.credits;
   const heldImages = new Set<string | undefined>();
   const script = (next: ScriptedReply[]) => void (replies = [...next]);
 
@@ -177,9 +176,9 @@ export function agentModel(): { routes: Routes; script: (replies: ScriptedReply[
     'POST /api/creator/agent/settle': ({ json }) => {
       const { totalTokens: usage } = json as { totalTokens: { total: number } };
       const costCredits = usage.total / TOKENS_PER_CREDIT;
-      if (costCredits > credits) return refused(402, '积分不足', 'INSUFFICIENT_CREDITS');
-      credits -= costCredits;
-      return { body: { success: true, credits, costCredits, usage } };
+      if (costCredits > user.credits) return refused(402, '积分不足', 'INSUFFICIENT_CREDITS');
+      user.credits -= costCredits;
+      return { body: { success: true, credits: user.credits, costCredits, usage } };
     },
   };
   return { routes, script };

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { type Answer, DEV_TOKEN, type Routes, USER } from './routes.ts';
+import { DEV_TOKEN, type Routes, succeed, USER } from './routes.ts';
 
 /** A valid key that belongs to somebody else. */
 export const OTHER_ACCOUNT_KEY = `vts_ck_${'o'.repeat(43)}`;
@@ -14,8 +14,6 @@ interface StoredKey {
   lastUsedAt: string | null;
   revokedAt: string | null;
 }
-
-const succeed = (fields: object = {}): Answer => ({ body: { success: true, ...fields } });
 
 /** The keys of outside AI clients; each backend has its own. */
 export function connectorKeyRoutes(): Routes {

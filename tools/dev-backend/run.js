@@ -9,6 +9,7 @@ const { password, captcha, code } = module.DEV_SIGN_IN;
 console.log(
   `[dev-backend] sign in as "dev" with "${password}", or by any phone number: image ${captcha}, code ${code}`,
 );
+console.log(`[dev-backend] the key of the asset service is "${module.DEV_ASSET_KEY}"; orders pay themselves`);
 console.log(
   `[dev-backend] POST /dev/fault {"fault": ${module.FAULTS.map((fault) => `"${fault}"`).join(' | ')} | null}`,
 );

@@ -1,14 +1,17 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { accountRoutes, DEV_SIGN_IN } from './account.ts';
 import { agentModel, type ScriptedReply } from './agentModel.ts';
+import { assetServiceRoutes, DEV_ASSET_KEY } from './assetService.ts';
+import { billingRoutes } from './billing.ts';
 import { connectorKeyRoutes } from './connectorKeys.ts';
 import { marketplaceRoutes } from './marketplace.ts';
-import { type ApiCall, type Answer, DEV_SIGN_IN, DEV_TOKEN, type Routes, routes as everyRoute } from './routes.ts';
+import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute, USER } from './routes.ts';
 import { DevStorage, STORAGE_FAULTS, STORAGE_PATH, type StorageFault } from './storage.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
 
-export { DEV_SIGN_IN, DEV_TOKEN, STORAGE_FAULTS };
+export { DEV_ASSET_KEY, DEV_SIGN_IN, DEV_TOKEN, STORAGE_FAULTS };
 
 /** How the backend misbehaves when it is told to. */
 export type Fault = '401' | '402' | '503' | 'html' | 'silence';
@@ -34,9 +37,13 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const calls: ApiCall[] = [];
   const faults = new Map<string, Fault>();
   const storage = new DevStorage();
-  const model = agentModel();
+  const user = { ...USER };
+  const model = agentModel(user);
   const routes: Routes = {
     ...everyRoute,
+    ...accountRoutes(user),
+    ...billingRoutes(user),
+    ...assetServiceRoutes(storage),
     ...model.routes,
     ...connectorKeyRoutes(),
     ...marketplaceRoutes(storage),

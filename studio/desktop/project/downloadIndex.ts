@@ -12,6 +12,7 @@ export type CloudDownloadIndex = Record<string, CloudDownload>;
 
 const INDEX_FILE = join('.HV', 'cloud-download-index.json');
 const MAX_FOLDERS_UPWARDS = 30;
+const SAVE_DELAY_MS = 500;
 
 /** Downloads that run at once work on one index; a file changed by somebody else is read again. */
 const cache = new Map<string, { mtimeMs: number; index: CloudDownloadIndex }>();
@@ -25,7 +26,8 @@ export function loadDownloadIndex(root: string): CloudDownloadIndex {
   let index: CloudDownloadIndex = {};
   try {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (typeof value === 'object' && value !== null) index = value as CloudDownloadIndex;
+    const entries = Object.entries(value ?? {}) as [string, CloudDownload | null][];
+    index = Object.fromEntries(entries.filter(([, entry]) => typeof entry?.relPath === 'string')) as CloudDownloadIndex;
   } catch {
     // A damaged index costs a second download, nothing else.
   }
@@ -42,6 +44,23 @@ export function saveDownloadIndex(root: string, index: CloudDownloadIndex): void
   } catch {
     // Without its entry the asset is downloaded again.
   }
+}
+
+const waitingSaves = new Set<string>();
+
+/** Thousands of small files would each write the whole index: an index that exists is saved a moment later. */
+export function recordDownload(root: string, key: string, entry: CloudDownload): CloudDownload {
+  const index = loadDownloadIndex(root);
+  index[key] = entry;
+  if (cache.get(root)?.index !== index) saveDownloadIndex(root, index);
+  else if (!waitingSaves.has(root)) {
+    waitingSaves.add(root);
+    setTimeout(() => {
+      waitingSaves.delete(root);
+      if (existsSync(join(root, INDEX_FILE))) saveDownloadIndex(root, cache.get(root)?.index ?? index);
+    }, SAVE_DELAY_MS);
+  }
+  return entry;
 }
 
 /** The nearest folder above a path that keeps an index. */

@@ -1,0 +1,32 @@
+import { storageFetch } from '../backend/objectStorage.ts';
+import type { WriteGuard } from '../project/writeGuard.ts';
+import type { DesktopRuntime } from '../runtime/index.ts';
+import { CloudAssetDownloads } from './download.ts';
+import { AssetServiceKeys } from './keys.ts';
+import { InFlight, requestWithCanvasAssetKey } from './requests.ts';
+
+export function registerAssetServiceHandlers(
+  { app, channels, secrets, system }: DesktopRuntime,
+  guard: WriteGuard,
+  fetchFile = storageFetch(app),
+): void {
+  const keys = new AssetServiceKeys(app.userDataFolder, secrets);
+  const requests = new InFlight();
+  const downloads = new CloudAssetDownloads(keys, guard, fetchFile);
+  channels.handle('canvasAssetKeys:list', () => keys.listCanvasAssetKeys());
+  channels.handle('canvasAssetKeys:add', (_, input) => keys.addCanvasAssetKey(input ?? {}));
+  channels.handle('canvasAssetKeys:change', (_, input) => keys.changeCanvasAssetKey(input ?? {}));
+  channels.handle('canvasAssetKeys:update', (_, input) => keys.updateCanvasAssetKey(input ?? {}));
+  channels.handle('canvasAssetKeys:remove', (_, id) => keys.removeCanvasAssetKey(id));
+  channels.handle('canvasAssetKeys:copy', async (_, id) =>
+    system.writeClipboard((await keys.resolveCanvasAssetKeyAuth(id)).secret),
+  );
+  channels.handle('canvasAssetKeys:request', (_, input) => requestWithCanvasAssetKey(keys, requests, input ?? {}));
+  channels.handle('canvasAssetKeys:abort', (_, requestId) => requests.abort(requestId));
+  channels.handle('canvasAssetKeys:download', (from, input) =>
+    downloads.downloadCloudAsset(input ?? {}, (progress) => {
+      if (!from.isDestroyed) from.send('canvasAssetKeys:downloadProgress', progress);
+    }),
+  );
+  channels.handle('canvasAssetKeys:abortDownload', (_, requestId) => downloads.abortCloudAssetDownload(requestId));
+}

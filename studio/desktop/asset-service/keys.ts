@@ -1,0 +1,156 @@
+/** The keys of the author's outside asset services. Their secrets never leave the main process. */
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { createQueue } from '../bridge/queue.ts';
+import type { CanvasAssetKey } from '../bridge/records.ts';
+import { errorCode } from '../project/strictWrite.ts';
+import type { Secrets } from '../runtime/index.ts';
+
+const MAX_KEYS = 10;
+const MAX_NAME_LENGTH = 60;
+const MAX_SECRET_LENGTH = 512;
+const PREFIX_LENGTH = 16;
+
+interface StoredKey extends CanvasAssetKey {
+  keyEnc?: string;
+  /** Only where the system has no key service; the file is the user's alone. */
+  keyPlain?: string;
+}
+
+export class AssetServiceKeys {
+  readonly #path: string;
+  readonly #secrets: Secrets;
+  /** Each change reads the file and writes all of it back. */
+  readonly #inOrder = createQueue();
+
+  constructor(userDataFolder: string, secrets: Secrets) {
+    this.#path = join(userDataFolder, 'canvas-asset-keys.json');
+    this.#secrets = secrets;
+  }
+
+  listCanvasAssetKeys(): Promise<CanvasAssetKey[]> {
+    return this.#inOrder(async () => (await this.#loadStored()).map(toPublic));
+  }
+
+  addCanvasAssetKey(input: { name?: unknown; baseUrl?: unknown; key?: unknown }): Promise<CanvasAssetKey> {
+    return this.#inOrder(async () => {
+      const keys = await this.#loadStored();
+      if (keys.length >= MAX_KEYS) throw new Error(`最多绑定 ${MAX_KEYS} 把秘钥`);
+      const secret = this.#encryptSecret(normalizeKey(input.key));
+      const entry: StoredKey = {
+        id: `cak-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`,
+        name: normalizeKeyName(input.name),
+        baseUrl: normalizeBaseUrl(input.baseUrl),
+        ...secret,
+        createdAt: Date.now(),
+        lastUsedAt: null,
+      };
+      await this.#saveStored([...keys, entry]);
+      return toPublic(entry);
+    });
+  }
+
+  changeCanvasAssetKey({ id, key }: { id?: string; key?: unknown }): Promise<CanvasAssetKey> {
+    return this.#patch(id, () => ({ ...this.#encryptSecret(normalizeKey(key)), lastUsedAt: null }));
+  }
+
+  updateCanvasAssetKey({ id, name, baseUrl }: { id?: string; name?: unknown; baseUrl?: unknown }) {
+    return this.#patch(id, () => ({
+      ...(typeof name === 'string' && { name: normalizeKeyName(name) }),
+      ...(typeof baseUrl === 'string' && { baseUrl: normalizeBaseUrl(baseUrl) }),
+    }));
+  }
+
+  markUsed(id: string): Promise<CanvasAssetKey> {
+    return this.#patch(id, () => ({ lastUsedAt: Date.now() }));
+  }
+
+  removeCanvasAssetKey(id: string): Promise<void> {
+    return this.#inOrder(async () => {
+      const keys = await this.#loadStored();
+      requireEntry(keys, id);
+      await this.#saveStored(keys.filter((entry) => entry.id !== id));
+    });
+  }
+
+  resolveCanvasAssetKeyAuth(id: string): Promise<{ baseUrl: string; secret: string }> {
+    return this.#inOrder(async () => {
+      const { baseUrl, keyEnc, keyPlain } = requireEntry(await this.#loadStored(), id);
+      const secret =
+        keyEnc && this.#secrets.isAvailable ? this.#secrets.decrypt(Buffer.from(keyEnc, 'base64')) : keyPlain;
+      if (!secret) throw new Error('秘钥已丢失，请重新绑定');
+      return { baseUrl, secret };
+    });
+  }
+
+  #patch(id: string | undefined, changes: () => Partial<StoredKey>): Promise<CanvasAssetKey> {
+    return this.#inOrder(async () => {
+      const keys = await this.#loadStored();
+      const entry = Object.assign(requireEntry(keys, id), changes());
+      await this.#saveStored(keys);
+      return toPublic(entry);
+    });
+  }
+
+  #encryptSecret(secret: string): Pick<StoredKey, 'keyPrefix' | 'keyEnc' | 'keyPlain'> {
+    const keyEnc = this.#secrets.isAvailable
+      ? Buffer.from(this.#secrets.encrypt(secret)).toString('base64')
+      : undefined;
+    return { keyPrefix: secret.slice(0, PREFIX_LENGTH), keyEnc, keyPlain: keyEnc ? undefined : secret };
+  }
+
+  /** Only a missing file is empty. A damaged one is moved aside, so that the next save doesn't take its keys away. */
+  async #loadStored(): Promise<StoredKey[]> {
+    try {
+      const stored: unknown = JSON.parse(await readFile(this.#path, 'utf8'));
+      if (Array.isArray(stored))
+        return stored.filter((entry: Partial<StoredKey> | null) => typeof entry?.id === 'string');
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return [];
+      if (!(error instanceof SyntaxError)) throw error;
+    }
+    await rename(this.#path, `${this.#path}.damaged-${Date.now()}`);
+    return [];
+  }
+
+  async #saveStored(keys: StoredKey[]): Promise<void> {
+    const unfinished = `${this.#path}.tmp-${process.pid}-${Date.now()}`;
+    await mkdir(dirname(this.#path), { recursive: true });
+    await writeFile(unfinished, `${JSON.stringify(keys)}\n`, { mode: 0o600 });
+    await rename(unfinished, this.#path);
+  }
+}
+
+const toPublic = ({ id, name, baseUrl, keyPrefix, createdAt, lastUsedAt }: StoredKey): CanvasAssetKey => ({
+  id,
+  name,
+  baseUrl,
+  keyPrefix,
+  createdAt,
+  lastUsedAt,
+});
+
+function requireEntry(keys: StoredKey[], id: string | undefined): StoredKey {
+  const entry = keys.find((key) => key.id === id);
+  if (!entry) throw new Error('秘钥不存在');
+  return entry;
+}
+
+function requireText(value: unknown, what: string, maxLength = Infinity): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!text) throw new Error(`请填写${what}`);
+  if (text.length > maxLength) throw new Error(`${what}过长`);
+  return text;
+}
+
+const normalizeKey = (key: unknown) => requireText(key, '秘钥', MAX_SECRET_LENGTH);
+const normalizeKeyName = (name: unknown) => requireText(name, '秘钥名称', MAX_NAME_LENGTH);
+
+function normalizeBaseUrl(value: unknown): string {
+  const baseUrl = requireText(value, '画布服务地址').replace(/\/+$/, '');
+  if (!URL.canParse(baseUrl)) throw new Error('画布服务地址不合法');
+  const { protocol, hostname } = new URL(baseUrl);
+  const isLocal = protocol === 'http:' && ['localhost', '127.0.0.1'].includes(hostname);
+  if (protocol !== 'https:' && !isLocal) throw new Error('画布服务地址必须是 https（本地调试可用 localhost）');
+  return baseUrl;
+}
