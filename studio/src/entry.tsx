@@ -7,6 +7,7 @@ import { I18nProvider } from './i18n/language.tsx';
 import { ProjectRootProvider } from './state/files/projectRoot.tsx';
 import { AuthProvider, installSessionReplacedWatcher, useUserStorage } from './auth/session/index.ts';
 import { LoginModal } from './auth/sign-in/index.ts';
+import { CreditsTopUpModal } from './auth/top-up/index.tsx';
 import { closeAllDetachedWindows } from './components/detached-window/index.ts';
 import { installCrashReporting } from './diagnostics/index.ts';
 import { installGpuDegradedNotice } from './shell/gpuNotice.ts';
@@ -49,6 +50,7 @@ export function startStudio(): void {
               <App />
               <DialogHost />
               <LoginModal />
+              <CreditsTopUpModal />
             </ProjectRootProvider>
           </ShortcutProvider>
         </DialogProvider>

@@ -8,3 +8,6 @@ export function formatCreditsAmount(credits: number): string {
 
 /** A balance in a column or a bar: always two decimals. */
 export const formatBalance = (credits: number): string => (Math.round(credits * 100) / 100).toFixed(2);
+
+export const formatYuan = (priceCents: number): string =>
+  `¥${(Math.max(0, priceCents) / 100).toFixed(priceCents % 100 === 0 ? 0 : 2)}`;

@@ -18,6 +18,12 @@ const TranscodeMediaDialog = lazy(async () => ({
 const InteractionLayoutDialog = lazy(async () => ({
   default: (await import('#studio/layout/interaction-layout/InteractionLayoutDialog.tsx')).InteractionLayoutDialog,
 }));
+const AccountSecurityDialog = lazy(async () => ({
+  default: (await import('#studio/auth/account-center/AccountSecurityDialog.tsx')).AccountSecurityDialog,
+}));
+const CanvasAssetKeysDialogForm = lazy(async () => ({
+  default: (await import('#studio/layout/assets/cloud/keys/CanvasAssetKeysDialog.tsx')).CanvasAssetKeysDialogForm,
+}));
 const loadMcpSetup = () => import('#studio/mcp/setup/McpConfigDialog.tsx');
 const McpConfigDialog = lazy(async () => ({ default: (await loadMcpSetup()).McpConfigDialog }));
 const McpSettingsPanel = lazy(async () => ({ default: (await loadMcpSetup()).McpSettingsPanel }));
@@ -45,6 +51,9 @@ export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.about', component: AboutDialog });
   registry.register({ id: 'builtin.dialog.updateNotice', component: UpdateNoticeDialog });
   registry.register({ id: 'builtin.dialog.creditsLedger', component: CreditsLedgerDialog });
+  registry.register({ id: 'builtin.dialog.accountCenter', component: AccountSecurityDialog });
+  registry.register({ id: 'builtin.dialog.canvasAssetKeys', component: CanvasAssetKeysDialogForm });
+  featurePanels.set('keys', createElement(CanvasAssetKeysDialogForm));
   registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
   registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
   registry.register({ id: 'builtin.dialog.autoExtractCover', component: AutoExtractCoverDialog });

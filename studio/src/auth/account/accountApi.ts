@@ -65,7 +65,7 @@ async function postJson<Data extends Outcome = Outcome>(path: string, body: obje
 
 async function getJson<Data extends Outcome>(path: string): Promise<Partial<Data>> {
   const response = await fetch(`${API_BASE}/api/auth/${path}`, { credentials: 'include' });
-  const answer = (await response.json()) as Data;
+  const answer = ((await response.json().catch(() => null)) ?? {}) as Data;
   return response.ok && answer.success === true ? answer : ({ message: answer.message } as Partial<Data>);
 }
 

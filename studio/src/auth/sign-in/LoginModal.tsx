@@ -1,6 +1,7 @@
-import { CircleAlert, Lock, LoaderCircle, LogIn, Mail, MailCheck, MessageSquare, User } from 'lucide-react';
+import { Lock, LoaderCircle, LogIn, Mail, MailCheck, MessageSquare, User } from 'lucide-react';
 import { type FocusEventHandler, type ReactNode, useEffect, useRef } from 'react';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
+import { Banner } from '#studio/components/Banner.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { accountKindLabel, OtpInput } from '../account/index.ts';
@@ -95,22 +96,8 @@ export function LoginModalContent() {
 }
 
 function Messages({ error, notice }: Pick<LoginForm, 'error' | 'notice'>) {
-  if (error) {
-    return (
-      <p role="alert" className="flex items-start gap-2 rounded-md bg-err-soft px-3 py-2 text-err">
-        <CircleAlert size={14} className="mt-0.5 flex-none" aria-hidden />
-        <span className="min-w-0 wrap-anywhere">{error}</span>
-      </p>
-    );
-  }
-  return (
-    notice && (
-      <p role="status" className="flex items-start gap-2 rounded-md bg-ok/12 px-3 py-2 text-ok">
-        <MailCheck size={14} className="mt-0.5 flex-none" aria-hidden />
-        <span className="min-w-0 wrap-anywhere">{notice}</span>
-      </p>
-    )
-  );
+  if (error) return <Banner tone="err" text={error} />;
+  return notice && <Banner tone="ok" icon={MailCheck} text={notice} />;
 }
 
 function Field({ label, icon, children }: { label: string; icon: ReactNode; children: ReactNode }) {

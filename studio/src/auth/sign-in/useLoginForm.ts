@@ -12,7 +12,7 @@ import { useAuth } from '../session/index.ts';
 import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
 
 export const CODE_LENGTH = 6;
-const RESEND_SECONDS = 60;
+export const RESEND_SECONDS = 60;
 
 /** What is typed into the account field decides between a password and a code that is sent. */
 export function useLoginForm() {

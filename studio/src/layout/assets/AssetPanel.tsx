@@ -1,10 +1,16 @@
-import { memo } from 'react';
+import { lazy, memo, Suspense } from 'react';
 import { AssetImportProgressHUD } from './AssetImportProgressHUD.tsx';
+import { AssetSourceBar, type AssetView } from './AssetSourceBar.tsx';
 import type { AssetPool } from './fileChanges.ts';
 import type { FsFile, FsFolder } from './fsTree.ts';
 import { MediaGridAssetGridPane } from './grid/MediaGridAssetGridPane.tsx';
 import type { AssetImportState } from './import-queue.ts';
 import { LocalAssetsTree } from './tree/LocalAssetsTree.tsx';
+
+const CloudAssetsTree = lazy(async () => ({ default: (await import('./cloud/CloudAssetsTree.tsx')).CloudAssetsTree }));
+const CloudDownloadPanel = lazy(async () => ({
+  default: (await import('./downloads/CloudDownloadPanel.tsx')).CloudDownloadPanel,
+}));
 
 export type AssetViewMode = 'grid' | 'tree';
 
@@ -15,6 +21,11 @@ export interface AssetPanelProps {
   loading: boolean;
   kind: string | undefined;
   searchQuery: string;
+  view: AssetView;
+  onViewChange: (view: AssetView) => void;
+  /** The file that the local views select and scroll to when they appear. */
+  revealed: string | undefined;
+  onReveal: (relativePath: string) => void;
   viewMode: AssetViewMode;
   /** The tree's files of that kind which the search finds. */
   filteredGridFiles: readonly FsFile[];
@@ -26,25 +37,40 @@ export interface AssetPanelProps {
   onDismissHUD: () => void;
 }
 
-/** The project's files, as cards or as a tree. */
+/** The project's files, the author's cloud libraries, or the downloads that lead from these to those. */
 export const AssetPanel = memo(function AssetPanel(props: AssetPanelProps) {
-  const { pool, tree, loading, kind, searchQuery, onImportFiles, onImportClick } = props;
+  const { pool, kind, searchQuery, view, onViewChange } = props;
+  const { projectRoot } = pool;
   return (
-    <div className="asset-panel">
-      {props.viewMode === 'grid' ? (
-        <MediaGridAssetGridPane
-          {...{ pool, loading, onImportFiles, onImportClick }}
-          files={props.filteredGridFiles}
-          emptyHint={searchQuery ? '未匹配到相关素材' : undefined}
-        />
-      ) : (
-        <LocalAssetsTree {...{ pool, tree, loading, kind, searchQuery, onImportFiles }} />
-      )}
-      <AssetImportProgressHUD
-        state={props.importState}
-        onCancel={props.onCancelImport}
-        onDismiss={props.onDismissHUD}
-      />
-    </div>
+    <>
+      <div className="asset-panel">
+        {view === 'local' && <LocalAssets {...props} />}
+        <Suspense>
+          {view === 'cloud' && <CloudAssetsTree {...{ pool, kind, searchQuery }} />}
+          {view === 'downloads' && <CloudDownloadPanel projectRoot={projectRoot} onOpen={props.onReveal} />}
+        </Suspense>
+        {view !== 'cloud' && (
+          <AssetImportProgressHUD
+            state={props.importState}
+            onCancel={props.onCancelImport}
+            onDismiss={props.onDismissHUD}
+          />
+        )}
+      </div>
+      <AssetSourceBar {...{ projectRoot, view, onViewChange }} />
+    </>
   );
 });
+
+function LocalAssets(props: AssetPanelProps) {
+  const { pool, tree, loading, kind, searchQuery, revealed, onImportFiles, onImportClick } = props;
+  return props.viewMode === 'grid' ? (
+    <MediaGridAssetGridPane
+      {...{ pool, loading, revealed, onImportFiles, onImportClick }}
+      files={props.filteredGridFiles}
+      emptyHint={searchQuery ? '未匹配到相关素材' : undefined}
+    />
+  ) : (
+    <LocalAssetsTree {...{ pool, tree, loading, kind, searchQuery, revealed, onImportFiles }} />
+  );
+}

@@ -6,7 +6,7 @@ import { type MediaThumbnailDetails, useMediaThumbnailDetails } from '#studio/st
 import type { FsFile } from './fsTree.ts';
 
 /** Files that only fly by while the list is scrolled ask for nothing. */
-const DWELL_MS = 100;
+export const DWELL_MS = 100;
 
 export function useAssetStill(projectRoot: string, file: FsFile, width: number): MediaThumbnailDetails {
   const [hasStayed, setHasStayed] = useState(false);

@@ -33,13 +33,23 @@ export function useAssetHoverPreview(suspended = false) {
   return {
     hoverTarget: suspended ? null : target,
     cancelHoverPreview,
-    onHover: ({ currentTarget }: MouseEvent<HTMLElement>, { name, relativePath, mediaKind }: KnownFile) => {
+    onHover: (
+      { currentTarget }: MouseEvent<HTMLElement>,
+      { name, relativePath, mediaKind }: KnownFile,
+      remoteUrl?: string,
+    ) => {
       const isVideo = mediaKind !== 'audios' && matchesKindExtension(name, 'videos');
       const isShowable = isVideo || isStaticImageFile(name) || isAnimationAsset(name, relativePath);
       if (suspended || !isShowable) return cancelHoverPreview();
       row.current = currentTarget;
       later(
-        { name, relativePath, rect: currentTarget.getBoundingClientRect(), kind: isVideo ? 'videos' : 'images' },
+        {
+          name,
+          relativePath,
+          remoteUrl,
+          rect: currentTarget.getBoundingClientRect(),
+          kind: isVideo ? 'videos' : 'images',
+        },
         target ? SWITCH_DELAY_MS : SHOW_DELAY_MS,
       );
     },

@@ -7,14 +7,17 @@ import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { previewFile } from '#studio/state/view/preview.ts';
 import { diskPathsOf } from '../assets/assetDrag.ts';
 import { AssetPanel, type AssetViewMode } from '../assets/AssetPanel.tsx';
+import type { AssetView } from '../assets/AssetSourceBar.tsx';
 import { filterTreeForBrowsing, flattenFiles, type FsFolder } from '../assets/fsTree.ts';
 import { useAssetImportQueue } from '../assets/import-queue.ts';
 import { useLocalFsTree } from '../assets/useLocalFsTree.ts';
 import { CloudDraftBanner } from './CloudDraftBanner.tsx';
 
 const VIEW_MODE_KEY = 'vantoro.resource_view_mode';
+const SOURCE_KEY = 'vantoro.resource_source';
 
 const CATEGORY_TABS = [
   { value: 'all', label: '全部' },
@@ -44,6 +47,25 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
   const searchQuery = useDeferredValue(search);
   const kind = category === 'all' ? undefined : category;
   const files = useFoundFiles(tree, kind, searchQuery);
+
+  const [view, setView] = useState<AssetView>(readStoredText(SOURCE_KEY) === 'cloud' ? 'cloud' : 'local');
+  const [revealed, setRevealed] = useState<string>();
+  const onViewChange = useCallback((next: AssetView) => {
+    setView(next);
+    setRevealed(undefined);
+    if (next !== 'downloads') storeText(SOURCE_KEY, next);
+  }, []);
+  const onReveal = useCallback(
+    (path: string) => {
+      onViewChange('local');
+      setRevealed(path);
+      // No filter may hide the file.
+      setCategory('all');
+      setSearch('');
+      previewFile(path);
+    },
+    [onViewChange],
+  );
 
   const { state: importState, importFiles, cancelImport, dismissHUD } = useAssetImportQueue(refresh);
   const chooser = useRef<HTMLInputElement>(null);
@@ -90,13 +112,14 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
       {children}
       {pool ? (
         <div className="story-assets-pool">
-          <div className="story-assets-filters">
+          <div className="story-assets-filters" hidden={view === 'downloads'}>
             <SearchField value={search} onChange={setSearch} />
             <SegmentedControl options={CATEGORY_TABS} value={category} onChange={setCategory} />
-            <CloudDraftBanner projectRoot={pool.projectRoot} />
+            {view === 'local' && <CloudDraftBanner projectRoot={pool.projectRoot} />}
           </div>
           <AssetPanel
             {...{ pool, tree, loading, kind, searchQuery, viewMode, importState, onImportFiles, onImportClick }}
+            {...{ view, onViewChange, revealed, onReveal }}
             filteredGridFiles={files}
             onCancelImport={cancelImport}
             onDismissHUD={dismissHUD}

@@ -1,4 +1,4 @@
-import { Database, Gauge, Info, Plug, Settings2 } from 'lucide-react';
+import { Database, Gauge, Info, KeyRound, Plug, Settings2 } from 'lucide-react';
 import type { SettingsSection } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
@@ -38,6 +38,15 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
     groupFallback: '功能',
     icon: Plug,
     keywords: ['MCP', '智能体', '协同', '外部智能体', 'agent'],
+  },
+  {
+    id: 'keys',
+    labelKey: 'settings.section.keys',
+    labelFallback: '密钥管理',
+    groupKey: 'settings.group.features',
+    groupFallback: '功能',
+    icon: KeyRound,
+    keywords: ['密钥', '秘钥', 'API key', '云素材', 'key'],
   },
   {
     id: 'data',

@@ -1,6 +1,5 @@
 import { ChevronRight, Ellipsis, User } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useHasAccountScreens } from '#studio/auth/accountScreens.ts';
 import { formatCreditsAmount } from '#studio/auth/amounts.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
@@ -58,7 +57,6 @@ function SignedOut() {
 function Account({ user: { nickname, username, avatarUrl, credits } }: { user: AuthUser }) {
   const { t } = useLanguage();
   const { logout, openCreditsModal } = useAuth();
-  const hasAccountScreens = useHasAccountScreens();
   const name = nickname || username || t('welcome.login_card.user_fallback', '创作者');
   const more = t('welcome.login_card.more', '更多');
   return (
@@ -89,11 +87,9 @@ function Account({ user: { nickname, username, avatarUrl, credits } }: { user: A
       <div className="flex items-center gap-2 border-t border-line pt-2">
         <span className="text-muted">{t('welcome.login_card.credits', '积分')}</span>
         <span className="min-w-0 flex-1 truncate font-semibold tabular-nums">{formatCreditsAmount(credits ?? 0)}</span>
-        {hasAccountScreens && (
-          <StudioButton size="compact" onClick={() => openCreditsModal()}>
-            {t('welcome.login_card.recharge', '充值')}
-          </StudioButton>
-        )}
+        <StudioButton size="compact" onClick={() => openCreditsModal()}>
+          {t('welcome.login_card.recharge', '充值')}
+        </StudioButton>
       </div>
     </>
   );

@@ -11,6 +11,7 @@ import { carriesDiskFiles, diskPathsOf } from '../assetDrag.ts';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
 import type { FsFile } from '../fsTree.ts';
 import { extendSelection, NO_SELECTION, selectOnly } from '../selection.ts';
+import { useRevealedRow } from '../useRevealedRow.ts';
 import { CardMenu, type OpenCardMenu } from './CardMenu.tsx';
 import { type CardHandlers, MediaGridAssetCard } from './MediaGridAssetCard.tsx';
 
@@ -19,20 +20,24 @@ const COLUMNS = 2;
 const GAP = 8;
 const CAPTION_HEIGHT = 26;
 
-interface GridPaneProps extends Pick<AssetPanelProps, 'pool' | 'loading' | 'onImportFiles' | 'onImportClick'> {
+interface GridPaneProps extends Pick<
+  AssetPanelProps,
+  'pool' | 'loading' | 'revealed' | 'onImportFiles' | 'onImportClick'
+> {
   files: readonly FsFile[];
   emptyHint: string | undefined;
 }
 
 /** Files as cards with their pictures. Only the cards in view are drawn. */
 export function MediaGridAssetGridPane(props: GridPaneProps) {
-  const { pool, files, onImportFiles } = props;
+  const { pool, files, revealed, onImportFiles } = props;
   const { projectRoot } = pool;
-  const [selection, setSelection] = useState(NO_SELECTION);
+  const [selection, setSelection] = useState(revealed ? selectOnly(revealed) : NO_SELECTION);
   const [menu, setMenu] = useState<OpenCardMenu | null>(null);
   const [isDropTarget, setIsDropTarget] = useState(false);
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useCardRows(scroller, files.length);
+  useRevealedRow(rows, revealed ? Math.floor(files.findIndex((file) => file.relativePath === revealed) / COLUMNS) : -1);
   const hasAgent = panelRegistry.has(AGENT_PANEL_ID);
 
   const handlers = useLatest<CardHandlers>({

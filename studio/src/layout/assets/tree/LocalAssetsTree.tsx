@@ -7,6 +7,7 @@ import { AssetHoverPreview } from '../AssetHoverPreview.tsx';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
 import { filterTree, type FsTreeNode } from '../fsTree.ts';
 import { useAssetHoverPreview } from '../useAssetHoverPreview.ts';
+import { useRevealedRow } from '../useRevealedRow.ts';
 import { AssetTreeRow, NamingRow, ROW_HEIGHT, type RowHandlers } from './AssetTreeRow.tsx';
 import { LocalAssetContextMenu, type OpenTreeMenu } from './LocalAssetContextMenu.tsx';
 import { LocalAssetEmptyState } from './LocalAssetEmptyState.tsx';
@@ -15,17 +16,17 @@ import { useLocalTreeOps } from './useLocalTreeOps.ts';
 
 type LocalAssetsTreeProps = Pick<
   AssetPanelProps,
-  'pool' | 'tree' | 'loading' | 'kind' | 'searchQuery' | 'onImportFiles'
+  'pool' | 'tree' | 'loading' | 'kind' | 'searchQuery' | 'revealed' | 'onImportFiles'
 >;
 
 const holdsFile = (node: FsTreeNode): boolean => !node.isDir || node.children.some(holdsFile);
 
 /** The project's folders and files, to be sorted. Only the rows in view are drawn. */
 export function LocalAssetsTree(props: LocalAssetsTreeProps) {
-  const { pool, tree, kind, searchQuery } = props;
+  const { pool, tree, kind, searchQuery, revealed } = props;
   const { projectRoot } = pool;
   const shown = useMemo(() => tree && filterTree(tree, { kind, searchQuery }), [tree, kind, searchQuery]);
-  const ops = useLocalTreeOps(pool, shown, kind);
+  const ops = useLocalTreeOps(pool, shown, kind, revealed);
   const { rows, namingIndex } = ops;
   const { dragOverPath, ...drop } = useLocalTreeDrag(props, ops.clearSelection);
   const [menu, setMenu] = useState<OpenTreeMenu | null>(null);
@@ -44,6 +45,7 @@ export function LocalAssetsTree(props: LocalAssetsTreeProps) {
       [namingIndex],
     ),
   });
+  useRevealedRow(inView, revealed ? rows.findIndex(({ node }) => node?.relativePath === revealed) : -1);
 
   const openMenu = (event: MouseEvent, node: FsTreeNode | null, depth: number) => {
     event.preventDefault();

@@ -2,13 +2,16 @@ import { useEffect, useRef, useState } from 'react';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 
 const SAVE_DELAY_MS = 500;
-const ONLY_ROOT: ReadonlySet<string> = new Set(['']);
+
+/** From the project's own folder, whose path is empty, down to that of the file. */
+const foldersAbove = (path: string): string[] =>
+  path.split('/').map((_, depth, names) => names.slice(0, depth).join('/'));
 
 const warn = (error: unknown) => console.warn('[assetTree] 无法读写文件夹的展开状态:', error);
 
 /** The open folders. The project remembers those of the whole tree, not those opened within a category. */
-export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined) {
-  const [expanded, setExpanded] = useState(ONLY_ROOT);
+export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined, revealed = '') {
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(foldersAbove(revealed)));
   const isRemembering = useRef(false);
   const saveTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -19,7 +22,7 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
       const { resourceTree } = await getProjectBridge().readLocalState(projectRoot);
       if (!isWanted) return;
       const stored = (resourceTree as { expandedPaths?: unknown } | undefined)?.expandedPaths;
-      if (Array.isArray(stored)) setExpanded(new Set(stored));
+      if (Array.isArray(stored)) setExpanded(new Set([...stored, ...(revealed ? foldersAbove(revealed) : [])]));
       isRemembering.current = true;
     };
     restore().catch(warn);
@@ -27,7 +30,7 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
       isWanted = false;
       isRemembering.current = false;
     };
-  }, [projectRoot, kind]);
+  }, [projectRoot, kind, revealed]);
 
   const setOpen = (folder: string, isOpen: boolean) => {
     const next = new Set(expanded);

@@ -20,10 +20,10 @@ import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
 type Naming = { renamed: FsTreeNode; parent?: undefined } | { renamed?: undefined; parent: string };
 
 /** What is open, selected and copied in the tree, and what clicks, keys and menu commands do with it. */
-export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: string | undefined) {
+export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: string | undefined, revealed?: string) {
   const { t } = useLanguage();
-  const { expanded, setOpen } = useLocalTreeExpanded(pool.projectRoot, kind);
-  const [selection, setSelection] = useState(NO_SELECTION);
+  const { expanded, setOpen } = useLocalTreeExpanded(pool.projectRoot, kind, revealed);
+  const [selection, setSelection] = useState(revealed ? selectOnly(revealed) : NO_SELECTION);
   const [clipboard, setClipboard] = useState<readonly string[]>([]);
   const [naming, setNaming] = useState<Naming | null>(null);
   const draftParent = naming?.parent ?? null;

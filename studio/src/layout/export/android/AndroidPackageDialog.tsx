@@ -15,7 +15,7 @@ import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { ErrorBox, ToDetails, TranscodeCard } from '../sections.tsx';
-import { useAnswer } from '../useAnswer.ts';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
 import { AndroidPackageOverviewCard } from './AndroidPackageOverviewCard.tsx';

@@ -1,11 +1,10 @@
 import { KeyRound } from 'lucide-react';
-import { ACCOUNT_DIALOG, useHasAccountScreens } from '#studio/auth/accountScreens.ts';
 import { type BillingKey, fetchBillingKeys } from '#studio/auth/billing-keys/billingKeys.ts';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { Card, ErrorBox } from '../sections.tsx';
-import { useAnswer } from '../useAnswer.ts';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 
 const optionOf = ({ id, label, keyMasked, walletCredits, status }: BillingKey) => ({
   value: id,
@@ -19,10 +18,10 @@ interface BillingKeySelectorProps {
 
 export function BillingKeySelector({ value, onChange }: BillingKeySelectorProps) {
   const { value: listed, error, askAgain } = useAnswer(fetchBillingKeys);
-  const canManage = useHasAccountScreens();
   const keys = (listed ?? []).filter(({ status }) => status !== 'revoked');
   const isDisabled = keys.some(({ id, status }) => id === value && status === 'disabled');
-  const manage = () => dialogRegistry.open(ACCOUNT_DIALOG, { initialSection: 'billing-keys', onCancel: askAgain });
+  const manage = () =>
+    dialogRegistry.open('builtin.dialog.accountCenter', { initialSection: 'billing-keys', onCancel: askAgain });
   return (
     <Card icon={<KeyRound />} title="计费秘钥（可选）">
       <p className="packaging-note">
@@ -38,11 +37,9 @@ export function BillingKeySelector({ value, onChange }: BillingKeySelectorProps)
           options={[{ value: undefined, label: '不使用（语音降级为普通交互）' }, ...keys.map(optionOf)]}
           onChange={onChange}
         />
-        {canManage && (
-          <StudioButton size="compact" onClick={manage}>
-            管理秘钥
-          </StudioButton>
-        )}
+        <StudioButton size="compact" onClick={manage}>
+          管理秘钥
+        </StudioButton>
       </div>
       <ErrorBox text={isDisabled ? '该秘钥已停用，打包后的大模型语音不可用。' : error} />
     </Card>

@@ -15,7 +15,7 @@ import {
 } from '#studio/state/export/packagingConfig.ts';
 import { BuildTranscodeHelp } from '../BuildTranscodePicker.tsx';
 import { AppNameRow, Card, PackagingSplashSection, SectionTranscodePicker } from '../sections.tsx';
-import { useAnswer } from '../useAnswer.ts';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 import type { PackagingSettings } from '../usePackagingConfig.ts';
 import { PackagingSigningSection } from './PackagingSigningSection.tsx';
 

@@ -13,7 +13,7 @@ import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
 import { BuildTranscodeHelp, BuildTranscodePicker } from '../BuildTranscodePicker.tsx';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { Card, Fact, ToDetails } from '../sections.tsx';
-import { useAnswer } from '../useAnswer.ts';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 
 export interface WebChoices {
   target: BuildTarget;

@@ -1,11 +1,10 @@
 import { Clock, Coins, LogOut, Shield, User } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
-import { ACCOUNT_DIALOG, useHasAccountScreens } from '#studio/auth/accountScreens.ts';
 import { formatCreditsAmount } from '#studio/auth/amounts.ts';
 import { useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getTopBarCommandHandlers } from '#studio/registries/handlers.ts';
 import { IconChevronDown } from '../frame.tsx';
@@ -17,7 +16,7 @@ export function UserMenu() {
   const { close } = useDialog();
   const isSignedOut = !user;
   useEffect(() => {
-    if (isSignedOut) close(ACCOUNT_DIALOG);
+    if (isSignedOut) close('builtin.dialog.accountCenter');
   }, [isSignedOut, close]);
 
   if (user) return <AccountMenu user={user} />;
@@ -46,12 +45,7 @@ export function UserMenu() {
 function AccountMenu({ user }: { user: AuthUser }) {
   const { t } = useLanguage();
   const { openCreditsModal, logout } = useAuth();
-  const hasAccountScreens = useHasAccountScreens();
   const name = user.nickname || user.username;
-  const account: DropdownMenuItem[] = [
-    { id: 'top-up', icon: <Coins />, label: t('topbar.user.top_up', '充积分') },
-    { id: 'account', icon: <Shield />, label: t('topbar.user.security', '账号与安全') },
-  ];
   const pick = (id: string) => {
     if (id === 'top-up') openCreditsModal();
     else if (id === 'account') getTopBarCommandHandlers().openAccountCenter?.();
@@ -65,7 +59,8 @@ function AccountMenu({ user }: { user: AuthUser }) {
       items={[
         { id: 'who', header: true, label: <AccountHead user={user} /> },
         { id: 'sep-who', separator: true },
-        ...(hasAccountScreens ? account : []),
+        { id: 'top-up', icon: <Coins />, label: t('topbar.user.top_up', '充积分') },
+        { id: 'account', icon: <Shield />, label: t('topbar.user.security', '账号与安全') },
         { id: 'sign-out', icon: <LogOut />, label: t('auth.logout', '退出登录') },
       ]}
       onPick={pick}

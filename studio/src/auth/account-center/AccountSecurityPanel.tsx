@@ -1,0 +1,41 @@
+import { Banner } from '#studio/components/Banner.tsx';
+import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
+import { BindingGroup, PasswordGroup } from './credentials.tsx';
+import { SignInMethods, UsernameGroup } from './profile.tsx';
+import { type SecurityForm, useAccountSecurity } from './useAccountSecurity.ts';
+import { WechatGroup } from './WechatGroup.tsx';
+
+/** The ways to sign in to the account. No field shows before the record is there. */
+export function AccountSecurityPanel({ section }: { section: string }) {
+  const form = useAccountSecurity();
+  const { security, error, notice } = form;
+  return (
+    <>
+      <div className="mb-4 empty:hidden">
+        {error && <Banner tone="err" text={error} onRetry={security ? undefined : form.reload} />}
+        {notice && <Banner tone="ok" text={notice} />}
+      </div>
+      {security && <Groups section={section} form={{ ...form, security }} />}
+      {!security && !error && (
+        <SettingsGroup>
+          <SettingsRow desc="正在加载账号信息…" />
+        </SettingsGroup>
+      )}
+    </>
+  );
+}
+
+function Groups({ section, form }: { section: string; form: SecurityForm }) {
+  if (section === 'social') return <WechatGroup {...form} />;
+  return section === 'security' ? (
+    <>
+      <BindingGroup {...form} />
+      <PasswordGroup {...form} />
+    </>
+  ) : (
+    <>
+      <SignInMethods {...form.security} />
+      <UsernameGroup key={form.security.username} {...form} />
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { errorText } from '#studio/platform/errorText.ts';
+import { type AccountSecurity, fetchAccountSecurity, type PostResult } from '../account/index.ts';
+import { useAuth } from '../session/index.ts';
+import { describeNoAnswer } from '../sign-in/loginSession.ts';
+
+/** What a request tells the user. `isChanged` has the account's record loaded again. */
+export interface Outcome {
+  error?: string;
+  notice?: string;
+  isChanged?: boolean;
+}
+
+export const changed = (notice: string): Outcome => ({ notice, isChanged: true });
+
+/** Null when the backend did what was asked. */
+export const refusalOf = ({ ok, data }: PostResult<{ success?: boolean; message?: string }>, fallback: string) =>
+  ok && data.success ? null : { error: data.message || fallback };
+
+/** The account's record, and the one request at a time that a section of the account centre makes. */
+export function useAccountSecurity() {
+  const { refreshUser } = useAuth();
+  const [security, setSecurity] = useState<AccountSecurity>();
+  const [loading, setLoading] = useState(true);
+  const [{ error, notice }, tell] = useState<Outcome>({});
+
+  async function load(before: Outcome = {}): Promise<void> {
+    try {
+      setSecurity(await fetchAccountSecurity());
+      tell(before);
+      void refreshUser();
+    } catch (failure) {
+      tell({ error: errorText(failure) });
+    }
+    setLoading(false);
+  }
+
+  async function attempt(request: () => Promise<Outcome>): Promise<void> {
+    setLoading(true);
+    tell({});
+    const outcome = await request().catch((failure: unknown): Outcome => ({ error: describeNoAnswer(failure) }));
+    tell(outcome);
+    if (outcome.isChanged) await load(outcome);
+    else setLoading(false);
+  }
+
+  const loadFirst = useEffectEvent(() => void load());
+  useEffect(() => loadFirst(), []);
+
+  return {
+    security,
+    loading,
+    error,
+    notice,
+    attempt: (request: () => Promise<Outcome>) => void attempt(request),
+    reload: () => void attempt(() => Promise.resolve({ isChanged: true })),
+    clearNotice: () => tell((shown) => ({ error: shown.error })),
+  };
+}
+
+/** What the forms of a section get once the record is there. */
+export type SecurityForm = ReturnType<typeof useAccountSecurity> & { security: AccountSecurity };

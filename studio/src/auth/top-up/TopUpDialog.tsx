@@ -1,0 +1,115 @@
+import clsx from 'clsx';
+import { Coins, LoaderCircle } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
+import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useAnswer } from '#studio/components/useAnswer.ts';
+import { formatCreditsAmount, formatYuan } from '../amounts.ts';
+import { useAuth } from '../session/index.ts';
+import { type BillingCatalog, type CreditPack, fetchBillingCatalog, pickCreditPackSku } from './billing.ts';
+import { PaymentQrPanel } from './PaymentQrPanel.tsx';
+import { useBillingCheckout } from './useBillingCheckout.ts';
+
+const CONTACT_OPS_CREDITS = '当前内测请联系运营充积分。';
+
+export function TopUpDialog() {
+  const { user, creditsEstimate, closeCreditsModal, refreshUser } = useAuth();
+  const { catalog, error, loadAgain, chosenSku, choose } = useCatalog();
+  const { state, start, reset } = useBillingCheckout(() => void refreshUser());
+  const frame = { title: '充积分', icon: <Coins size={16} />, height: 'fit-content', onClose: closeCreditsModal };
+  if (state.order) {
+    return (
+      <DialogWindow key="payment" {...frame} width={420}>
+        <PaymentQrPanel state={state} onRestart={reset} onDone={closeCreditsModal} />
+      </DialogWindow>
+    );
+  }
+
+  const chosen = catalog?.creditPacks.find(({ skuId }) => skuId === chosenSku);
+  const payable = catalog?.paymentsEnabled ? chosen : undefined;
+  const isCreating = state.phase === 'creating';
+  const footer = payable ? (
+    <StudioButton variant="primary" autoFocus disabled={isCreating} onClick={() => void start(payable.skuId)}>
+      {isCreating ? '正在创建订单…' : `立即支付 ${formatYuan(payable.priceCents)}`}
+    </StudioButton>
+  ) : (
+    <StudioButton onClick={closeCreditsModal}>知道了</StudioButton>
+  );
+  return (
+    <DialogWindow key="packs" {...frame} width={520} footer={footer}>
+      <div className="flex flex-col gap-3">
+        <p className="text-muted">积分用于智能体的输入、输出与缓存。</p>
+        {error !== undefined && <Banner tone="err" text={error} onRetry={loadAgain} />}
+        <p className="text-base tabular-nums">
+          {describeBalance(catalog?.me?.credits ?? user?.credits ?? 0, creditsEstimate)}
+        </p>
+        {!catalog && error === undefined && <LoaderCircle size={18} className="m-auto h-36 animate-spin text-muted" />}
+        <div className="grid grid-cols-2 gap-2 empty:hidden">
+          {catalog?.creditPacks.map((pack) => (
+            <PackButton key={pack.skuId} pack={pack} isChosen={pack === chosen} onClick={() => choose(pack.skuId)} />
+          ))}
+        </div>
+        <p className="text-xs text-faint">购买的积分永久有效。</p>
+        {catalog && !payable && <p className="text-warn">{whyNotPayable(catalog, chosen)}</p>}
+        {state.message && <Banner tone="err" text={state.message} />}
+      </div>
+    </DialogWindow>
+  );
+}
+
+/** Loaded anew when the account or the estimate changes; the last one stays on show meanwhile. */
+function useCatalog() {
+  const { user, creditsEstimate } = useAuth();
+  const ask = useCallback(async () => {
+    const catalog = await fetchBillingCatalog();
+    const balance = catalog.me?.credits ?? user?.credits ?? 0;
+    return { catalog, sku: pickCreditPackSku(catalog.creditPacks, balance, creditsEstimate) };
+  }, [user, creditsEstimate]);
+  const { value, error, askAgain } = useAnswer(ask);
+  const [shown, setShown] = useState(value);
+  if (value && value.catalog !== shown?.catalog) setShown(value);
+  const choose = (sku: string) => setShown(shown && { ...shown, sku });
+  return { catalog: shown?.catalog, chosenSku: shown?.sku, choose, error, loadAgain: askAgain };
+}
+
+function describeBalance(balance: number, estimate: number | undefined): string {
+  const parts = [
+    balance < 0
+      ? `当前欠费 ${formatCreditsAmount(-balance)} 积分，充值后优先抵扣`
+      : `当前余额 ${formatCreditsAmount(balance)}`,
+  ];
+  if (typeof estimate === 'number') {
+    parts.push(`本次预估约 ${formatCreditsAmount(estimate)} 积分`);
+    if (estimate > balance) parts.push(`还差约 ${formatCreditsAmount(estimate - balance)} 积分`);
+  }
+  return parts.join(' · ');
+}
+
+function whyNotPayable({ creditPacks }: BillingCatalog, chosen: CreditPack | undefined): string {
+  if (creditPacks.length === 0) return '积分包暂未上架，请联系运营充积分。';
+  const choice = chosen ? `已选 ${formatCreditsAmount(chosen.credits)} 积分，${formatYuan(chosen.priceCents)}。` : '';
+  return choice + CONTACT_OPS_CREDITS;
+}
+
+function PackButton({ pack, isChosen, onClick }: { pack: CreditPack; isChosen: boolean; onClick: () => void }) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      className={clsx(
+        'flex flex-col gap-0.5 rounded-lg border px-4 py-3 text-left tabular-nums',
+        isChosen ? 'border-accent bg-accent-soft' : 'border-line bg-raised/40 hover:bg-raised',
+      )}
+      onClick={onClick}
+    >
+      <span className="flex items-center justify-between gap-2 text-lg font-semibold">
+        {formatCreditsAmount(pack.credits)} 积分
+        {pack.highlighted && (
+          <span className="rounded-sm bg-accent px-1.5 text-2xs leading-4 font-medium text-on-accent">推荐</span>
+        )}
+      </span>
+      <span className="text-muted">{formatYuan(pack.priceCents)}</span>
+    </button>
+  );
+}

@@ -1,0 +1,9 @@
+import { lazy, Suspense } from 'react';
+import { useAuth } from '../session/index.ts';
+
+const TopUpDialog = lazy(async () => ({ default: (await import('./TopUpDialog.tsx')).TopUpDialog }));
+
+/** Mounted once in each page. Closing it ends the checkout; an unpaid order is left to the backend. */
+export function CreditsTopUpModal() {
+  return <Suspense>{useAuth().creditsModalOpen && <TopUpDialog />}</Suspense>;
+}

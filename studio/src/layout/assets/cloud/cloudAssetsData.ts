@@ -1,0 +1,114 @@
+/** What one cloud tree has loaded and opened. */
+import { useEffect, useState } from 'react';
+import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import {
+  type CloudCanvasPage,
+  type CloudListing,
+  type CloudSource,
+  listCloudAssets,
+  listCloudCanvases,
+} from './client.ts';
+import { KEYS_CHANGED_EVENT, listAssetKeys } from './keys/assetKeys.ts';
+import { prefetchThumbs } from './previews.ts';
+
+export interface CloudAssetsState {
+  /** Null until they have been listed. */
+  keys: readonly CanvasAssetKey[] | null;
+  expandedNodes: ReadonlySet<string>;
+  /** By the node of a key or a folder: its pages so far, as one. */
+  pagesByNode: Readonly<Record<string, CloudCanvasPage>>;
+  assetsByNode: Readonly<Record<string, CloudListing>>;
+  busyIds: ReadonlySet<string>;
+  /** Of the last load that failed. */
+  error: { message: string; retry: () => void } | null;
+}
+
+/** Two keys of one account have the same folders, which open apart. */
+export const pageNodeId = (keyId: string, folderId?: string | null): string => `f:${keyId}:${folderId ?? ''}`;
+
+export const moreBusyId = (nodeId: string): string => `${nodeId}:more`;
+
+function withMember(set: ReadonlySet<string>, member: string, isMember: boolean): ReadonlySet<string> {
+  const next = new Set(set);
+  if (isMember) next.add(member);
+  else next.delete(member);
+  return next;
+}
+
+export class CloudAssetsData {
+  readonly state = createSignalStore<CloudAssetsState>({
+    keys: null,
+    expandedNodes: new Set(),
+    pagesByNode: {},
+    assetsByNode: {},
+    busyIds: new Set(),
+    error: null,
+  });
+
+  loadKeys = (): Promise<void> =>
+    this.load('keys', async () => {
+      const keys = await listAssetKeys();
+      this.#change(() => ({ keys }));
+    });
+
+  loadPage(keyId: string, folderId?: string | null, cursor?: string | null): Promise<void> {
+    const nodeId = pageNodeId(keyId, folderId);
+    return this.load(cursor ? moreBusyId(nodeId) : nodeId, async () => {
+      const page = await listCloudCanvases(keyId, folderId, cursor);
+      this.#change(({ pagesByNode }) => {
+        const earlier = pagesByNode[nodeId];
+        const pages = {
+          canvases: cursor ? [...(earlier?.canvases ?? []), ...page.canvases] : page.canvases,
+          nextCursor: page.nextCursor,
+          folders: folderId === undefined && page.folders?.length ? page.folders : earlier?.folders,
+          libraryCounts: page.libraryCounts ?? earlier?.libraryCounts,
+          libraryAccess: page.libraryAccess ?? earlier?.libraryAccess,
+        };
+        return { pagesByNode: { ...pagesByNode, [nodeId]: pages } };
+      });
+    });
+  }
+
+  loadAssets(source: CloudSource): Promise<void> {
+    return this.load(source.nodeId, async () => {
+      const listing = await listCloudAssets(source);
+      this.#change(({ assetsByNode }) => ({ assetsByNode: { ...assetsByNode, [source.nodeId]: listing } }));
+      void prefetchThumbs(source, listing.items);
+    });
+  }
+
+  /** `load` runs each time the node opens. */
+  toggleNode(nodeId: string, load: () => unknown): void {
+    const opens = !this.state.get().expandedNodes.has(nodeId);
+    this.#change(({ expandedNodes }) => ({ expandedNodes: withMember(expandedNodes, nodeId, opens) }));
+    if (opens) load();
+  }
+
+  /** Shows a row as busy while the work runs, and its failure above the tree. */
+  async load(busyId: string, work: () => Promise<void>): Promise<void> {
+    this.#change(({ busyIds }) => ({ busyIds: withMember(busyIds, busyId, true), error: null }));
+    try {
+      await work();
+    } catch (error) {
+      this.#change(() => ({ error: { message: errorText(error), retry: () => void this.load(busyId, work) } }));
+    }
+    this.#change(({ busyIds }) => ({ busyIds: withMember(busyIds, busyId, false) }));
+  }
+
+  #change(changes: (state: CloudAssetsState) => Partial<CloudAssetsState>): void {
+    this.state.set((state) => ({ ...state, ...changes(state) }));
+  }
+}
+
+export function useCloudAssetsData(): [CloudAssetsState, CloudAssetsData] {
+  const [data] = useState(() => new CloudAssetsData());
+  useEffect(() => {
+    const loadKeys = () => void data.loadKeys();
+    loadKeys();
+    window.addEventListener(KEYS_CHANGED_EVENT, loadKeys);
+    return () => window.removeEventListener(KEYS_CHANGED_EVENT, loadKeys);
+  }, [data]);
+  return [useSignalStore(data.state), data];
+}

@@ -1,0 +1,109 @@
+/** Under which name, and in which folder below "assets", a cloud asset comes into a project. */
+import type { CloudDownloadItem } from '#studio/state/downloads/index.ts';
+import {
+  canvasSource,
+  type CloudAssetItem,
+  cloudDownloadPath,
+  type CloudFolder,
+  type CloudLibraryCategory,
+  type CloudSource,
+  listCloudAssets,
+  listCloudCanvases,
+} from './client.ts';
+
+const EXTENSION_OF_MIME: Readonly<Record<string, string>> = {
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/webp': '.webp',
+  'image/gif': '.gif',
+  'video/mp4': '.mp4',
+  'video/webm': '.webm',
+  'audio/mpeg': '.mp3',
+  'audio/wav': '.wav',
+  'audio/mp4': '.m4a',
+};
+const PREVIEW_SYNTH_EXT = { image: '.png', video: '.mp4', audio: '.mp3', animation: '.lottie' };
+const TYPE_FOLDERS: Readonly<Record<string, string>> = { image: '图片', video: '视频', audio: '音频' };
+
+export const extFor = ({ mimeType = '', fileExt, name }: CloudAssetItem): string =>
+  EXTENSION_OF_MIME[mimeType] || fileExt || (/\.[a-z\d]{1,8}$/i.exec(name)?.[0].toLowerCase() ?? '');
+
+/** A name by whose ending the preview chooses its viewer. */
+export function previewRelPathFor({ name, type }: CloudAssetItem): string {
+  const base = name.replace(/\.[a-z\d]+$/i, '');
+  return type !== 'video' && base !== name ? name : base + (PREVIEW_SYNTH_EXT[type] ?? '.png');
+}
+
+/** A folder whose name began with a dot would be hidden, and a path with two in a row is refused. */
+export const sanitizePathSegment = (name: string): string =>
+  name
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, '')
+    .replace(/\.{2,}/g, '.')
+    .replace(/^[.\s]+|[.\s]+$/g, '') || '未命名';
+
+const folderOf = (...names: string[]) => names.map(sanitizePathSegment).join('/');
+
+/** `folderNames` lead from the key's top level down to the canvas. */
+export const canvasItemDest = (keyName: string, folderNames: string[], canvasName: string, item: CloudAssetItem) =>
+  folderOf(keyName, '画布素材', ...folderNames, canvasName, TYPE_FOLDERS[item.type] ?? '其他');
+
+export function libraryDestFolder(
+  keyName: string,
+  libraryName: string,
+  categories: readonly CloudLibraryCategory[],
+  item: CloudAssetItem,
+): string {
+  const category = categories.find(({ id }) => id === item.categoryId);
+  return folderOf(keyName, libraryName, ...(category ? [category.name] : []));
+}
+
+/** `label` is the asset's name, with whatever tells it from others of that name. */
+export function buildDownloadItem(
+  source: CloudSource,
+  item: CloudAssetItem,
+  { label = item.name, destFolder, projectRoot }: { label?: string; destFolder: string; projectRoot: string },
+): CloudDownloadItem {
+  const { id, name, ossKey } = item;
+  const ext = extFor(item);
+  const stem = ext && name.toLowerCase().endsWith(ext.toLowerCase()) ? name.slice(0, -ext.length) : name;
+  const baseName = stem + label.slice(name.length);
+  const downloadPath = cloudDownloadPath(source, id);
+  return {
+    keyId: source.keyId,
+    downloadPath,
+    baseName,
+    destFolder,
+    ext,
+    label,
+    projectRoot,
+    ...(ossKey && { ossKey }),
+  };
+}
+
+/** Everything below a folder, breadth first, whatever the tree's filter shows. */
+export async function collectFolderDownloadItems(
+  key: { id: string; name: string },
+  folders: readonly CloudFolder[],
+  start: { id: string; names: string[] },
+  projectRoot: string,
+): Promise<CloudDownloadItem[]> {
+  const found: CloudDownloadItem[] = [];
+  const walk = new Map([[start.id, start.names]]);
+  for (const [folderId, names] of walk) {
+    for (const { id, name, parentId } of folders) if (parentId === folderId) walk.set(id, [...names, name]);
+    // Each cursor once: a service that repeats one would be asked for ever.
+    const cursors = new Set<string | null>([null]);
+    for (const cursor of cursors) {
+      const { canvases, nextCursor } = await listCloudCanvases(key.id, folderId, cursor);
+      cursors.add(nextCursor || null);
+      for (const canvas of canvases) {
+        const source = canvasSource(key.id, canvas.id);
+        for (const item of (await listCloudAssets(source)).items) {
+          const destFolder = canvasItemDest(key.name, names, canvas.name, item);
+          found.push(buildDownloadItem(source, item, { destFolder, projectRoot }));
+        }
+      }
+    }
+  }
+  return found;
+}

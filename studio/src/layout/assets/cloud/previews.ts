@@ -1,0 +1,53 @@
+/** Signed addresses under which cloud assets can be shown without being downloaded. */
+import { cloudApiJson, type CloudAssetItem, type CloudSource } from './client.ts';
+
+const PREVIEW_TTL_MS = 8 * 60_000;
+const PREVIEW_BATCH_MAX = 50;
+
+/** A row's small picture, or the whole medium. */
+type Variant = 'thumb' | 'preview';
+
+const previews = new Map<string, { url: string; expiresAt: number }>();
+/** The rows of a group that has just opened wait for its batch, rather than ask one by one. */
+const underWay = new Map<string, Promise<void>>();
+
+const previewKey = ({ nodeId }: CloudSource, assetId: string, variant: Variant) => `${nodeId}:${variant}:${assetId}`;
+
+export function getCachedPreviewUrl(source: CloudSource, assetId: string, variant: Variant = 'thumb'): string | null {
+  const known = previews.get(previewKey(source, assetId, variant));
+  return known && known.expiresAt > Date.now() ? known.url : null;
+}
+
+export function invalidatePreviewCache(source: CloudSource, assetId: string): void {
+  previews.delete(previewKey(source, assetId, 'thumb'));
+}
+
+/** Fills the cache for one batch of those that it lacks. */
+export async function fetchPreviewUrls(source: CloudSource, ids: string[], variant: Variant = 'thumb'): Promise<void> {
+  const keyOf = (id: string) => previewKey(source, id, variant);
+  const lacking = ids.filter((id) => !getCachedPreviewUrl(source, id, variant)).slice(0, PREVIEW_BATCH_MAX);
+  const assetIds = lacking.filter((id) => !underWay.has(keyOf(id)));
+  if (assetIds.length > 0) {
+    const batch = signBatch(source, assetIds, variant).finally(() => {
+      for (const id of assetIds) underWay.delete(keyOf(id));
+    });
+    for (const id of assetIds) underWay.set(keyOf(id), batch);
+  }
+  await Promise.all(lacking.flatMap((id) => underWay.get(keyOf(id)) ?? []));
+}
+
+async function signBatch(source: CloudSource, assetIds: string[], variant: Variant): Promise<void> {
+  const { keyId, assetsPath, scope } = source;
+  const request = { method: 'POST', body: { assetIds, ...(scope && { scope }), variant } };
+  const answer = await cloudApiJson<{ urls: Record<string, unknown> }>(keyId, `${assetsPath}/preview-batch`, request);
+  const expiresAt = Date.now() + PREVIEW_TTL_MS;
+  for (const [id, url] of Object.entries(answer?.urls ?? {})) {
+    if (url && typeof url === 'string') previews.set(previewKey(source, id, variant), { url, expiresAt });
+  }
+}
+
+/** Never fails: a row without a thumbnail shows its icon. */
+export function prefetchThumbs(source: CloudSource, items: readonly CloudAssetItem[]): Promise<void> {
+  const ids = items.slice(0, PREVIEW_BATCH_MAX).map(({ id }) => id);
+  return fetchPreviewUrls(source, ids).catch((error: unknown) => console.warn('[cloudAssets] 缩略图不可用:', error));
+}
