@@ -29,7 +29,7 @@ const EARLIER_RECORDS = Array.from({ length: 45 }, (_, index) => ({
 /** Changes the account's balance, with a record of it. */
 type Book = (credits: number, bizType: string, reason: string) => void;
 
-export function billingRoutes(user: DevUser): Routes {
+export function billingRoutes(user: DevUser, keys: DevBillingKey[]): Routes {
   const records: object[] = [...EARLIER_RECORDS];
   const book: Book = (credits, bizType, reason) => {
     user.credits += credits;
@@ -44,7 +44,7 @@ export function billingRoutes(user: DevUser): Routes {
     },
     'GET /api/billing/catalog': () => succeed({ paymentsEnabled: true, creditPacks: CREDIT_PACKS, me: user }),
     ...orderRoutes(book),
-    ...billingKeyRoutes(user, book),
+    ...billingKeyRoutes(user, keys, book),
   };
 }
 
@@ -86,16 +86,18 @@ function drawCode(text: string): string {
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }
 
-function billingKeyRoutes(user: DevUser, book: Book): Routes {
-  const keys = [
-    { id: 'key-1', label: '正式包', keyMasked: 'vk_…a1b2', status: 'active', walletCredits: 300 },
-    { id: 'key-2', label: '', keyMasked: 'vk_…c3d4', status: 'disabled', walletCredits: 0 },
-    { id: 'key-3', label: '旧包', keyMasked: 'vk_…e5f6', status: 'revoked', walletCredits: 0 },
-  ];
-  const movements: { keyId: string }[] = [];
-  type Key = (typeof keys)[number];
+export type DevBillingKey = ReturnType<typeof startingBillingKeys>[number];
 
-  const move = (key: Key, credits: number) => {
+export const startingBillingKeys = () => [
+  { id: 'key-1', label: '正式包', keyMasked: 'vk_…a1b2', status: 'active', walletCredits: 300 },
+  { id: 'key-2', label: '', keyMasked: 'vk_…c3d4', status: 'disabled', walletCredits: 0 },
+  { id: 'key-3', label: '旧包', keyMasked: 'vk_…e5f6', status: 'revoked', walletCredits: 0 },
+];
+
+function billingKeyRoutes(user: DevUser, keys: DevBillingKey[], book: Book): Routes {
+  const movements: { keyId: string }[] = [];
+
+  const move = (key: DevBillingKey, credits: number) => {
     const [direction, bizType, remark] =
       credits > 0 ? ['in', 'key.fund', '划入秘钥钱包'] : ['out', 'key.refund', '秘钥余额退回'];
     key.walletCredits += credits;
@@ -103,7 +105,7 @@ function billingKeyRoutes(user: DevUser, book: Book): Routes {
     const movement = { id: `movement-${movements.length}`, keyId: key.id, createdAt: new Date().toISOString() };
     movements.unshift(Object.assign(movement, { direction, amountCredits: Math.abs(credits), bizType, remark }));
   };
-  const ofKey = (answer: (key: Key, call: ApiCall) => Answer) => (call: ApiCall) => {
+  const ofKey = (answer: (key: DevBillingKey, call: ApiCall) => Answer) => (call: ApiCall) => {
     const key = keys.find(({ id }) => call.path.split('/').includes(id));
     return key ? answer(key, call) : refused('秘钥不存在');
   };

@@ -4,9 +4,10 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { accountRoutes, DEV_SIGN_IN } from './account.ts';
 import { agentModel, type ScriptedReply } from './agentModel.ts';
 import { assetServiceRoutes, DEV_ASSET_KEY } from './assetService.ts';
-import { billingRoutes } from './billing.ts';
+import { billingRoutes, startingBillingKeys } from './billing.ts';
 import { connectorKeyRoutes } from './connectorKeys.ts';
 import { marketplaceRoutes } from './marketplace.ts';
+import { packageRoutes } from './packages.ts';
 import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute, USER } from './routes.ts';
 import { DevStorage, STORAGE_FAULTS, STORAGE_PATH, type StorageFault } from './storage.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
@@ -38,11 +39,13 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const faults = new Map<string, Fault>();
   const storage = new DevStorage();
   const user = { ...USER };
+  const billingKeys = startingBillingKeys();
   const model = agentModel(user);
   const routes: Routes = {
     ...everyRoute,
     ...accountRoutes(user),
-    ...billingRoutes(user),
+    ...billingRoutes(user, billingKeys),
+    ...packageRoutes(billingKeys),
     ...assetServiceRoutes(storage),
     ...model.routes,
     ...connectorKeyRoutes(),

@@ -24,16 +24,15 @@ export function useAccountSecurity() {
   const [loading, setLoading] = useState(true);
   const [{ error, notice }, tell] = useState<Outcome>({});
 
-  async function load(before: Outcome = {}): Promise<void> {
-    try {
-      setSecurity(await fetchAccountSecurity());
-      tell(before);
-      void refreshUser();
-    } catch (failure) {
-      tell({ error: errorText(failure) });
-    }
-    setLoading(false);
-  }
+  const load = (before: Outcome = {}): Promise<void> =>
+    fetchAccountSecurity()
+      .then((record) => {
+        setSecurity(record);
+        tell(before);
+        void refreshUser();
+      })
+      .catch((failure: unknown) => tell({ error: errorText(failure) }))
+      .finally(() => setLoading(false));
 
   async function attempt(request: () => Promise<Outcome>): Promise<void> {
     setLoading(true);

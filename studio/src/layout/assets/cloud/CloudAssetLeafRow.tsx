@@ -26,20 +26,24 @@ interface LeafRowProps {
 /** Only the last click shows its asset, however the answers arrive. */
 let lastClicked = '';
 
+async function showInPreview({ id, source, item }: AssetRow, download: () => void): Promise<void> {
+  lastClicked = id;
+  await fetchPreviewUrls(source, [item.id], 'preview').catch((error: Error) => notify('error', error));
+  const address = getCachedPreviewUrl(source, item.id, 'preview');
+  if (address && lastClicked === id) previewRemote(previewRelPathFor(item), address, download);
+}
+
 export function CloudAssetLeafRow({ row, top, hover }: LeafRowProps) {
   const { t } = useLanguage();
-  const { label, source, sourceLabel, item, toDownload } = row;
+  const { label, sourceLabel, item, toDownload } = row;
   const name = previewRelPathFor(item);
   const duration = formatMediaDuration(item.durationSec ?? 0);
   const { url, renew } = useThumbnail(row);
   const download = () => void enqueueDownloads([toDownload()]);
 
-  async function preview(): Promise<void> {
+  function preview(): void {
     hover.cancelHoverPreview();
-    lastClicked = row.id;
-    await fetchPreviewUrls(source, [item.id], 'preview').catch((error: Error) => notify('error', error));
-    const address = getCachedPreviewUrl(source, item.id, 'preview');
-    if (address && lastClicked === row.id) previewRemote(name, address, download);
+    void showInPreview(row, download);
   }
 
   function startDrag({ dataTransfer }: DragEvent): void {
@@ -55,7 +59,7 @@ export function CloudAssetLeafRow({ row, top, hover }: LeafRowProps) {
   const still = { src: url ?? '', className: 'asset-still', draggable: false, onError: renew };
   return (
     <div
-      {...treeItem({ ...row, top }, () => void preview())}
+      {...treeItem({ ...row, top }, preview)}
       draggable
       onDragStart={startDrag}
       onMouseEnter={showCard}

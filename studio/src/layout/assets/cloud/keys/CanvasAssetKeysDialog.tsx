@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import { KeyRound } from 'lucide-react';
-import { type FormEvent, useCallback, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { Banner } from '#studio/components/Banner.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
@@ -45,13 +45,15 @@ export function CanvasAssetKeysDialogForm({ onCancel }: { onCancel?: () => void 
 function KeysBody({ scrolls = false }) {
   const { t } = useLanguage();
   const bindings = useKeyBindings();
+  // The backend names its providers only to an account, so a sign-in asks for them again.
+  const userId = useAuth().user?.userId;
   const [chosenPage, setPage] = useState(1);
   const keys = bindings.keys ?? [];
   const total = Math.max(1, Math.ceil(keys.length / PAGE_SIZE));
   const page = Math.min(chosenPage, total);
   return (
     <>
-      <NewKeyForm bindings={bindings} onAdded={() => setPage(1)} />
+      <NewKeyForm key={userId} bindings={bindings} onAdded={() => setPage(1)} />
       <div className={clsx('flex flex-col border-t border-line pt-3', scrolls && 'h-60 overflow-y-auto')}>
         <KeyList bindings={bindings} shown={keys.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE)} />
       </div>
@@ -73,10 +75,7 @@ function KeysBody({ scrolls = false }) {
 function NewKeyForm({ bindings, onAdded }: { bindings: KeyBindings; onAdded: () => void }) {
   const { t } = useLanguage();
   const { user, openLoginModal } = useAuth();
-  const userId = user?.userId;
-  // Asked again after a sign-in: the backend names its providers only to an account.
-  const ask = useCallback(() => (void userId, fetchAssetProviders()), [userId]);
-  const { value: providers, error, askAgain } = useAnswer(ask);
+  const { value: providers, error, askAgain } = useAnswer(fetchAssetProviders);
   const [chosen, setChosen] = useState<string>();
   const [name, setName] = useState('');
   const [key, setKey] = useState('');
