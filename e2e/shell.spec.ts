@@ -23,7 +23,7 @@ function obeysReloadKey(shown: Page | Frame): Promise<boolean> {
   });
 }
 
-test('pages reach the main process, and a part that is missing says so', async ({ page }) => {
+test('pages reach the main process, and hear why it refuses', async ({ page }) => {
   const answers = await page.evaluate(async () => {
     const studio = vantoroDesktop!;
     const missing = await studio.templates.release('x').catch((error: Error) => error.message);
@@ -33,7 +33,7 @@ test('pages reach the main process, and a part that is missing says so', async (
     return { version: await studio.getAppVersion(), packaged: studio.isPackaged, missing, name, isKept };
   });
   expect(answers).toMatchObject({ version: '0.1.0', packaged: false, isKept: true });
-  expect(answers.missing).toMatch(/^Error invoking remote method 'templates:release': Error: No handler registered/);
+  expect(answers.missing).toMatch(/^Error invoking remote method 'templates:release': Error: 模板任务不存在/);
   expect(readFileSync(answers.name).length).toBe(5_000_001);
 });
 

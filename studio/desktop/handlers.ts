@@ -23,6 +23,7 @@ import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
 import { registerProjectFsHandlers } from './project/fileHandlers.ts';
 import type { Studio } from './studio.ts';
 import { registerSurfaceCaptureHandlers } from './surfaceCapture.ts';
+import { registerTemplateDownloadHandlers, registerTemplateTransferHandlers } from './templates/handlers.ts';
 
 export function registerHandlers(studio: Studio): void {
   registerBackendHandlers(studio);
@@ -32,6 +33,8 @@ export function registerHandlers(studio: Studio): void {
   registerUpdaterHandlers(studio);
   registerProjectFsHandlers(studio);
   registerMediaHandlers(studio.runtime, studio.project);
+  registerTemplateTransferHandlers(studio.runtime, studio.project);
+  registerTemplateDownloadHandlers(studio.runtime, studio.project);
   registerSurfaceCaptureHandlers(studio.runtime);
   registerPackagingHandlers(studio.runtime, studio.project);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);

@@ -16,6 +16,7 @@ import { useDocumentView, useOpenWork, useShownWork, useWork } from './state/doc
 import { browserWorks } from './state/document/usePloqProject.ts';
 import { restoreRecycleBinEntry } from './state/edits/useChapterEditor.ts';
 import { setView, toggleConsole, useView } from './state/view/viewState.ts';
+import { TemplateSubmissionEntry } from './templates/submission/SubmissionEntry.tsx';
 
 // Before any view looks for them.
 registerBuiltinHostInspectors();
@@ -38,6 +39,7 @@ export function Workbench({ assetResolverVersion }: { assetResolverVersion: numb
         <AgentSidebar />
       </div>
       <WorkbenchStatusBar />
+      <TemplateSubmissionEntry />
     </div>
   );
 }

@@ -4,6 +4,8 @@ import { runnerImport } from 'vite';
 
 const { module } = await runnerImport(fileURLToPath(new URL('server.ts', import.meta.url)));
 const backend = await module.startDevBackend({ port: 3010 });
+const { module: sample } = await runnerImport(fileURLToPath(new URL('sampleTemplate.ts', import.meta.url)));
+backend.templates.add(sample.sampleTemplate(backend.templates));
 console.log(`[dev-backend] ${backend.url}`);
 const { password, captcha, code } = module.DEV_SIGN_IN;
 console.log(

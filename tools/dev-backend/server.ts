@@ -10,6 +10,7 @@ import { marketplaceRoutes } from './marketplace.ts';
 import { packageRoutes } from './packages.ts';
 import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute, USER } from './routes.ts';
 import { DevStorage, STORAGE_FAULTS, STORAGE_PATH, type StorageFault } from './storage.ts';
+import { DevTemplates, OPEN_TEMPLATE_PATHS } from './templates.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
 
 export { DEV_ASSET_KEY, DEV_SIGN_IN, DEV_TOKEN, STORAGE_FAULTS };
@@ -23,6 +24,7 @@ export interface DevBackend {
   /** Every call that came in, oldest first. */
   calls: ApiCall[];
   storage: DevStorage;
+  templates: DevTemplates;
   /** Paths that begin with the prefix misbehave until the fault is taken back with null. */
   setFault(fault: Fault | null, pathPrefix?: string): void;
   /** Answers a path in place of, or beside, the standing ones. */
@@ -38,6 +40,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
   const calls: ApiCall[] = [];
   const faults = new Map<string, Fault>();
   const storage = new DevStorage();
+  const templates = new DevTemplates(storage);
   const user = { ...USER };
   const billingKeys = startingBillingKeys();
   const model = agentModel(user);
@@ -48,6 +51,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     ...packageRoutes(billingKeys),
     ...assetServiceRoutes(storage),
     ...model.routes,
+    ...templates.routes,
     ...connectorKeyRoutes(),
     ...marketplaceRoutes(storage),
     ...videoAnalysisRoutes,
@@ -106,6 +110,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     calls,
     storage,
+    templates,
     setFault,
     answer: (route, answer) => void (routes[route] = answer),
     scriptAgent: model.script,
@@ -139,6 +144,7 @@ const OPEN_PATHS = [
   '/api/connector/keys/session',
   '/api/player/',
   '/api/telemetry/',
+  ...OPEN_TEMPLATE_PATHS,
 ];
 
 const isSignedIn = (request: IncomingMessage) => request.headers.authorization === `Bearer ${DEV_TOKEN}`;

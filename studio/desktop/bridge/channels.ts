@@ -221,17 +221,26 @@ const project = {
 } as const;
 
 const templates = {
-  download: call('templates:download', type<(request: R.Fields) => unknown>),
-  openOnline: call('templates:open-online', type<(request: R.Fields) => unknown>),
-  openOnlineReview: call('templates:open-online-review', type<(request: R.Fields) => unknown>),
-  refreshOnline: call('templates:refresh-online', type<(request: R.Fields) => unknown>),
-  localize: call('templates:localize', type<(request: R.Fields) => unknown>),
-  downloadReview: call('templates:download-review', type<(request: R.Fields) => unknown>),
-  onDownloadProgress: event('templates:download-progress', type<R.Fields>),
-  prepare: call('templates:prepare', type<(request: R.Fields) => unknown>),
-  upload: call('templates:upload', type<(request: R.Fields) => unknown>),
-  onUploadProgress: event('templates:upload-progress', type<R.Fields>),
-  release: call('templates:release', type<(taskId: string) => unknown>),
+  download: call('templates:download', type<(request: R.TemplateDownloadRequest) => R.TemplateDraft>),
+  openOnline: call('templates:open-online', type<(request: R.TemplateDownloadRequest) => R.TemplateDraft>),
+  openOnlineReview: call(
+    'templates:open-online-review',
+    type<(request: R.TemplateReviewDownloadRequest) => R.TemplateDraft>,
+  ),
+  refreshOnline: call(
+    'templates:refresh-online',
+    type<(request: { projectRoot: string; ticket64hex?: string }) => string>,
+  ),
+  localize: call('templates:localize', type<(request: R.LocalizeRequest) => R.LocalizeResult>),
+  downloadReview: call(
+    'templates:download-review',
+    type<(request: R.TemplateReviewDownloadRequest) => R.TemplateDraft>,
+  ),
+  onDownloadProgress: event('templates:download-progress', type<R.TemplateDownloadProgress>),
+  prepare: call('templates:prepare', type<(request: R.TemplatePrepareRequest) => R.PreparedTemplate>),
+  upload: call('templates:upload', type<(request: R.TemplateUploadRequest) => void>),
+  onUploadProgress: event('templates:upload-progress', type<R.TemplateUploadProgress>),
+  release: call('templates:release', type<(taskId: string) => void>),
 } as const;
 
 const extensions = {

@@ -2,6 +2,7 @@
 
 export type * from './assetService.ts';
 export type * from './packagingRecords.ts';
+export type * from './templateRecords.ts';
 
 export type Fields = Record<string, unknown>;
 

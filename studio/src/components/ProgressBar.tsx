@@ -2,10 +2,25 @@ import clsx from 'clsx';
 
 const TONES = { busy: 'bg-accent', ok: 'bg-ok', err: 'bg-err' };
 
-export function ProgressBar({ percent, tone = 'busy' }: { percent: number; tone?: keyof typeof TONES }) {
-  const width = Math.min(100, Math.max(0, percent));
+export interface ProgressBarProps {
+  /** Undefined while it isn't known how much there is to do. */
+  percent: number | undefined;
+  tone?: keyof typeof TONES;
+  /** These two are for screen readers. */
+  label?: string;
+  valueText?: string;
+}
+
+export function ProgressBar({ percent, tone = 'busy', label, valueText }: ProgressBarProps) {
+  const width = Math.min(100, Math.max(0, percent ?? 0));
   return (
-    <div role="progressbar" aria-valuenow={width} className="h-1 flex-none overflow-hidden rounded-full bg-hover">
+    <div
+      role="progressbar"
+      aria-label={label}
+      aria-valuenow={percent === undefined ? undefined : width}
+      aria-valuetext={valueText}
+      className="h-1 flex-none overflow-hidden rounded-full bg-hover"
+    >
       <div className={clsx('h-full rounded-full transition-[width]', TONES[tone])} style={{ width: `${width}%` }} />
     </div>
   );

@@ -6,7 +6,14 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
 import type { PackagingLogEntry, RunState } from './usePackagingRun.ts';
 
-export function PackagingProgressPanel({ steps, run }: { steps: PackagingStep[]; run: RunState }) {
+interface PackagingProgressPanelProps {
+  steps: PackagingStep[];
+  run: RunState;
+  /** It names the log as an export's. */
+  hasLogHeader?: boolean;
+}
+
+export function PackagingProgressPanel({ steps, run, hasLogHeader = true }: PackagingProgressPanelProps) {
   const { status, stage, percent, title, detail, logs } = run;
   const current = Math.max(
     0,
@@ -35,12 +42,12 @@ export function PackagingProgressPanel({ steps, run }: { steps: PackagingStep[];
         <ProgressBar percent={percent} tone={status === 'done' ? 'ok' : status === 'error' ? 'err' : 'busy'} />
         <p>{detail}</p>
       </div>
-      <Log entries={logs} />
+      <Log entries={logs} hasHeader={hasLogHeader} />
     </>
   );
 }
 
-const Log = memo(function Log({ entries }: { entries: PackagingLogEntry[] }) {
+const Log = memo(function Log({ entries, hasHeader }: { entries: PackagingLogEntry[]; hasHeader: boolean }) {
   const { t } = useLanguage();
   const lines = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -48,7 +55,7 @@ const Log = memo(function Log({ entries }: { entries: PackagingLogEntry[] }) {
   }, [entries]);
   return (
     <section className="packaging-log">
-      <header>
+      <header hidden={!hasHeader}>
         {t('packaging.dialog.log_title', '打包构建日志')}
         <span>{entries.length} items</span>
       </header>

@@ -29,7 +29,7 @@ export type RunUpdate = Partial<PackagingProgressEvent> & {
   errorMessage?: string;
 };
 
-interface RunTask {
+export interface RunTask {
   /** Answers how its success is shown. */
   run(report: (update: RunUpdate) => void, signal: AbortSignal): Promise<RunUpdate>;
   cancelled: RunUpdate;

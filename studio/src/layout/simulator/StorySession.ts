@@ -1,6 +1,6 @@
 import { createInitialVars, getUnifiedInteractionOptions, isOptionEnabled } from '#core';
 import { type PloqSnapshot, type VariableValue, withoutSources } from '#schema';
-import { getCloudDraftManifest, listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
+import { isCloudDraft, remoteAddressOf } from '#studio/state/downloads/cloudDrafts.ts';
 import { pushSimulatorEvent } from '#studio/core-api/simulatorControls.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { clearRuntimeState, consumeSandboxStartScene, setRuntimeState } from '#studio/registries/signals/index.ts';
@@ -233,8 +233,6 @@ export function projectSnapshotForPlayback(work: PloqSnapshot, projectRoot: stri
   const snapshot = runtimeExtensions?.length
     ? { ...work, runtimeExtensions: runtimeExtensions.map(withoutSources) }
     : work;
-  const assets = projectRoot ? getCloudDraftManifest(projectRoot)?.assets : undefined;
-  if (!projectRoot || !assets) return snapshot;
-  const addresses = new Map(listPendingCloudAssets(projectRoot).map((path) => [path, assets[path]?.downloadUrl]));
-  return remapAssetReferences(snapshot, (reference) => addresses.get(reference) || undefined);
+  if (!projectRoot || !isCloudDraft(projectRoot)) return snapshot;
+  return remapAssetReferences(snapshot, (reference) => remoteAddressOf(projectRoot, reference));
 }

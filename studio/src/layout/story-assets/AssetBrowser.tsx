@@ -115,7 +115,7 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
           <div className="story-assets-filters" hidden={view === 'downloads'}>
             <SearchField value={search} onChange={setSearch} />
             <SegmentedControl options={CATEGORY_TABS} value={category} onChange={setCategory} />
-            {view === 'local' && <CloudDraftBanner projectRoot={pool.projectRoot} />}
+            {view === 'local' && <CloudDraftBanner projectRoot={pool.projectRoot} onLocal={() => void refresh()} />}
           </div>
           <AssetPanel
             {...{ pool, tree, loading, kind, searchQuery, viewMode, importState, onImportFiles, onImportClick }}

@@ -2,32 +2,16 @@
  * A project made from an online template may still have its media on the template service. A marker file in its folder
  * says where each of them lies; until a file has arrived, its reference leads there.
  */
+import { CLOUD_DRAFT_MARKER, type CloudDraftManifest } from '#studio/platform/desktopBridge.ts';
 import { normalizeRootKey, registerProjectResolver, type AssetResolver } from '../files/assetResolvers.ts';
 import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
-export const CLOUD_DRAFT_MARKER = 'vts-remote.json';
+export { CLOUD_DRAFT_MARKER, type CloudDraftManifest };
+
 /** Signed addresses expire. */
 export const CLOUD_SIGN_REFRESH_AFTER_MS = 6 * 60 * 60 * 1000;
 
-export interface CloudDraftAssetEntry {
-  sha256: string;
-  size: number;
-  downloadUrl: string;
-  /** The file lies in the project folder. */
-  downloaded: boolean;
-}
-
-export interface CloudDraftManifest {
-  version: 1;
-  templateId: string;
-  title: string;
-  /** When the addresses were signed. */
-  signedAt?: number;
-  /** Opened from the review queue. */
-  review: boolean;
-  /** By the path that story files use. */
-  assets: Record<string, CloudDraftAssetEntry>;
-}
+export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
 
 const manifests = new Map<string, CloudDraftManifest>();
 const listeners = new Set<() => void>();
@@ -63,10 +47,15 @@ export function createCloudDraftResolver(projectRoot: string): AssetResolver {
   return (reference) => {
     const path = reference.trim();
     if (!path) return '';
-    const assets = getCloudDraftManifest(projectRoot)?.assets;
-    const asset = assets && Object.hasOwn(assets, path) ? assets[path] : undefined;
-    return asset && !asset.downloaded ? asset.downloadUrl : toProjectFileUrl(projectRoot, path);
+    return remoteAddressOf(projectRoot, path) ?? toProjectFileUrl(projectRoot, path);
   };
+}
+
+/** Of a file that hasn't arrived yet. A marker may come from anywhere: it must not lead to files of this machine. */
+export function remoteAddressOf(projectRoot: string, path: string): string | undefined {
+  const asset = getCloudDraftManifest(projectRoot)?.assets[path];
+  const address: unknown = asset && !asset.downloaded && asset.downloadUrl;
+  return typeof address === 'string' && address.startsWith('https://') ? address : undefined;
 }
 
 export function listPendingCloudAssets(projectRoot: string): string[] {
@@ -80,15 +69,26 @@ export const isFullyLocalized = ({ assets }: CloudDraftManifest): boolean =>
 export const isCloudSignStale = ({ signedAt }: CloudDraftManifest, now = Date.now()): boolean =>
   signedAt === undefined || now - signedAt > CLOUD_SIGN_REFRESH_AFTER_MS;
 
-/** Has the main process fetch new addresses; it writes them into the marker and answers with its text. */
-export async function refreshCloudSignatures(projectRoot: string): Promise<CloudDraftManifest> {
+/** Has the main process fetch new addresses when these are old; it writes them into the marker. */
+export async function refreshCloudSignaturesIfNeeded(projectRoot: string): Promise<void> {
+  const manifest = getCloudDraftManifest(projectRoot);
+  if (!manifest || !isCloudSignStale(manifest)) return;
   const refreshOnline = globalThis.vantoroDesktop?.templates.refreshOnline;
   if (!refreshOnline) throw new Error('Template refresh bridge unavailable');
-  const manifest = parseCloudDraftMarker(String(await refreshOnline({ projectRoot })));
+  const review = manifest.review ? await import('#studio/auth/template-service/review.ts') : undefined;
+  const ticket = review && { ticket64hex: (await review.templateReviewApi.ticket(manifest.templateId)).ticket };
+  registerMarker(projectRoot, await refreshOnline({ projectRoot, ...ticket }));
+}
+
+export function registerMarker(projectRoot: string, text: string): CloudDraftManifest {
+  const manifest = parseCloudDraftMarker(text);
   if (!manifest) throw new Error(`${CLOUD_DRAFT_MARKER} 不是有效的云端草稿标记`);
   setCloudDraftManifest(projectRoot, manifest);
   return manifest;
 }
+
+/** Tells the start page that a template has become a draft, or a cloud draft a local one. */
+export const announceTemplateDraft = (): void => void globalThis.dispatchEvent(new Event(TEMPLATE_DRAFT_CREATED_EVENT));
 
 export function subscribeCloudDraftManifests(listener: () => void): () => void {
   listeners.add(listener);

@@ -11,9 +11,8 @@ import {
   CLOUD_DRAFT_MARKER,
   type CloudDraftManifest,
   getCloudDraftManifest,
-  isCloudSignStale,
   parseCloudDraftMarker,
-  refreshCloudSignatures,
+  refreshCloudSignaturesIfNeeded,
   setCloudDraftManifest,
 } from '../downloads/cloudDrafts.ts';
 import { prepareChapterTexts } from '../bundle/chapterText.ts';
@@ -160,7 +159,7 @@ export async function openProjectFolderAtPath(projectRoot: string, title: string
   if (draft) {
     setCloudDraftManifest(projectRoot, draft);
     // Offline the old addresses have to do.
-    if (isCloudSignStale(draft)) await refreshCloudSignatures(projectRoot).catch(() => undefined);
+    await refreshCloudSignaturesIfNeeded(projectRoot).catch(() => undefined);
   }
   await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], bridge);
   await bridge.touchRecent(projectRoot, title);

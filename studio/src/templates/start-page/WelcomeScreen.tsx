@@ -1,16 +1,15 @@
 import clsx from 'clsx';
 import { CircleAlert, X } from 'lucide-react';
-import { type ChangeEvent, type CSSProperties, useMemo, useRef, useState } from 'react';
+import { type ChangeEvent, type CSSProperties, lazy, Suspense, useMemo, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
+import { useTemplateReviewEligibilityState } from '#studio/auth/template-service/eligibility.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useSettingsHintContext } from '#studio/registries/signals/trackers.ts';
 import { WelcomeOnboardingAnchor } from '#studio/settings/onboarding/WelcomeOnboardingAnchor.tsx';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
-import { type TemplatesHintData, WelcomeTemplatesSection } from '../catalog/TemplatesSection.tsx';
-import { useTemplateReviewEligibilityState } from '../review/eligibility.ts';
-import { WelcomeTemplateReviewSection } from '../review/ReviewSection.tsx';
+import type { TemplatesHintData } from '../catalog/TemplatesSection.tsx';
 import { WelcomeCorvellinaSection } from './CorvellinaSection.tsx';
 import { RecentWorks } from './DraftsSection.tsx';
 import { WelcomeHeroCta } from './HeroCta.tsx';
@@ -18,6 +17,13 @@ import { WelcomeSidebar, type WelcomeTab } from './Sidebar.tsx';
 import { WelcomeTrashSection } from './TrashSection.tsx';
 import { WelcomeUndoToast } from './UndoToast.tsx';
 import { useWelcomeWorkspace } from './use-workspace.ts';
+
+const WelcomeTemplatesSection = lazy(async () => ({
+  default: (await import('../catalog/TemplatesSection.tsx')).WelcomeTemplatesSection,
+}));
+const WelcomeTemplateReviewSection = lazy(async () => ({
+  default: (await import('../review/ReviewSection.tsx')).WelcomeTemplateReviewSection,
+}));
 
 const nothing = () => undefined;
 const openAbout = () => void dialogRegistry.open('builtin.dialog.about', { onCancel: nothing });
@@ -124,12 +130,12 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
         <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
           <div
             className={clsx(
-              'mx-auto flex flex-col gap-8 px-8 pt-2 pb-8',
-              isTemplateList ? 'min-h-full' : 'max-w-[1600px]',
+              'mx-auto flex flex-col gap-8 px-8 pt-2',
+              isTemplateList ? 'h-full pb-4' : 'max-w-[1600px] pb-8',
             )}
           >
             {workspace.error && <ErrorBanner text={workspace.error} onClose={() => workspace.setError('')} />}
-            {section()}
+            <Suspense>{section()}</Suspense>
           </div>
         </div>
       </main>

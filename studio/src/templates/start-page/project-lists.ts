@@ -1,12 +1,11 @@
 /** The works of the start page as the main process lists them: the recent ones and those in the trash. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
+import { TEMPLATE_DRAFT_CREATED_EVENT } from '#studio/state/downloads/cloudDrafts.ts';
 import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts';
 
 /** A list that comes sooner takes the place of the one on the page without a word in between. */
 const SLOW_LOAD_MS = 150;
-
-export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
 
 interface ProjectList<Entry> {
   entries: readonly Entry[];

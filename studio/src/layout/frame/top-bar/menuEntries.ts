@@ -17,6 +17,7 @@ const FILE_ENTRIES = [
   'builtin.menu.file.revealProjectFolder',
   'builtin.menu.file.newWindow',
   'builtin.menu.file.closeProject',
+  'template.submit',
 ];
 
 export interface UnifiedMenuInput {

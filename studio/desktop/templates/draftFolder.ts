@@ -1,0 +1,60 @@
+// A draft grows in a hidden folder and gets its name when it is whole: a failure leaves nothing behind.
+import { mkdir, mkdtemp, realpath, rename, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '../project/strictWrite.ts';
+import { WINDOWS_DEVICE_NAME } from './rules.ts';
+
+const PAYLOAD = 'project';
+const MAX_NAME_LENGTH = 80;
+
+export interface DraftPlan {
+  drafts: string;
+  stagingPrefix: string;
+  title: string;
+  fill: (payload: string) => Promise<void>;
+  /** Throws when nobody waits for the draft any more. */
+  assertWanted: () => void;
+}
+
+/** Gives the new project's root. */
+export async function buildDraft({ drafts, stagingPrefix, title, fill, assertWanted }: DraftPlan): Promise<string> {
+  await mkdir(drafts, { recursive: true });
+  const parent = await realpath(drafts);
+  const staging = await mkdtemp(join(parent, stagingPrefix));
+  try {
+    const payload = join(staging, PAYLOAD);
+    await mkdir(payload);
+    await fill(payload);
+    assertWanted();
+    const folder = await reserve(parent, title);
+    try {
+      assertWanted();
+      await rename(payload, join(folder, PAYLOAD));
+    } catch (error) {
+      await rmdir(folder);
+      throw error;
+    }
+    return join(folder, PAYLOAD);
+  } finally {
+    await rm(staging, { recursive: true, force: true, maxRetries: 3 });
+  }
+}
+
+/** A new, empty folder named after the title. */
+export async function reserve(parent: string, title: string): Promise<string> {
+  const cleaned = title
+    // oxlint-disable-next-line no-control-regex -- they are what it replaces
+    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_')
+    .slice(0, MAX_NAME_LENGTH)
+    .replace(/[. \p{Surrogate}]+$/u, '');
+  const name = !cleaned || cleaned.startsWith('.') || WINDOWS_DEVICE_NAME.test(cleaned) ? '模板草稿' : cleaned;
+  for (let number = 1; ; number++) {
+    const folder = join(parent, number === 1 ? name : `${name}-${number}`);
+    try {
+      await mkdir(folder);
+      return folder;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+}

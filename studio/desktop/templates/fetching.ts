@@ -1,0 +1,148 @@
+// Manifests from the backend and media from the storage. Media are hashed while they stream to the disk.
+import { createHash } from 'node:crypto';
+import { open } from 'node:fs/promises';
+import type { StorageFetch } from '../backend/objectStorage.ts';
+import { type TemplateManifest, type TemplateManifestAsset, validateTemplateManifest } from './manifest.ts';
+import { TEMPLATE_ASSET_CONCURRENCY, TEMPLATE_MANIFEST_LIMIT } from './rules.ts';
+
+export const CANCELLED = '模板下载已取消或超时';
+/** A connection that brings nothing for so long is dead, however much time the whole operation has left. */
+const STALL_MS = 60_000;
+const FAILURES = { manifest: '获取模版清单失败', asset: '下载模版素材失败' };
+
+export type RemoteAsset = Omit<TemplateManifestAsset, 'contentType'>;
+
+type OnBytes = (count: number) => void;
+
+export class TemplateSource {
+  constructor(
+    private readonly fetch: StorageFetch,
+    private readonly getBackendBaseUrl: () => string,
+    private readonly totalLimit: number,
+  ) {}
+
+  /** With a ticket, of a template that waits for review. The author's sign-in is never sent. */
+  async fetchManifest(id: string, ticket: string | undefined, cancel: AbortSignal): Promise<TemplateManifest> {
+    const base = this.getBackendBaseUrl().replace(/\/+$/, '');
+    const url = `${base}/api/${ticket ? 'template-review-download' : 'templates'}/${encodeURIComponent(id)}/manifest`;
+    const headers = ticket ? { Authorization: `Bearer ${ticket}` } : {};
+    const body = await untilStalled(cancel, async (signal, onData) =>
+      readManifest(await this.request(url, signal, 'manifest', headers), signal, onData),
+    );
+    return validateTemplateManifest(body, id, this.totalLimit);
+  }
+
+  /** Into a new file. With `flush` it is on the disk for good when this ends. */
+  downloadAsset(asset: RemoteAsset, target: string, cancel: AbortSignal, onBytes: OnBytes, { flush = false } = {}) {
+    return untilStalled(cancel, (signal, onData) =>
+      this.streamAsset(asset, target, signal, flush, (count) => {
+        onData();
+        onBytes(count);
+      }),
+    );
+  }
+
+  private async streamAsset(
+    { downloadUrl, size, sha256 }: RemoteAsset,
+    target: string,
+    cancel: AbortSignal,
+    flush: boolean,
+    onBytes: OnBytes,
+  ): Promise<void> {
+    const { body, headers } = await this.request(downloadUrl, cancel, 'asset');
+    const length = headers.get('content-length') ?? String(size);
+    if (!body || !/^\d+$/.test(length) || Number(length) !== size) {
+      await body?.cancel();
+      throw new Error('模板素材响应大小不符');
+    }
+    const hash = createHash('sha256');
+    let received = 0;
+    try {
+      const file = await open(target, 'wx');
+      try {
+        for await (const chunk of body as AsyncIterable<Uint8Array>) {
+          received += chunk.length;
+          if (received > size) throw new RangeError('More bytes than the manifest says');
+          hash.update(chunk);
+          await file.appendFile(chunk);
+          onBytes(chunk.length);
+        }
+        if (flush) await file.sync();
+      } finally {
+        await file.close();
+      }
+    } catch (cause) {
+      await Promise.allSettled([body.cancel()]);
+      throw new Error(cancel.aborted ? CANCELLED : '模板素材流式下载失败或大小超限', { cause });
+    }
+    if (received !== size || hash.digest('hex') !== sha256) throw new Error('模板素材 SHA-256 或精确大小校验失败');
+  }
+
+  private async request(url: string, cancel: AbortSignal, stage: keyof typeof FAILURES, headers = {}) {
+    const response = await this.fetch(url, { signal: cancel, headers, redirect: 'error' }).catch((cause: unknown) => {
+      throw new Error(cancel.aborted ? CANCELLED : `${FAILURES[stage]}（网络请求失败）`, { cause });
+    });
+    if (response.status === 200 && !response.redirected) return response;
+    await response.body?.cancel();
+    throw new Error(`${FAILURES[stage]}（HTTP ${response.status}）`);
+  }
+}
+
+/** The work's signal also fires when it hasn't reported data for too long. */
+async function untilStalled<T>(cancel: AbortSignal, work: (signal: AbortSignal, onData: () => void) => Promise<T>) {
+  const stall = new AbortController();
+  const timer = setTimeout(() => stall.abort(), STALL_MS);
+  try {
+    return await work(AbortSignal.any([cancel, stall.signal]), () => timer.refresh());
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function readManifest({ body }: Response, cancel: AbortSignal, onData: () => void): Promise<unknown> {
+  if (!body) throw new Error('模板 manifest 响应为空');
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of body as AsyncIterable<Uint8Array>) {
+      cancel.throwIfAborted();
+      onData();
+      size += chunk.length;
+      if (size > TEMPLATE_MANIFEST_LIMIT) break;
+      chunks.push(chunk);
+    }
+  } catch (cause) {
+    throw new Error('模板 manifest 读取失败或超时', { cause });
+  }
+  if (size > TEMPLATE_MANIFEST_LIMIT) throw new Error('模板 manifest 响应大小超限');
+  try {
+    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+  } catch {
+    // The parser's message would quote the answer.
+    throw new Error('模板 manifest 不是合法 JSON');
+  }
+}
+
+/** A few items at once. The first failure cancels the operation, and is passed on when all work has stopped. */
+export async function runConcurrent<Item>(
+  items: Iterable<Item>,
+  cancel: AbortController,
+  work: (item: Item) => Promise<void>,
+): Promise<void> {
+  const waiting = [...items].values();
+  const failures: unknown[] = [];
+  const worker = async () => {
+    try {
+      for (const item of waiting) {
+        cancel.signal.throwIfAborted();
+        await work(item);
+      }
+    } catch (error) {
+      failures.push(error);
+      cancel.abort();
+    }
+  };
+  await Promise.all(Array.from({ length: TEMPLATE_ASSET_CONCURRENCY }, worker));
+  if (failures.length > 0) throw failures[0];
+  cancel.signal.throwIfAborted();
+}

@@ -1,0 +1,75 @@
+// Brings a cloud draft's media into its folder. It can be broken off at any moment, and goes on from there the next time.
+import { createHash } from 'node:crypto';
+import { link, lstat, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { LocalizeRequest, LocalizeResult } from '../bridge/templateRecords.ts';
+import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
+import { messageOf } from '../pipeline/packagingJobs.ts';
+import { errorCode } from '../project/strictWrite.ts';
+import { type RemoteAsset, runConcurrent, type TemplateSource } from './fetching.ts';
+import { markerSaver, readMarker } from './marker.ts';
+import { type OnProgress, ProgressReport } from './progress.ts';
+import { resolveTemplateTarget } from './safePaths.ts';
+
+export async function localizeDraft(
+  source: TemplateSource,
+  { projectRoot, onlyPaths, requestId }: LocalizeRequest,
+  cancel: AbortController,
+  progress: OnProgress,
+): Promise<LocalizeResult> {
+  const marker = await readMarker(projectRoot);
+  const saveMarker = markerSaver(projectRoot, marker);
+  const wanted = onlyPaths && new Set(onlyPaths);
+  const entries = Object.entries(marker.assets);
+  const pending = entries.filter(([path, { downloaded }]) => !downloaded && (wanted?.has(path) ?? true));
+  const report = new ProgressReport(progress, marker.templateId, requestId);
+  report.totalBytes = pending.reduce((sum, [, { size }]) => sum + size, 0);
+
+  const failures: LocalizeResult['failures'] = [];
+  await runConcurrent(pending, cancel, async ([path, asset]) => {
+    try {
+      await report.follow(path, asset.size, async (onBytes) => {
+        const target = await resolveTemplateTarget(projectRoot, path);
+        if (!(await liesThere(asset, target, path))) {
+          await writeBeside(target, (file) =>
+            source.downloadAsset(asset, file, cancel.signal, onBytes, { flush: true }),
+          );
+        }
+        asset.downloaded = true;
+        await saveMarker();
+      });
+    } catch (error) {
+      asset.downloaded = false;
+      if (cancel.signal.aborted) throw error;
+      failures.push({ path, error: messageOf(error) });
+    }
+  });
+  const states = entries.map(([path, { downloadUrl, downloaded }]) => [path, { downloadUrl, downloaded }] as const);
+  return { assets: Object.fromEntries(states), failures };
+}
+
+/** A run may have ended between the file and the marker. Any other file there is the author's, and stays. */
+async function liesThere({ size, sha256 }: RemoteAsset, target: string, path: string): Promise<boolean> {
+  const found = await lstat(target).catch((error: unknown) => {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  });
+  if (!found) return false;
+  if (found.isFile() && found.size === size && (await computeFileSha256(target)) === sha256) return true;
+  throw new Error(`已有内容不同的同名文件，请移走后重试: ${path}`);
+}
+
+/** The hidden file has the same name in every run, so what a crash leaves of it goes with the next one. */
+async function writeBeside(target: string, write: (file: string) => Promise<void>): Promise<void> {
+  const partial = join(dirname(target), `.${createHash('sha256').update(target).digest('hex').slice(0, 16)}.part`);
+  await rm(partial, { force: true });
+  try {
+    await write(partial);
+    // Unlike a rename, a link replaces nothing; not every disk knows links.
+    await link(partial, target).catch((error: unknown) => {
+      if (errorCode(error) === 'EEXIST') throw error;
+      return rename(partial, target);
+    });
+  } finally {
+    await rm(partial, { force: true });
+  }
+}

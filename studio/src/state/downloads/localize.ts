@@ -1,0 +1,47 @@
+import { getProjectBridge, type LocalizeResult } from '#studio/platform/desktopBridge.ts';
+import {
+  announceTemplateDraft,
+  CLOUD_DRAFT_MARKER,
+  isFullyLocalized,
+  listPendingCloudAssets,
+  refreshCloudSignaturesIfNeeded,
+  registerMarker,
+  setCloudDraftManifest,
+} from './cloudDrafts.ts';
+import { trackTemplateAssets } from './templateAssets.ts';
+
+export interface Localization extends Pick<LocalizeResult, 'failures'> {
+  fullyLocalized: boolean;
+  remainingRemote: number;
+}
+
+/** Downloads a cloud draft's media. With the last of them it becomes an ordinary work; no story file changes. */
+export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string[]): Promise<Localization> {
+  const localize = globalThis.vantoroDesktop?.templates.localize;
+  if (!localize) throw new Error('Template localize bridge unavailable');
+  // A window has one transfer at a time, so this has to be over first.
+  await refreshCloudSignaturesIfNeeded(projectRoot);
+  const requestId = crypto.randomUUID();
+  const batch = {
+    batchId: `template-localize:${projectRoot}:${requestId}`,
+    requestId,
+    fallbackLabel: '云端草稿素材本地化',
+    attachResultRelativePath: true,
+  };
+  const { failures } = await trackTemplateAssets(batch, () =>
+    localize({ projectRoot, requestId, ...(onlyPaths && { onlyPaths }) }),
+  );
+
+  const markerPath = `${projectRoot}/${CLOUD_DRAFT_MARKER}`;
+  const manifest = registerMarker(projectRoot, await getProjectBridge().readTextFile(markerPath));
+  const fullyLocalized = isFullyLocalized(manifest);
+  if (fullyLocalized) {
+    await getProjectBridge().deletePath(markerPath);
+    setCloudDraftManifest(projectRoot, null);
+    announceTemplateDraft();
+  } else if (failures.some(({ error }) => error.includes('HTTP 403'))) {
+    // The storage has called an address expired, whatever its age: the next try renews them first.
+    setCloudDraftManifest(projectRoot, { ...manifest, signedAt: undefined });
+  }
+  return { fullyLocalized, remainingRemote: listPendingCloudAssets(projectRoot).length, failures };
+}

@@ -1,0 +1,56 @@
+/** Shows each file of a template that the main process fetches as a row of the download centre. */
+import { errorText } from '#studio/platform/errorText.ts';
+import { beginExternalDownload, updateExternalDownload } from './external.ts';
+
+export interface TemplateAssetBatch {
+  batchId: string;
+  /** The one that the transfer is started with. */
+  requestId: string;
+  /** Names the one row of a batch that fails before its first file. */
+  fallbackLabel: string;
+  /** The files land in the open work, so their rows can lead to them. */
+  attachResultRelativePath?: boolean;
+}
+
+/** Listens before the transfer starts, and ends every row when it ends. Passes its outcome on. */
+export async function trackTemplateAssets<Result>(
+  { batchId, requestId, fallbackLabel, attachResultRelativePath }: TemplateAssetBatch,
+  transfer: () => Promise<Result>,
+): Promise<Result> {
+  const seen = new Set<string>();
+  const active = new Set<string>();
+  const unsubscribe = globalThis.vantoroDesktop?.templates.onDownloadProgress((event) => {
+    const { assetPath: path, assetState: phase = 'downloading', assetError, assetTotalBytes: totalBytes = 0 } = event;
+    if (event.requestId !== requestId || !path) return;
+    const id = `${batchId}:${path}`;
+    if (!seen.has(id)) {
+      seen.add(id);
+      active.add(id);
+      const slash = path.lastIndexOf('/');
+      beginExternalDownload(id, {
+        label: path.slice(slash + 1),
+        destDirRelative: path.slice(0, Math.max(0, slash)),
+        totalBytes,
+        ...(attachResultRelativePath && { resultRelativePath: path }),
+      });
+    }
+    if (phase !== 'downloading') active.delete(id);
+    const failure = phase === 'error' && assetError && { error: errorText(assetError) };
+    updateExternalDownload(id, { phase, completedBytes: event.assetCompletedBytes ?? 0, totalBytes, ...failure });
+  });
+
+  try {
+    const result = await transfer();
+    for (const id of active) updateExternalDownload(id, { phase: 'done' });
+    return result;
+  } catch (error) {
+    if (seen.size === 0) {
+      active.add(`${batchId}:batch`);
+      beginExternalDownload(`${batchId}:batch`, { label: fallbackLabel });
+    }
+    for (const id of active) updateExternalDownload(id, { phase: 'error', error: errorText(error) });
+    throw error;
+  } finally {
+    unsubscribe?.();
+  }
+}

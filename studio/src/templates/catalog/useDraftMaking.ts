@@ -1,0 +1,82 @@
+import { useRef, useState } from 'react';
+import type { TemplateDownloadProgress, TemplateDraft } from '#studio/platform/desktopBridge.ts';
+import { announceTemplateDraft } from '#studio/state/downloads/cloudDrafts.ts';
+import { type OpenedProject, openProjectFolderAtPath } from '#studio/state/saving/projectFolder.ts';
+import type { IsCurrent } from './useTemplateList.ts';
+
+export interface DraftProgress {
+  phase: Exclude<TemplateDownloadProgress['phase'], 'done'> | 'opening' | 'ready';
+  completedBytes: number;
+  totalBytes: number;
+}
+
+export interface DraftState {
+  /** The card whose action runs, and the one whose action has failed. */
+  busyId?: string;
+  failedId?: string;
+  error?: unknown;
+  /** Of a download; opening online has none. */
+  progress?: DraftProgress;
+  /** The draft is open, and the start page about to go. */
+  isReady?: boolean;
+}
+
+interface DraftRequest {
+  item: { id: string; title: string };
+  showsProgress: boolean;
+  /** Has the main process make the draft. Nothing: it wasn't wanted any more. */
+  make: (requestId: string) => Promise<TemplateDraft | undefined>;
+  onOpening?: () => void;
+}
+
+/** Makes a draft from a card and opens it. When the list has moved on meanwhile, the draft is only announced. */
+export function useDraftMaking(isCurrent: IsCurrent, onReady: (project: OpenedProject) => void) {
+  const [shown, setShown] = useState<{ isCurrent?: IsCurrent; state: DraftState }>({ state: {} });
+  const isRunning = useRef(false);
+
+  async function start({ item, showsProgress, make, onOpening }: DraftRequest): Promise<void> {
+    if (isRunning.current || !isCurrent()) return;
+    isRunning.current = true;
+    const requestId = crypto.randomUUID();
+    let progress: DraftProgress = { phase: 'manifest', completedBytes: 0, totalBytes: 0 };
+    const show = (state: DraftState, phase = progress.phase) => {
+      progress = { ...progress, phase };
+      if (isCurrent()) setShown({ isCurrent, state: { ...state, ...(showsProgress && { progress }) } });
+    };
+    const busy = { busyId: item.id };
+    show(busy);
+
+    // A fast line reports thousands of times a second.
+    let frame: number | undefined;
+    const unsubscribe = globalThis.vantoroDesktop?.templates.onDownloadProgress((event) => {
+      if (event.requestId !== requestId) return;
+      const { phase, completedBytes, totalBytes } = event;
+      progress = { phase: phase === 'done' ? 'opening' : phase, completedBytes, totalBytes };
+      frame ??= requestAnimationFrame(() => {
+        frame = undefined;
+        show(busy);
+      });
+    });
+
+    try {
+      const draft = await make(requestId).finally(() => {
+        unsubscribe?.();
+        cancelAnimationFrame(frame ?? 0);
+      });
+      if (draft) announceTemplateDraft();
+      if (!draft || !isCurrent()) return;
+      show(busy, 'opening');
+      onOpening?.();
+      const project = await openProjectFolderAtPath(draft.projectRoot, item.title);
+      show({ isReady: true }, 'ready');
+      if (isCurrent()) onReady(project);
+    } catch (error) {
+      show({ failedId: item.id, error });
+    } finally {
+      isRunning.current = false;
+    }
+  }
+
+  const state: DraftState = shown.isCurrent === isCurrent ? shown.state : {};
+  return { ...state, isBusy: state.busyId !== undefined || state.isReady === true, start };
+}
