@@ -12,6 +12,9 @@ import { InspectorPanelWrapper } from './InspectorPanelWrapper.tsx';
 const WorkScreensPane = lazy(async () => ({
   default: (await import('#studio/layout/work-screens/WorkScreensPane.tsx')).WorkScreensPane,
 }));
+const ExtensionsPane = lazy(async () => ({
+  default: (await import('#studio/layout/extension-manager/ExtensionsPane.tsx')).ExtensionsPane,
+}));
 const DetectiveWorkbenchPane = lazy(async () => ({
   default: (await import('#studio/layout/detective/DetectiveWorkbenchPane.tsx')).DetectiveWorkbenchPane,
 }));
@@ -60,6 +63,17 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     },
     when: [{ key: 'canShowInspector' }],
     render: InspectorPanelWrapper,
+  });
+  registry.register({
+    id: 'builtin.panel.extensions',
+    order: 4,
+    icon: <IconFont name="ziyuanguanli" size={18} color="currentColor" aria-hidden />,
+    getLabel: (t) => t('left_sidebar.extensions.section_title', '扩展'),
+    render: () => (
+      <Suspense>
+        <ExtensionsPane />
+      </Suspense>
+    ),
   });
   registry.register({
     id: 'builtin.panel.detective',

@@ -21,6 +21,8 @@ import {
 
 const SECTIONS = NAV_ITEMS.map(({ id, title, category }) => ({ id, label: title, group: CATEGORY_LABELS[category] }));
 
+const startAtTop = (page: HTMLElement | null) => page?.parentElement?.scrollTo(0, 0);
+
 /** Shows the inspector controls that editor extensions can declare, each at work and as source text. */
 export function HelpUiComponentsDialog({ open, onCancel }: { open: boolean; onCancel: () => void }) {
   const { t } = useLanguage();
@@ -44,7 +46,7 @@ export function HelpUiComponentsDialog({ open, onCancel }: { open: boolean; onCa
       onClose={onCancel}
     >
       {card ? (
-        <div key={id} className="gallery-page">
+        <div key={id} ref={startAtTop} className="gallery-page">
           <h2>{title}</h2>
           <p className="text-muted">支持动态调节右下方参数，左侧预览与右侧数据模型将实时同步联动。</p>
           <Card icon={<Play size={13} className="text-ok" />} title="实时交互预览 (Live Preview)">
@@ -77,7 +79,7 @@ const INTRODUCTION =
 
 function OverviewPage({ code }: { code: string }) {
   return (
-    <div className="gallery-page">
+    <div ref={startAtTop} className="gallery-page">
       <h2>Studio 声明式 UI 组件规范</h2>
       <MarkdownViewer content={INTRODUCTION} />
       <Card title="两种使用形态">

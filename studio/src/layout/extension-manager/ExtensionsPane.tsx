@@ -1,0 +1,66 @@
+import { CloudUpload, Layers, RefreshCw, Store } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getBuiltinExtensions } from './builtinCards.ts';
+import { ExtensionsInstalledTab } from './installed/ExtensionsInstalledTab.tsx';
+import { ExtensionsMarketplaceTab } from './marketplace/ExtensionsMarketplaceTab.tsx';
+import { ExtensionsPublishTab } from './publishing/ExtensionsPublishTab.tsx';
+import { type ExtensionLists, useExtensionLists } from './useExtensionLists.ts';
+
+/** Where the author finds, installs, writes and publishes extensions. */
+export function ExtensionsPane() {
+  const { t } = useLanguage();
+  const lists = useExtensionLists();
+  return (
+    <div className="side-pane">
+      <header className="side-pane-head pr-2">
+        <h2 className="flex-1">{t('left_sidebar.extensions.section_title', '扩展')}</h2>
+        {lists && (
+          <IconButton label={t('common.refresh', '刷新')} onClick={() => void lists.refresh()}>
+            <RefreshCw />
+          </IconButton>
+        )}
+      </header>
+      {lists ? (
+        <ExtensionTabs lists={lists} />
+      ) : (
+        <p className="panel-empty">{t('left_sidebar.resources.loading', '读取中…')}</p>
+      )}
+    </div>
+  );
+}
+
+function ExtensionTabs({ lists }: { lists: ExtensionLists }) {
+  const { t } = useLanguage();
+  const [tab, setTab] = useState<'market' | 'publish' | 'installed'>('market');
+  const builtinItems = useMemo(() => getBuiltinExtensions(t), [t]);
+  const ids = [...builtinItems, ...lists.installed, ...lists.devItems].map(({ manifest }) => manifest.id);
+  const installedLabel = (
+    <>
+      已安装<span className="extension-badge">{ids.length}</span>
+    </>
+  );
+  return (
+    <>
+      <SegmentedControl
+        className="extension-tabs"
+        options={[
+          { value: 'market', label: '扩展商城', icon: <Store /> },
+          { value: 'publish', label: '我的发布', icon: <CloudUpload /> },
+          { value: 'installed', label: installedLabel, icon: <Layers /> },
+        ]}
+        value={tab}
+        onChange={setTab}
+      />
+      <div key={tab} className="side-pane-body extension-tab">
+        {tab === 'market' && (
+          <ExtensionsMarketplaceTab installedIds={ids} onRefreshInstalled={lists.refresh} onSwitchTab={setTab} />
+        )}
+        {tab === 'publish' && <ExtensionsPublishTab lists={lists} />}
+        {tab === 'installed' && <ExtensionsInstalledTab lists={lists} builtinItems={builtinItems} />}
+      </div>
+    </>
+  );
+}

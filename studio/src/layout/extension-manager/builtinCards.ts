@@ -1,0 +1,68 @@
+/** The extensions that ship with the player, as the extensions pane presents them. */
+import {
+  getOfficialExtensionOrigin,
+  listOfficialExtensions,
+  type OfficialExtensionDefinition,
+  type OfficialExtensionOrigin,
+} from '#core';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { officialGroupLabel } from '#studio/layout/player-shell/renderTargets.ts';
+import type { ExtensionManifest } from '#studio/platform/desktopBridge.ts';
+
+export interface BuiltinExtensionCard {
+  manifest: ExtensionManifest;
+  origin: OfficialExtensionOrigin;
+  tierLabel: string;
+  categoryLabel: string;
+  readme: string;
+}
+
+/** For the detail dialog of an extension whose own manifest isn't at hand. */
+export const displayManifest = (known: Omit<ExtensionManifest, 'main' | 'engines'>): ExtensionManifest => ({
+  ...known,
+  main: 'index.tsx',
+  engines: { studio: '>=1.0.0' },
+});
+
+export function getBuiltinExtensions(t: TranslateFn): BuiltinExtensionCard[] {
+  return listOfficialExtensions().map((definition) => {
+    const { id, name, version, description, provenance, tier, group } = definition;
+    const origin = getOfficialExtensionOrigin(definition);
+    const publisher = origin === 'builtin' ? provenance?.author || '社区作者' : 'Vantoro 官方';
+    const categoryLabel = officialGroupLabel(group, t);
+    return {
+      manifest: displayManifest({ id, name, publisher, version, description }),
+      origin,
+      tierLabel:
+        tier === 'standard'
+          ? t('extensions.builtin.tier_standard', '全端标准')
+          : t('extensions.builtin.tier_advanced', '高级呈现'),
+      categoryLabel,
+      readme: writeReadme(definition, categoryLabel),
+    };
+  });
+}
+
+function writeReadme(definition: OfficialExtensionDefinition, categoryLabel: string): string {
+  const { id, name, version, description, provenance, defaultEnabled } = definition;
+  const isAdopted = getOfficialExtensionOrigin(definition) === 'builtin';
+  const credit = provenance?.author ? `（作者：${provenance.author}）` : '';
+  return [
+    `# ${name}`,
+    '',
+    `- **扩展标识**: \`${id}\``,
+    `- **版本**: \`${version}\``,
+    `- **内置来源**: ${isAdopted ? `社区收编${credit}` : '官方内置（一手研发）'}`,
+    `- **类型**: ${categoryLabel}`,
+    `- **默启用**: ${defaultEnabled ? '是（旧工程无显式记录时生效）' : '否（需在扩展面板启用）'}`,
+    '',
+    '---',
+    '',
+    description,
+    '',
+    '## 说明',
+    '内置扩展随播放器发行，代码不在作品包内；作品只记录启停、绑定与配置。',
+    '独立模式与上传模式都可用（普通扩展只在前者执行）。',
+    ...(isAdopted ? ['', '社区收编的内置扩展版本在收编时冻结，更新随播放器发版，不随商城即时更新。'] : []),
+  ].join('\n');
+}

@@ -1,0 +1,131 @@
+import { ArrowRight, Check, ChevronDown, ChevronUp } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { OFFICIAL_DETECTIVE_ID } from '#core';
+import { Checkbox } from '#studio/components/inputs/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
+import { runtimeExtensionLabel } from '#studio/extensibility/workspace/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { BuiltinExtensionCard } from '../builtinCards.ts';
+import type { ListedExtension } from '../useExtensionLists.ts';
+import { activationFailureHint } from './activationHint.ts';
+
+interface ExtensionRowProps {
+  item: ListedExtension;
+  isFirst: boolean;
+  isLast: boolean;
+  isBusy: boolean;
+  badge?: ReactNode;
+  /** The button at the end. */
+  children: ReactNode;
+  onMove: (direction: -1 | 1) => void;
+  onOpen: () => void;
+  onSwitch: (enabled: boolean) => void;
+}
+
+export function ExtensionRow({ item, isFirst, isLast, isBusy, badge, children, ...on }: ExtensionRowProps) {
+  const { t } = useLanguage();
+  const { id, publisher = '', version = '' } = item.manifest;
+  const name = runtimeExtensionLabel(item.manifest);
+  return (
+    <li className="extension-row" aria-label={name}>
+      <div className="extension-order">
+        <IconButton
+          label={t('left_sidebar.extensions.move_up', '上移（更早激活）')}
+          disabled={isFirst || isBusy}
+          onClick={() => on.onMove(-1)}
+        >
+          <ChevronUp />
+        </IconButton>
+        <IconButton
+          label={t('left_sidebar.extensions.move_down', '下移（更晚激活）')}
+          disabled={isLast || isBusy}
+          onClick={() => on.onMove(1)}
+        >
+          <ChevronDown />
+        </IconButton>
+      </div>
+      <RowSummary name={name} details={[publisher, version && `v${version}`].filter(Boolean)} onClick={on.onOpen}>
+        {badge}
+      </RowSummary>
+      <ActivationErrorBadge extensionId={id} />
+      <Checkbox
+        label={t('left_sidebar.extensions.enabled_toggle', '启用')}
+        checked={item.enabled}
+        disabled={isBusy}
+        onChange={on.onSwitch}
+      />
+      {children}
+    </li>
+  );
+}
+
+function RowSummary(props: { name: string; details: string[]; children: ReactNode; onClick: () => void }) {
+  return (
+    <button type="button" className="extension-summary" title={props.name} onClick={props.onClick}>
+      <span>
+        <strong>{props.name}</strong>
+        {props.children}
+      </span>
+      <small>{props.details.join(' · ')}</small>
+    </button>
+  );
+}
+
+function ActivationErrorBadge({ extensionId }: { extensionId: string }) {
+  const { t } = useLanguage();
+  const message = useExtensionActivationErrors()[extensionId];
+  if (!message) return null;
+  const label = t('left_sidebar.extensions.activation_failed', '激活失败');
+  const description = `${message}\n${activationFailureHint(message)}`;
+  return (
+    <button
+      type="button"
+      className="extension-badge is-error"
+      title={description}
+      onClick={() => notify('error', label, { id: `activation:${extensionId}`, description })}
+    >
+      {label}
+    </button>
+  );
+}
+
+const ORIGINS = {
+  builtin: {
+    badge: '内置',
+    label: '社区收编的内置扩展',
+    tip: '社区收编的内置扩展：随播放器发版更新，不随商城即时更新',
+  },
+  official: {
+    badge: '官方内置',
+    label: '官方内置扩展随引擎常驻就绪',
+    tip: '官方内置扩展随引擎常驻就绪，可在皮肤预览检视配置、在交互节点中按需挂载',
+  },
+};
+
+const openDetectiveWorkbench = () =>
+  window.dispatchEvent(new CustomEvent('vts:open-left-panel', { detail: { panelId: 'builtin.panel.detective' } }));
+
+export function BuiltinExtensionRow({ item, onClick }: { item: BuiltinExtensionCard; onClick: () => void }) {
+  const { id, name, publisher, version } = item.manifest;
+  const { badge, label, tip } = ORIGINS[item.origin];
+  return (
+    <li className="extension-row" aria-label={name}>
+      <RowSummary name={name} details={[publisher, `v${version}`, item.categoryLabel]} onClick={onClick}>
+        <span className="extension-badge is-accent">{badge}</span>
+        <span className="extension-badge">{item.tierLabel}</span>
+      </RowSummary>
+      {id === OFFICIAL_DETECTIVE_ID ? (
+        <StudioButton size="compact" title="打开探案创作者工作台（物证 / 对质预设 / 审讯场次）" onClick={openDetectiveWorkbench}>
+          工作台
+          <ArrowRight />
+        </StudioButton>
+      ) : (
+        <span role="img" className="px-1 text-ok" title={tip} aria-label={label}>
+          <Check size={14} />
+        </span>
+      )}
+    </li>
+  );
+}

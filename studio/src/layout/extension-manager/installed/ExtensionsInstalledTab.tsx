@@ -1,0 +1,160 @@
+import { Folder, FolderPlus, Trash2, Upload } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { notify } from '#studio/components/notice.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { createDevExtension } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { setDevExtensionOrder } from '#studio/extensibility/workspace/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import type { BuiltinExtensionCard } from '../builtinCards.ts';
+import type { ExtensionLists, ListedExtension } from '../useExtensionLists.ts';
+import { moveExtension, switchDevExtension, switchInstalledExtension, uninstallExtension } from './actions.ts';
+import { BuiltinExtensionRow, ExtensionRow } from './ExtensionRows.tsx';
+
+interface ExtensionsInstalledTabProps {
+  lists: ExtensionLists;
+  builtinItems: readonly BuiltinExtensionCard[];
+}
+
+const DETAIL_DIALOG = 'builtin.dialog.extensionDetail';
+
+export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstalledTabProps) {
+  const { t } = useLanguage();
+  const { projectRoot, installed, devItems, refresh } = lists;
+  const [busyIds, setBusyIds] = useState<readonly string[]>([]);
+  const [installError, setInstallError] = useState('');
+
+  /** The rows take no further clicks until the lists show what came of it. */
+  async function act(rows: readonly ListedExtension[], action: () => Promise<unknown>) {
+    const ids = rows.map(({ manifest }) => manifest.id);
+    setBusyIds((busy) => [...busy, ...ids]);
+    await action().catch((error: Error) => notify('error', error));
+    await refresh();
+    setBusyIds((busy) => busy.filter((id) => !ids.includes(id)));
+  }
+
+  const rowOf = (items: readonly ListedExtension[], index: number, setOrder: Parameters<typeof moveExtension>[3]) => ({
+    item: items[index]!,
+    isFirst: index === 0,
+    isLast: index === items.length - 1,
+    isBusy: busyIds.includes(items[index]!.manifest.id),
+    onMove: (direction: -1 | 1) => void act(items, () => moveExtension(items, index, direction, setOrder)),
+  });
+
+  async function install() {
+    try {
+      const path = await globalThis.vantoroDesktop?.extensions.pickZipFile();
+      if (!path) return;
+      setInstallError('');
+      await getExtensionsBridge().installFromZip(path);
+      await refresh();
+    } catch (error) {
+      setInstallError(errorText(error));
+    }
+  }
+
+  const create = (root: string) =>
+    dialogRegistry.open('builtin.dialog.createDevExtension', {
+      onConfirm: (slug: string, name: string, templateId: string) =>
+        void act([], () => createDevExtension(root, slug, name, templateId)),
+    });
+
+  const askToUninstall = (item: InstalledExtension) =>
+    dialogRegistry.open('builtin.dialog.confirm', {
+      title: t('left_sidebar.extensions.uninstall_title', '卸载扩展'),
+      message: t('left_sidebar.extensions.uninstall_message', '确定卸载「{name}」？', { name: item.manifest.name }),
+      detail: t('left_sidebar.extensions.uninstall_detail', '立即生效，不需要重启 Studio。'),
+      confirmLabel: t('common.delete', '删除'),
+      danger: true,
+      onConfirm: () => void act([item], () => uninstallExtension(item)),
+    });
+
+  return (
+    <>
+      <div className="flex flex-wrap gap-2 *:flex-1">
+        <StudioButton onClick={() => void install()}>
+          <Upload />
+          {t('left_sidebar.extensions.install', '安装扩展（zip）…')}
+        </StudioButton>
+        {projectRoot && (
+          <StudioButton onClick={() => create(projectRoot)}>
+            <FolderPlus />
+            {t('left_sidebar.extensions.create', '创建扩展…')}
+          </StudioButton>
+        )}
+      </div>
+      {installError && (
+        <p role="alert" className="extension-error">
+          {installError}
+        </p>
+      )}
+      {projectRoot && (
+        <Group title={t('left_sidebar.extensions.group_dev', '开发中扩展')}>
+          {devItems.map((item, index) => (
+            <ExtensionRow
+              key={item.folderPath}
+              {...rowOf(devItems, index, (id, order) => setDevExtensionOrder(projectRoot, id, order))}
+              badge={<span className="extension-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>}
+              onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
+              onOpen={() => {
+                const { manifest, folderPath } = item;
+                dialogRegistry.open('builtin.dialog.devExtensionDetail', { manifest, folderPath, projectRoot });
+              }}
+            >
+              <IconButton
+                label={t('left_sidebar.extensions.reveal_in_file_manager', '在文件管理器中显示')}
+                onClick={() => void act([], () => getProjectBridge().revealInFileManager(item.folderPath))}
+              >
+                <Folder />
+              </IconButton>
+            </ExtensionRow>
+          ))}
+        </Group>
+      )}
+      <Group title={t('left_sidebar.extensions.group_installed', '已安装扩展')}>
+        {installed.map((item, index) => (
+          <ExtensionRow
+            key={item.manifest.id}
+            {...rowOf(installed, index, (id, order) => getExtensionsBridge().setOrder(id, order))}
+            onSwitch={(enabled) => void act([item], () => switchInstalledExtension(item, enabled, t))}
+            onOpen={() => dialogRegistry.open(DETAIL_DIALOG, { manifest: item.manifest })}
+          >
+            <IconButton
+              label={t('common.delete', '删除')}
+              disabled={busyIds.includes(item.manifest.id)}
+              onClick={() => askToUninstall(item)}
+            >
+              <Trash2 />
+            </IconButton>
+          </ExtensionRow>
+        ))}
+      </Group>
+      <Group title={t('left_sidebar.extensions.group_builtin', '系统内置扩展')}>
+        {builtinItems.map((item) => (
+          <BuiltinExtensionRow
+            key={item.manifest.id}
+            item={item}
+            onClick={() =>
+              dialogRegistry.open(DETAIL_DIALOG, { manifest: item.manifest, readmeContent: item.readme, isBuiltin: true })
+            }
+          />
+        ))}
+      </Group>
+    </>
+  );
+}
+
+function Group({ title, children }: { title: string; children: ReactNode[] }) {
+  if (children.length === 0) return null;
+  return (
+    <section className="extension-group" aria-label={title}>
+      <h3>
+        {title}
+        <span className="extension-badge">{children.length}</span>
+      </h3>
+      <ul>{children}</ul>
+    </section>
+  );
+}

@@ -1,0 +1,194 @@
+import { CloudOff, PackageOpen, RefreshCw, Search, SearchX, Sparkles, X } from 'lucide-react';
+import { useState } from 'react';
+import { EXTENSION_SLOT_TAGS } from '#schema';
+import { RowSelect } from '#studio/components/inputs/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
+import { displayManifest } from '../builtinCards.ts';
+import { ExtensionsEmptyState } from '../ExtensionsEmptyState.tsx';
+import { SlotTagBadges, SlotTagChips } from '../SlotTags.tsx';
+import {
+  downloadMarketplacePackage,
+  type MarketplaceCategory,
+  type MarketplacePackage,
+  type MarketplaceQuery,
+} from './marketplaceApi.ts';
+import { MarketplaceCard } from './MarketplaceCard.tsx';
+import { useMarketplaceCategories, useMarketplaceListing } from './useMarketplace.ts';
+
+interface ExtensionsMarketplaceTabProps {
+  /** Of the built-in, the installed and the project's own extensions. */
+  installedIds: readonly string[];
+  onRefreshInstalled: () => Promise<void>;
+  onSwitchTab: (tab: 'publish' | 'installed') => void;
+}
+
+type Filters = Required<MarketplaceQuery>;
+const NO_FILTERS: Filters = { slots: [], slotMode: 'all', category: 'all', keyword: '' };
+
+export function ExtensionsMarketplaceTab(props: ExtensionsMarketplaceTabProps) {
+  const [filters, setFilters] = useState(NO_FILTERS);
+  const categories = useMarketplaceCategories();
+  const listing = useMarketplaceListing(filters);
+  const [installingIds, setInstallingIds] = useState<readonly string[]>([]);
+
+  async function handleInstallPackage(pkg: MarketplacePackage) {
+    setInstallingIds((ids) => [...ids, pkg.id]);
+    await installPackage(pkg, props.onRefreshInstalled).catch((error: Error) => notify('error', error));
+    setInstallingIds((ids) => ids.filter((id) => id !== pkg.id));
+  }
+
+  function drawListing() {
+    if (!listing) return [0, 1, 2].map((key) => <div key={key} className="extension-card is-waiting" aria-busy />);
+    if ('error' in listing) return <ReadFailure message={listing.error} onRetry={() => setFilters({ ...filters })} />;
+    if (listing.packages.length === 0) {
+      const isFiltered = filters.slots.length > 0 || filters.category !== 'all' || filters.keyword.trim() !== '';
+      return isFiltered ? <NoMatch onClear={() => setFilters({ ...NO_FILTERS })} /> : <EmptyMarketplace {...props} />;
+    }
+    return (
+      <>
+        <p className="extension-banner">
+          <Sparkles />
+          官方能力已内置；这里只展示社区投稿并通过审核的扩展。
+        </p>
+        {listing.packages.map((pkg) => (
+          <MarketplaceCard
+            key={pkg.id}
+            pkg={pkg}
+            categoryName={categories.find(({ id }) => id === pkg.category)?.name}
+            isInstalled={props.installedIds.includes(pkg.id) || installingIds.includes(pkg.id)}
+            onOpenDetail={() => openMarketplaceDetail(pkg, !props.installedIds.includes(pkg.id))}
+            onInstall={() => void handleInstallPackage(pkg)}
+          />
+        ))}
+      </>
+    );
+  }
+
+  return (
+    <>
+      <FilterBar filters={filters} categories={categories} onChange={(patch) => setFilters({ ...filters, ...patch })} />
+      {drawListing()}
+    </>
+  );
+}
+
+async function installPackage({ id, name }: MarketplacePackage, onInstalled: () => Promise<void>) {
+  const store = globalThis.vantoroDesktop?.extensions;
+  if (!store) throw new Error('当前环境不支持安装扩展（仅桌面端可用）。');
+  const { downloadUrl, sha256 } = await downloadMarketplacePackage(id);
+  // A package that names another id would replace that extension.
+  const { manifest } = await store.installFromUrl(downloadUrl, sha256, { allowUpgrade: true, expectedId: id });
+  // A failed activation shows on the extension's row.
+  await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
+  await onInstalled();
+  triggerSimulatorReload();
+  notify('success', `已安装「${name}」v${manifest.version}`);
+}
+
+function openMarketplaceDetail(pkg: MarketplacePackage, previewOnly: boolean) {
+  const { id, name, publisher, latestVersion: version, summary, descriptionMd } = pkg;
+  dialogRegistry.open('builtin.dialog.extensionDetail', {
+    manifest: displayManifest({ id, name, publisher, version, description: summary }),
+    readmeContent: descriptionMd || summary,
+    previewOnly,
+  });
+}
+
+interface FilterBarProps {
+  filters: Filters;
+  categories: readonly MarketplaceCategory[];
+  onChange: (patch: Partial<Filters>) => void;
+}
+
+function FilterBar({ filters: { keyword, slots, category }, categories, onChange }: FilterBarProps) {
+  return (
+    <>
+      <div className="story-assets-search">
+        <Search />
+        <input
+          className="studio-input"
+          placeholder="搜索扩展、能力、关键词..."
+          value={keyword}
+          onChange={(event) => onChange({ keyword: event.target.value })}
+        />
+        {keyword && (
+          <IconButton label="清空搜索" onClick={() => onChange({ keyword: '' })}>
+            <X />
+          </IconButton>
+        )}
+      </div>
+      <SlotTagChips chosen={slots} onChange={(chosen) => onChange({ slots: chosen })}>
+        <button type="button" className="preset-chip" aria-pressed={slots.length === 0} onClick={() => onChange({ slots: [] })}>
+          全部
+        </button>
+      </SlotTagChips>
+      <RowSelect
+        ariaLabel="题材分类"
+        value={category}
+        options={[{ value: 'all', label: '全部题材' }, ...categories.map(({ id, name }) => ({ value: id, label: name }))]}
+        onChange={(chosen) => onChange({ category: chosen })}
+      />
+    </>
+  );
+}
+
+function ReadFailure({ message, onRetry }: { message: string; onRetry: () => void }) {
+  return (
+    <ExtensionsEmptyState
+      tone="error"
+      icon={<CloudOff />}
+      title="扩展商城读取失败"
+      description={message}
+      actions={
+        <StudioButton size="compact" onClick={onRetry}>
+          <RefreshCw />
+          重试
+        </StudioButton>
+      }
+    />
+  );
+}
+
+function NoMatch({ onClear }: { onClear: () => void }) {
+  return (
+    <ExtensionsEmptyState
+      icon={<SearchX />}
+      title="没有找到匹配的扩展"
+      description="换个关键词，或清除当前的插槽 / 题材筛选。"
+      actions={
+        <StudioButton size="compact" onClick={onClear}>
+          清除筛选
+        </StudioButton>
+      }
+    />
+  );
+}
+
+function EmptyMarketplace({ installedIds, onSwitchTab }: ExtensionsMarketplaceTabProps) {
+  return (
+    <ExtensionsEmptyState
+      icon={<PackageOpen />}
+      title="扩展商城正在等第一位作者"
+      description="官方能力（星路图 / 章节 / 语音 / 证物）随播放器内置，不需要安装。这里只展示社区投稿并通过审核的扩展。"
+      actions={
+        <>
+          <StudioButton size="compact" onClick={() => onSwitchTab('publish')}>
+            去我的发布
+          </StudioButton>
+          <StudioButton size="compact" variant="ghost" onClick={() => onSwitchTab('installed')}>
+            查看已安装（{installedIds.length}）
+          </StudioButton>
+        </>
+      }
+      footer={
+        <div className="extension-badges mt-3 justify-center">
+          <SlotTagBadges tags={EXTENSION_SLOT_TAGS} />
+        </div>
+      }
+    />
+  );
+}

@@ -1,0 +1,47 @@
+import { Check, Download, type LucideIcon, MessageSquare, Mic, Package, Scale, Zap } from 'lucide-react';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { SlotTagBadges } from '../SlotTags.tsx';
+import type { MarketplacePackage } from './marketplaceApi.ts';
+
+const ICONS = new Map<string, LucideIcon>(Object.entries({ scale: Scale, mic: Mic, zap: Zap, message: MessageSquare }));
+
+interface MarketplaceCardProps {
+  pkg: MarketplacePackage;
+  categoryName?: string;
+  isInstalled: boolean;
+  onOpenDetail: () => void;
+  onInstall: () => void;
+}
+
+export function MarketplaceCard({ pkg, categoryName, isInstalled, onOpenDetail, onInstall }: MarketplaceCardProps) {
+  const { name, badge, slotTags, summary, publisher, latestVersion, downloadCount } = pkg;
+  const Icon = ICONS.get(pkg.iconName) ?? Package;
+  const facts = [publisher, `v${latestVersion}`, ...(downloadCount > 0 ? [`${downloadCount} 次获取`] : [])];
+  return (
+    <article className="extension-card" aria-label={name}>
+      <Icon aria-hidden />
+      <div>
+        <button type="button" className="extension-card-name" onClick={onOpenDetail}>
+          {name}
+        </button>
+        <div className="extension-badges">
+          {badge && <span className="extension-badge is-accent">{badge}</span>}
+          <SlotTagBadges tags={slotTags} />
+          {categoryName && <span className="extension-badge">{categoryName}</span>}
+        </div>
+        {summary && <p>{summary}</p>}
+        <footer>
+          <small>{facts.join(' · ')}</small>
+          <StudioButton
+            size="compact"
+            variant={isInstalled ? 'secondary' : 'primary'}
+            onClick={isInstalled ? onOpenDetail : onInstall}
+          >
+            {isInstalled ? <Check /> : <Download />}
+            {isInstalled ? '已获取' : '获取'}
+          </StudioButton>
+        </footer>
+      </div>
+    </article>
+  );
+}

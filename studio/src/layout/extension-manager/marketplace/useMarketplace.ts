@@ -1,0 +1,40 @@
+import { useEffect, useState } from 'react';
+import { errorText } from '#studio/platform/errorText.ts';
+import {
+  fetchMarketplaceCategories,
+  fetchMarketplacePackages,
+  type MarketplaceCategory,
+  type MarketplacePackage,
+  type MarketplaceQuery,
+} from './marketplaceApi.ts';
+
+const TYPING_PAUSE_MS = 180;
+
+type Listing = { packages: MarketplacePackage[] } | { error: string };
+
+/** Null while the answer to this very query is on its way. A copy of the query asks again. */
+export function useMarketplaceListing(query: MarketplaceQuery): Listing | null {
+  const [answer, setAnswer] = useState<{ query: MarketplaceQuery; listing: Listing }>();
+  useEffect(() => {
+    let isWanted = true;
+    const show = (listing: Listing) => isWanted && setAnswer({ query, listing });
+    const read = () =>
+      void fetchMarketplacePackages(query).then(
+        (packages) => show({ packages }),
+        (error: unknown) => show({ error: errorText(error) }),
+      );
+    const timer = setTimeout(read, TYPING_PAUSE_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [query]);
+  return answer?.query === query ? answer.listing : null;
+}
+
+/** Empty when they can't be had: finding and publishing work without them. */
+export function useMarketplaceCategories(): MarketplaceCategory[] {
+  const [categories, setCategories] = useState<MarketplaceCategory[]>([]);
+  useEffect(() => void fetchMarketplaceCategories().then(setCategories, () => setCategories([])), []);
+  return categories;
+}

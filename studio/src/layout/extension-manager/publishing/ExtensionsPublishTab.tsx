@@ -1,0 +1,160 @@
+import { Info, PackagePlus } from 'lucide-react';
+import { type ChangeEvent, useCallback, useEffect, useState } from 'react';
+import { RowSelect } from '#studio/components/inputs/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { ExtensionsEmptyState } from '../ExtensionsEmptyState.tsx';
+import { useMarketplaceCategories } from '../marketplace/useMarketplace.ts';
+import { SlotTagChips } from '../SlotTags.tsx';
+import type { ExtensionLists } from '../useExtensionLists.ts';
+import { detectSlotTags, listPublishSources, publish, type PublishForm, type PublishSource } from './publish.ts';
+import { extensionSubmissionApi, type Submission } from './submissionApi.ts';
+import { SubmissionHistory } from './SubmissionHistory.tsx';
+
+export function ExtensionsPublishTab({ lists }: { lists: ExtensionLists }) {
+  const sources = listPublishSources(lists);
+  if (sources.length > 0) return <Publishing sources={sources} onPublished={lists.refresh} />;
+  return (
+    <ExtensionsEmptyState
+      icon={<PackagePlus />}
+      title="暂无可投稿的扩展"
+      description="先创建工程内扩展，或安装一个社区扩展，再回来提交审核。"
+    />
+  );
+}
+
+const fieldsOf = ({ manifest: { version, description } }: PublishSource) => ({
+  version,
+  summary: description,
+  description,
+  slotTags: [],
+});
+
+/** The form follows the choice of a source, not the lists: they are read again while the author types. */
+function usePublishForm(first: PublishSource) {
+  const [chosen, setChosen] = useState(first);
+  const [detected, setDetected] = useState<PublishSource>();
+  const [form, setForm] = useState<PublishForm>({ ...fieldsOf(first), changelog: '', category: '' });
+  const change = useCallback((patch: Partial<PublishForm>) => setForm((latest) => ({ ...latest, ...patch })), []);
+  useEffect(() => {
+    let isChosen = true;
+    void detectSlotTags(chosen).then((slotTags) => {
+      if (isChosen) change({ slotTags });
+      return isChosen && setDetected(chosen);
+    });
+    return () => void (isChosen = false);
+  }, [chosen, change]);
+  const choose = (source: PublishSource) => {
+    if (source.key === chosen.key) return;
+    setChosen(source);
+    change(fieldsOf(source));
+  };
+  return { sourceKey: chosen.key, isDetecting: detected !== chosen, form, change, choose };
+}
+
+function Publishing({ sources, onPublished }: { sources: PublishSource[]; onPublished: () => Promise<void> }) {
+  const { sourceKey, isDetecting, form, change, choose } = usePublishForm(sources[0]!);
+  const source = sources.find(({ key }) => key === sourceKey);
+  const categories = useMarketplaceCategories();
+  const [submissions, setSubmissions] = useState<Submission[]>([]);
+  const [isSubmitting, setIsSubmitting] = useState(false);
+  const [error, setError] = useState('');
+
+  const readHistory = useCallback(
+    () =>
+      extensionSubmissionApi.mine().then(
+        ({ items }) => setSubmissions(items),
+        (failure: unknown) => setError(errorText(failure)),
+      ),
+    [],
+  );
+  useEffect(() => void readHistory(), [readHistory]);
+
+  async function submit() {
+    if (!source) return void notify('error', '请选择要投稿的扩展');
+    if (form.slotTags.length === 0) return void notify('error', '请至少选择该扩展提供的一个插槽能力');
+    setIsSubmitting(true);
+    setError('');
+    try {
+      await publish(source, form);
+      notify('success', '已提交审核，可在后台审核通过后出现在扩展商城');
+      change({ changelog: '' });
+      await readHistory();
+      await onPublished();
+    } catch (failure) {
+      setError(errorText(failure));
+      notify('error', errorText(failure));
+    }
+    setIsSubmitting(false);
+  }
+
+  const withdraw = (id: string) =>
+    void extensionSubmissionApi.withdraw(id).then(readHistory, (failure: Error) => notify('error', failure));
+
+  const field = (name: 'version' | 'summary' | 'description' | 'changelog') => ({
+    className: 'studio-input',
+    value: form[name],
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => change({ [name]: event.target.value }),
+  });
+
+  return (
+    <>
+      <p className="extension-banner">
+        <Info />
+        投稿后由官方后台审核；通过后自动上架扩展商城，客户端可一键安装。
+      </p>
+      <div className="extension-field">
+        选择扩展
+        <RowSelect
+          ariaLabel="选择扩展"
+          placeholder="选择扩展"
+          menuMinWidth={240}
+          value={source}
+          options={sources.map((value) => ({ value, label: value.label }))}
+          onChange={(picked) => picked && choose(picked)}
+        />
+      </div>
+      <label className="extension-field">
+        版本号
+        <input {...field('version')} placeholder="1.0.0" />
+      </label>
+      <div className="extension-field">
+        插槽能力（多选）
+        <SlotTagChips chosen={form.slotTags} onChange={(slotTags) => change({ slotTags })} />
+        <small>{isDetecting ? '正在从扩展视图自动识别…' : '自动识别自扩展声明的 views，可手动校正。'}</small>
+      </div>
+      <div className="extension-field">
+        题材分类（后台自定义）
+        <RowSelect
+          ariaLabel="题材分类"
+          menuMinWidth={180}
+          value={form.category}
+          options={[{ value: '', label: '未分类' }, ...categories.map(({ id, name }) => ({ value: id, label: name }))]}
+          onChange={(category) => change({ category })}
+        />
+      </div>
+      <label className="extension-field">
+        一句话简介
+        <input {...field('summary')} maxLength={500} />
+      </label>
+      <label className="extension-field">
+        详细说明（Markdown）
+        <textarea {...field('description')} rows={4} />
+      </label>
+      <label className="extension-field">
+        本次更新说明
+        <textarea {...field('changelog')} rows={2} />
+      </label>
+      <StudioButton variant="primary" size="compact" disabled={isSubmitting || isDetecting} onClick={() => void submit()}>
+        {isSubmitting ? '打包并提交中…' : '打包并提交审核'}
+      </StudioButton>
+      {error && (
+        <p role="alert" className="extension-error">
+          {error}
+        </p>
+      )}
+      <SubmissionHistory submissions={submissions} onWithdraw={withdraw} />
+    </>
+  );
+}

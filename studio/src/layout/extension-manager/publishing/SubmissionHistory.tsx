@@ -1,0 +1,45 @@
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { Submission } from './submissionApi.ts';
+
+const STATUS_LABELS: Record<Submission['status'], string> = {
+  draft: '待上传',
+  pending_review: '待审核',
+  approved: '已上架',
+  rejected: '已驳回',
+  withdrawn: '已撤回',
+};
+
+interface SubmissionHistoryProps {
+  submissions: readonly Submission[];
+  onWithdraw: (id: string) => void;
+}
+
+export function SubmissionHistory({ submissions, onWithdraw }: SubmissionHistoryProps) {
+  return (
+    <section className="extension-group" aria-label="我的投稿">
+      <h3>我的投稿</h3>
+      {submissions.length === 0 && <p className="text-faint">还没有投稿记录</p>}
+      <ul>
+        {submissions.map(({ id, name, extensionId, version, status, reviewReason }) => (
+          <li key={id} className="extension-row flex-wrap" data-status={status}>
+            <div className="extension-summary">
+              <span>
+                <strong>{name}</strong>
+              </span>
+              <small>
+                {extensionId} · v{version}
+              </small>
+            </div>
+            <span className="extension-badge">{STATUS_LABELS[status]}</span>
+            {(status === 'draft' || status === 'pending_review') && (
+              <StudioButton variant="ghost" size="compact" onClick={() => onWithdraw(id)}>
+                撤回
+              </StudioButton>
+            )}
+            {reviewReason && <p className="w-full text-xs wrap-anywhere text-muted select-text">{reviewReason}</p>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

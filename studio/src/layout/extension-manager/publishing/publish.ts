@@ -1,0 +1,82 @@
+/** From an extension of the author's to a submission that waits for review. */
+import { deriveExtensionSlotTags, type ExtensionSlotTag } from '#schema';
+import { packageDevExtension, runtimeExtensionLabel } from '#studio/extensibility/workspace/index.ts';
+import { type ExtensionManifest, getExtensionsBridge, getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';
+import { isOfficialId } from '../marketplace/marketplaceApi.ts';
+import type { ExtensionLists } from '../useExtensionLists.ts';
+import { extensionSubmissionApi } from './submissionApi.ts';
+
+export interface PublishSource {
+  key: string;
+  label: string;
+  manifest: Omit<ExtensionManifest, 'engines'>;
+  readEntry: () => Promise<string | null>;
+  /** Answers the path of the package. */
+  pack: () => Promise<string>;
+}
+
+export function listPublishSources({ projectRoot, installed, devItems }: ExtensionLists): PublishSource[] {
+  const ofUser = installed.map(({ manifest }) => ({
+    key: `installed:${manifest.id}`,
+    label: `${manifest.name}（已安装 ${manifest.version}）`,
+    manifest,
+    readEntry: () => getExtensionsBridge().readMainSource(manifest.id),
+    pack: () =>
+      getExtensionsBridge().packageInstalledExtension(manifest.id, projectRoot ? `${projectRoot}/build/extensions` : ''),
+  }));
+  const ofProject = (root: string) =>
+    devItems.map(({ manifest, folderPath }) => ({
+      key: `dev:${manifest.id}`,
+      label: `${runtimeExtensionLabel(manifest)}（工程内开发）`,
+      // Packing refuses a manifest that lacks any of these.
+      manifest: { name: '', publisher: '', version: '', description: '', main: '', ...manifest },
+      readEntry: () => getProjectBridge().readTextFile(`${folderPath}/${manifest.main}`),
+      pack: () => packageDevExtension(root, folderPath),
+    }));
+  return [...ofUser, ...(projectRoot ? ofProject(projectRoot) : [])].filter(({ manifest }) => !isOfficialId(manifest.id));
+}
+
+export async function detectSlotTags({ manifest, readEntry }: PublishSource): Promise<ExtensionSlotTag[]> {
+  try {
+    const entry = await readEntry();
+    if (!entry) return [];
+    const { readRuntimeArtifactViews } = await import('#studio/extensibility/compile/index.ts');
+    return deriveExtensionSlotTags(readRuntimeArtifactViews(entry, manifest.id));
+  } catch {
+    // An editor extension declares no views: the author picks the tags by hand.
+    return [];
+  }
+}
+
+export interface PublishForm {
+  version: string;
+  summary: string;
+  description: string;
+  changelog: string;
+  /** Empty for none. */
+  category: string;
+  slotTags: readonly ExtensionSlotTag[];
+}
+
+export async function publish({ manifest, pack }: PublishSource, form: PublishForm): Promise<void> {
+  const store = getExtensionsBridge();
+  const zipPath = await pack();
+  const digest = await store.packageDigest(zipPath);
+  const { id, uploadUrl } = await extensionSubmissionApi.create({
+    extensionId: manifest.id,
+    name: manifest.name,
+    publisher: manifest.publisher,
+    category: form.category,
+    slotTags: normalizeSlotTags(form.slotTags),
+    tier: 'standard',
+    summary: form.summary.trim() || manifest.description,
+    descriptionMd: form.description.trim() || undefined,
+    version: form.version.trim(),
+    changelog: form.changelog.trim() || undefined,
+    entry: manifest.main,
+    ...digest,
+  });
+  await store.uploadPackage({ zipPath, uploadUrl, ...digest });
+  await extensionSubmissionApi.complete(id);
+}
