@@ -88,7 +88,7 @@ test('one user publishes a starter, another finds and installs it, and a bad pac
   writeFileSync(join(user.folder, 'broken.zip'), 'no archive');
   user.choose(join(user.folder, 'broken.zip'));
   await button(user, '安装扩展（zip）…').click();
-  await expect(user.page.locator('.extension-error')).toBeVisible();
+  await expect(user.page.locator('.extension-error')).toContainText('扩展包已损坏');
   expect(listStore()).toEqual(['ext.dev.jump']);
   await row(user, 'jump').getByRole('button', { name: '删除' }).click();
   await button(user, '删除').click();

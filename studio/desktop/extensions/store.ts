@@ -67,7 +67,12 @@ export class ExtensionStore {
       const staging = join(this.root, `incoming.upgrade-${stamp}`);
       try {
         await mkdir(staging, { recursive: true });
-        await unpackArchive(zipPath, staging);
+        await unpackArchive(zipPath, staging).catch((cause: NodeJS.ErrnoException) => {
+          // What the disk refuses is not the package's fault.
+          throw cause.syscall
+            ? cause
+            : new Error(`扩展包已损坏或含有不安全的路径，无法安装（${cause.message}）`, { cause });
+        });
         const manifest = await readPackageManifest(staging);
         const { id } = manifest;
         if (expectedId !== undefined && id !== expectedId) {

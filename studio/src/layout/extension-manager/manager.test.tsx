@@ -30,7 +30,13 @@ const store = {
 
 beforeEach(() => {
   installed = ['a', 'b', 'c'].map((name) => ({
-    manifest: displayManifest({ id: `ext.me.${name}`, name, publisher: 'me', version: '1.0.0', description: `关于 ${name}` }),
+    manifest: displayManifest({
+      id: `ext.me.${name}`,
+      name,
+      publisher: 'me',
+      version: '1.0.0',
+      description: `关于 ${name}`,
+    }),
     enabled: true,
     order: 0,
   }));
@@ -65,7 +71,13 @@ test('the marketplace is asked only what is chosen, and read with care', async (
   ];
   answer = () => ({ success: true, items });
   expect(await fetchMarketplacePackages({ slotMode: 'all', category: 'all', keyword: ' ' })).toMatchObject([
-    { id: 'ext.me.a', publisher: '未知开发者', slotTags: ['entry', 'overlay'], downloadCount: 0, latestVersion: '1.0.0' },
+    {
+      id: 'ext.me.a',
+      publisher: '未知开发者',
+      slotTags: ['entry', 'overlay'],
+      downloadCount: 0,
+      latestVersion: '1.0.0',
+    },
   ]);
   await fetchMarketplacePackages({ slots: ['popup'], slotMode: 'all' });
   await fetchMarketplacePackages({ slots: ['popup', 'entry'], slotMode: 'all', category: 'x', keyword: ' a ' });
@@ -114,7 +126,9 @@ test('rows with the same number change places, and a refused write is told', asy
   await expect.element(row('a').getByRole('checkbox')).toBeChecked();
 });
 
-test("a row switches the work's copy too, says whom it displaced, and shows a failed activation", async ({ onTestFinished }) => {
+test("a row switches the work's copy too, says whom it displaced, and shows a failed activation", async ({
+  onTestFinished,
+}) => {
   const withStartPage = (id: string, enabled: boolean) =>
     createTestExtension(id, [], {
       enabled,
@@ -124,7 +138,9 @@ test("a row switches the work's copy too, says whom it displaced, and shows a fa
   const runtimeExtensions = [withStartPage('ext.me.a', false), withStartPage('ext.me.b', true)];
   openDocument.open({ ...createMinimalPloqSnapshot(), runtimeExtensions }, null);
   onTestFinished(
-    registerRuntimeExtensionWorkspace(() => createStudioExecutionContext(openDocument.work, { caller: { source: 'ui' } })),
+    registerRuntimeExtensionWorkspace(() =>
+      createStudioExecutionContext(openDocument.work, { caller: { source: 'ui' } }),
+    ),
   );
   change('ext.me.a', { enabled: false });
   await show('已安装');

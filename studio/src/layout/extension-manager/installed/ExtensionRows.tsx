@@ -117,7 +117,11 @@ export function BuiltinExtensionRow({ item, onClick }: { item: BuiltinExtensionC
         <span className="extension-badge">{item.tierLabel}</span>
       </RowSummary>
       {id === OFFICIAL_DETECTIVE_ID ? (
-        <StudioButton size="compact" title="打开探案创作者工作台（物证 / 对质预设 / 审讯场次）" onClick={openDetectiveWorkbench}>
+        <StudioButton
+          size="compact"
+          title="打开探案创作者工作台（物证 / 对质预设 / 审讯场次）"
+          onClick={openDetectiveWorkbench}
+        >
           工作台
           <ArrowRight />
         </StudioButton>

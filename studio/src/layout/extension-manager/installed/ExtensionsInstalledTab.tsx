@@ -96,7 +96,9 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             <ExtensionRow
               key={item.folderPath}
               {...rowOf(devItems, index, (id, order) => setDevExtensionOrder(projectRoot, id, order))}
-              badge={<span className="extension-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>}
+              badge={
+                <span className="extension-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>
+              }
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
                 const { manifest, folderPath } = item;
@@ -137,7 +139,11 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             key={item.manifest.id}
             item={item}
             onClick={() =>
-              dialogRegistry.open(DETAIL_DIALOG, { manifest: item.manifest, readmeContent: item.readme, isBuiltin: true })
+              dialogRegistry.open(DETAIL_DIALOG, {
+                manifest: item.manifest,
+                readmeContent: item.readme,
+                isBuiltin: true,
+              })
             }
           />
         ))}

@@ -20,7 +20,12 @@ export async function switchInstalledExtension({ manifest }: InstalledExtension,
   triggerSimulatorReload();
 }
 
-export async function switchDevExtension(projectRoot: string, item: DevExtensionItem, enabled: boolean, t: TranslateFn) {
+export async function switchDevExtension(
+  projectRoot: string,
+  item: DevExtensionItem,
+  enabled: boolean,
+  t: TranslateFn,
+) {
   const switchInWork = bindToWork(item.manifest, t);
   await setDevExtensionEnabled(projectRoot, item.manifest.id, enabled);
   switchInWork(enabled);

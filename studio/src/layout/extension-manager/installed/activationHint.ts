@@ -1,5 +1,8 @@
 const HINTS: readonly [words: string[], hint: string][] = [
-  [['作品上下文', '作品已切换', 'RUNTIME_PROJECT_MISMATCH'], '作品上下文未就绪：请稍候重试，或重新打开作品后再启用该扩展。'],
+  [
+    ['作品上下文', '作品已切换', 'RUNTIME_PROJECT_MISMATCH'],
+    '作品上下文未就绪：请稍候重试，或重新打开作品后再启用该扩展。',
+  ],
   [
     ['尚未接入作品持久化', 'RUNTIME_PERSISTENCE_UNAVAILABLE', 'SnapshotJournal', '未保存、未绑定'],
     '宿主尚未接入作品持久化：请重启 Studio 后重试；若持续出现请反馈该报错原文。',

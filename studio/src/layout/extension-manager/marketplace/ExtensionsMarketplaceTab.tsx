@@ -122,14 +122,22 @@ function FilterBar({ filters: { keyword, slots, category }, categories, onChange
         )}
       </div>
       <SlotTagChips chosen={slots} onChange={(chosen) => onChange({ slots: chosen })}>
-        <button type="button" className="preset-chip" aria-pressed={slots.length === 0} onClick={() => onChange({ slots: [] })}>
+        <button
+          type="button"
+          className="preset-chip"
+          aria-pressed={slots.length === 0}
+          onClick={() => onChange({ slots: [] })}
+        >
           全部
         </button>
       </SlotTagChips>
       <RowSelect
         ariaLabel="题材分类"
         value={category}
-        options={[{ value: 'all', label: '全部题材' }, ...categories.map(({ id, name }) => ({ value: id, label: name }))]}
+        options={[
+          { value: 'all', label: '全部题材' },
+          ...categories.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
         onChange={(chosen) => onChange({ category: chosen })}
       />
     </>

@@ -146,7 +146,12 @@ function Publishing({ sources, onPublished }: { sources: PublishSource[]; onPubl
         本次更新说明
         <textarea {...field('changelog')} rows={2} />
       </label>
-      <StudioButton variant="primary" size="compact" disabled={isSubmitting || isDetecting} onClick={() => void submit()}>
+      <StudioButton
+        variant="primary"
+        size="compact"
+        disabled={isSubmitting || isDetecting}
+        onClick={() => void submit()}
+      >
         {isSubmitting ? '打包并提交中…' : '打包并提交审核'}
       </StudioButton>
       {error && (

@@ -23,7 +23,10 @@ export function listPublishSources({ projectRoot, installed, devItems }: Extensi
     manifest,
     readEntry: () => getExtensionsBridge().readMainSource(manifest.id),
     pack: () =>
-      getExtensionsBridge().packageInstalledExtension(manifest.id, projectRoot ? `${projectRoot}/build/extensions` : ''),
+      getExtensionsBridge().packageInstalledExtension(
+        manifest.id,
+        projectRoot ? `${projectRoot}/build/extensions` : '',
+      ),
   }));
   const ofProject = (root: string) =>
     devItems.map(({ manifest, folderPath }) => ({
@@ -34,7 +37,9 @@ export function listPublishSources({ projectRoot, installed, devItems }: Extensi
       readEntry: () => getProjectBridge().readTextFile(`${folderPath}/${manifest.main}`),
       pack: () => packageDevExtension(root, folderPath),
     }));
-  return [...ofUser, ...(projectRoot ? ofProject(projectRoot) : [])].filter(({ manifest }) => !isOfficialId(manifest.id));
+  return [...ofUser, ...(projectRoot ? ofProject(projectRoot) : [])].filter(
+    ({ manifest }) => !isOfficialId(manifest.id),
+  );
 }
 
 export async function detectSlotTags({ manifest, readEntry }: PublishSource): Promise<ExtensionSlotTag[]> {
