@@ -18,7 +18,9 @@ export interface BuiltinExtensionCard {
 }
 
 /** For the detail dialog of an extension whose own manifest isn't at hand. */
-export const displayManifest = (known: Omit<ExtensionManifest, 'main' | 'engines'>): ExtensionManifest => ({
+export const displayManifest = (
+  known: Pick<ExtensionManifest, 'id' | 'name' | 'publisher' | 'version' | 'description'>,
+): ExtensionManifest => ({
   ...known,
   main: 'index.tsx',
   engines: { studio: '>=1.0.0' },

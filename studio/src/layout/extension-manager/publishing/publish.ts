@@ -10,7 +10,7 @@ import { extensionSubmissionApi } from './submissionApi.ts';
 export interface PublishSource {
   key: string;
   label: string;
-  manifest: Omit<ExtensionManifest, 'engines'>;
+  manifest: Pick<ExtensionManifest, 'id' | 'name' | 'publisher' | 'version' | 'description' | 'main'>;
   readEntry: () => Promise<string | null>;
   /** Answers the path of the package. */
   pack: () => Promise<string>;
