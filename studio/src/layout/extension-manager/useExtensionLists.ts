@@ -18,7 +18,7 @@ export interface ExtensionLists {
 /** The extensions of this user and of the open project; null until they are read. */
 export function useExtensionLists(): ExtensionLists | null {
   const { projectRoot } = useOpenWork();
-  const [lists, setLists] = useState<ExtensionLists | null>(null);
+  const [lists, setLists] = useState<Omit<ExtensionLists, 'refresh'>>();
   const latestRead = useRef(0);
   const refresh = useCallback(async () => {
     const read = ++latestRead.current;
@@ -26,14 +26,14 @@ export function useExtensionLists(): ExtensionLists | null {
       orNone(globalThis.vantoroDesktop?.extensions.list()),
       orNone(projectRoot ? listDevExtensions(projectRoot) : undefined),
     ]);
-    if (read === latestRead.current) setLists({ projectRoot, installed, devItems, refresh });
+    if (read === latestRead.current) setLists({ projectRoot, installed, devItems });
   }, [projectRoot]);
 
   const activationErrors = useExtensionActivationErrors();
   // An undo or the agent may switch, add or remove an extension too.
   const inWork = useWork((work) => work.runtimeExtensions?.map(({ id, enabled }) => `${id}:${enabled}`).join());
   useEffect(() => void refresh(), [refresh, activationErrors, inWork]);
-  return lists?.projectRoot === projectRoot ? lists : null;
+  return lists?.projectRoot === projectRoot ? { ...lists, refresh } : null;
 }
 
 /** One list that can't be read doesn't hide the others. */

@@ -1,9 +1,9 @@
-import { Check, Download, type LucideIcon, MessageSquare, Mic, Package, Scale, Zap } from 'lucide-react';
+import { Check, Download, MessageSquare, Mic, Package, Scale, Zap } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { SlotTagBadges } from '../SlotTags.tsx';
 import type { MarketplacePackage } from './marketplaceApi.ts';
 
-const ICONS = new Map<string, LucideIcon>(Object.entries({ scale: Scale, mic: Mic, zap: Zap, message: MessageSquare }));
+const ICONS = new Map(Object.entries({ scale: <Scale />, mic: <Mic />, zap: <Zap />, message: <MessageSquare /> }));
 
 interface MarketplaceCardProps {
   pkg: MarketplacePackage;
@@ -15,11 +15,10 @@ interface MarketplaceCardProps {
 
 export function MarketplaceCard({ pkg, categoryName, isInstalled, onOpenDetail, onInstall }: MarketplaceCardProps) {
   const { name, badge, slotTags, summary, publisher, latestVersion, downloadCount } = pkg;
-  const Icon = ICONS.get(pkg.iconName) ?? Package;
   const facts = [publisher, `v${latestVersion}`, ...(downloadCount > 0 ? [`${downloadCount} 次获取`] : [])];
   return (
     <article className="extension-card" aria-label={name}>
-      <Icon aria-hidden />
+      {ICONS.get(pkg.iconName) ?? <Package />}
       <div>
         <button type="button" className="extension-card-name" onClick={onOpenDetail}>
           {name}
