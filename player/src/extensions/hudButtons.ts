@@ -1,4 +1,5 @@
 import {
+  CONTROL_ITEM_EVIDENCE,
   CONTROL_ITEM_STARMAP,
   normalizeHudButtonSpan,
   type PloqButtonConfig,
@@ -52,7 +53,7 @@ export function describeButton({ snapshot }: Work, placed: PlacedView): HudButto
   if (controlIdOf(placed) === CONTROL_ITEM_STARMAP) {
     return { placed, title: starMap.name || extension.name, look: starMapLook(starMap, button), span, opens };
   }
-  const name = extension.artifact ? view.id : extension.name;
+  const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? '物证手札' : view.id;
   const mode = modeOf(style, button);
   // Official extensions have no view for their buttons.
   const look =

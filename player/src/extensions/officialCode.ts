@@ -9,8 +9,6 @@ const CODE: Record<string, () => Promise<{ default: OfficialExtension }>> = {
   commerce: () => import('../official/commerce/index.ts'),
 };
 
-export const hasOfficialCode = (folder: string): boolean => Object.hasOwn(CODE, folder);
-
 export async function loadOfficialCode(folder: string): Promise<OfficialExtension> {
   const { default: extension } = await CODE[folder]!();
   return extension;

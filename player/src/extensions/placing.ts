@@ -8,7 +8,6 @@ import {
   type PloqRuntimeExtension,
 } from '#schema';
 import type { Work } from '../host/work.ts';
-import { hasOfficialCode } from './officialCode.ts';
 
 type DeclaredView = PloqExtensionView & { resultVariables?: InteractionResultVariable[] };
 
@@ -68,9 +67,7 @@ export function bindingsOf({ bindings }: Extension, view: PloqExtensionView): Pl
 export function listExtensions({ ordinary, official }: ExtensionPlan): Extension[] {
   return [
     ...ordinary.map(({ artifact }) => ordinaryExtension(artifact)),
-    ...official
-      .filter(({ definition }) => hasOfficialCode(definition.sourceDir))
-      .map(({ definition, views, bindings }) => officialExtension({ ...definition, views }, bindings)),
+    ...official.map(({ definition, views, bindings }) => officialExtension({ ...definition, views }, bindings)),
   ];
 }
 

@@ -7,7 +7,6 @@ import {
   OFFICIAL_STARCHART_ID,
   parseExtensionModuleToken,
 } from '#core';
-import { hasOfficialCode } from '../extensions/officialCode.ts';
 import {
   bindingsOf,
   type Extension,
@@ -69,7 +68,7 @@ export function findExtension({ snapshot }: Work, extensionId: string): Extensio
   if (artifact) return ordinaryExtension(artifact);
   const definition = getOfficialExtension(extensionId);
   const bindings = snapshot.officialExtensions?.findLast(({ id }) => id === extensionId)?.bindings ?? [];
-  return definition && hasOfficialCode(definition.sourceDir) ? officialExtension(definition, bindings) : undefined;
+  return definition && officialExtension(definition, bindings);
 }
 
 /** With the settings of the binding that the target names, else of any. It needs none. */

@@ -1,0 +1,102 @@
+import { expect, type Page, test } from '@playwright/test';
+import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
+import { startDevBackend } from '../tools/dev-backend/server.ts';
+import { exportCase } from './player-case.ts';
+
+const FAKE_MICROPHONE = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+test.use({ launchOptions: { executablePath: findTestBrowser(), args: FAKE_MICROPHONE } });
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+test('by keyboard alone: a typed answer, a break, the evidence, and a priced chapter that stays locked', async ({
+  page,
+}) => {
+  const work = exportCase('landscape');
+  const reach = async (target: ReturnType<typeof button>) => {
+    await expect(async () => {
+      await page.keyboard.press('Tab');
+      await expect(target).toBeFocused({ timeout: 50 });
+    }).toPass({ intervals: [0], timeout: 30_000 });
+  };
+  const press = async (name: string | RegExp) => {
+    await reach(page.getByRole('button', { name }));
+    await page.keyboard.press('Enter');
+  };
+  try {
+    await page.addInitScript(() => {
+      window.Audio = new Proxy(Audio, { construct: (Sound) => document.head.appendChild(new Sound()) });
+    });
+    await page.goto(await work.serve());
+    await press('开始');
+    await press('打字');
+    await page.keyboard.insertText('我想四处找找');
+    await page.keyboard.press('Enter');
+
+    await expect(page.getByRole('radio')).toHaveCount(3);
+    await page.reload();
+    await press('开始');
+    await expect(page.locator('audio')).toHaveJSProperty('paused', false);
+    await expect(page.locator('audio')).toHaveJSProperty('volume', 0.6);
+    await reach(page.getByRole('radio').first());
+    await page.keyboard.press('ArrowRight');
+    await press('出示证物');
+    await expect(page.getByRole('alert')).toContainText('换一件');
+    await page.keyboard.press('Shift+Tab');
+    await page.keyboard.press('ArrowRight');
+    await press('出示证物');
+    await expect(page.getByText('恭喜通关')).toBeVisible();
+
+    await expect(page.locator('.hud button').last()).toHaveAccessibleName('物证手札');
+    await press('物证手札');
+    await expect(page.getByText('带血的裁纸刀')).toBeVisible();
+    await page.keyboard.press('Escape');
+
+    await press('查看章节');
+    await press(/雾中的灯塔/);
+    await expect(page.getByRole('alertdialog')).toContainText('25 金币');
+    await expect(page.getByRole('alertdialog').getByRole('button')).toHaveText(['返回']);
+    await page.keyboard.press('Enter');
+    await expect(page.getByRole('alertdialog')).toBeHidden();
+  } finally {
+    work.end();
+  }
+});
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+
+  test('holding the picture speeds it up, and a spoken answer is judged by the backend', async ({ page }) => {
+    const [work, backend] = [exportCase('portrait'), await startDevBackend()];
+    work.write('app-config.json', { apiBase: backend.url, projectKey: 'project-key-of-key-1' });
+    const touch = await page.context().newCDPSession(page);
+    const lift = () => touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    const hold = async (target: ReturnType<typeof button>) => {
+      const { x, y, width, height } = (await target.boundingBox())!;
+      const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+    };
+    const film = page.locator('video:not(.is-waiting)');
+    try {
+      await page.goto(await work.serve());
+      await page.locator('.stage-entity', { hasText: '开始' }).tap();
+      await button(page, '离开').tap();
+      await expect(button(page, '离开')).toBeHidden();
+      await hold(page.locator('main'));
+      await expect(film).toHaveJSProperty('playbackRate', 1.5);
+      await lift();
+      await expect(film).toHaveJSProperty('playbackRate', 1);
+      await expect(page.getByRole('slider')).toBeHidden();
+      await film.evaluate((video: HTMLVideoElement) => (video.currentTime = 29.8));
+
+      await hold(button(page, '按住说话'));
+      await expect(page.locator('.voice-meter i').nth(2)).not.toHaveCSS('--level', '0');
+      await page.waitForTimeout(500);
+      await lift();
+      await expect(page.getByRole('region', { name: '案件对质' })).toBeVisible();
+      expect(backend.calls.find(({ method }) => method === 'PUT')?.body.length).toBeGreaterThan(0);
+    } finally {
+      work.end();
+      await backend.close();
+    }
+  });
+});
