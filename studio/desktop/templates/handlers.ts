@@ -82,7 +82,10 @@ export function registerTemplateDownloadHandlers(
       manager[how](from.id, request, progressTo(from), () => void ownerOf(from)),
     );
     ownerOf(from);
-    project.open.registerOpenedProjectRoot(from, draft.projectRoot);
+    // The author may have opened another work meanwhile, which stays the one that the window can submit.
+    const { open } = project;
+    const hasWork = open.watchedRoots.includes(open.getOpenedProjectRoot(from.id) ?? '');
+    if (!hasWork) open.registerOpenedProjectRoot(from, draft.projectRoot);
     return draft;
   };
   channels.handle('templates:download', draftsBy('download', 'published'));

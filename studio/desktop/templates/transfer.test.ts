@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PreparedTemplate } from '../bridge/templateRecords.ts';
 import { folderWith, putFiles } from '../project/testFolder.ts';
+import type { DesktopWindow } from '../runtime/index.ts';
 import { copyTemplateAsset } from './fixedCopy.ts';
 import { digestOf, STORY, studioWindow, templateStudio } from './testTemplate.ts';
 
@@ -55,6 +56,14 @@ test('a preparation reads only plain files of the open work, and leaves nothing 
     await expect(prepare(change)).rejects.toThrow(message);
   }
   expect(await readdir(tasks)).toEqual([]);
+});
+
+test('a download that ends while a work is open leaves that work the one to submit', async () => {
+  const { prepare, call, publish, project, projectRoot, window } = await submitting();
+  await project.open.watchProjectDir(window as unknown as DesktopWindow, projectRoot);
+  await call('download', { templateId: publish({}).templateId });
+  await expect(prepare()).resolves.toHaveProperty('taskId');
+  project.open.unwatchProjectDir(window as unknown as DesktopWindow);
 });
 
 test('a file that changes while it is copied fails', async () => {
