@@ -4,7 +4,10 @@ import { startDevBackend } from '../tools/dev-backend/server.ts';
 import { exportCase } from './player-case.ts';
 
 const FAKE_MICROPHONE = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
-test.use({ launchOptions: { executablePath: findTestBrowser(), args: FAKE_MICROPHONE } });
+/** Unlike the loopback address it makes no secure page, which lacks a part of the browser's functions. */
+const PLAIN_HOST = 'films.test';
+const args = [...FAKE_MICROPHONE, '--no-proxy-server', `--host-resolver-rules=MAP ${PLAIN_HOST} 127.0.0.1`];
+test.use({ launchOptions: { executablePath: findTestBrowser(), args } });
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
@@ -26,7 +29,7 @@ test('by keyboard alone: a typed answer, a break, the evidence, and a priced cha
     await page.addInitScript(() => {
       window.Audio = new Proxy(Audio, { construct: (Sound) => document.head.appendChild(new Sound()) });
     });
-    await page.goto(await work.serve());
+    await page.goto((await work.serve()).replace('127.0.0.1', PLAIN_HOST));
     await press('开始');
     await press('打字');
     await page.keyboard.insertText('我想四处找找');

@@ -39,8 +39,12 @@ export async function askIntent(service: IntentService | undefined, request: Int
   const nothing = { optionId: null, confidence: 0 };
   if (!service) return { ...nothing, failure: 'server', reason: '这个版本没有连接识别服务' };
   const patience = AbortSignal.timeout(PATIENCE_MS);
-  const signal = request.signal ? AbortSignal.any([request.signal, patience]) : patience;
+  // The web views of older phones lack `AbortSignal.any`.
+  const asking = new AbortController();
+  const { signal } = asking;
+  for (const end of [patience, request.signal]) end?.addEventListener('abort', () => asking.abort());
   try {
+    request.signal?.throwIfAborted();
     const { text: input = '', audio, candidates } = request;
     const sentence = audio ? await upload(service, audio, signal) : { input };
     const body = { ...sentence, ...describeSituation(request) };

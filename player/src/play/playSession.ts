@@ -381,7 +381,7 @@ export class PlaySession {
 
   passLock(): void {
     if (!this.isTrial || !this.runner.lock) return;
-    this.runner.passLock();
+    this.runner.gate.pass();
     if (this.runner.playbackState === 'pending_transition') this.scenery.stage = null;
     this.#showLock();
   }
@@ -508,7 +508,7 @@ export class PlaySession {
       else if (!isThere) this.runner.restart();
       else if (this.scenery.failure) this.recover();
       else this.#presentation.refresh(this.runner.view!);
-      this.runner.askGateAgain();
+      this.runner.gate.askAgain();
     });
     this.#showLock();
   }

@@ -109,7 +109,7 @@ test('no way leads past a lock, none costs anything, and each can be given up', 
 test('an author on trial gets through until the next restart, a tour without being asked', () => {
   const { runner, where } = play({ points: [chapter('two')] });
   runner.takeExit('sail', 'stage');
-  runner.passLock();
+  runner.gate.pass();
   expect(where()).toEqual(['b', undefined, 4]);
   runner.restart();
   runner.restartChapter(1);

@@ -1,5 +1,7 @@
 /** What a work sells: the entry into a chapter, or an exit of an interaction. */
 import { commercialTargetKey, type PloqCommercialPolicy, type PloqCommercialTarget, type PloqSnapshot } from '#schema';
+import type { StoryEvent } from './events.ts';
+import type { InteractionNode, StoryGraph, StoryNode } from './graph.ts';
 
 export interface Lock {
   kind: PloqCommercialTarget['kind'];
@@ -37,33 +39,99 @@ export function exitLock(
 }
 
 /** A move of the story that waits before a lock. */
-export interface HeldMove {
+interface HeldMove {
   lock: Lock;
   goOn(): void;
   /** The story came here by itself, and has nothing left to play where it is. */
-  isDeadEnd: boolean | undefined;
+  isDeadEnd: boolean;
+}
+
+interface Story {
+  readonly snapshot: PloqSnapshot;
+  readonly graph: StoryGraph;
+  readonly autoTour: boolean;
 }
 
 /** No service grants anything, so only an author on trial gets through, and only until the next restart. */
 export class Gate {
-  held: HeldMove | undefined;
+  readonly #story: Story;
+  readonly #onEvent: (event: StoryEvent) => void;
   readonly #opened = new Set<string>();
+  #held: HeldMove | undefined;
+  /** Of the node that was entered last: a chapter's lock stands only at its border. */
+  #chapterIndex: number | undefined;
 
-  firstClosed(...locks: (Lock | undefined)[]): Lock | undefined {
-    return locks.find((lock) => lock && !this.#opened.has(lock.entitlementKey));
+  constructor(story: Story, onEvent: (event: StoryEvent) => void) {
+    this.#story = story;
+    this.#onEvent = onEvent;
   }
 
-  open({ entitlementKey }: Lock): void {
+  get lock(): Lock | undefined {
+    return this.#held?.lock;
+  }
+
+  lockOnEntry(node: StoryNode | undefined): Lock | undefined {
+    if (!node || node.chapterIndex === this.#chapterIndex) return undefined;
+    return this.#unlessOpened(chapterLock(this.#story.snapshot, node.chapterIndex));
+  }
+
+  /** Its own, or that of the chapter it leads into: no effect of a choice comes about unless the story can follow it. */
+  lockOnExit(node: InteractionNode, exitId: string): Lock | undefined {
+    const { snapshot, graph } = this.#story;
+    const exit = node.exits.find(({ id }) => id === exitId);
+    const target = graph.find(graph.exitConnection(node, exitId)?.target ?? '');
+    return this.#unlessOpened(exit && exitLock(snapshot, node, exit)) ?? this.lockOnEntry(target);
+  }
+
+  #unlessOpened(lock: Lock | undefined): Lock | undefined {
+    return lock && !this.#opened.has(lock.entitlementKey) ? lock : undefined;
+  }
+
+  holdsEntry(node: StoryNode, goOn: () => void, isDeadEnd = false): boolean {
+    return this.holds(this.lockOnEntry(node), goOn, isDeadEnd);
+  }
+
+  /** False: nothing is in the way, and the move is the caller's to make. */
+  holds(lock: Lock | undefined, goOn: () => void, isDeadEnd = false): boolean {
+    if (!lock) return false;
+    if (this.#story.autoTour) {
+      this.#open(lock);
+      return false;
+    }
+    this.#held = { lock, goOn, isDeadEnd: isDeadEnd || Boolean(this.#held?.isDeadEnd) };
+    this.#onEvent({ type: 'locked' });
+    return true;
+  }
+
+  /** For an author on trial: the move that waits is made. */
+  pass(): void {
+    if (this.lock) this.#open(this.lock);
+    this.askAgain();
+  }
+
+  #open({ entitlementKey, label }: Lock): void {
     this.#opened.add(entitlementKey);
+    this.#onEvent({ type: 'warning', message: `「${label}」需要解锁，试玩中已直接放行` });
   }
 
-  closeAll(): void {
-    this.#opened.clear();
+  askAgain(): void {
+    this.release()?.goOn();
   }
 
   release(): HeldMove | undefined {
-    const { held } = this;
-    this.held = undefined;
+    const held = this.#held;
+    this.#held = undefined;
     return held;
+  }
+
+  enter({ chapterIndex }: StoryNode): void {
+    this.#held = undefined;
+    this.#chapterIndex = chapterIndex;
+  }
+
+  /** Behind the first node, which is being entered. */
+  closeAll(first: StoryNode): void {
+    this.#opened.clear();
+    this.enter(first);
   }
 }

@@ -9,7 +9,7 @@ import type { PloqConnection, PloqSnapshot, VariableValue } from '#schema';
 import { chooseBackground, sceneBackground } from './background.ts';
 import { firstChoice, listChoices, listOptions, type StageView } from './choices.ts';
 import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
-import { chapterLock, exitLock, Gate, type HeldMove, type Lock } from './gate.ts';
+import { Gate, type Lock } from './gate.ts';
 import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
 import {
   type Checkpoint,
@@ -59,6 +59,7 @@ const MAX_SILENT_STEPS = 200;
 export class StoryRunner {
   snapshot: PloqSnapshot;
   graph: StoryGraph;
+  readonly gate: Gate;
   readonly #onEvent: (event: StoryEvent) => void;
 
   view: StoryView | null = null;
@@ -84,15 +85,13 @@ export class StoryRunner {
   #mediaLength: number | undefined;
   /** Chosen, but only taken when the interaction's video is over. */
   #pendingExit: string | undefined;
-  readonly #gate = new Gate();
-  /** Of the node that was entered last: the gate stands only between chapters. */
-  #chapterIndex: number | undefined;
   #isInterrupted = false;
   #hasFailed = false;
   #isDisposed = false;
   #revision = 0;
   #silentSteps = 0;
-  readonly sessionId = crypto.randomUUID();
+  /** No `randomUUID`: a page that came by plain HTTP has none. */
+  readonly sessionId = crypto.getRandomValues(new Uint32Array(2)).join('-');
 
   constructor(snapshot: PloqSnapshot, options: RunnerOptions) {
     this.snapshot = snapshot;
@@ -102,6 +101,7 @@ export class StoryRunner {
     this.progress = options.progress ?? EMPTY_PROGRESS;
     this.autoTour = options.autoTour ?? false;
     this.#onEvent = options.onEvent;
+    this.gate = new Gate(this, options.onEvent);
   }
 
   // ---- Commands
@@ -109,7 +109,7 @@ export class StoryRunner {
   /** Begins at the work's start, or at the given node with the variables as they are. */
   start(nodeId?: string): boolean {
     const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
-    if (node && this.#waitsBefore(node, () => this.start(nodeId))) return true;
+    if (node && this.gate.holdsEntry(node, () => this.start(nodeId))) return true;
     if (node) this.#enter(node, { origin: node.kind === 'interaction' ? this.graph.originOf(node.id) : undefined });
     else if (nodeId === undefined) this.fail('作品里还没有场景');
     return node !== undefined;
@@ -117,9 +117,8 @@ export class StoryRunner {
 
   restart(): void {
     const first = this.graph.start();
-    if (first && this.#waitsBefore(first, () => this.restart())) return;
-    this.#gate.closeAll();
-    this.#chapterIndex = first?.chapterIndex;
+    if (first && this.gate.holdsEntry(first, () => this.restart())) return;
+    if (first) this.gate.closeAll(first);
     this.#history = [];
     this.#restoreVariables();
     this.start();
@@ -152,7 +151,7 @@ export class StoryRunner {
     const checkpoint = way.at(-1);
     const node = this.graph.find(nodeId);
     if (!checkpoint || !node) return false;
-    if (this.#waitsBefore(node, () => this.rewind(nodeId))) return true;
+    if (this.gate.holdsEntry(node, () => this.rewind(nodeId))) return true;
     this.#history = way.slice(0, -1);
     this.#restoreVariables(checkpoint.variables);
     const { origin, edgeId, time: startAt } = checkpoint;
@@ -170,7 +169,7 @@ export class StoryRunner {
   restartChapter(chapterIndex: number): boolean {
     const entry = this.graph.entryOf(chapterIndex);
     if (!entry) return false;
-    if (this.#waitsBefore(entry, () => this.restartChapter(chapterIndex))) return true;
+    if (this.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
     const first = this.progress.chapterEntries[chapterIndex];
     this.#history = [];
     this.#restoreVariables(first);
@@ -184,8 +183,8 @@ export class StoryRunner {
     if (view?.kind !== 'interaction' || this.#pendingExit !== undefined || this.lock) return false;
     const exit = this.#allowedExit(view.node, exitId, by);
     if (exit === undefined) return false;
-    const lock = this.#lockOnExit(view.node, exit);
-    if (this.#hold(lock, () => this.takeExit(exit, by))) return false;
+    const lock = this.gate.lockOnExit(view.node, exit);
+    if (this.gate.holds(lock, () => this.takeExit(exit, by))) return false;
     const { transitionTiming } = view.node.interaction;
     if (transitionTiming === 'after_video_ends' && view.background.kind === 'video') this.#pendingExit = exit;
     else this.#leaveBy(view.node, exit);
@@ -201,7 +200,7 @@ export class StoryRunner {
   stop(): void {
     this.#leaveInteraction();
     this.view = null;
-    this.#gate.release();
+    this.gate.release();
     this.#history = [];
     this.#hasFailed = false;
     this.#pendingExit = undefined;
@@ -420,7 +419,7 @@ export class StoryRunner {
     const { interactionId, sceneId, origin, time, behind, variables, history } = place;
     const node = this.graph.find(interactionId || sceneId);
     if (!node) return false;
-    if (this.#waitsBefore(node, () => this.resume(place))) return true;
+    if (this.gate.holdsEntry(node, () => this.resume(place))) return true;
     this.#history = history;
     this.#restoreVariables(variables);
     this.#enter(node, { origin, behind, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
@@ -431,71 +430,26 @@ export class StoryRunner {
 
   /** What the story waits before. */
   get lock(): Lock | undefined {
-    return this.#gate.held?.lock;
-  }
-
-  /** For an author on trial: the move that waits is made. */
-  passLock(): void {
-    const { lock } = this;
-    if (lock) this.#openForTrial(lock);
-    this.askGateAgain();
-  }
-
-  askGateAgain(): void {
-    this.#gate.release()?.goOn();
+    return this.gate.lock;
   }
 
   /** Gives up the move that waits. False: there is no place to go back to, since the very beginning is locked. */
   turnBack(): boolean {
-    const held = this.#gate.release();
+    const held = this.gate.release();
     if (this.view && !held?.isDeadEnd) return true;
     const way = this.#history.flatMap(({ nodeId }) => this.graph.find(nodeId) ?? []);
     const shown = way.filter((node) => node.kind === 'scene' || node.interaction.timeoutSeconds !== 0);
     const last = shown.findLast(({ kind }) => kind === 'interaction') ?? shown.at(-1);
     if (last) return this.rewind(last.id);
     const first = this.graph.start();
-    return first !== undefined && !this.#lockOnEntry(first) && this.start();
-  }
-
-  #lockOnEntry(node: StoryNode | undefined): Lock | undefined {
-    if (!node || node.chapterIndex === this.#chapterIndex) return undefined;
-    return this.#gate.firstClosed(chapterLock(this.snapshot, node.chapterIndex));
-  }
-
-  /** Its own, or that of the chapter it leads into: no effect of a choice comes about unless the story can follow it. */
-  #lockOnExit(node: InteractionNode, exitId: string): Lock | undefined {
-    const exit = node.exits.find(({ id }) => id === exitId);
-    const target = this.graph.find(this.graph.exitConnection(node, exitId)?.target ?? '');
-    return this.#gate.firstClosed(exit && exitLock(this.snapshot, node, exit), this.#lockOnEntry(target));
-  }
-
-  #waitsBefore(node: StoryNode, goOn: HeldMove['goOn'], isDeadEnd?: boolean): boolean {
-    return this.#hold(this.#lockOnEntry(node), goOn, isDeadEnd);
-  }
-
-  /** False: nothing is in the way. */
-  #hold(lock: Lock | undefined, goOn: HeldMove['goOn'], isDeadEnd?: boolean): boolean {
-    if (!lock) return false;
-    if (this.autoTour) {
-      this.#openForTrial(lock);
-      return false;
-    }
-    this.#gate.held = { lock, goOn, isDeadEnd: isDeadEnd || this.#gate.held?.isDeadEnd };
-    this.#onEvent({ type: 'locked' });
-    return true;
-  }
-
-  #openForTrial(lock: Lock): void {
-    this.#gate.open(lock);
-    this.#onEvent({ type: 'warning', message: `「${lock.label}」需要解锁，试玩中已直接放行` });
+    return first !== undefined && !this.gate.lockOnEntry(first) && this.start();
   }
 
   // ---- Moving on
 
   #enter(node: StoryNode, entry: Entry): void {
     this.#leaveInteraction();
-    this.#gate.release();
-    this.#chapterIndex = node.chapterIndex;
+    this.gate.enter(node);
     this.#revision++;
     this.#entry = entry;
     this.#pendingExit = undefined;
@@ -575,7 +529,7 @@ export class StoryRunner {
   #follow(from: StoryNode, connection: PloqConnection, exit?: SceneExit): boolean {
     const target = this.graph.find(connection.target);
     if (!target) return false;
-    if (this.#waitsBefore(target, () => this.#follow(from, connection, exit), true)) return true;
+    if (this.gate.holdsEntry(target, () => this.#follow(from, connection, exit), true)) return true;
     const edgeId = createConnectivityEdgeId(from.chapterIndex, from.id, target.id, connection.sourceHandle);
     let { origin } = this.#entry;
     if (from.kind === 'scene') {
@@ -628,9 +582,9 @@ export class StoryRunner {
     const { open, offered } = listChoices(node, this.variables, this.#stage);
     const exits = [...offered, ...open];
     // Waiting must not be a way past the gate.
-    const exit = exits.find((id) => !this.#lockOnExit(node, id)) ?? exits[0];
+    const exit = exits.find((id) => !this.gate.lockOnExit(node, id)) ?? exits[0];
     if (exit !== undefined) {
-      if (!this.#hold(this.#lockOnExit(node, exit), () => this.#settle(node), true)) this.#leaveBy(node, exit);
+      if (!this.gate.holds(this.gate.lockOnExit(node, exit), () => this.#settle(node), true)) this.#leaveBy(node, exit);
       return;
     }
     const rest = connections.find((connection) => connection !== timeout);
