@@ -92,7 +92,9 @@ test.describe('on a phone', () => {
       await film.evaluate((video: HTMLVideoElement) => (video.currentTime = 29.8));
 
       await hold(button(page, '按住说话'));
-      await expect(page.locator('.voice-meter i').nth(2)).not.toHaveCSS('--level', '0');
+      // The test microphone only beeps now and then: every frame is looked at.
+      await page.waitForFunction(() => (document.querySelector('.voice-meter i')?.clientHeight ?? 0) > 4);
+      // A shorter press is no sentence.
       await page.waitForTimeout(500);
       await lift();
       await expect(page.getByRole('region', { name: '案件对质' })).toBeVisible();
