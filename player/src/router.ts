@@ -8,6 +8,7 @@ const PAGES: Record<string, Page> = {
   '#/pages/stage-preview/index': () => import('./pages/StagePreviewPage.vue'),
   '#/pages/starchart/index': () => import('./pages/StarChartPage.vue'),
   '#/pages/preview/index': () => import('./pages/ModuleHostPage.vue'),
+  '#/pages/debug/index': () => import('./pages/DebugBenchPage.vue'),
 };
 
 export function findPage(hash: string): Page {

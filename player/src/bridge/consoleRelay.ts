@@ -5,7 +5,7 @@ const LEVELS = ['log', 'info', 'warn', 'error', 'debug'] as const;
 const MAX_TEXT = 20_000;
 
 /** Whatever this page says to its console, the author reads in the studio's. */
-export function relayConsole(studio: StudioLink, page: Window & { console: Console }): void {
+export function relayConsole(studio: Pick<StudioLink, 'post'>, page: Window & { console: Console }): void {
   const send = (level: PlayerConsoleMessage['level'], args: unknown[]) =>
     studio.post({ source: PLAYER_CONSOLE_SOURCE, level, args: args.map((value) => describe(value)) });
   for (const level of LEVELS) {
