@@ -1,0 +1,322 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PlayerExtensionContext as Sdk, RuntimeVueViewProps } from 'vts-runtime-sdk';
+import { StageRuntimeEngine } from '#core';
+import { ingestPloqEntries, PloqExtensionCapabilitySchema, setLocalPathResolver, sha256DigestHex } from '#schema';
+import { buildChapter, buildConnection, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import { projectFiles } from '../../host/assetAddresses.ts';
+import { describeWork } from '../../host/work.ts';
+import { FakeScreen, SILENCE } from '../../media/testMedia.ts';
+import { PlaySession } from '../../play/playSession.ts';
+import { listViews } from '../placing.ts';
+
+type Raw = Record<string, unknown>;
+
+/** What the extensions' code reaches of the test. */
+let probe: { sdk: Record<string, Sdk>; log: string[]; activate?: (sdk: Sdk) => unknown };
+let sessions: PlaySession[];
+let stored: Map<string, string>;
+
+beforeEach(() => {
+  [probe, sessions, stored] = [{ sdk: {}, log: [] }, [], new Map()];
+  vi.stubGlobal('probe', probe);
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+});
+afterEach(() => {
+  for (const session of sessions) session.dispose();
+  setLocalPathResolver();
+  vi.useRealTimers();
+});
+
+function extension(id: string, views: Raw[], more: Raw = {}, body = ''): Raw {
+  const code = `${body}
+    const component = { props: ['sdk', 'navigation', 'snapshot', 'finish', 'config'] };
+    return {
+      id: '${id}',
+      activate(sdk) { probe.sdk['${id}'] = sdk; probe.log.push('activate'); return probe.activate?.(sdk); },
+      deactivate(sdk) { probe.log.push('deactivate ' + sdk.lifecycle.signal.aborted); },
+      views: ${JSON.stringify(views)}.map((view) => ({ ...view, component })),
+    };`;
+  const digest = sha256DigestHex(JSON.stringify({ code, css: '' }));
+  const bindings = views.map((view) => ({ id: view.id, viewId: view.id, ...(view.slot === 'interaction' && { nodeId: 'ask' }) }));
+  const source = { channel: 'dev', entry: 'index.ts', files: {}, digest };
+  const capabilities = PloqExtensionCapabilitySchema.options;
+  return { id, version: '1.0.0', code, digest, views, bindings, capabilities, source, ...more };
+}
+
+const HUD = { id: 'hud', slot: 'overlay' };
+
+/** a → ask → won with a score of 30 or more, lost with one above 0. */
+function makeWork(runtimeExtensions: Raw[], more: Raw = {}) {
+  const scoring = (id: string, value: number) => ({
+    id,
+    name: id,
+    requiredConditions: [{ variableName: 'score', operator: '>=', value }],
+    variableEffects: [{ variableName: 'gold', operator: '+', value: 1 }],
+  });
+  const stage = { outputs: [scoring('win', 30), scoring('lose', 1)] };
+  const chapter = buildChapter({
+    scenes: [buildScene('a', { isEntry: true }), buildScene('won'), buildScene('lost')],
+    interactions: [buildInteraction('ask', { stage, timeoutSeconds: -1 })],
+    connections: [
+      buildConnection('a', 'a-end', 'ask'),
+      buildConnection('ask', 'option-win', 'won'),
+      buildConnection('ask', 'option-lose', 'lost'),
+    ],
+  });
+  const variables = { importantInfo: [{ name: 'gold', displayName: '金币', initialValue: 0 }], props: [] };
+  const snapshot = ingestPloqEntries(buildWork({ chapters: [chapter], variables, runtimeExtensions, ...more }));
+  return describeWork(snapshot, 'studio-preview');
+}
+
+function open(runtimeExtensions: Raw[], more?: Raw): PlaySession {
+  const session = new PlaySession(makeWork(runtimeExtensions, more), {
+    screen: (events) => new FakeScreen(events),
+    sounds: () => SILENCE,
+    storage: {
+      getItem: (key) => stored.get(key) ?? null,
+      setItem: (key, value) => void stored.set(key, value),
+      removeItem: (key) => void stored.delete(key),
+    },
+    onEvent: () => undefined,
+  });
+  sessions.push(session);
+  return session;
+}
+
+async function play(runtimeExtensions: Raw[], more?: Raw): Promise<PlaySession> {
+  const session = open(runtimeExtensions, more);
+  session.play();
+  await expect.poll(() => session.scenery.boot.completed).toBe(true);
+  return session;
+}
+
+async function mount(session: PlaySession, viewId: string) {
+  const placed = () => listViews(session.work.plan).find(({ view }) => view.id === viewId)!;
+  const errors: unknown[] = [];
+  const situation = { isVisible: () => true, mode: undefined, onError: (error: unknown) => void errors.push(error) };
+  const view = await session.extensions.mount(placed, situation);
+  return { props: () => view.props.value as unknown as RuntimeVueViewProps, release: view.release, errors };
+}
+
+/** Enters the interaction, and stands in for the layer that runs its stage. */
+async function reachGame(session: PlaySession) {
+  session.jump('ask');
+  await expect.poll(() => session.scenery.stage?.key).toBe(session.runner.execution!.nodeExecutionId);
+  const run = session.scenery.stage!;
+  const engine = new StageRuntimeEngine({ ...run.host, stage: run.state.stage });
+  const locals = () => Object.entries(engine.getAllVariables()).filter(([name]) => name.startsWith('local:'));
+  run.mount({ engine, locals, isExitOffered: () => undefined, hasCountdownEndReceiver: () => false, click: () => '' });
+  return mount(session, 'game');
+}
+
+const game = (more: Raw = {}) => {
+  const viewResultVariables = { game: [{ name: 'score', label: '分', type: 'number', defaultValue: 0 }] };
+  return extension('x', [{ id: 'game', slot: 'interaction' }], { viewResultVariables, ...more });
+};
+
+function codeOf(call: () => unknown): unknown {
+  try {
+    return call();
+  } catch (error) {
+    return (error as { code: string }).code;
+  }
+}
+
+test('the start page decides how the story begins, and nothing of it is served before', async () => {
+  const phases: string[] = [];
+  probe.activate = (sdk) => sdk.phase.subscribe((phase) => phases.push(phase));
+  const session = open([extension('x', [{ id: 'home', slot: 'entry' }])]);
+  await expect.poll(() => session.scenery.phase).toBe('entry');
+  const { sdk, navigation, snapshot } = (await mount(session, 'home')).props();
+  expect(snapshot).toMatchObject({ ready: true, scene: null, execution: { nodeId: null } });
+  const early = [() => sdk.media.get(), () => sdk.saves.create(), () => sdk.story.restart(snapshot.execution)];
+  expect(early.map(codeOf)).toEqual(['NOT_READY', 'NOT_READY', 'NOT_READY']);
+  await expect(navigation.loadSave('none')).rejects.toMatchObject({ code: 'INVALID_TARGET' });
+
+  const startAt = async (request: Parameters<typeof navigation.openPlayback>[0]) => {
+    await navigation.openEntry();
+    await navigation.openPlayback({ autoPlay: true, ...request });
+    await expect.poll(() => sdk.phase.get()).toBe('playing');
+    return [sdk.getSnapshot().scene?.id, sdk.variables.get('gold')];
+  };
+  expect(await startAt({ hideControls: true })).toEqual(['a', 0]);
+  expect([phases.slice(0, 3), session.scenery.hasControls]).toEqual([['entry', 'loading', 'playing'], false]);
+  const { id: saveId } = sdk.saves.create('门口');
+  sdk.variables.set('gold', 7, sdk.getSnapshot().execution);
+  sdk.story.jump('won', sdk.getSnapshot().execution);
+  expect(await startAt({})).toEqual(['won', 7]);
+  expect(await startAt({ start: 'load', saveId })).toEqual(['a', 0]);
+  expect(await startAt({ start: 'new' })).toEqual(['a', 0]);
+  expect(session.runner.progress.visitedNodeIds).toContain('won');
+});
+
+test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {
+  probe.activate = ({ variables }) => {
+    variables.register([{ name: 'hp', initialValue: 3, max: 5 }, { kind: 'prop', name: 'key' }]);
+    variables.register([{ name: 'hp', initialValue: 9 }]);
+  };
+  const records = [extension('x', [HUD])];
+  const session = await play(records);
+  const { variables, story, getSnapshot } = probe.sdk.x!;
+  const before = getSnapshot().execution;
+  variables.set('hp', 99, before);
+  story.jump('won', before);
+  session.edit(makeWork(records));
+  expect(getSnapshot().variables).toEqual({ gold: 0, 'ext:x:hp': 5, 'ext:x:key': false });
+
+  const now = getSnapshot().execution;
+  const refused = [
+    () => variables.set('hp', 1, before),
+    () => variables.set('hp', 'much', now),
+    () => variables.set('unknown', 1, now),
+    () => variables.register([{ name: 'late' }]),
+    () => story.rewind('lost', now),
+    () => story.jump('won', now, 3),
+  ];
+  const [stale, invalid] = ['STALE_INSTANCE', 'INVALID_TARGET'];
+  expect(refused.map(codeOf)).toEqual([stale, invalid, invalid, 'NOT_READY', invalid, invalid]);
+
+  await play(records);
+  expect(probe.sdk.x!.variables.get('hp')).toBe(5);
+  story.jump('a', now);
+  expect(variables.get('hp')).toBe(3);
+});
+
+test.each([
+  [50, 'won'],
+  [10, 'lost'],
+])('a score of %i leads to %s, once, and the view keeps its last frame', async (score, sceneId) => {
+  const session = await play([game()]);
+  const { props } = await reachGame(session);
+  const { finish, snapshot, sdk } = props();
+  const wrong = [{ lives: 1 }, { score: '50' }, { score: 0 }] as const;
+  expect(wrong.map((values) => codeOf(() => finish!(values)))).toEqual(Array(3).fill('INVALID_TARGET'));
+  const late = probe.sdk.x!.interaction.captureInteraction();
+
+  finish!({ score });
+  expect([sdk.getSnapshot().scene?.id, sdk.variables.get('gold')]).toEqual([sceneId, 1]);
+  expect(codeOf(() => finish!({ score }))).toBe('ALREADY_SUBMITTED');
+  await expect.poll(() => props().snapshot.retiring?.interactionId).toBe('ask');
+  expect(props().snapshot.execution).toEqual(snapshot.execution);
+  await reachGame(session);
+  expect(codeOf(() => late.submit('lose'))).toBe('STALE_INSTANCE');
+});
+
+test('an extension without rights reads, but changes nothing; its game gives way', async () => {
+  const session = await play([game({ capabilities: [] }), extension('y', [{ id: 'bag', slot: 'drawer' }])]);
+  const { props, errors } = await reachGame(session);
+  const { sdk, navigation } = props();
+  const { execution } = sdk.getSnapshot();
+  const writes = [
+    () => sdk.variables.set('gold', 1, execution),
+    () => sdk.story.jump('won', execution),
+    () => sdk.starchart.rewindTo('a'),
+    () => sdk.story.restart(execution),
+    () => sdk.media.video.pause(),
+    () => sdk.audio.playSound('a.mp3'),
+    () => sdk.storage.shared.set('a', 'b'),
+    () => sdk.saves.remove('auto'),
+    () => sdk.interaction.finish({ score: 50 }),
+  ];
+  expect(new Set(writes.map(codeOf))).toEqual(new Set(['CAPABILITY_DENIED']));
+  for (const call of [sdk.audio.capture.start, () => sdk.ai.intent({ candidates: [] }), () => navigation.openSurface('bag')]) {
+    await expect(call()).rejects.toMatchObject({ code: 'CAPABILITY_DENIED' });
+  }
+  expect([sdk.media.get().video.paused, sdk.saves.latest()?.isAuto, errors.length]).toEqual([false, true, 1]);
+});
+
+test('a view opens its own unmounted pages, closes only its own, and moves nothing once it is closed', async () => {
+  const views = [HUD, { id: 'bag', slot: 'drawer', surface: 'starmap' }];
+  const own = extension('x', views, { bindings: [{ id: 'hud', viewId: 'hud' }], viewConfigs: { bag: { size: 3 } } });
+  const session = await play([own]);
+  const view = await mount(session, 'hud');
+  const { navigation, sdk } = view.props();
+  await expect(navigation.openSurface('nowhere')).rejects.toMatchObject({ code: 'SURFACE_NOT_FOUND' });
+  await navigation.openSurface('starmap');
+  expect(session.surfaces).toMatchObject([{ presentation: 'drawer', placed: { config: { size: 3 } } }]);
+  await expect.poll(() => view.props().snapshot.playbackState).toBe('interrupted');
+  await navigation.openSurface('chapters');
+  await navigation.closeSurface();
+  expect(session.surfaces).toMatchObject([{ id: 'chapters' }]);
+  view.release();
+  expect(codeOf(() => sdk.starchart.rewindTo('a'))).toBe('STALE_INSTANCE');
+});
+
+test('an edit of settings keeps an extension running; one of its code replaces it', async () => {
+  const bound = (level: number) => ({ bindings: [{ id: 'hud', viewId: 'hud', config: { list: [level] } }] });
+  const session = await play([extension('x', [HUD], bound(1))]);
+  const [old, view] = [probe.sdk.x!, await mount(session, 'hud')];
+  old.lifecycle.onDispose(() => probe.log.push('cleanup'));
+  session.edit(makeWork([extension('x', [HUD], bound(2))]));
+  expect(view.props().config).toEqual({ list: [2] });
+  expect(Object.isFrozen(view.props().config.list)).toBe(true);
+
+  probe.activate = ({ variables }) => variables.register([{ name: 'hp' }]);
+  session.edit(makeWork([extension('x', [HUD], bound(2), '// new')]));
+  await expect.poll(() => probe.log).toEqual(['activate', 'cleanup', 'deactivate true', 'activate']);
+  expect([codeOf(old.getSnapshot), probe.sdk.x!.variables.get('hp')]).toEqual(['STALE_INSTANCE', 0]);
+});
+
+const TAKE_OVERS = [{ id: 'home', slot: 'entry' }, { id: 'chart', slot: 'module:starchart' }];
+
+test.each([
+  ['whose code was changed', () => ({ ...extension('x', TAKE_OVERS), code: 'probe.log.push("ran")' })],
+  ['that throws when it is run', () => extension('x', TAKE_OVERS, {}, 'throw new Error("no");')],
+  ['that is none', () => extension('x', TAKE_OVERS, {}, 'return {};')],
+  ['whose activate fails', () => extension('x', TAKE_OVERS, {}, 'probe.activate = () => Promise.reject(1);')],
+])('an extension %s is left out, and what it replaced is back', async (_, record) => {
+  const session = open([record()]);
+  await expect.poll(() => session.scenery.boot.needsUserGesture).toBe(true);
+  session.play();
+  session.openStarMap();
+  expect(session.surfaces[0]?.placed.extension.id).toBe('ext.vantoro.starchart');
+  expect([probe.log.includes('ran'), vi.mocked(console.error).mock.calls.length]).toEqual([false, 1]);
+});
+
+test('an activate that never ends delays the story by three seconds', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const reached = new Promise<void>((resolve) => {
+    probe.activate = () => {
+      vi.useFakeTimers();
+      resolve();
+      return new Promise(() => undefined);
+    };
+  });
+  const session = open([extension('x', [HUD])]);
+  session.play();
+  await reached;
+  await vi.advanceTimersByTimeAsync(2900);
+  expect(session.scenery.phase).toBe('package');
+  await vi.advanceTimersByTimeAsync(200);
+  expect(probe.sdk.x!.getSnapshot().scene?.id).toBe('a');
+});
+
+test('listeners hear the story after its step; one that throws ends only its own subscription', async () => {
+  const session = await play([extension('x', [HUD]), extension('y', [{ ...HUD, id: 'other' }])]);
+  const [x, y] = [probe.sdk.x!, probe.sdk.y!];
+  const heard: unknown[] = [];
+  expect(() => x.subscribe(() => JSON.parse('{'))).toThrow(SyntaxError);
+  x.subscribe(({ scene }) => heard.push(scene?.id) > 1 && JSON.parse('{'));
+  y.events.subscribe((event) => heard.push(event));
+  y.storage.shared.subscribe((key) => heard.push(y.storage.shared.get(key)));
+  session.jump('won');
+  x.storage.set('key', 'own');
+  x.storage.shared.set('key', 'for all');
+  await expect.poll(() => heard).toEqual(['a', 'won', { type: 'scene', sceneId: 'won' }, 'for all']);
+  session.jump('lost');
+  await expect.poll(() => heard.slice(4)).toEqual([{ type: 'scene', sceneId: 'lost' }]);
+  expect([x.storage.get('key'), y.storage.get('key'), x.storage.get('toString')]).toEqual(['own', null, null]);
+});
+
+test('assets come from the pool, and no folder’s name breaks the code that their addresses are put into', async () => {
+  setLocalPathResolver(projectFiles("/Ann's (film)"));
+  const id = 'a'.repeat(64);
+  const { resources } = makeWork([]).snapshot;
+  const asset = { id, name: 'sky.png', url: 'game-asset://local/assets/sky.png' };
+  const images = { ...resources!.images, assets: [asset] };
+  const body = `probe.log.push('game-asset://local/${id}');`;
+  await play([extension('x', [HUD], { assets: { 'sky.png': id } }, body)], { resources: { ...resources, images } });
+  const address = "vantoro-local://local/Ann's%20(film)/assets/sky.png";
+  expect(['sky.png', id, 'gone.png'].map(probe.sdk.x!.assets.url)).toEqual([address, address, '']);
+  expect(decodeURIComponent(probe.log[0]!)).toBe(decodeURIComponent(address));
+});
