@@ -39,8 +39,9 @@ function makeFilm(file: string, { colour, seconds, tone, size = '320x180' }: Fil
 /** A page that holds the player in a frame, as the studio does: `say` sends a message, `heard` keeps what comes back. */
 const STUDIO_PAGE = `<!doctype html>
 <style>body { margin: 0 } iframe { width: 100vw; height: 100vh; border: 0 }</style>
-<iframe src="./index.html?studioPreview=1#/pages/simulator/index" allow="autoplay"></iframe>
+<iframe allow="autoplay"></iframe>
 <script>
+  document.querySelector('iframe').src = './index.html?studioPreview=1' + (location.hash || '#/pages/simulator/index');
   window.heard = [];
   window.say = (message) =>
     frames[0].postMessage({ source: 'VANTORO_STUDIO', version: 1, sessionId: 'session', ...message }, '*');
