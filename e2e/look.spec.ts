@@ -71,7 +71,7 @@ test('an author gives a work its look, sees each change at once, and finds it in
   await page.getByTitle('选择此视口渲染的模块').click();
   await page.getByRole('menuitem', { name: '控制按钮' }).click();
   await button('超大').click();
-  await expect(shown.locator('.hud')).toHaveCSS('height', '50px');
+  await expect(shown.locator('.player-hud')).toHaveCSS('height', '50px');
   await page
     .getByRole('group', { name: '星路图 · button' })
     .dragTo(page.getByRole('group', { name: 'handbookButton' }));
@@ -86,7 +86,7 @@ test('an author gives a work its look, sees each change at once, and finds it in
   const device = page.locator('iframe[title="试玩"]');
   const playing = device.contentFrame();
   await clickInFrame(page, device, playing.locator('.stage-entity.is-pressable', { hasText: '开始' }));
-  await expect(playing.locator('.hud')).toHaveCSS('height', '50px');
+  await expect(playing.locator('.player-hud')).toHaveCSS('height', '50px');
   await expect(playing.getByText('去桌上找火柴')).toHaveCSS('color', 'rgb(255, 136, 0)', { timeout: 30_000 });
 
   await button('作品与资产').click();

@@ -107,16 +107,16 @@ test('the starters play in an export, where the game’s score picks the branch'
 
   await button('按住蓄力').click();
   await expect(onStage('挑战失败')).toBeVisible();
-  await button('探索进度').click();
+  await onStage('查看章节').click();
   await expect(page.getByText('探索 75%')).toBeVisible();
   await page.getByRole('dialog').getByText('起跳').click();
 
   // By the keyboard alone, into the gold.
   await expect(page.locator('[data-view$=":minigame"]')).toBeFocused();
+  await expect(page.getByRole('dialog')).toBeHidden();
   await page.keyboard.press('Tab');
   await page.keyboard.down('Space');
-  await expect(button(/^蓄力 [1-8]\d%$/)).toBeVisible();
-  await expect(button('蓄力 10%')).toBeHidden();
+  await expect(button(/^蓄力 [2-4]\d%$/)).toBeVisible();
   await page.keyboard.up('Space');
   await expect(onStage('恭喜通关')).toBeVisible();
 
@@ -199,7 +199,7 @@ test('the module host and the debug bench show every view without a binding', as
     await page.setViewportSize({ width: 1280, height: 720 });
     await page.goto(`${server.url}#/pages/debug/index?ext=ext.dev.starchart&preset=full`);
     await page.getByText('对岸').click();
-    await expect(page.getByLabel('事件日志')).toContainText('story.goTo(won, rewind)');
+    await expect(page.getByLabel('事件日志')).toContainText('story.rewind(won)');
     await expect(page.getByLabel('变量')).toContainText('courage');
     await page.getByLabel('数据').selectOption('spoiler-free');
     await expect(page.getByText('探索 0%')).toBeVisible();

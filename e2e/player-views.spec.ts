@@ -49,7 +49,7 @@ test('by keyboard alone: a typed answer, a break, the evidence, and a priced cha
     await press('出示证物');
     await expect(page.getByText('恭喜通关')).toBeVisible();
 
-    await expect(page.locator('.hud button').last()).toHaveAccessibleName('物证手札');
+    await expect(page.locator('.player-hud button').last()).toHaveAccessibleName('物证手札');
     await press('物证手札');
     await expect(page.getByText('带血的裁纸刀')).toBeVisible();
     await page.keyboard.press('Escape');

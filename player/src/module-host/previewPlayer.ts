@@ -42,7 +42,8 @@ function sampleInteraction(): InteractionNode {
     type: 'button',
     triggerBinding: { mode: 'output', outputId: id },
   }));
-  const sample = { id: SAMPLE_ID, label: '示例互动', options: [], timeoutSeconds: -1, stage: { entities, outputs } };
+  const texts = { unitId: '', label: '示例互动', number: '', slugline: '', choicePrompt: '' };
+  const sample = { id: SAMPLE_ID, ...texts, options: [], stage: { entities, outputs } };
   return readInteraction(PloqInteractionSchema.parse(sample), 0);
 }
 
@@ -60,7 +61,7 @@ export class PreviewPlayer implements Player {
 
   readonly submit = this.#command('interaction.submit');
   readonly finish = this.#command('interaction.finish');
-  readonly goTo = this.#command('story.goTo');
+  readonly goTo: Player['goTo'] = (nodeId, way) => this.#preview.onCommand(`story.${way}`, [nodeId]);
   readonly restart = this.#command('story.restart');
   readonly openPlayback = this.#command('navigation.openPlayback');
   readonly openEntry = this.#command('navigation.openEntry');

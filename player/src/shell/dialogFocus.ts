@@ -9,7 +9,7 @@ export function keepFocusInDialog(event: KeyboardEvent): void {
   const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.getClientRects().length > 0);
   if (event.shiftKey) stops.reverse();
   const focused = document.activeElement;
-  if (dialog.contains(focused) && focused !== stops.at(-1)) return;
+  if (dialog.contains(focused) && focused !== stops.at(-1) && !focused!.matches('.view-frame')) return;
   event.preventDefault();
   stops[0]?.focus();
 }
