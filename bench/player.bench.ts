@@ -18,7 +18,35 @@ const FILMS: Record<string, Film> = {
   'c.mp4': { colour: 'blue', seconds: 20, tone: 500, size: '1920x1080' },
 };
 
+/** What an export loaded up to its open star chart, before the player could run extensions. */
+const SCRIPT_BYTES_BEFORE = 477_531;
+
 export const rows: BenchRow[] = [
+  {
+    name: 'the script that a work without ordinary extensions loads, against what it did before there were any',
+    limit: 1.1,
+    async run() {
+      const scenes = [buildScene('a', { isEntry: true, totalDuration: 600 })];
+      const exported = new ExportedFolder({ chapters: [buildChapter({ scenes })] }, {});
+      const browser = await chromium.launch({ executablePath: findBrowser() });
+      try {
+        const page = await browser.newPage();
+        await page.goto(await exported.serve());
+        await page.locator('.stage-entity.is-pressable', { hasText: '开始' }).click();
+        await page.getByRole('button', { name: '探索进度' }).click();
+        await page.locator('.chart-stop').waitFor();
+        const sizes = await page.evaluate(() =>
+          (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+            .filter(({ name }) => name.endsWith('.js'))
+            .map(({ decodedBodySize }) => decodedBodySize),
+        );
+        return sizes.reduce((sum, size) => sum + size) / SCRIPT_BYTES_BEFORE;
+      } finally {
+        await browser.close();
+        exported.end();
+      }
+    },
+  },
   {
     name: 'from a choice to the first frame of the next scene, loaded ahead',
     limit: 100,

@@ -34,7 +34,8 @@ export class DebugServer {
     this.#token = token;
     this.#listener = listener;
     const events = new EventSource(`/api/events?${new URLSearchParams({ token })}`);
-    for (const name of ['hello', 'story', 'extensions', 'error']) events.addEventListener(name, () => void this.#read());
+    for (const name of ['hello', 'story', 'extensions', 'error'])
+      events.addEventListener(name, () => void this.#read());
     events.addEventListener('log', ({ data }) => this.#keep([...this.#entries, JSON.parse(data) as LogEntry]));
     events.addEventListener('hello', () => void this.#readLog());
   }

@@ -1,13 +1,11 @@
 import type { Component } from 'vue';
 import type { PlayerExtensionContext, RuntimeVueExtension } from 'vts-runtime-sdk';
 import type { ExtensionPlan } from '#core';
-import { loadArtifact } from './artifact.ts';
 import { type Framework, inOwnApp } from './frames/ownApp.ts';
 import { mountView } from './frames/mountView.ts';
 import { loadOfficialCode } from './officialCode.ts';
 import { type Extension, listExtensions, type PlacedView } from './placing.ts';
 import { Activation, Caller } from './sdk/caller.ts';
-import { createContext } from './sdk/context.ts';
 import type { Player } from './sdk/player.ts';
 import type { MountedView, ViewSituation } from './viewProps.ts';
 
@@ -38,7 +36,11 @@ class Instance {
   async #loadOrdinary(onLateFailure: (error: unknown) => void): Promise<void> {
     const { activation } = this;
     // The page's own framework holds only what the page uses; extensions may use any of it.
-    const framework = await import('vue/dist/vue.runtime.esm-browser.prod.js');
+    const [framework, { loadArtifact }, { createContext }] = await Promise.all([
+      import('vue/dist/vue.runtime.esm-browser.prod.js'),
+      import('./artifact.ts'),
+      import('./sdk/context.ts'),
+    ]);
     if (activation.signal.aborted) return;
     const { code, removeStyle } = loadArtifact(activation.extension.artifact!, framework, (id) =>
       activation.addressOf(id),
@@ -71,7 +73,7 @@ class Instance {
     await this.ready;
     const component = Object.hasOwn(this.#views, viewId) && this.#views[viewId];
     if (!component) throw new Error(`扩展的代码里没有视图「${viewId}」`);
-    const view = mountView(this.activation, component, placed, situation);
+    const view = await mountView(this.activation, component, placed, situation);
     const framework = this.#framework;
     return framework ? { ...view, component: inOwnApp(framework, component, situation.onError) } : view;
   }

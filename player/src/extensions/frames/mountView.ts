@@ -3,8 +3,7 @@ import type { PlayerExtensionSnapshot, RuntimeVueViewProps } from 'vts-runtime-s
 import { HudStyleSchema } from '#schema';
 import type { PlacedView } from '../placing.ts';
 import { type Activation, Caller } from '../sdk/caller.ts';
-import { interactionCommands } from '../sdk/commands.ts';
-import { createContext } from '../sdk/context.ts';
+import { interactionCommands } from '../sdk/interaction.ts';
 import { memo } from '../sdk/moment.ts';
 import { createNavigation } from '../sdk/navigation.ts';
 import { surfaceOf } from '../surfaces.ts';
@@ -14,12 +13,17 @@ import { startClock } from './viewClock.ts';
 type Readers = { [Name in keyof RuntimeVueViewProps]-?: () => RuntimeVueViewProps[Name] };
 
 /** Makes the props of one view and keeps them up to date. What the view does not declare is not even worked out. */
-export function mountView(
+export async function mountView(
   activation: Activation,
   component: Component,
   placed: () => PlacedView,
   situation: ViewSituation,
-): MountedView {
+): Promise<MountedView> {
+  // Undeclared props would become attributes of the view's root.
+  const declared = declaredProps(component);
+  const isDeclared = (name: string) => declared?.includes(name) ?? true;
+  // Most of the sdk is of no use to the official views, which every work loads.
+  const contexts = isDeclared('sdk') ? await import('../sdk/context.ts') : undefined;
   const { player } = activation;
   const { host } = player;
   const caller = new Caller(activation);
@@ -41,15 +45,15 @@ export function mountView(
     return view.slot === 'entry' ? !top : player.isRunning && !isRetiring();
   }
 
-  const context = createContext(caller);
-  const sdk = isInteraction ? { ...context, interaction: interactionCommands(caller, { placed, execution }) } : context;
+  const interaction = interactionCommands(caller, isInteraction ? { placed, execution } : undefined);
+  const sdk = contexts?.createContext(caller, interaction);
   // A game that may not hand in its result would hold the story for ever, also one that catches the refusal.
   if (isInteraction) caller.onSubmitDenied = (refusal) => situation.onError(refusal);
   const navigation = createNavigation(caller, placed());
-  const finish: RuntimeVueViewProps['finish'] = (values) => void sdk.interaction.finish(values);
+  const finish: RuntimeVueViewProps['finish'] = (values) => void interaction.finish(values);
   const resolveAsset = (reference: string) => activation.addressOf(reference);
   const readers: Readers = {
-    sdk: () => sdk,
+    sdk: () => sdk!,
     navigation: () => navigation,
     resolveAsset: () => resolveAsset,
     snapshot: () => snapshot.value,
@@ -69,14 +73,11 @@ export function mountView(
       view.slot === 'hudItem' ? HudStyleSchema.parse(host.work.snapshot.main.controlLayout?.hudStyle).size : undefined,
   };
 
-  // Undeclared props would become attributes of the view's root.
-  const declared = declaredProps(component);
-  const isDeclared = ([name]: [string, unknown]) => declared?.includes(name) ?? true;
-  const wanted = Object.entries(readers).filter(isDeclared);
+  const wanted = Object.entries(readers).filter(([name]) => isDeclared(name));
   const props = computed(() =>
     Object.fromEntries([
       ...wanted.map(([name, read]) => [name, read()]).filter(([, value]) => value !== undefined),
-      ...(extension.folder ? Object.entries(officialProps(host)).filter(isDeclared) : []),
+      ...(extension.folder ? Object.entries(officialProps(host)).filter(([name]) => isDeclared(name)) : []),
     ]),
   );
   return { component, props, release: () => caller.leave() };

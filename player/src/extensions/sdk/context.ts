@@ -1,11 +1,12 @@
 /** The `sdk` of one caller. */
 import type { PlayerExtensionContext as Context } from 'vts-runtime-sdk';
 import type { Caller } from './caller.ts';
-import { interactionCommands, storyCommands, variableCommands } from './commands.ts';
+import { storyCommands, variableCommands } from './commands.ts';
+import { interactionCommands } from './interaction.ts';
 import { Refusal } from './player.ts';
 import { chartFunctions } from './starChart.ts';
 
-export function createContext(caller: Caller): Context {
+export function createContext(caller: Caller, interaction = interactionCommands(caller)): Context {
   const { activation } = caller;
   const story = storyCommands(caller);
   const getSnapshot = () => {
@@ -34,7 +35,7 @@ export function createContext(caller: Caller): Context {
     audio: audio(caller),
     ai: { intent: async (request) => caller.reach('voice.transcribe').askIntent(request) },
     assets: { url: (reference) => activation.addressOf(reference), load: (reference) => loadAsset(caller, reference) },
-    interaction: interactionCommands(caller),
+    interaction,
     story,
     starchart: {
       ...chartFunctions(() => activation.player.host.work.snapshot.variables.starMap),

@@ -2,7 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PlayerExtensionContext as Sdk, RuntimeVueViewProps } from 'vts-runtime-sdk';
 import { StageRuntimeEngine } from '#core';
 import { ingestPloqEntries, PloqExtensionCapabilitySchema, setLocalPathResolver, sha256DigestHex } from '#schema';
-import { buildChapter, buildConnection, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import {
+  buildChapter,
+  buildConnection,
+  buildInteraction,
+  buildScene,
+  buildWork,
+} from '#schema/testing/work-builder.ts';
 import { projectFiles } from '../../host/assetAddresses.ts';
 import { describeWork } from '../../host/work.ts';
 import { FakeScreen, SILENCE } from '../../media/testMedia.ts';
@@ -37,7 +43,11 @@ function extension(id: string, views: Raw[], more: Raw = {}, body = ''): Raw {
       views: ${JSON.stringify(views)}.map((view) => ({ ...view, component })),
     };`;
   const digest = sha256DigestHex(JSON.stringify({ code, css: '' }));
-  const bindings = views.map((view) => ({ id: view.id, viewId: view.id, ...(view.slot === 'interaction' && { nodeId: 'ask' }) }));
+  const bindings = views.map((view) => ({
+    id: view.id,
+    viewId: view.id,
+    ...(view.slot === 'interaction' && { nodeId: 'ask' }),
+  }));
   const source = { channel: 'dev', entry: 'index.ts', files: {}, digest };
   const capabilities = PloqExtensionCapabilitySchema.options;
   return { id, version: '1.0.0', code, digest, views, bindings, capabilities, source, ...more };
@@ -152,7 +162,10 @@ test('the start page decides how the story begins, and nothing of it is served b
 
 test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {
   probe.activate = ({ variables }) => {
-    variables.register([{ name: 'hp', initialValue: 3, max: 5 }, { kind: 'prop', name: 'key' }]);
+    variables.register([
+      { name: 'hp', initialValue: 3, max: 5 },
+      { kind: 'prop', name: 'key' },
+    ]);
     variables.register([{ name: 'hp', initialValue: 9 }]);
   };
   const records = [extension('x', [HUD])];
@@ -219,7 +232,11 @@ test('an extension without rights reads, but changes nothing; its game gives way
     () => sdk.interaction.finish({ score: 50 }),
   ];
   expect(new Set(writes.map(codeOf))).toEqual(new Set(['CAPABILITY_DENIED']));
-  for (const call of [sdk.audio.capture.start, () => sdk.ai.intent({ candidates: [] }), () => navigation.openSurface('bag')]) {
+  for (const call of [
+    sdk.audio.capture.start,
+    () => sdk.ai.intent({ candidates: [] }),
+    () => navigation.openSurface('bag'),
+  ]) {
     await expect(call()).rejects.toMatchObject({ code: 'CAPABILITY_DENIED' });
   }
   expect([sdk.media.get().video.paused, sdk.saves.latest()?.isAuto, errors.length]).toEqual([false, true, 1]);
@@ -257,7 +274,10 @@ test('an edit of settings keeps an extension running; one of its code replaces i
   expect([codeOf(old.getSnapshot), probe.sdk.x!.variables.get('hp')]).toEqual(['STALE_INSTANCE', 0]);
 });
 
-const TAKE_OVERS = [{ id: 'home', slot: 'entry' }, { id: 'chart', slot: 'module:starchart' }];
+const TAKE_OVERS = [
+  { id: 'home', slot: 'entry' },
+  { id: 'chart', slot: 'module:starchart' },
+];
 
 test.each([
   ['whose code was changed', () => ({ ...extension('x', TAKE_OVERS), code: 'probe.log.push("ran")' })],

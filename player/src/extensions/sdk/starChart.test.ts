@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { ingestPloqEntries } from '#schema';
-import { buildChapter, buildConnection, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import {
+  buildChapter,
+  buildConnection,
+  buildInteraction,
+  buildScene,
+  buildWork,
+} from '#schema/testing/work-builder.ts';
 import { drawChart } from '../../story/chart.ts';
 import { describeStory, type StoryWay, withProgress } from '../../story/dataSource.ts';
 import { chartFunctions } from './starChart.ts';
@@ -32,7 +38,8 @@ const snapshot = ingestPloqEntries(buildWork({ chapters: [chapter] }));
 const story = describeStory(snapshot);
 const chart = chartFunctions(() => snapshot.variables.starMap);
 
-const by = (...names: string[]) => names.map((name) => story.edges.find(({ sourceHandle }) => sourceHandle === name)!.id);
+const by = (...names: string[]) =>
+  names.map((name) => story.edges.find(({ sourceHandle }) => sourceHandle === name)!.id);
 const sourceOf = (way: Partial<StoryWay>) =>
   withProgress(story, {
     source: 'live',
@@ -47,7 +54,10 @@ const sourceOf = (way: Partial<StoryWay>) =>
 test('the data source chains a scene’s handles by time, and names endings and choices', () => {
   const chain = story.sceneExits.hall!.handles.map(({ attachToNodeId, targetId }) => `${attachToNodeId}>${targetId}`);
   expect([chain, story.sceneExits.roof]).toEqual([['hall>door', 'door>stairs'], { handles: [] }]);
-  expect(story.endings.map(({ nodeId, variant }) => `${nodeId} ${variant}`)).toEqual(['cellar failure', 'roof completion']);
+  expect(story.endings.map(({ nodeId, variant }) => `${nodeId} ${variant}`)).toEqual([
+    'cellar failure',
+    'roof completion',
+  ]);
   expect(story.edges.map(({ label }) => label).filter(Boolean)).toEqual(['贴片', '出口 back', '贴片']);
   expect(sourceOf({}).timeline).toMatchObject({ chapterIndex: 0, sceneId: 'roof', interactionId: null });
 });
