@@ -25,7 +25,10 @@ test.beforeAll(async () => {
   // The starters are taken as text, which only the bundler can do.
   const path = new URL('../studio/src/player-extensibility/saving/testStarter.ts', import.meta.url);
   starters = (await runnerImport<typeof Starters>(fileURLToPath(path))).module;
-  const records = NAMES.map(async (name) => [name, await starters.compileStarter(`runtime-${name}`, `ext.dev.${name}`)]);
+  const records = NAMES.map(async (name) => [
+    name,
+    await starters.compileStarter(`runtime-${name}`, `ext.dev.${name}`),
+  ]);
   compiled = Object.fromEntries(await Promise.all(records)) as typeof compiled;
 });
 test.afterEach(() => work.end());
@@ -53,7 +56,11 @@ function makeWork(records: PloqRuntimeExtension[]): ExportedFolder {
     { id: 'short', name: '掉下去' },
   ];
   const chapter = buildChapter({
-    scenes: [scene('edge', '崖边', { isEntry: true }), scene('won', '对岸', { endingType: 'victory' }), scene('lost', '谷底')],
+    scenes: [
+      scene('edge', '崖边', { isEntry: true }),
+      scene('won', '对岸', { endingType: 'victory' }),
+      scene('lost', '谷底'),
+    ],
     interactions: [buildInteraction('jump', { label: '起跳', timeoutSeconds: -1, stage: { outputs } })],
     connections: [
       buildConnection('edge', 'end', 'jump'),
@@ -77,8 +84,10 @@ function makeWork(records: PloqRuntimeExtension[]): ExportedFolder {
   );
 }
 
-const buttonsOf = (root: Page | FrameLocator) => (name: string | RegExp) => root.getByRole('button', { name, exact: true });
-const say = (page: Page, message: Raw) => page.evaluate((sent) => (window as unknown as StudioWindow).say(sent), message);
+const buttonsOf = (root: Page | FrameLocator) => (name: string | RegExp) =>
+  root.getByRole('button', { name, exact: true });
+const say = (page: Page, message: Raw) =>
+  page.evaluate((sent) => (window as unknown as StudioWindow).say(sent), message);
 const heard = (page: Page, type: string) =>
   page.evaluate((wanted) => (window as unknown as StudioWindow).heard.filter((one) => one.type === wanted), type);
 
@@ -152,7 +161,11 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
   await expect.poll(() => heard(page, 'ENDED')).toMatchObject([{ outcome: 'failure' }]);
 
   // An edit brings sound extensions in their place.
-  await say(page, { type: 'INIT_STORY', snapshot: { ...snapshot, runtimeExtensions: [entry, chapters].map(mounted) }, ...settings });
+  await say(page, {
+    type: 'INIT_STORY',
+    snapshot: { ...snapshot, runtimeExtensions: [entry, chapters].map(mounted) },
+    ...settings,
+  });
   await expect(player.getByText('模板示例 HUD')).toBeHidden();
   await expect(player.locator('style[data-extension]')).toHaveCount(2);
   await say(page, { type: 'TOGGLE_STAR_CHART' });
@@ -160,10 +173,17 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
   await expect(player.getByText('当前章')).toBeVisible();
   await button(/进入/).click();
   await expect(player.getByText('章节大纲')).toBeHidden();
-  await say(page, { type: 'INIT_STORY', snapshot: { ...snapshot, runtimeExtensions: [mounted(entry)] }, ...settings, clearSaves: true });
+  await say(page, {
+    type: 'INIT_STORY',
+    snapshot: { ...snapshot, runtimeExtensions: [mounted(entry)] },
+    ...settings,
+    clearSaves: true,
+  });
   await expect(button('开始游戏')).toBeEnabled();
   await button('开始游戏').click();
-  await expect.poll(async () => (await heard(page, 'INTERACTION_CHANGE')).at(-1)).toMatchObject({ interactionId: 'jump' });
+  await expect
+    .poll(async () => (await heard(page, 'INTERACTION_CHANGE')).at(-1))
+    .toMatchObject({ interactionId: 'jump' });
 });
 
 test('the module host and the debug bench show every view without a binding', async ({ page }) => {

@@ -50,6 +50,8 @@ export interface ViewSituation {
   isVisible: () => boolean;
   /** A "hudItem" view that is drawn as its button. */
   mode: 'button' | undefined;
+  /** Of an interaction view: the execution that it is for, which may be over by the time its code has come. */
+  nodeExecutionId?: string | undefined;
   onError: (error: unknown, source?: string) => void;
 }
 

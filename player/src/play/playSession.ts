@@ -447,7 +447,7 @@ export class PlaySession {
   }
 
   showControls(): void {
-    if (this.scenery.surfaces.length === 0) this.scenery.hasControls = true;
+    if (this.scenery.boot.completed && this.scenery.surfaces.length === 0) this.scenery.hasControls = true;
     this.wakeBar();
   }
 

@@ -30,7 +30,8 @@ export async function mountView(
   const { view, extension } = placed();
   const isInteraction = view.slot === 'interaction';
   const surface = situation.mode === 'button' ? undefined : surfaceOf(placed());
-  const { execution } = player.moment();
+  const present = player.moment().execution;
+  const execution = { ...present, nodeExecutionId: situation.nodeExecutionId ?? present.nodeExecutionId };
 
   const snapshot = shallowRef(activation.snapshot());
   const isRetiring = () => isInteraction && player.moment().execution.nodeExecutionId !== execution.nodeExecutionId;
