@@ -74,7 +74,7 @@ export class DebugServer {
   }
 
   /** Never on the console, whose lines are posted to the server too. */
-  readonly #complain = ({ message }: Error): undefined => void this.#listener.onTrouble(message);
+  readonly #complain = ({ message }: Error): void => this.#listener.onTrouble(message);
 
   /** It shows once the server has sent it back, as on every other bench. */
   log(level: string, source: string, message: string): void {
