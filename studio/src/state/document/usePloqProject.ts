@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { PloqSnapshot } from '#schema';
+import { type PloqSnapshot, withoutSources } from '#schema';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { clearBrowserPloqSidecars } from '../bundle/sidecars.ts';
@@ -34,7 +34,10 @@ function usePublishedStory(snapshot: PloqSnapshot | null): void {
     if (!server) return undefined;
     const revision = crypto.randomUUID();
     const timer = setTimeout(() => server.announceStory(snapshot && revision), PUBLISH_DELAY_MS);
-    const stopAnswering = server.onStoryWanted(() => server.publishStory({ snapshot, revision }));
+    const stopAnswering = server.onStoryWanted(() => {
+ const runtimeExtensions = snapshot?.runtimeExtensions?.map(withoutSources);
+ server.publishStory({ snapshot: snapshot && { ...snapshot, runtimeExtensions }, revision });
+});
     return () => {
       clearTimeout(timer);
       stopAnswering();
