@@ -7,7 +7,6 @@ import * as lifecycle from '#studio/extensibility/lifecycle/lifecycle.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { startRuntimeArtifactWorkspace } from '#studio/player-extensibility/saving/workspace.ts';
-import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
 const RELOAD_DELAY_MS = 150;
@@ -52,7 +51,8 @@ function enterProject(projectRoot: string): () => void {
   lifecycle.activateProjectInstalledRuntimeExtensions(isCurrent).catch(report);
   let loading = lifecycle.activateDevExtensions(projectRoot, isCurrent).catch(report);
 
-  // However many changes come during a reload, one more follows it.
+  // However many changes come during a reload, one more follows it. The simulator takes the new code as it takes any
+  // edit, at the node where it stands: a fresh player page would lose the author's place.
   let isWaiting = false;
   const reload = () => {
     if (isWaiting) return;
@@ -60,7 +60,6 @@ function enterProject(projectRoot: string): () => void {
     loading = loading.then(async () => {
       isWaiting = false;
       await lifecycle.reloadAllEnabledDevExtensions(projectRoot, isCurrent).catch(report);
-      if (isOpen) triggerSimulatorReload();
     });
   };
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -73,6 +72,7 @@ function enterProject(projectRoot: string): () => void {
     isOpen = false;
     clearTimeout(timer);
     stopWatching();
-    lifecycle.retireDevExtensions(projectRoot);
+    // One that is installed too has run in its development version until now.
+    lifecycle.activateInstalledExtensions(lifecycle.retireDevExtensions(projectRoot)).catch(report);
   };
 }

@@ -1,7 +1,6 @@
 /** Takes back a task or a step through the ordinary edit path, so that the revert itself can be undone. */
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
-import { restoreTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { shareUnchanged, copyRecord } from '#studio/state/edits/records.ts';
@@ -11,6 +10,7 @@ import { toolMessage } from '../loop/messages.ts';
 import { loadCheckpoint } from './checkpoints.ts';
 import { noteAgentWrite } from './handEdits.ts';
 import { changedWork, markStepsReverted, revertibleFrom, revertibleSteps } from './marks.ts';
+import { restoreSources } from './sources.ts';
 
 const REVERT_TOOL_NOTE = '该操作已被用户撤销，结果不再有效';
 const REVERT_NOTE =
@@ -58,10 +58,11 @@ async function revert({ description, load, tasks, steps }: Revert): Promise<bool
   try {
     const snapshot = await load?.(conversations.root);
     if (load && !snapshot) throw new Error('找不到修改之前的检查点');
-    if (code && !(await restoreTaskCodeCheckpoint(work.projectRoot ?? '', code))) throw new Error('代码文件未能还原');
+    const followSources = code ? await restoreSources(work, code) : undefined;
     const before = work.current;
     if (!before) return false;
     if (snapshot) work.edit((latest) => shareUnchanged(latest, copyRecord(snapshot)), { description });
+    else followSources?.();
     noteAgentWrite(before, work.current);
   } catch (error) {
     notify('error', `无法撤销：${errorText(error)}`);

@@ -37,9 +37,10 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
       await publishExtensionGlobals();
       const host = await buildExtensionHostApi(id);
       if (!isCurrent()) return;
-      // Loaded first, so that the old panels give way to the new ones at once and the open one stays open.
-      const { activate } = await loadExtensionModule(sourceText).finally(() => unregisterAllFor(id));
+      const { activate } = await loadExtensionModule(sourceText);
       if (!isCurrent()) return;
+      // Only now, and with no wait before `activate`: a panel that is open gives way to its successor and stays open.
+      unregisterAllFor(id);
       if (typeof activate !== 'function') throw new Error(`${id} 的入口文件没有导出 activate(host)`);
       await activate(host);
       if (!isCurrent()) return unregisterAllFor(id);

@@ -57,9 +57,10 @@ const runInstalledEditorExtension = (id: string, main: string, run: Run) =>
     runEditorExtension(id, (compilers) => compilers.bundleInstalledExtension(id, main), run),
   );
 
-export async function activateInstalledExtensions(): Promise<void> {
+/** All of them, or `only` those with these ids. */
+export async function activateInstalledExtensions(only?: readonly string[]): Promise<void> {
   for (const { manifest, enabled } of await listInstalled()) {
-    if (!enabled || hasRuntimeManifest(manifest)) continue;
+    if (!enabled || hasRuntimeManifest(manifest) || only?.includes(manifest.id) === false) continue;
     rememberExtensionName(manifest.id, manifest.name);
     await runInstalledEditorExtension(manifest.id, manifest.main, activateExtension).catch((error: unknown) =>
       reportExtensionFailure(manifest.id, '打包', errorText(error)),
@@ -176,8 +177,10 @@ function reconcileVanishedDevExtensions(projectRoot: string, currentIds: Readonl
   }
 }
 
-/** At once, before those of the next work are activated. */
-export function retireDevExtensions(projectRoot: string): void {
+/** At once, before those of the next work are activated. Gives their ids. */
+export function retireDevExtensions(projectRoot: string): string[] {
+  const ids = [...(knownDevExtensionIdsByProject.get(projectRoot) ?? [])];
   reconcileVanishedDevExtensions(projectRoot, new Set());
   forgetProjectDevExtensions(projectRoot);
+  return ids;
 }

@@ -35,9 +35,9 @@ function usePublishedStory(snapshot: PloqSnapshot | null): void {
     const revision = crypto.randomUUID();
     const timer = setTimeout(() => server.announceStory(snapshot && revision), PUBLISH_DELAY_MS);
     const stopAnswering = server.onStoryWanted(() => {
- const runtimeExtensions = snapshot?.runtimeExtensions?.map(withoutSources);
- server.publishStory({ snapshot: snapshot && { ...snapshot, runtimeExtensions }, revision });
-});
+      const runtimeExtensions = snapshot?.runtimeExtensions?.map(withoutSources);
+      server.publishStory({ snapshot: snapshot && { ...snapshot, runtimeExtensions }, revision });
+    });
     return () => {
       clearTimeout(timer);
       stopAnswering();

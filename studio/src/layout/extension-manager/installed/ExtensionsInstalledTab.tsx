@@ -4,6 +4,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { createDevExtension } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { setDevExtensionOrder } from '#studio/extensibility/workspace/index.ts';
+import { activateInstalledExtensions } from '#studio/extensibility/lifecycle/lifecycle.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -48,8 +49,10 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
       const path = await globalThis.vantoroDesktop?.extensions.pickZipFile();
       if (!path) return;
       setInstallError('');
-      await getExtensionsBridge().installFromZip(path);
+      const { manifest } = await getExtensionsBridge().installFromZip(path);
       await refresh();
+      // Its row is ticked, so an editor extension runs from now on and not from the next start.
+      await activateInstalledExtensions([manifest.id]);
     } catch (error) {
       setInstallError(errorText(error));
     }

@@ -1,0 +1,25 @@
+import { restoreTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
+import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
+import type { OpenWork } from '#studio/state/document/openWork.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+
+/**
+ * Puts the sources back, and gives the edit that takes the extensions whose folders went with that out of the work. A hot
+ * reload saves what a task has only written: left in the work, it would play on and bring its sources back at the next opening.
+ */
+export async function restoreSources(work: OpenWork, checkpoint: string): Promise<() => void> {
+  const root = work.projectRoot ?? '';
+  const saved = (work.current?.runtimeExtensions ?? []).filter(({ source }) => source.channel !== 'installed');
+  const withFolder = async () => {
+    const folders = saved.length > 0 ? await listDevExtensions(root) : [];
+    return saved.filter(({ id }) => folders.some(({ manifest }) => manifest.id === id));
+  };
+  const before = await withFolder();
+  if (!(await restoreTaskCodeCheckpoint(root, checkpoint))) throw new Error('代码文件未能还原');
+  const after = await withFolder();
+  return () => {
+    const context = createStudioExecutionContext(work, { caller: { source: 'ui' } });
+    for (const record of before) if (!after.includes(record)) RuntimeExtensionService.remove(record.id, context);
+  };
+}
