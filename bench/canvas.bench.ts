@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Frame, Page } from '@playwright/test';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
-import { packPloq } from '#studio/state/bundle/pack.ts';
+import { packPloq } from '#studio/state/bundle/archive.ts';
 import { foldAgentPanel } from '../e2e/hand.ts';
 import { StudioApp } from '../e2e/studio-app.ts';
 import { placedChapter } from './large-chapter.ts';

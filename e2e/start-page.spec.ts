@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
 import { createMinimalPloqSnapshot } from '#schema';
-import { packPloq } from '#studio/state/bundle/pack.ts';
+import { packPloq } from '#studio/state/bundle/archive.ts';
 import { expect, test } from './studio-app.ts';
 
 test('the first minute: create a work, find it again, bin and restore it, import a bundle, open a folder', async ({

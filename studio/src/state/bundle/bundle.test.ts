@@ -16,7 +16,8 @@ import {
 } from '#schema/testing/work-builder.ts';
 import { mimeForPloqSidecar, sidecarUrls } from './sidecars.ts';
 import { prepareChapterTexts } from './chapterText.ts';
-import { packPloq, packPloqEntries } from './pack.ts';
+import { packPloq } from './archive.ts';
+import { packPloqEntries } from './pack.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { loadPloqBundle, unzipPloqZip } from './unpack.ts';
 

@@ -1,5 +1,4 @@
-/** From the open work to its story files, and to the bundle that holds them. */
-import { strToU8, Zip, ZipDeflate } from 'fflate';
+/** From the open work to its story files. */
 import {
   createEmptyPloqResources,
   detectPloqPermissions,
@@ -16,8 +15,6 @@ import {
   sha256Hex,
 } from '#schema';
 import { buildChapterPath, chapterExportCache, type ExportEntry, jsonExportCache } from './storyFiles.ts';
-import { assertLoadingScreenExportable } from '../export/loadingScreen.ts';
-import { nextTask } from '#studio/platform/nextTask.ts';
 
 export type ChapterExportEntry = ExportEntry & { path: string };
 
@@ -120,39 +117,4 @@ export function buildMain(
     checksums: Object.fromEntries(listed.map(({ path, checksum }) => [path, checksum])),
     officialExtensions,
   };
-}
-
-export interface PackProgress {
-  percent: number;
-  /** Path of the entry that is being written. */
-  currentFile: string | null;
-}
-
-/** Long texts are compressed piece by piece, so that the page goes on answering. */
-const PIECE = 1 << 20;
-
-export async function packPloq(snapshot: PloqSnapshot, onProgress?: (progress: PackProgress) => void): Promise<Blob> {
-  assertLoadingScreenExportable(snapshot);
-  const files = [...packPloqEntries(snapshot)].map(([path, text]) => ({ path, bytes: strToU8(text) }));
-  const total = files.reduce((sum, { bytes }) => sum + bytes.length, 0);
-  const parts: Uint8Array<ArrayBuffer>[] = [];
-  const archive = new Zip((error, part) => {
-    if (error) throw error;
-    parts.push(part as Uint8Array<ArrayBuffer>);
-  });
-
-  let written = 0;
-  for (const { path, bytes } of files) {
-    const entry = new ZipDeflate(path);
-    archive.add(entry);
-    for (let start = 0; start === 0 || start < bytes.length; start += PIECE) {
-      const piece = bytes.subarray(start, start + PIECE);
-      entry.push(piece, start + PIECE >= bytes.length);
-      written += piece.length;
-      onProgress?.({ percent: (written / total) * 100, currentFile: path });
-      if (piece.length === PIECE) await nextTask();
-    }
-  }
-  archive.end();
-  return new Blob(parts, { type: 'application/zip' });
 }

@@ -63,6 +63,6 @@ export function bundleFileName({ title, bundleId }: Partial<PloqMeta>, date = ne
 }
 
 export async function downloadPloq(snapshot: PloqSnapshot): Promise<void> {
-  const { packPloq } = await import('../bundle/pack.ts');
+  const { packPloq } = await import('../bundle/archive.ts');
   downloadBlob(await packPloq(snapshot), bundleFileName(snapshot.main.meta));
 }

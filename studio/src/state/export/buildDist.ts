@@ -8,7 +8,7 @@ import {
   type WebArchive,
 } from '#studio/platform/desktopBridge.ts';
 import { listPendingCloudAssets } from '../downloads/cloudDrafts.ts';
-import { packPloq } from '../bundle/pack.ts';
+import { packPloq } from '../bundle/archive.ts';
 import { isProtectedPath, joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
 import { collectLocalAssetReferences, describeBuildAssetFailures } from './assetReferences.ts';
 import {

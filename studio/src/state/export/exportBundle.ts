@@ -1,7 +1,7 @@
 import type { PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { packPloq } from '../bundle/pack.ts';
+import { packPloq } from '../bundle/archive.ts';
 import { bundleFileName } from '../document/publishing.ts';
 import { normalizeNativePath } from '../files/projectPaths.ts';
 import { percentWithin, type ReportProgress } from './exportProgress.ts';

@@ -18,7 +18,6 @@ import {
 import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
-import { unzipPloqZip } from '../bundle/unpack.ts';
 import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -108,6 +107,7 @@ async function createFolderFor(snapshot: PloqSnapshot, title: string): Promise<s
 }
 
 export async function parsePloqIntoNewProjectFolder(file: Blob): Promise<OpenedProject> {
+  const { unzipPloqZip } = await import('../bundle/unpack.ts');
   const bundle = await unzipPloqZip(new Uint8Array(await file.arrayBuffer()));
   const texts = isKestrinPloqBundle(bundle.texts) ? adaptKestrinPloqEntries(bundle.texts) : bundle.texts;
   const { snapshot } = ingestStory(texts);
