@@ -55,7 +55,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   });
   const taskEvents = new TaskEventBus(
     VTS_API_BASE,
-    () => tokens.ensureValidToken(),
+    tokens,
     (event) => windows.broadcast('vts:task-event', event as TaskEvent),
   );
   const project = createProjectServices(runtime);

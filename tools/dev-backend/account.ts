@@ -34,6 +34,12 @@ export function accountRoutes(user: DevUser): Routes {
   return {
     'GET /api/auth/me': () => succeed({ user }),
     'POST /api/auth/logout': () => succeed(),
+    // The identity provider, with "<backend>/dev" as VTS_SSO_ISSUER: it agrees at once.
+    'GET /dev/api/sso/authorize': ({ query: { redirect_uri: back, state = '' } }) => ({
+      status: 302,
+      headers: { location: `${back}?${new URLSearchParams({ code: 'dev-code', state }).toString()}` },
+      body: '',
+    }),
     'POST /api/auth/oidc/exchange': signIn,
     'GET /api/auth/captcha': () => succeed({ captchaId: 'dev-captcha', svg: CAPTCHA, expiresIn: 300 }),
     'POST /api/auth/login': (call) => {

@@ -20,7 +20,7 @@ interface RunningCall {
   reason?: 'user' | 'timeout';
 }
 
-const MAX_FINISHED_IDS = 256;
+const MAX_REMEMBERED_IDS = 256;
 
 /** Streamed backend calls: the head is answered, the body follows as events, exactly one of which ends it. */
 export class ApiStreams {
@@ -84,15 +84,18 @@ export class ApiStreams {
     if (typeof requestId !== 'string' || !requestId || this.#finished.has(requestId)) return;
     const call = this.#running.get(requestId);
     if (call) abort(call, 'user');
-    else this.#abortedBeforeStart.add(requestId);
+    else remember(this.#abortedBeforeStart, requestId);
   }
 
   #markFinished(requestId: string): void {
     this.#abortedBeforeStart.delete(requestId);
-    this.#finished.add(requestId);
-    const [oldest] = this.#finished;
-    if (this.#finished.size > MAX_FINISHED_IDS && oldest !== undefined) this.#finished.delete(oldest);
+    remember(this.#finished, requestId);
   }
+}
+
+function remember(ids: Set<string>, requestId: string): void {
+  const [oldest = ''] = ids.add(requestId);
+  if (ids.size > MAX_REMEMBERED_IDS) ids.delete(oldest);
 }
 
 /** Without a token source nothing can be sent: the call itself fails, not the network. */

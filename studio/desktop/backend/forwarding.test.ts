@@ -91,9 +91,10 @@ test('task events are told to every window, from where the last connection ended
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let token = '';
   const heard: unknown[] = [];
+  let vtsUserId = 'first';
   const bus = new TaskEventBus(
     backend.url,
-    () => Promise.resolve(token),
+    { ensureValidToken: async () => token, getCurrentToken: () => ({ jwt: token, expiresAt: 0, vtsUserId, nickname: '' }) },
     (event) => heard.push(event),
   );
   onTestFinished(() => bus.stop());
@@ -112,4 +113,9 @@ test('task events are told to every window, from where the last connection ended
   bus.resumeTaskEventBusForAuth(true);
   await vi.waitFor(() => expect(heard).toHaveLength(2));
   expect(heard[1]).toMatchObject({ seq: 2, topic: 'signed out' });
+
+  // Another account has a socket and a numbering of its own.
+  vtsUserId = 'second';
+  bus.resumeTaskEventBusForAuth(true);
+  await vi.waitFor(() => expect(heard.slice(2)).toMatchObject([{ seq: 1 }, { seq: 2 }]));
 });

@@ -81,3 +81,17 @@ test('a second attempt takes the place of the first, and each ends by itself whe
   vi.useRealTimers();
   await backend.close();
 });
+
+test('a session that arrives after the time is up is dropped', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { backend, adopt, signIn } = await start();
+  backend.answer('POST /api/auth/oidc/exchange', () => {
+    vi.advanceTimersByTime(SIGN_IN_TIMEOUT_MS);
+    return { body: { success: true, token: 'late', user: { userId: 'u' } } };
+  });
+  const { token, comeBack, asked } = await signIn();
+  expect((await comeBack({ code: 'C', state: asked.get('state')! })).text).toContain('登录已超时');
+  expect([await token, adopt.mock.calls]).toEqual([null, []]);
+  vi.useRealTimers();
+  await backend.close();
+});

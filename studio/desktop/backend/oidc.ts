@@ -14,7 +14,7 @@ export const SIGN_IN_TIMEOUT_MS = 120_000;
 
 export interface OidcSignInSettings {
   openAddress: (address: string) => Promise<void>;
-  /** Takes over the new session, also one that arrives after the caller has given up. */
+  /** Takes over the new session. */
   adopt: (token: DesktopToken) => Promise<void>;
   apiBase?: string;
 }
@@ -23,6 +23,7 @@ interface Flow {
   verifier: string;
   state: string;
   redirectUri: string;
+  hasEnded?: boolean;
 }
 
 interface BrowserPage {
@@ -53,6 +54,7 @@ export class OidcSignIn {
         void this.#answer(flow, request, response).then((outcome) => outcome !== 'waiting' && end(outcome));
       });
       const end = (token: DesktopToken | null) => {
+        flow.hasEnded = true;
         clearTimeout(timer);
         if (this.#activeLoopbackServer === server) this.#activeLoopbackServer = null;
         server.close();
@@ -93,9 +95,10 @@ export class OidcSignIn {
   }
 
   async #finish(
-    { verifier, state, redirectUri }: Flow,
+    flow: Flow,
     query: URLSearchParams,
   ): Promise<{ token: DesktopToken | null; page: BrowserPage }> {
+    const { verifier, state, redirectUri } = flow;
     const refused = (heading: string, text: string) => ({ token: null, page: { status: 400, heading, text } });
     const error = query.get('error');
     if (error) {
@@ -110,6 +113,8 @@ export class OidcSignIn {
     const reply = (await answer.json()) as SignInReply;
     const token = tokenFromReply(reply);
     if (!token) return refused('登录兑换失败', reply.message || '服务端换票失败');
+    // The studio has been told that nobody signed in.
+    if (flow.hasEnded) return refused('登录兑换失败', '登录已超时，请返回 Vantoro.AI Studio 客户端重试。');
     await this.#settings.adopt(token);
     const text = '已成功连接 Corvellina 统一账号，请返回 Vantoro.AI Studio 继续创作。';
     return { token, page: { status: 200, heading: '🎉 授权登录成功！', text } };

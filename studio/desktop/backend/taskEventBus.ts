@@ -1,27 +1,31 @@
 import { WebSocket } from 'ws';
-import type { TokenSource } from './apiProxy.ts';
 import { clearOutage, describeNetworkFailure, isOutageActive, logOutageOnce } from './reachability.ts';
+import type { DesktopTokens } from './token.ts';
 
 export const RECONNECT_BASE_MS = 1000;
 export const RECONNECT_MAX_MS = 30_000;
 const BUS_OUTAGE_KEY = 'taskEventBus';
 
+type Tokens = Pick<DesktopTokens, 'ensureValidToken' | 'getCurrentToken'>;
+
 /** The one connection on which the backend tells of long tasks and billing; every frame goes to every window. */
 export class TaskEventBus {
   readonly #base: string;
-  readonly #token: TokenSource;
+  readonly #tokens: Tokens;
   readonly #broadcast: (event: unknown) => void;
   #socket: WebSocket | null = null;
   #reconnect: NodeJS.Timeout | null = null;
   #lastSeq = 0;
+  /** Whose events the socket and the sequence numbers are. */
+  #account = '';
   #attempts = 0;
   #isStarted = false;
   /** Nobody is signed in: nothing is tried until somebody is. */
   #isSuspended = false;
 
-  constructor(apiBase: string, token: TokenSource, broadcast: (event: unknown) => void) {
+  constructor(apiBase: string, tokens: Tokens, broadcast: (event: unknown) => void) {
     this.#base = apiBase.replace(/^http/, 'ws');
-    this.#token = token;
+    this.#tokens = tokens;
     this.#broadcast = broadcast;
   }
 
@@ -34,13 +38,12 @@ export class TaskEventBus {
   resumeTaskEventBusForAuth(hasToken: boolean): void {
     if (!this.#isStarted) return;
     this.#isSuspended = !hasToken;
-    if (hasToken && this.#socket) return;
+    if (hasToken && this.#socket && this.#account === this.#currentAccount()) return;
     this.#cancelReconnect();
-    if (!hasToken) {
-      // Terminate rather than close: frames in flight belong to the previous user.
-      this.#socket?.terminate();
-      return;
-    }
+    // Terminate rather than close: frames in flight belong to the previous user.
+    this.#socket?.terminate();
+    this.#socket = null;
+    if (!hasToken) return;
     this.#attempts = 0;
     void this.#connect();
   }
@@ -51,11 +54,17 @@ export class TaskEventBus {
     this.#socket?.terminate();
   }
 
+  /** A token from the command line doesn't say whose it is. */
+  #currentAccount(): string {
+    const token = this.#tokens.getCurrentToken();
+    return token?.vtsUserId || token?.jwt || '';
+  }
+
   async #connect(): Promise<void> {
     if (!this.#isStarted || this.#isSuspended) return;
     let token: string;
     try {
-      token = await this.#token();
+      token = await this.#tokens.ensureValidToken();
     } catch (error) {
       console.warn('[taskEventBus] 取桌面端 token 失败，稍后重连:', error instanceof Error ? error.message : error);
       return this.#scheduleReconnect();
@@ -64,6 +73,9 @@ export class TaskEventBus {
     // A sign-in or a sign-out may have come while the token was on its way.
     if (!this.#isStarted || this.#isSuspended || this.#socket) return;
 
+    const account = this.#currentAccount();
+    if (account !== this.#account) this.#lastSeq = 0;
+    this.#account = account;
     const address = `${this.#base}/api/task-events?sinceSeq=${this.#lastSeq}`;
     const socket = new WebSocket(address, { headers: { Authorization: `Bearer ${token}` } });
     this.#socket = socket;
@@ -73,17 +85,20 @@ export class TaskEventBus {
       clearOutage(BUS_OUTAGE_KEY);
       console.log('[taskEventBus] 任务事件总线已恢复连接');
     });
-    socket.on('message', (data: Buffer) => this.#receive(data.toString('utf8')));
+    socket.on('message', (data: Buffer) => {
+      if (this.#socket === socket) this.#receive(data.toString('utf8'));
+    });
     socket.on('unexpected-response', (_, response) => {
       if (response.statusCode === 401) this.#suspend();
       else this.#logFailure(new Error(`HTTP ${response.statusCode}`), address);
       socket.terminate();
     });
     socket.on('error', (error) => {
-      if (!this.#isSuspended) this.#logFailure(error, address);
+      if (!this.#isSuspended && this.#socket === socket) this.#logFailure(error, address);
     });
     socket.on('close', () => {
-      if (this.#socket === socket) this.#socket = null;
+      if (this.#socket !== socket) return;
+      this.#socket = null;
       this.#scheduleReconnect();
     });
   }

@@ -47,3 +47,11 @@ test.each<[string, (window: FakeWindow, goTo: (address: string) => boolean) => u
   await scan();
   expect(runtime.opened).toHaveLength(2);
 });
+
+test.each([
+  ['file:///etc/passwd', BACK],
+  ['https://wechat.example/qr', ''],
+])('%s with the way back "%s" is refused', async (authUrl, redirectUri) => {
+  await expect(wechat.openWechatAuthWindow(authUrl, redirectUri, studio)).rejects.toThrow('不合法');
+  expect(runtime.opened).toEqual([]);
+});

@@ -12,6 +12,8 @@ export class WechatWindow {
 
   /** Null when nothing came of it: closed, failed, timed out, or such a window is open already. */
   async openWechatAuthWindow(authUrl: string, redirectUri: string, parent: DesktopWindow): Promise<WechatAnswer> {
+    // Every address begins with the empty text, and a page may not have a file of this machine shown.
+    if (!redirectUri || !/^https?:\/\//i.test(authUrl)) throw new Error('微信授权地址不合法');
     if (this.#activeWindow) {
       await (await this.#activeWindow).show();
       return null;

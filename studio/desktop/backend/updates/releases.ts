@@ -1,5 +1,5 @@
 // What is known of released installers: a list in the public storage, and the backend when that can't be read.
-import { compareReleaseVersions } from './versions.ts';
+import { compareReleaseVersions, isReleaseVersion } from './versions.ts';
 
 export type Platform = 'win' | 'mac';
 
@@ -90,6 +90,8 @@ async function askBackend({ apiBase, platform, version }: ReleaseSource, token: 
     item?: Partial<Release>;
   };
   if (!success || !hasUpdate || !item?.version || !item.downloadUrl) return null;
+  // The version becomes part of a file's name, and what the address leads to is run.
+  if (!isReleaseVersion(item.version) || !/^https?:\/\//i.test(item.downloadUrl)) throw new Error('更新信息不合法');
   return { version: item.version, downloadUrl: item.downloadUrl, sha256: item.sha256 };
 }
 

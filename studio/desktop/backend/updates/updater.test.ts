@@ -120,15 +120,15 @@ test.each([
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('a name from outside leads to no other folder', async () => {
-  const { updater, settled } = open();
+test('an offer whose version is a path, or whose address is not on the web, is refused', async () => {
+  const { updater } = open();
   backend.setFault('html', '/dev/installers');
-  const found = { version: '../../2.0.0', downloadUrl: `${backend.url}/dev/v/1.5.0.exe`, sha256: SHA256 };
-  backend.answer('GET /api/app/update/latest', () => ({ body: { success: true, hasUpdate: true, item: found } }));
-  await updater.checkLatestUpdate();
-  updater.startDownload();
-  await settled();
-  expect(await readdir(folder)).toEqual(['Vantoro.AI-Studio-.._.._2.0.0-setup.exe']);
+  const sound = { version: '2.0.0', downloadUrl: `${backend.url}/dev/v/1.5.0.exe`, sha256: SHA256 };
+  for (const found of [{ ...sound, version: '../../2.0.0' }, { ...sound, downloadUrl: 'data:,installer' }]) {
+    backend.answer('GET /api/app/update/latest', () => ({ body: { success: true, hasUpdate: true, item: found } }));
+    expect(await updater.checkLatestUpdate()).toEqual({ phase: 'error', message: '更新信息不合法' });
+    expect(updater.startDownload().started).toBe(false);
+  }
 });
 
 test('what is new is told once after an update, never at the first start or after going back', async () => {

@@ -26,4 +26,6 @@ export function compareVersions(a: string, b: string): number {
 /** The same for versions as people write them into a list of releases. */
 export const compareReleaseVersions = (a = '', b = ''): number => compareVersions(cleaned(a), cleaned(b));
 
+export const isReleaseVersion = (text: string): boolean => VERSION.test(cleaned(text));
+
 const cleaned = (version: string) => version.trim().replace(/^v/i, '');

@@ -30,7 +30,7 @@ export function TopUpDialog() {
   const payable = catalog?.paymentsEnabled ? chosen : undefined;
   const isCreating = state.phase === 'creating';
   const footer = payable ? (
-    <StudioButton variant="primary" autoFocus disabled={isCreating} onClick={() => void start(payable.skuId)}>
+    <StudioButton variant="primary" disabled={isCreating} onClick={() => void start(payable.skuId)}>
       {isCreating ? '正在创建订单…' : `立即支付 ${formatYuan(payable.priceCents)}`}
     </StudioButton>
   ) : (

@@ -105,7 +105,7 @@ function cached<T>(keyId: string, path: string, listName: keyof T): Promise<T> {
   const known = listings.get(cacheKey);
   if (known && known.expiresAt > Date.now()) return known.answer as Promise<T>;
   const answer = cloudApiJson<T>(keyId, path).then((listing) => {
-    if (!Array.isArray(listing?.[listName])) throw new Error('素材服务返回了无法识别的内容，请稍后重试');
+    if (!Array.isArray(listing?.[listName])) throw new Error('素材服务返回了无法识别的内容');
     return listing as T;
   });
   listings.set(cacheKey, { answer, expiresAt: Infinity });
