@@ -17,7 +17,7 @@ export const rows: BenchRow[] = [
   {
     name: `2,000 small cloud files, against three plain parallel fetches to disk (${ROUND_TRIP_MS} ms a request)`,
     limit: 1.5,
-    run: () => studioAgainstPlain(Number(process.env.RT ?? ROUND_TRIP_MS)),
+    run: () => studioAgainstPlain(ROUND_TRIP_MS),
   },
 ];
 
@@ -27,8 +27,7 @@ async function studioAgainstPlain(roundTripMs: number): Promise<number> {
   serveSmallFiles(backend, roundTripMs);
   try {
     const plain = await fastest(1, () => fetchPlainly(backend, join(studio.folder, 'plain')));
-    const own = await timeInStudio(studio, backend); console.log(plain, own);
-    return own / plain;
+    return (await timeInStudio(studio, backend)) / plain;
   } finally {
     await studio.end();
     await backend.close();
@@ -39,7 +38,9 @@ function serveSmallFiles(backend: DevBackend, roundTripMs: number): void {
   const bytes = randomBytes(20_000);
   const items = Array.from({ length: FILES }, (_, id) => ({ id: String(id), name: `shot-${id}.jpg`, type: 'image' }));
   backend.answer(`GET ${ASSETS}`, () => ({ body: { items } }));
-  backend.answer(`GET ${ASSETS}/*`, () => sleep(roundTripMs, { status: 302, headers: { location: '/dev/file' }, body: '' }));
+  backend.answer(`GET ${ASSETS}/*`, () =>
+    sleep(roundTripMs, { status: 302, headers: { location: '/dev/file' }, body: '' }),
+  );
   backend.answer('GET /dev/file', () => sleep(roundTripMs, { body: bytes }));
 }
 
@@ -71,7 +72,10 @@ async function timeInStudio(studio: StudioApp, { url }: DevBackend): Promise<num
   const time = await fastest(1, async () => {
     await page.getByRole('button', { name: '开始下载' }).click();
     await downloads.click();
-    await page.waitForFunction(() => !document.querySelector('.asset-sources .asset-badge'), null, { polling: 50, timeout: 300_000 });
+    await page.waitForFunction(() => !document.querySelector('.asset-sources .asset-badge'), null, {
+      polling: 50,
+      timeout: 300_000,
+    });
   });
   expect(readdirSync(join(work, 'assets/key/画布素材/海港/图片'))).toHaveLength(FILES);
   return time;

@@ -88,11 +88,15 @@ test('what is new is told after an update; the next one is fetched and installed
   expect(studio.opened).toEqual([join(studio.folder, 'Vantoro.AI-Studio-99.0.0-setup.exe')]);
 });
 
-test('an author looks after the account, buys credits, and gets a cloud folder whole in spite of a kill', async ({ studio, backend }) => {
+test('an author looks after the account, buys credits, and gets a cloud folder whole in spite of a kill', async ({
+  studio,
+  backend,
+}) => {
   test.slow();
   const work = join(studio.folder, 'work');
   cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
-  const start = () => studio.start({ args: ['--project', work, `--auth-token=${DEV_TOKEN}`], env: { VTS_API_BASE: backend.url } });
+  const start = () =>
+    studio.start({ args: ['--project', work, `--auth-token=${DEV_TOKEN}`], env: { VTS_API_BASE: backend.url } });
   const press = (name: string) => studio.page.getByRole('button', { name, exact: true }).last().click();
   const fill = (placeholder: string, text: string) => studio.page.getByPlaceholder(placeholder).fill(text);
   const sees = (text: string) => expect(studio.page.getByText(text).first()).toBeVisible();
@@ -138,7 +142,9 @@ test('an author looks after the account, buys credits, and gets a cloud folder w
   await page.getByTitle('下载', { exact: true }).click();
   await sees('4 个进行中');
   await expect.poll(() => readdirSync(join(work, '.HV'))).toContain('cloud-download-queue.json');
-  await expect.poll(() => readFileSync(join(work, '.HV/cloud-download-queue.json'), 'utf8').match(/"done"/g)?.length).toBe(2);
+  await expect
+    .poll(() => readFileSync(join(work, '.HV/cloud-download-queue.json'), 'utf8').match(/"done"/g)?.length)
+    .toBe(2);
 
   studio.main.kill('SIGKILL');
   await expect.poll(() => studio.browser.isConnected()).toBe(false);

@@ -53,10 +53,8 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     isGpuDisabled,
     reportCrash: (input) => void crashes.reportCrash(input),
   });
-  const taskEvents = new TaskEventBus(
-    VTS_API_BASE,
-    tokens,
-    (event) => windows.broadcast('vts:task-event', event as TaskEvent),
+  const taskEvents = new TaskEventBus(VTS_API_BASE, tokens, (event) =>
+    windows.broadcast('vts:task-event', event as TaskEvent),
   );
   const project = createProjectServices(runtime);
   const mcpBridge = new McpBridgeServerManager({

@@ -19,6 +19,8 @@ import { findEarlierDownload, placeDownload, type Wanted } from './placing.ts';
 import { InFlight, isServicePath, newRequestId, REQUEST_TIMEOUT_MS, timedOut } from './requests.ts';
 
 const DOWNLOAD_TIMEOUT_MS = 30 * 60_000;
+const CHECK_HOLDS_MS = 1000;
+const REPORT_EVERY_MS = 100;
 const UNFINISHED_FOLDER = join(SYSTEM_DIR, 'downloading');
 
 type Report = (progress: Omit<CloudDownloadProgress, 'requestId'>) => void;
@@ -35,6 +37,7 @@ export class CloudAssetDownloads {
   /** An asset that is asked for twice arrives once: the second download finds the first one's file. */
   readonly #oneAtATime = createQueues();
   readonly #sweptRoots = new Set<string>();
+  #lastChecked = { place: '', at: 0 };
 
   constructor(
     private readonly keys: AssetServiceKeys,
@@ -54,7 +57,7 @@ export class CloudAssetDownloads {
     if (!isPathInsideRoot(root, destination)) throw new Error('落盘目录超出工程范围');
 
     const requestId = request.requestId || newRequestId('dl');
-    const report: Report = (progress) => send({ requestId, ...progress });
+    const report = throttled((progress) => send({ requestId, ...progress }));
     const indexKey = `v3:${ossKey || `path:${path}`}`;
     const wanted = { root, indexKey, folder: relPathUnder(root, destination), baseName, ext: sanitizeExt(ext, path) };
     try {
@@ -74,12 +77,20 @@ export class CloudAssetDownloads {
 
   async #obtain(transfer: Transfer): Promise<CloudDownloadResult> {
     const { root, folder, report } = transfer;
-    const destination = await this.guard.assertWritableProjectPath(join(root, folder), '下载素材');
-    if (!(await staysInProject(root, destination))) throw new Error('落盘目录超出工程范围');
+    await this.#assertWritable(root, join(root, folder));
     const earlier = await findEarlierDownload(transfer);
     const { relPath, size } = earlier ?? (await this.#fetch(transfer));
     report({ ...progressOf('done', basename(relPath), size, size), percent: 100 });
     return { relativePath: relPath, absolutePath: join(root, relPath), bytes: size, ...(earlier && { skipped: true }) };
+  }
+
+  /** The check takes longer than a small file does, so those that follow each other into one folder share it. */
+  async #assertWritable(root: string, destination: string): Promise<void> {
+    const place = `${root}\n${destination}`;
+    if (this.#lastChecked.place === place && performance.now() - this.#lastChecked.at < CHECK_HOLDS_MS) return;
+    await this.guard.assertWritableProjectPath(destination, '下载素材');
+    if (!(await staysInProject(root, destination))) throw new Error('落盘目录超出工程范围');
+    this.#lastChecked = { place, at: performance.now() };
   }
 
   async #fetch(transfer: Transfer): Promise<CloudDownload> {
@@ -129,6 +140,23 @@ export class CloudAssetDownloads {
     for (const needed of [unfinished, join(root, folder)]) mkdirSync(needed, { recursive: true });
     return join(unfinished, newRequestId('part'));
   }
+}
+
+/** A page draws progress a few times a second, and of a small file only its end. An end goes out at once. */
+function throttled(send: Report): Report {
+  let timer: NodeJS.Timeout | undefined;
+  let latest: Parameters<Report>[0];
+  const flush = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    send(latest);
+  };
+  return (progress) => {
+    latest = progress;
+    if (progress.phase === 'resolving' || progress.phase === 'downloading')
+      timer ??= setTimeout(flush, REPORT_EVERY_MS);
+    else flush();
+  };
 }
 
 async function writeHashed(body: ReadableStream<Uint8Array>, path: string, onPiece: (size: number) => void) {

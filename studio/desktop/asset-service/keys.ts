@@ -1,5 +1,6 @@
 /** The keys of the author's outside asset services. Their secrets never leave the main process. */
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { createQueue } from '../bridge/queue.ts';
 import type { CanvasAssetKey } from '../bridge/records.ts';
@@ -102,7 +103,8 @@ export class AssetServiceKeys {
   /** Only a missing file is empty. A damaged one is moved aside, so that the next save doesn't take its keys away. */
   async #loadStored(): Promise<StoredKey[]> {
     try {
-      const stored: unknown = JSON.parse(await readFile(this.#path, 'utf8'));
+      // A few hundred bytes, read for every download: waiting for the disk's threads would take far longer.
+      const stored: unknown = JSON.parse(readFileSync(this.#path, 'utf8'));
       if (Array.isArray(stored))
         return stored.filter((entry: Partial<StoredKey> | null) => typeof entry?.id === 'string');
     } catch (error) {

@@ -94,7 +94,10 @@ test('task events are told to every window, from where the last connection ended
   let vtsUserId = 'first';
   const bus = new TaskEventBus(
     backend.url,
-    { ensureValidToken: async () => token, getCurrentToken: () => ({ jwt: token, expiresAt: 0, vtsUserId, nickname: '' }) },
+    {
+      ensureValidToken: async () => token,
+      getCurrentToken: () => ({ jwt: token, expiresAt: 0, vtsUserId, nickname: '' }),
+    },
     (event) => heard.push(event),
   );
   onTestFinished(() => bus.stop());

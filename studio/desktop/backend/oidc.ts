@@ -94,10 +94,7 @@ export class OidcSignIn {
     }
   }
 
-  async #finish(
-    flow: Flow,
-    query: URLSearchParams,
-  ): Promise<{ token: DesktopToken | null; page: BrowserPage }> {
+  async #finish(flow: Flow, query: URLSearchParams): Promise<{ token: DesktopToken | null; page: BrowserPage }> {
     const { verifier, state, redirectUri } = flow;
     const refused = (heading: string, text: string) => ({ token: null, page: { status: 400, heading, text } });
     const error = query.get('error');

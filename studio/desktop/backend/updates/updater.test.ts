@@ -124,7 +124,10 @@ test('an offer whose version is a path, or whose address is not on the web, is r
   const { updater } = open();
   backend.setFault('html', '/dev/installers');
   const sound = { version: '2.0.0', downloadUrl: `${backend.url}/dev/v/1.5.0.exe`, sha256: SHA256 };
-  for (const found of [{ ...sound, version: '../../2.0.0' }, { ...sound, downloadUrl: 'data:,installer' }]) {
+  for (const found of [
+    { ...sound, version: '../../2.0.0' },
+    { ...sound, downloadUrl: 'data:,installer' },
+  ]) {
     backend.answer('GET /api/app/update/latest', () => ({ body: { success: true, hasUpdate: true, item: found } }));
     expect(await updater.checkLatestUpdate()).toEqual({ phase: 'error', message: '更新信息不合法' });
     expect(updater.startDownload().started).toBe(false);

@@ -14,12 +14,14 @@ import {
 
 const QUEUE_FILE_REL = '.HV/cloud-download-queue.json';
 const PERSIST_DELAY_MS = 400;
+const PAUSE_PER_TASK_MS = 2;
 
 type StoredTask = Partial<CloudDownloadTask> & Pick<CloudDownloadTask, 'requestId' | 'name'>;
 
 /** The tasks that each project's file was last written with. A project that has not been restored is never written. */
 const persistedRoots = new Map<string, readonly CloudDownloadTask[]>();
 const inOrder = createQueues();
+let lastWriteAt = 0;
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Finished tasks come back as history; an unfinished transfer starts again from its first byte. */
@@ -83,6 +85,13 @@ function schedulePersist(): void {
     for (const [projectRoot, written] of persistedRoots) {
       const tasks = listed.filter((task) => task.projectRoot === projectRoot);
       if (tasks.length === written.length && tasks.every((task, index) => isSameEntry(task, written[index]))) continue;
+      // A long list that is being worked off is written less often: what the file misses is found again as "已存在".
+      const isWorkedOff = tasks.length === written.length && tasks.some(isUnfinished);
+      if (isWorkedOff && Date.now() - lastWriteAt < tasks.length * PAUSE_PER_TASK_MS) {
+        schedulePersist();
+        continue;
+      }
+      lastWriteAt = Date.now();
       persistedRoots.set(projectRoot, tasks);
       inOrder(projectRoot, () => writeQueueFile(projectRoot, tasks)).catch((error: unknown) =>
         console.warn('[downloads] 下载列表无法保存:', error),
