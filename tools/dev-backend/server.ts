@@ -6,6 +6,7 @@ import { agentModel, type ScriptedReply } from './agentModel.ts';
 import { assetServiceRoutes, DEV_ASSET_KEY } from './assetService.ts';
 import { billingRoutes, startingBillingKeys } from './billing.ts';
 import { connectorKeyRoutes } from './connectorKeys.ts';
+import { imageTaskRoutes } from './imageTasks.ts';
 import { marketplaceRoutes } from './marketplace.ts';
 import { packageRoutes } from './packages.ts';
 import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute, USER } from './routes.ts';
@@ -55,9 +56,16 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     ...connectorKeyRoutes(),
     ...marketplaceRoutes(storage),
     ...videoAnalysisRoutes,
+    ...imageTaskRoutes(pushTaskEvent),
   };
   const sockets = new WebSocketServer({ noServer: true });
   const events: { seq: number; topic: string; type: string; payload: unknown }[] = [];
+
+  function pushTaskEvent(event: Parameters<DevBackend['pushTaskEvent']>[0]): void {
+    const numbered = { seq: events.length + 1, ...event };
+    events.push(numbered);
+    for (const client of sockets.clients) client.send(JSON.stringify(numbered));
+  }
 
   const setFault: DevBackend['setFault'] = (fault, pathPrefix = '/api/') => {
     if (fault) faults.set(pathPrefix, fault);
@@ -114,11 +122,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     setFault,
     answer: (route, answer) => void (routes[route] = answer),
     scriptAgent: model.script,
-    pushTaskEvent(event) {
-      const numbered = { seq: events.length + 1, ...event };
-      events.push(numbered);
-      for (const client of sockets.clients) client.send(JSON.stringify(numbered));
-    },
+    pushTaskEvent,
     close: () =>
       new Promise((resolve) => {
         for (const client of sockets.clients) client.terminate();

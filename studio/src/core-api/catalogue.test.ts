@@ -210,8 +210,8 @@ const NEED_NOT_EXIST = new Set([
 /** With a code and a reason, and not because the call was malformed. */
 const REFUSED = new RegExp(`^(?:${WARNED}|[A-Z_]+ (?!.*参数校验失败).)`);
 
-// The simulator and the preview know what there is only while a player runs.
-test.each(OPERATIONS.filter(({ id }) => !/^(?:simulator\.(?!jumpToScene)|preview\.)/.test(id)))(
+// The simulator and the preview know what there is only while a player runs; pictures need a page and the backend.
+test.each(OPERATIONS.filter(({ id }) => !/^(?:simulator\.(?!jumpToScene)|preview\.|image\.)/.test(id)))(
   '$id refuses what is not there',
   async (operation) => {
     const trials = Object.entries(operation.fields)
@@ -243,7 +243,7 @@ test.each(OPERATIONS)(
 
 /** They need what only the running studio has. */
 const LIVE =
-  /^(?:simulator\.|preview\.|debug\.|exec\.|extensions\.compile|assets\.(?:analyzeVideo|removeImageBackground)|stage\.captureScreenshot|project\.\w*Desktop)/;
+  /^(?:simulator\.|image\.(?!list)|preview\.|debug\.|exec\.|extensions\.compile|assets\.(?:analyzeVideo|removeImageBackground)|stage\.captureScreenshot|project\.\w*Desktop)/;
 
 test.each(OPERATIONS.filter(({ id }) => !LIVE.test(id)))(
   '$id leaves a work that reopens cleanly, whatever it accepts',

@@ -11,6 +11,7 @@ import { extensionDevApis } from './extensions/devApis.ts';
 import { runtimeExtensionApis } from './extensions/runtimeApis.ts';
 import { graphApis } from './graph/apis.ts';
 import { helpApis } from './help/apis.ts';
+import { imageEditApis } from './image/apis.ts';
 import { advancedInteractionApis } from './interactions/apis.ts';
 import { previewApis } from './preview/apis.ts';
 import { projectApis } from './project/apis.ts';
@@ -46,6 +47,7 @@ export const ALL_CORE_APIS: readonly StudioApiDefinition[] = [
   ...stageCaptureApis,
   ...viewApis,
   ...advancedInteractionApis,
+  ...imageEditApis,
   // Selling and shipping
   ...commercialApis,
   ...packagingApis,

@@ -3,8 +3,8 @@ import { loadStudioApis } from '#studio/core-api/index.ts';
 import { apiIdToToolName } from '#studio/core-api/toolDescriptors.ts';
 import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
 
-/** The server script's own tool, the families that the text forbids, and those of images, which are to come. */
-const EXEMPT = /^vantoro_(studio|agent|transaction|image)_/;
+/** The server script's own tool, and the families that the text forbids. */
+const EXEMPT = /^vantoro_(studio|agent|transaction)_/;
 
 test('every tool and family of tools that the rules name is offered', async () => {
   const offered = (await loadStudioApis()).getAllDefinitions().map(({ id }) => apiIdToToolName(id));

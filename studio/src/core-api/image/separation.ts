@@ -1,0 +1,108 @@
+/** Separations that the agent asks for. A watch in the background stores the layers and tells it; it may also ask. */
+import { errorText } from '#studio/platform/errorText.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
+import { type AiLayerResult, pollDecompose, submitDecompose } from '#studio/state/images/ai/decompose.ts';
+import { deliverLayers } from '#studio/state/images/ai/delivery.ts';
+import { placeAiLayers } from '#studio/state/images/ai/placement.ts';
+import { aiLayerAssetDirectory } from '#studio/state/images/projectImages.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { agentBridgeDispatcher } from '../agent-bridge/dispatcher.ts';
+import { resolveLocalUrl } from '../assets/assets.ts';
+
+export const DEFAULT_SEPARATION_WAIT_MS = 20_000;
+export const MAX_SEPARATION_WAIT_MS = 60_000;
+
+interface Source {
+  path: string;
+  projectRoot: string;
+}
+
+type Separated = Awaited<ReturnType<typeof materializeResult>>;
+
+/** By task id, for the life of the page. */
+const separationContext = new Map<string, Source>();
+const separationResults = new Map<string, unknown>();
+
+export async function separateLayers(request: { path: string; prompt?: string }, context: StudioExecutionContext) {
+  const path = assertReadableProjectPath(request.path);
+  const image = resolveLocalUrl(path, context);
+  const taskId = await submitDecompose({ image, sourceName: fileNameOf(path), prompt: request.prompt });
+  const source = { path, projectRoot: context.projectRoot };
+  separationContext.set(taskId, source);
+  watchAndNotify(taskId, source).catch((error: unknown) => console.warn('[image] 未能通知智能体:', error));
+  return { taskId };
+}
+
+export async function getSeparationTask(
+  { taskId, path, waitMs = DEFAULT_SEPARATION_WAIT_MS }: { taskId: string; path?: string; waitMs?: number },
+  context: StudioExecutionContext,
+) {
+  if (separationResults.has(taskId)) return separationResults.get(taskId);
+  const known = separationContext.get(taskId);
+  const sourcePath = path ? assertReadableProjectPath(path) : known?.path;
+
+  const signal = AbortSignal.timeout(waitMs);
+  let stage: string | null = null;
+  let result: AiLayerResult;
+  try {
+    result = await pollDecompose(taskId, { signal, onStage: (told) => (stage = told) });
+  } catch (error) {
+    return signal.aborted ? { status: 'running', stage } : { status: 'failed', stage, error: errorText(error) };
+  }
+  if (!sourcePath) {
+    throw new StudioApiError(
+      'INVALID_PARAM',
+      '缺少源图 path，无法物化分层产物（任务上下文已失效，请传入源图相对路径）',
+    );
+  }
+  return materializeResult(taskId, result, { path: sourcePath, projectRoot: (known ?? context).projectRoot }, stage);
+}
+
+async function materializeResult(taskId: string, result: AiLayerResult, source: Source, stage: string | null) {
+  const { path, projectRoot } = source;
+  const sourceName = fileNameOf(path);
+  const base = sourceName.replace(/\.[^.]*$/, '');
+  const nameOf = (index: number) => (index === 0 ? base : `${base}-${index + 1}`);
+  const order = { taskId, layerImages: result.layerImages, projectRoot, sourceName, nameOf };
+  const { urls, assetPaths, localizeFailed } = await deliverLayers(order);
+  const { layers } = await placeAiLayers(urls, result, toProjectFileUrl(projectRoot, path));
+  const done = {
+    status: 'done',
+    stage,
+    directory: aiLayerAssetDirectory(sourceName),
+    assetPaths,
+    localizeFailed,
+    layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({ name: nameOf(i), isBase, xPct, yPct, widthPct })),
+  };
+  // Asking again is how missing layers are tried again.
+  if (!localizeFailed) separationResults.set(taskId, done);
+  return done;
+}
+
+async function watchAndNotify(taskId: string, source: Source): Promise<void> {
+  const message = await pollDecompose(taskId)
+    .then(async (result) => describeLayers(source.path, await materializeResult(taskId, result, source, null)))
+    .catch(
+      (error: unknown) =>
+        `【AI 分层失败】源图「${source.path}」的分层任务未成功：${errorText(error) || '未知原因'}。请如实告知用户。`,
+    );
+  await agentBridgeDispatcher.chat({ message, sender: { type: 'external_agent', name: 'AI 分层任务' } });
+}
+
+const describeLayers = (path: string, { layers, directory, assetPaths, localizeFailed }: Separated): string =>
+  [
+    `【AI 分层完成】源图「${path}」已拆成 ${layers.length} 个图层。`,
+    `产物目录：${directory}`,
+    '产物文件：',
+    assetPaths.map((file) => `  - ${file}`).join('\n'),
+    '各层几何（底→顶）：',
+    ...layers.map(
+      ({ name, xPct, yPct, widthPct }, index) =>
+        `  ${index + 1}. ${name}（位置 ${Math.round(xPct)}%,${Math.round(yPct)}%，宽 ${Math.round(widthPct)}%）`,
+    ),
+    ...(localizeFailed ? ['注意：部分图层未成功落盘，可重试。'] : []),
+    '请把结果播报给用户，或用 stage_addEntity 按几何铺回画面。',
+  ].join('\n');

@@ -1,0 +1,180 @@
+/** What can be done to a picture as a whole, and how the quick preview says it in CSS. */
+
+export interface CurvePoint {
+  x: number;
+  y: number;
+}
+export type Curve = readonly CurvePoint[];
+export type CurveSet = Record<'master' | 'r' | 'g' | 'b', Curve>;
+
+export const DEFAULT_CURVE: Curve = [
+  { x: 0, y: 0 },
+  { x: 255, y: 255 },
+];
+export const DEFAULT_CURVES: CurveSet = { master: DEFAULT_CURVE, r: DEFAULT_CURVE, g: DEFAULT_CURVE, b: DEFAULT_CURVE };
+
+export const isCurveDefault = (curve: Curve): boolean =>
+  curve.length === 2 && curve.every(({ x, y }, index) => x === index * 255 && y === x);
+
+export const isCurvesActive = (curves: CurveSet): boolean => !Object.values(curves).every(isCurveDefault);
+
+/** `center` is the band's hue in degrees. */
+export const HSL_CHANNELS = [
+  { key: 'red', center: 0, label: '红', swatch: '#ef4444' },
+  { key: 'yellow', center: 60, label: '黄', swatch: '#eab308' },
+  { key: 'green', center: 120, label: '绿', swatch: '#22c55e' },
+  { key: 'cyan', center: 180, label: '青', swatch: '#06b6d4' },
+  { key: 'blue', center: 240, label: '蓝', swatch: '#3b82f6' },
+  { key: 'magenta', center: 300, label: '品红', swatch: '#d946ef' },
+] as const;
+
+export type HslChannel = (typeof HSL_CHANNELS)[number]['key'];
+/** Each from -100 to 100. */
+export type HslShift = Record<'h' | 's' | 'l', number>;
+export type HslAdjust = Record<HslChannel, HslShift>;
+
+export const DEFAULT_HSL_CHANNEL: HslShift = { h: 0, s: 0, l: 0 };
+export const DEFAULT_HSL = Object.fromEntries(HSL_CHANNELS.map(({ key }) => [key, DEFAULT_HSL_CHANNEL])) as HslAdjust;
+
+export const isShifted = ({ h, s, l }: HslShift): boolean => h !== 0 || s !== 0 || l !== 0;
+export const isHslActive = (hsl: HslAdjust): boolean => Object.values(hsl).some(isShifted);
+
+const slider = <Key extends string>(key: Key, label: string, min: number, max: number, unit = '', step = 1) => ({
+  key,
+  label,
+  min,
+  max,
+  unit,
+  step,
+});
+
+export const ADJUST_GROUPS = [
+  {
+    id: 'light',
+    label: '光感',
+    sliders: [
+      slider('brightness', '亮度', 0, 200, '%'),
+      slider('contrast', '对比度', 0, 200, '%'),
+      slider('highlights', '高光', -100, 100),
+      slider('shadows', '阴影', -100, 100),
+      slider('clarity', '清晰度', -100, 100),
+    ],
+  },
+  {
+    id: 'color',
+    label: '颜色',
+    sliders: [
+      slider('saturate', '饱和度', 0, 200, '%'),
+      slider('hueRotate', '色相', 0, 360, '°'),
+      slider('warmth', '色温', -100, 100),
+    ],
+  },
+  {
+    id: 'texture',
+    label: '质感',
+    sliders: [
+      slider('sharpen', '锐化', 0, 100),
+      slider('vignette', '暗角', 0, 100),
+      slider('grain', '颗粒', 0, 100),
+      slider('pixelate', '像素化', 0, 100),
+      slider('blur', '模糊', 0, 10, 'px', 0.1),
+    ],
+  },
+] as const;
+
+export type AdjustSlider = (typeof ADJUST_GROUPS)[number]['sliders'][number];
+export type AdjustKey = AdjustSlider['key'];
+export const ADJUST_SLIDERS = ADJUST_GROUPS.flatMap(({ sliders }): readonly AdjustSlider[] => sliders);
+
+export interface AdjustSettings extends Record<AdjustKey, number> {
+  hsl: HslAdjust;
+  curves: CurveSet;
+}
+
+export const DEFAULT_ADJUST: AdjustSettings = {
+  brightness: 100,
+  contrast: 100,
+  saturate: 100,
+  hueRotate: 0,
+  blur: 0,
+  warmth: 0,
+  sharpen: 0,
+  vignette: 0,
+  grain: 0,
+  pixelate: 0,
+  highlights: 0,
+  shadows: 0,
+  clarity: 0,
+  hsl: DEFAULT_HSL,
+  curves: DEFAULT_CURVES,
+};
+
+export const needsTonePass = ({ highlights, shadows, clarity, hsl, curves }: AdjustSettings): boolean =>
+  highlights !== 0 || shadows !== 0 || clarity !== 0 || isHslActive(hsl) || isCurvesActive(curves);
+
+/** Some of the adjustments can be seen only in baked pixels. */
+export const needsPixels = (adjust: AdjustSettings): boolean =>
+  adjust.sharpen + adjust.vignette + adjust.grain + adjust.pixelate > 0 || needsTonePass(adjust);
+
+export const isAdjusted = (adjust: AdjustSettings): boolean =>
+  adjust !== DEFAULT_ADJUST &&
+  (ADJUST_SLIDERS.some(({ key }) => adjust[key] !== DEFAULT_ADJUST[key]) || needsTonePass(adjust));
+
+export const FILTER_PRESETS = [
+  { key: 'none', label: '原图', css: '' },
+  { key: 'bw', label: '黑白', css: 'grayscale(1)' },
+  { key: 'sepia', label: '复古', css: 'sepia(0.7) contrast(1.1)' },
+  { key: 'warm', label: '暖色', css: 'sepia(0.3) saturate(1.3) hue-rotate(-10deg)' },
+  { key: 'cold', label: '冷色', css: 'saturate(0.9) hue-rotate(180deg) brightness(0.95)' },
+  { key: 'film', label: '电影感', css: 'contrast(1.15) saturate(1.1) brightness(0.95) sepia(0.15)' },
+  { key: 'vivid', label: '鲜艳', css: 'saturate(1.6) contrast(1.1)' },
+  { key: 'fade', label: '褪色', css: 'saturate(0.6) contrast(0.9) brightness(1.05)' },
+  { key: 'dramatic', label: '黑金', css: 'grayscale(1) contrast(1.4) brightness(0.9)' },
+] as const;
+
+export type FilterKey = (typeof FILTER_PRESETS)[number]['key'];
+
+export interface TransformSettings {
+  /** Degrees clockwise, in quarter turns. The picture is mirrored first. */
+  rotation: number;
+  flipH: boolean;
+  flipV: boolean;
+}
+
+export const DEFAULT_TRANSFORM: TransformSettings = { rotation: 0, flipH: false, flipV: false };
+
+export const isTransformed = ({ rotation, flipH, flipV }: TransformSettings): boolean =>
+  rotation !== 0 || flipH || flipV;
+
+/** Width and height change places. */
+export const isOnItsSide = ({ rotation }: TransformSettings): boolean => rotation % 180 !== 0;
+
+/** Without a filter to refer to, sharpening is left to the bake. */
+export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, sharpenFilterId?: string): string {
+  const { brightness, contrast, saturate, hueRotate, warmth, blur, sharpen } = adjust;
+  return joinTerms([
+    brightness !== 100 && `brightness(${brightness}%)`,
+    contrast !== 100 && `contrast(${contrast}%)`,
+    saturate !== 100 && `saturate(${saturate}%)`,
+    hueRotate !== 0 && `hue-rotate(${hueRotate}deg)`,
+    warmth !== 0 && warmthTerms(warmth),
+    blur > 0 && `blur(${blur}px)`,
+    sharpen > 0 && sharpenFilterId && `url(#${sharpenFilterId})`,
+    FILTER_PRESETS.find(({ key }) => key === preset)?.css,
+  ]);
+}
+
+function warmthTerms(warmth: number): string {
+  const amount = Math.abs(warmth);
+  // Rounded while still whole hundredths: as fractions, some halves lie a little below the half.
+  const fixed = (hundredths: number, decimals: number) =>
+    (Math.round((hundredths * 10 ** decimals) / 100) / 10 ** decimals).toFixed(decimals);
+  return warmth > 0
+    ? `sepia(${fixed(amount / 2, 2)}) saturate(${fixed(10_000 + 30 * amount, 0)}%) hue-rotate(-${fixed(8 * amount, 1)}deg)`
+    : `hue-rotate(${fixed(12 * amount, 1)}deg) saturate(${fixed(10_000 - 10 * amount, 0)}%) brightness(${fixed(10_000 - 5 * amount, 0)}%)`;
+}
+
+export const buildCssTransform = ({ rotation, flipH, flipV }: TransformSettings): string =>
+  joinTerms([rotation !== 0 && `rotate(${rotation}deg)`, flipH && 'scaleX(-1)', flipV && 'scaleY(-1)']);
+
+const joinTerms = (terms: (string | false | undefined)[]) => terms.filter(Boolean).join(' ');

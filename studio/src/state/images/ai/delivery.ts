@@ -1,0 +1,76 @@
+/** Brings the layers of a paid task into the project once, whoever sees it end: the editor, the agent or a recovery. */
+import { errorText } from '#studio/platform/errorText.ts';
+import { beginExternalDownload, updateExternalDownload } from '../../downloads/external.ts';
+import { aiLayerAssetDirectory, persistLayerImageBlob, readImageBlob } from '../projectImages.ts';
+import { claimTaskAssets, LAYER_DECOMPOSE_MODEL_KEY } from './decompose.ts';
+
+export interface LayerOrder {
+  taskId: string;
+  modelKey?: string;
+  layerImages: readonly string[];
+  projectRoot: string;
+  /** File name of the picture that was separated. */
+  sourceName: string;
+  /** What the download list calls a layer. */
+  nameOf: (index: number) => string;
+}
+
+export interface Delivery {
+  /** One for each layer: its file, or the backend's temporary address when it could not be stored. */
+  urls: string[];
+  assetPaths: string[];
+  localizeFailed: boolean;
+  /** Whether the backend has its receipt, which is sent only when every layer is stored. */
+  isClaimed: Promise<boolean>;
+}
+
+/** Those under way and those that succeeded. */
+const deliveries = new Map<string, Promise<Delivery>>();
+
+export const isTaskHandled = (taskId: string): boolean => deliveries.has(taskId);
+
+export function deliverLayers(order: LayerOrder): Promise<Delivery> {
+  const delivery = deliveries.get(order.taskId) ?? deliver(order);
+  deliveries.set(order.taskId, delivery);
+  return delivery;
+}
+
+async function deliver(order: LayerOrder): Promise<Delivery> {
+  const { taskId, modelKey = LAYER_DECOMPOSE_MODEL_KEY, layerImages } = order;
+  const [urls, assetPaths]: [string[], string[]] = [[], []];
+  for (const [index, url] of layerImages.entries()) {
+    const stored = await storeLayer(order, url, index);
+    urls.push(stored?.displayUrl ?? url);
+    if (stored) assetPaths.push(stored.relativePath);
+  }
+  const localizeFailed = assetPaths.length < urls.length;
+  const claim = async () => {
+    try {
+      if (localizeFailed) throw new Error('部分图层未能保存');
+      await claimTaskAssets(modelKey, taskId, assetPaths);
+      return true;
+    } catch (error) {
+      // The next recovery tries again, and finds the files that are there.
+      console.warn(`[aiLayers] 任务 ${taskId} 尚未领取:`, error);
+      deliveries.delete(taskId);
+      return false;
+    }
+  };
+  return { urls, assetPaths, localizeFailed, isClaimed: claim() };
+}
+
+/** A failure shows in the layer's row of the download list. */
+async function storeLayer({ taskId, projectRoot, sourceName, nameOf }: LayerOrder, url: string, index: number) {
+  const row = `ai-layer-${taskId}-${index}`;
+  beginExternalDownload(row, { label: nameOf(index), destDirRelative: aiLayerAssetDirectory(sourceName), projectRoot });
+  try {
+    const blob = await readImageBlob(url, (status) => `图层 ${index + 1} 下载失败（HTTP ${status}）`);
+    const stored = await persistLayerImageBlob(blob, { projectRoot, sourceName, reuseEqual: true });
+    const sizes = { completedBytes: blob.size, totalBytes: blob.size };
+    updateExternalDownload(row, { phase: 'done', ...sizes, resultRelativePath: stored.relativePath });
+    return stored;
+  } catch (error) {
+    updateExternalDownload(row, { phase: 'error', error: errorText(error) });
+    return undefined;
+  }
+}

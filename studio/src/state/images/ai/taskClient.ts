@@ -1,0 +1,75 @@
+/** The backend runs its picture models as paid tasks: submitted under a model key, then asked after until they end. */
+import { isPlainObject } from '#schema';
+import { API_BASE } from '#studio/auth/fetchProxy.ts';
+
+const POLL_DEADLINE_MS = 15 * 60_000;
+/** How the main process says that the backend could not be reached. */
+const NO_ANSWER = 504;
+
+export type Fields = Record<string, unknown>;
+
+export interface TaskAnswer {
+  ok: boolean;
+  status: number;
+  /** Empty for a body that is not a JSON record. */
+  fields: Fields;
+}
+
+/** A kind of task, with what is said when the backend gives no reason of its own. */
+export interface TaskKind {
+  modelKey: string;
+  /** Begins "…任务提交失败", "…失败" and "…等待超时". */
+  name: string;
+  /** The pause after a poll, by the number of polls before it. */
+  pauseMs: (polls: number) => number;
+}
+
+export const pollIntervalMs = (polls: number, longest = 10_000): number =>
+  polls < 8 ? 2500 : polls < 20 ? 5000 : longest;
+
+export const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+
+export const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.flatMap((v) => textOf(v) ?? []) : []);
+
+export const failureOf = (fields: Fields, otherwise: string): Error => new Error(textOf(fields.error) ?? otherwise);
+
+/** A POST when there is a body. */
+export async function callTasks(path: string, body?: Fields): Promise<TaskAnswer> {
+  const post = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+  const response = await fetch(`${API_BASE}/api/media-edit/ai-tasks/${path}`, { credentials: 'include', ...post });
+  const parsed: unknown = await response.json().catch(() => null);
+  return { ok: response.ok, status: response.status, fields: isPlainObject(parsed) ? parsed : {} };
+}
+
+export async function submitTask({ modelKey, name }: TaskKind, request: Fields): Promise<string> {
+  const { ok, fields } = await callTasks(modelKey, request);
+  const taskId = ok && textOf(fields.taskId);
+  if (!taskId) throw failureOf(fields, `${name}任务提交失败`);
+  return taskId;
+}
+
+export interface Following {
+  signal?: AbortSignal | undefined;
+  /** Hears every status. */
+  onStatus?: ((status: Fields) => void) | undefined;
+}
+
+/** Gives the status of the finished task. The task is paid for, so a lost connection does not end the wait. */
+export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatus }: Following): Promise<Fields> {
+  const { modelKey, name, pauseMs } = kind;
+  const deadline = Date.now() + POLL_DEADLINE_MS;
+  for (let polls = 0; ; polls++) {
+    const answer = await callTasks(`${modelKey}?taskId=${encodeURIComponent(taskId)}`).catch(() => undefined);
+    signal?.throwIfAborted();
+    if (answer && answer.status !== NO_ANSWER) {
+      const { ok, fields } = answer;
+      if (!ok) throw failureOf(fields, `查询${name}任务失败`);
+      onStatus?.(fields);
+      if (fields.status === 'SUCCESS') return fields;
+      if (fields.status === 'FAILURE' || fields.status === 'CANCELLED') throw failureOf(fields, `${name}失败`);
+    }
+    if (Date.now() > deadline) throw new Error(`${name}等待超时，任务 ${taskId} 可能仍在运行，请稍后重试`);
+    await new Promise((resolve) => setTimeout(resolve, pauseMs(polls)));
+    signal?.throwIfAborted();
+  }
+}

@@ -1,0 +1,94 @@
+/** Pictures on their way between an address, a canvas and bytes. */
+import { clamp } from '#core';
+import { translate } from '#studio/i18n/language.tsx';
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** Never part of the page, so `width` and `height` are its own pixels. */
+export type Picture = HTMLImageElement | HTMLCanvasElement;
+
+export type Pen = CanvasRenderingContext2D;
+
+/** In percent of the picture, from its top left corner. */
+export interface CropRect extends Size {
+  x: number;
+  y: number;
+}
+
+export const bakeFailure = (key: string, text: string, cause?: unknown): Error =>
+  new Error(translate(`canvas.imageNode.bakeEffects.${key}`, text), { cause });
+
+/** Asked for without credentials, so that its pixels may be read. */
+export function loadCanvasImage(url: string, failure = 'image load failed'): Promise<HTMLImageElement> {
+  return new Promise((resolve, reject) => {
+    const image = new Image();
+    image.crossOrigin = 'anonymous';
+    image.onload = () => resolve(image);
+    image.onerror = () => reject(new Error(failure));
+    image.src = url;
+  });
+}
+
+export async function loadBlobImage(blob: Blob, failure?: string): Promise<HTMLImageElement> {
+  const url = URL.createObjectURL(blob);
+  return loadCanvasImage(url, failure).finally(() => URL.revokeObjectURL(url));
+}
+
+/** Undefined for a picture that does not load. */
+export const loadImageSize = (url: string): Promise<Size | undefined> =>
+  loadCanvasImage(url).then(
+    ({ width, height }) => (width > 0 && height > 0 ? { width, height } : undefined),
+    () => undefined,
+  );
+
+/** A canvas in main memory: its pixels are read back, and must not depend on the graphics card. */
+export function createPen(width: number, height: number): Pen {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  const pen = canvas.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw bakeFailure('imageProcessFailed', '图片处理失败，请重试');
+  return pen;
+}
+
+export const readPixels = (pen: Pen): ImageData => pen.getImageData(0, 0, pen.canvas.width, pen.canvas.height);
+
+/** A copy in whole pixels, at least one each way. */
+export function drawAtSize(picture: Picture, width: number, height: number): Pen {
+  const pen = createPen(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
+  pen.imageSmoothingQuality = 'medium';
+  pen.drawImage(picture, 0, 0, pen.canvas.width, pen.canvas.height);
+  return pen;
+}
+
+/** A copy whose longer side is at most `maxSize`. */
+export function shrinkPicture(picture: Picture, maxSize = Infinity): HTMLCanvasElement {
+  const scale = Math.min(1, maxSize / Math.max(picture.width, picture.height));
+  return drawAtSize(picture, picture.width * scale, picture.height * scale).canvas;
+}
+
+/** Whole pixels inside the picture: a fractional offset would blur all of it. */
+export function cropRegion(size: Size, rect: CropRect): CropRect {
+  const along = (length: number, start: number, share: number) => {
+    const from = clamp(Math.round((length * start) / 100), 0, length - 1);
+    return [from, clamp(Math.round((length * share) / 100), 1, length - from)] as const;
+  };
+  const [x, width] = along(size.width, rect.x, rect.width);
+  const [y, height] = along(size.height, rect.y, rect.height);
+  return { x, y, width, height };
+}
+
+export function cropPicture(picture: Picture, rect: CropRect): HTMLCanvasElement {
+  const { x, y, width, height } = cropRegion(picture, rect);
+  const pen = createPen(width, height);
+  pen.drawImage(picture, -x, -y, picture.width, picture.height);
+  return pen.canvas;
+}
+
+/** Fails for a canvas that is empty or larger than the page can hold, which encodes as nothing. */
+export async function encodeCanvas(canvas: HTMLCanvasElement, type = 'image/png', quality?: number): Promise<Blob> {
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
+  if (!blob?.size) throw bakeFailure('exportFailed', '图片导出失败，请重试');
+  return blob;
+}

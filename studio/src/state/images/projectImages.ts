@@ -1,0 +1,105 @@
+/** Whatever the editor, its AI tools or the agent make becomes an ordinary picture file of the project. */
+import { blobToBase64 } from '#studio/platform/base64.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import { digestHex } from '../files/assetFiles.ts';
+import { createStudioFsBridge } from '../operations/projectFiles.ts';
+import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
+
+const EDITED_IMAGES = 'assets/images/edited';
+const EXT_BY_MIME: Readonly<Record<string, string>> = { 'image/jpeg': '.jpg', 'image/webp': '.webp' };
+const MAX_EQUAL_NAMES = 1000;
+
+export interface PersistedImageAsset {
+  relativePath: string;
+  displayUrl: string;
+}
+
+/** Named by its content, so that the same picture always lands in the same file. */
+export async function persistImageBlob(
+  blob: Blob,
+  { projectRoot, namePrefix = '' }: { projectRoot: string; namePrefix?: string | undefined },
+): Promise<PersistedImageAsset> {
+  const bytes = await bytesOf(blob);
+  const prefix = namePrefix.replace(/[^\w-]/g, '').slice(0, 24) || 'edit';
+  const relativePath = `${EDITED_IMAGES}/${prefix}-${(await digestHex(bytes)).slice(0, 16)}${extensionOf(blob)}`;
+  await createStudioFsBridge(projectRoot).writeBinaryFile(relativePath, bytes);
+  return assetAt(projectRoot, relativePath);
+}
+
+export interface LayerPlace {
+  projectRoot: string;
+  /** File name of the picture that was separated. */
+  sourceName: string;
+  /** A file with these very bytes is taken for the layer: an earlier run got that far. */
+  reuseEqual?: boolean;
+}
+
+/** One at a time in each folder, or two would find the same name free. */
+const inFolderOrder = createQueues();
+
+/** Under the source's name with the next free number, in the folder of its layers. */
+export async function persistLayerImageBlob(blob: Blob, place: LayerPlace): Promise<PersistedImageAsset> {
+  const { projectRoot, sourceName, reuseEqual } = place;
+  const bytes = await bytesOf(blob);
+  const files = createStudioFsBridge(projectRoot);
+  const directory = aiLayerAssetDirectory(sourceName);
+  const base = cleanAssetBaseName(sourceName) || '图层';
+  return inFolderOrder(`${projectRoot}/${directory}`, async () => {
+    const tree = await files.readTree(directory);
+    // Some disks ignore letter case.
+    const present = new Map(tree?.isDir ? tree.children.map((file) => [file.name.toLowerCase(), file]) : []);
+    for (let attempt = 0; attempt < MAX_EQUAL_NAMES; attempt++) {
+      const name = `${base}${attempt > 0 ? `-${attempt}` : ''}${extensionOf(blob)}`;
+      const path = `${directory}/${name}`;
+      const file = present.get(name.toLowerCase());
+      if (!file) await files.writeBinaryFile(path, bytes);
+      else if (!reuseEqual || file.isDir || file.size !== bytes.length) continue;
+      else if (!(await files.readBinaryFileIfExists(path))?.every((byte, at) => byte === bytes[at])) continue;
+      return assetAt(projectRoot, path);
+    }
+    throw new Error('图层文件名冲突过多，无法自动编号');
+  });
+}
+
+export const aiLayerAssetDirectory = (sourceName: string): string =>
+  `${EDITED_IMAGES}/${cleanAssetBaseName(sourceName) || '图层任务'}-分层`;
+
+export const cleanAssetBaseName = (name: string): string =>
+  name
+    .replace(/\.[a-z0-9]+$/i, '')
+    .replace(/[\\/:*?"<>|]/g, '')
+    // No path of the project may hold two dots in a row.
+    .replace(/\.{2,}/g, '.')
+    .replace(/^[.\s]+/, '')
+    .slice(0, 40)
+    .replace(/[.\s]+$/, '');
+
+async function bytesOf(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
+  if (blob.size === 0) throw new Error('图片内容为空，拒绝写入工程素材');
+  return new Uint8Array(await blob.arrayBuffer());
+}
+
+const extensionOf = ({ type }: Blob) => EXT_BY_MIME[type] ?? '.png';
+
+const assetAt = (projectRoot: string, relativePath: string): PersistedImageAsset => ({
+  relativePath,
+  displayUrl: toProjectFileUrl(projectRoot, relativePath),
+});
+
+export async function readImageBlob(
+  url: string,
+  failure = (status: number) => `读取源图失败（HTTP ${status}）`,
+): Promise<Blob> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(failure(response.status));
+  return response.blob();
+}
+
+export const isWebUrl = (url: string): boolean => /^https?:/i.test(url);
+
+/** For the backend, which can read none of the page's own addresses. */
+export async function readImageAsDataUrl(url: string): Promise<string> {
+  if (url.startsWith('data:')) return url;
+  const blob = await readImageBlob(url);
+  return `data:${blob.type};base64,${await blobToBase64(blob)}`;
+}
