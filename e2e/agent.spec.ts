@@ -1,5 +1,4 @@
-import { once } from 'node:events';
-import { cpSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import sharp from 'sharp';
@@ -46,10 +45,7 @@ async function signIn(page: Page) {
 }
 
 async function restart(studio: StudioApp, backend: DevBackend, signal: NodeJS.Signals): Promise<Page> {
-  studio.main.kill(signal);
-  await once(studio.main, 'exit');
-  await expect.poll(() => studio.browser.isConnected()).toBe(false);
-  rmSync(join(studio.userData, 'browser/DevToolsActivePort'), { force: true });
+  await studio.stop(signal);
   return (await start(studio, backend)).page;
 }
 

@@ -78,6 +78,14 @@ export class StudioApp {
     return page;
   }
 
+  /** Ends the studio and keeps its folder, for another start. */
+  async stop(signal: NodeJS.Signals): Promise<void> {
+    this.main.kill(signal);
+    await once(this.main, 'exit');
+    await expect.poll(() => this.browser.isConnected()).toBe(false);
+    rmSync(join(this.userData, 'browser/DevToolsActivePort'), { force: true });
+  }
+
   /** Ends the studio as the system does when the user logs out. */
   async end(): Promise<void> {
     if (this.main.exitCode === null && this.main.signalCode === null) {

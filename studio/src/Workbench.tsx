@@ -15,6 +15,7 @@ import { useDerivedData } from './state/document/derived.ts';
 import { useDocumentView, useOpenWork, useShownWork, useWork } from './state/document/openWork.ts';
 import { browserWorks } from './state/document/usePloqProject.ts';
 import { restoreRecycleBinEntry } from './state/edits/useChapterEditor.ts';
+import { usePaidTaskAutoRecovery } from './state/images/ai/usePaidTaskAutoRecovery.ts';
 import { setView, toggleConsole, useView } from './state/view/viewState.ts';
 import { TemplateSubmissionEntry } from './templates/submission/SubmissionEntry.tsx';
 
@@ -27,6 +28,7 @@ collectPreviewDiagnostics();
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */
 export function Workbench({ assetResolverVersion }: { assetResolverVersion: number }) {
   const work = useOpenWork();
+  usePaidTaskAutoRecovery(work.projectRoot);
   // Another work starts with its own panel and tab.
   const bundleId = useWork(({ main }) => main.meta.bundleId);
   const projectKey = work.projectRoot ?? bundleId;

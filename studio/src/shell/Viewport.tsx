@@ -30,6 +30,9 @@ const StageViewEditor = lazy(async () => ({
 const ResourcePreviewPanel = lazy(async () => ({
   default: (await import('#studio/viewers/ResourcePreviewPanel.tsx')).ResourcePreviewPanel,
 }));
+const MediaEditWorkbench = lazy(async () => ({
+  default: (await import('#studio/image-editor/MediaEditWorkbench.tsx')).MediaEditWorkbench,
+}));
 
 /** Puts the views of the work into the tabs in the middle of the workbench. */
 export function Viewport({ assetResolverVersion }: { assetResolverVersion: number }) {
@@ -54,6 +57,12 @@ export function Viewport({ assetResolverVersion }: { assetResolverVersion: numbe
         </Suspense>
       }
       hasPreviewAsset={useView((view) => view.previewAsset !== null)}
+      mediaEditNode={
+        <Suspense fallback={<ViewportLoading target="media-edit" />}>
+          <MediaEditWorkbench />
+        </Suspense>
+      }
+      hasMediaEditAsset={useView((view) => view.mediaEditAsset !== null)}
       consoleNode={<ConsolePanel transpileError={useDocumentView((view) => view.transpileError)} />}
       forceTab={useView((view) => view.forceViewportTab)}
       onForceTabConsumed={() => setView({ forceViewportTab: null })}

@@ -14,7 +14,7 @@ import {
   projectSaveController,
   renameOpenedProject,
 } from '#studio/state/saving/index.ts';
-import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
+import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import { saveUnwrittenTexts } from '#studio/state/saving/unwrittenTexts.ts';
 import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 
@@ -114,6 +114,7 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
 
 /** The open work stays as it is until the next one has been read. */
 export async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
+  if (!(await mayLeave())) return;
   await saveOpenWork();
   const next = await read();
   if (!next || next.projectRoot === openDocument.work.projectRoot) return;
@@ -122,11 +123,17 @@ export async function switchTo(read: () => Promise<OpenedProject | null>): Promi
   openDocument.open(next.snapshot, next.projectRoot);
 }
 
+/** Whoever asked from outside hears that the author wants to stay. */
+async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
+  if (!(await mayLeave())) throw new Error('当前作品有未保存的修改，未切换作品');
+  await switchTo(read);
+}
+
 async function openNamedFolder(folder: string, title: string): Promise<void> {
   if (folder === openDocument.work.projectRoot) return;
   const meta = folder && (await getProjectBridge().readMeta(folder));
   if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
-  await switchTo(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
+  await switchOnRequest(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
 }
 
 /** Opens the folder that was named when the studio was started, and opens or creates what outside clients ask for. */
@@ -152,7 +159,7 @@ export function useNamedProject(desktopMode: boolean): void {
       }),
       mcp.onCreateProject(({ callId, title }) =>
         serve(callId, '正在打开另一部作品，请稍后重试', () =>
-          switchTo(() => createNewProjectFolder(title.trim() || '未命名作品')),
+          switchOnRequest(() => createNewProjectFolder(title.trim() || '未命名作品')),
         ),
       ),
     ];

@@ -1,4 +1,4 @@
-import { ArrowLeft, Download, Eye, Film, X } from 'lucide-react';
+import { ArrowLeft, Download, Eye, Film, Pencil, X } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useEffect, useEffectEvent } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -9,6 +9,7 @@ import { getCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { normalizePath } from '#studio/state/files/renamedPaths.ts';
+import { editImageAsset } from '#studio/state/view/mediaEdit.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { setView, useView } from '#studio/state/view/viewState.ts';
 import { chooseViewer, type ViewerKind } from './chooseViewer.ts';
@@ -68,7 +69,7 @@ function Viewer({ kind, remoteUrl, ...file }: ProjectFileProps & { kind: ViewerK
   if (kind === 'pdf') return <PdfPreview {...file} />;
   if (kind === 'code') return <CodeEditorPanel {...file} />;
   return (
-    <MediaFrame relativePath={relativePath}>
+    <MediaFrame relativePath={relativePath} isEditable={kind === 'image' && remoteUrl === null}>
       {kind === 'unsupported' ? (
         <p className="viewport-placeholder">
           {t('viewport.preview.unsupported', '「{name}」暂不支持预览', { name: fileNameOf(relativePath) })}
@@ -100,12 +101,24 @@ function useExistenceCheck(projectRoot: string | null, relativePath: string | nu
   }, [projectRoot, relativePath]);
 }
 
-function MediaFrame({ relativePath, children }: { relativePath: string; children: ReactNode }) {
+interface MediaFrameProps {
+  relativePath: string;
+  isEditable: boolean;
+  children: ReactNode;
+}
+
+function MediaFrame({ relativePath, isEditable, children }: MediaFrameProps) {
   const { t } = useLanguage();
   const download = useView((view) => view.previewDownload);
   return (
     <div className="viewer">
       <ViewerBar icon={<Eye />} relativePath={relativePath}>
+        {isEditable && (
+          <BarButton title={t('viewport.preview.edit_image', '编辑图片')} onClick={() => editImageAsset(relativePath)}>
+            <Pencil />
+            {t('viewport.preview.edit', '编辑')}
+          </BarButton>
+        )}
         {download && (
           <BarButton title={t('viewport.preview.download', '下载到工程素材')} onClick={download}>
             <Download />

@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import clsx from 'clsx';
 import { type CSSProperties, memo, useState } from 'react';
-import { RgbaColorPicker } from 'react-colorful';
+import { RgbaColorPicker, RgbColorPicker } from 'react-colorful';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { resolvePopupZIndex } from '../dropdown/popupLayer.ts';
 import { StudioButton } from '../StudioButton.tsx';
@@ -24,6 +24,8 @@ export interface ColorPickerInputProps {
   value: string;
   onChange: (color: string) => void;
   disabled?: boolean;
+  /** Gives only "#rrggbb", or with 'or-none' also the empty text. */
+  opaque?: boolean | 'or-none';
   debounceMs?: number;
   className?: string;
   style?: CSSProperties;
@@ -37,11 +39,19 @@ interface LocalColor {
 
 const localColor = (text: string): LocalColor => ({ text, rgba: parseToRgba(text.trim()) });
 
+/** Nothing for what is no colour, such as a half-typed one. */
+function toOpaque(text: string, mayBeNone: boolean): string | undefined {
+  if (text === '') return mayBeNone ? text : undefined;
+  const rgba = parseToRgba(text.trim());
+  return CSS.supports('color', text) && rgba.a > 0 ? rgbaToCss({ ...rgba, a: 1 }) : undefined;
+}
+
 /** A swatch that opens a panel with a colour picker, a text field and the usual colours. */
 export const ColorPickerInput = memo(function ColorPickerInput({
   value,
   onChange,
   disabled = false,
+  opaque = false,
   debounceMs = 120,
   className,
   style,
@@ -60,7 +70,9 @@ export const ColorPickerInput = memo(function ColorPickerInput({
     if (value !== sent) setLocal(localColor(value));
   }
 
-  const commit = (text: string) => {
+  const commit = (typed: string) => {
+    const text = opaque ? toOpaque(typed, opaque === 'or-none') : typed;
+    if (text === undefined) return;
     setSent(text);
     onChange(text);
   };
@@ -68,6 +80,7 @@ export const ColorPickerInput = memo(function ColorPickerInput({
     setLocal(next);
     trailing.schedule(() => commit(next.text));
   };
+  const pick = (rgba: RgbaColor) => commitSoon({ rgba, text: rgbaToCss(rgba) });
   const commitNow = (text: string) => {
     trailing.clear();
     setLocal(localColor(text));
@@ -91,16 +104,20 @@ export const ColorPickerInput = memo(function ColorPickerInput({
       <Popover.Portal container={popupHost(document)}>
         <Popover.Positioner sideOffset={6} align="start" collisionPadding={8} style={{ zIndex: resolvePopupZIndex() }}>
           <Popover.Popup className="popover-panel color-panel" initialFocus={false}>
-            <RgbaColorPicker color={local.rgba} onChange={(rgba) => commitSoon({ rgba, text: rgbaToCss(rgba) })} />
+            {opaque ? (
+              <RgbColorPicker color={local.rgba} onChange={(rgb) => pick({ ...rgb, a: 1 })} />
+            ) : (
+              <RgbaColorPicker color={local.rgba} onChange={pick} />
+            )}
             <input
               className="studio-input"
-              placeholder="#000000 / rgba(...) / transparent"
+              placeholder={opaque ? '#000000' : '#000000 / rgba(...) / transparent'}
               value={local.text}
               onChange={(event) => commitSoon(localColor(event.target.value))}
               spellCheck={false}
             />
             <div className="color-presets">
-              {PRESET_SWATCHES.map(([label, preset]) => (
+              {PRESET_SWATCHES.filter(([, preset]) => !opaque || preset !== 'transparent').map(([label, preset]) => (
                 <button
                   key={preset}
                   type="button"
@@ -113,12 +130,16 @@ export const ColorPickerInput = memo(function ColorPickerInput({
               ))}
             </div>
             <div className="color-actions">
-              <StudioButton size="compact" onClick={() => commitNow('')}>
-                {t('inspector.interaction.layout_color_none', '无颜色')}
-              </StudioButton>
-              <StudioButton size="compact" onClick={() => commitNow('transparent')}>
-                {t('inspector.interaction.layout_color_transparent', '透明')}
-              </StudioButton>
+              {opaque !== true && (
+                <StudioButton size="compact" onClick={() => commitNow('')}>
+                  {t('inspector.interaction.layout_color_none', '无颜色')}
+                </StudioButton>
+              )}
+              {!opaque && (
+                <StudioButton size="compact" onClick={() => commitNow('transparent')}>
+                  {t('inspector.interaction.layout_color_transparent', '透明')}
+                </StudioButton>
+              )}
               <StudioButton size="compact" variant="primary" onClick={() => changeOpen(false)}>
                 {t('inspector.interaction.layout_done', '完成')}
               </StudioButton>

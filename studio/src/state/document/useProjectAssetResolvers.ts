@@ -8,7 +8,7 @@ import {
 import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '../bundle/sidecars.ts';
 import { createCloudDraftResolver, isCloudDraft } from '../downloads/cloudDrafts.ts';
 import { abortAndClearProjectThumbnails } from '../media/thumbnails.ts';
-import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
+import { projectFileRewrites, toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
 /** Stands for the open bundle where there are no project folders. */
 export const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
@@ -30,9 +30,9 @@ export function useProjectAssetResolvers(
     registerProjectResolver(root, desktopMode ? resolverOf(root) : resolveBrowserPloqSidecar);
     setActiveProjectRoot(root);
     raiseVersion();
-    const unsubscribe = desktopMode ? undefined : subscribeBrowserPloqSidecars(raiseVersion);
+    const unsubscribe = (desktopMode ? projectFileRewrites.subscribe : subscribeBrowserPloqSidecars)(raiseVersion);
     return () => {
-      unsubscribe?.();
+      unsubscribe();
       unregisterProjectResolver(root);
       if (desktopMode) abortAndClearProjectThumbnails(root);
     };

@@ -1,10 +1,27 @@
 import { logicalAssetPath } from '#schema';
 import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 
 const DRIVE = /^[A-Za-z]:\//;
 
+/** By plain address: the page keeps showing a picture that it has loaded once, whatever its file holds now. */
+const rewrittenAt = new Map<string, number>();
+
+/** Rises when a file has got another address. */
+export const projectFileRewrites = createSignalStore(0);
+
+export function markProjectFileRewritten(projectRoot: string, relativePath: string): void {
+  rewrittenAt.set(plainAddress(projectRoot, relativePath), Date.now());
+  projectFileRewrites.set((count) => count + 1);
+}
+
 /** The address under which the page loads a project's file. */
 export function toProjectFileUrl(projectRoot: string, relativePath: string): string {
+  const address = plainAddress(projectRoot, relativePath);
+  return rewrittenAt.has(address) ? `${address}?_cb=${rewrittenAt.get(address)}` : address;
+}
+
+function plainAddress(projectRoot: string, relativePath: string): string {
   const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
   const path = logicalAssetPath(relativePath.replaceAll('\\', '/')).replace(/^\/+/, '');
   const absolute = DRIVE.test(path) ? path : `${root}/${path}`.replace(/\/{2,}/g, '/');

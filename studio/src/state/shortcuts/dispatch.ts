@@ -50,6 +50,10 @@ export function isEditableTarget(target: EventTarget | null): boolean {
   );
 }
 
+/** A slider or a checkbox that has the focus takes no text, and has no undo of its own. */
+export const isTextEditingTarget = (target: EventTarget | null): boolean =>
+  isEditableTarget(target) && !/^(?:range|checkbox|radio)$/.test((target as HTMLInputElement).type);
+
 /** A menu is used with arrows and letters that would also move or delete nodes. */
 const isMenuOpen = ({ view }: KeyboardEvent): boolean => Boolean(view?.document.body.classList.contains(OPEN_CLASS));
 

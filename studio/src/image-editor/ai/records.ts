@@ -1,0 +1,46 @@
+/** What the AI tools hold for an open editor. It outlives their panels, which go with the side bar. */
+import type { PlacedAiLayer } from '#studio/state/images/ai/placement.ts';
+import type { Size } from '#studio/state/images/pictures.ts';
+import type { OcrBox } from './ocrBoxes.ts';
+
+/** The repaired background or one cut-out, with the region that it was paired with. */
+export interface TextExtractImage {
+  url: string;
+  size?: Size | undefined;
+  box?: OcrBox | undefined;
+  /** The wording that it shows. */
+  text?: string | undefined;
+}
+
+export const NO_EXTRACTION = {
+  isRunning: false,
+  progress: '',
+  error: '',
+  results: [] as readonly TextExtractImage[],
+  /** Of the picture that was sent: the boxes are in its pixels. */
+  sentSize: { width: 1, height: 1 } as Size,
+};
+
+export interface AiLayerEntry extends PlacedAiLayer {
+  id: string;
+  name: string;
+  visible: boolean;
+  opacity: number;
+}
+
+export const NO_SEPARATION = {
+  status: 'idle' as 'idle' | 'submitting' | 'processing' | 'ready' | 'error',
+  prompt: '',
+  error: '',
+  stage: null as string | null,
+  startedAt: 0,
+  taskId: '',
+  /** Bottom first. */
+  layers: [] as readonly AiLayerEntry[],
+  /** Of the background layer, in whose pixels offsets are given. */
+  base: { width: 1, height: 1 } as Size,
+  selectedId: null as string | null,
+  isExporting: false,
+};
+
+export type Separation = typeof NO_SEPARATION;

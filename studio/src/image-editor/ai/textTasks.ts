@@ -1,0 +1,73 @@
+/** The backend's two text tools: one lifts the text out of a picture, the other redraws a cut-out with new words. */
+import {
+  type Fields,
+  pollIntervalMs,
+  pollTask,
+  submitTask,
+  type TaskKind,
+  textOf,
+  textsOf,
+} from '#studio/state/images/ai/taskClient.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { isWebUrl, readImageAsDataUrl, readImageBlob } from '#studio/state/images/projectImages.ts';
+import type { ImageEditor, ImageFile } from '../core/ImageEditor.ts';
+import { parseOcrBoxes } from './ocrBoxes.ts';
+
+export const TEXT_EXTRACT_MODEL_KEY = '2089183443270852609';
+export const TEXT_REPLACE_MODEL_KEY = '2089186121103273986';
+
+const EXTRACT: TaskKind = { modelKey: TEXT_EXTRACT_MODEL_KEY, name: '文字提取', pauseMs: pollIntervalMs };
+const REPLACE: TaskKind = {
+  modelKey: TEXT_REPLACE_MODEL_KEY,
+  name: '修改文字',
+  pauseMs: (polls) => pollIntervalMs(polls, 8000),
+};
+
+const OCR_FILE_PATTERN = /\.(?:json|txt|bin)(?:\?|$)/i;
+
+type OnProgress = (progress: string) => void;
+
+/** The name of the project's folder. */
+export const projectIdOf = ({ projectRoot }: ImageFile): string => fileNameOf(projectRoot.replace(/[\\/]+$/, ''));
+
+async function submit(kind: TaskKind, { file }: ImageEditor, image: string, wordings?: Fields): Promise<string> {
+  const imageDataUrl = isWebUrl(image) ? stripBypassCacheParam(image) : await readImageAsDataUrl(image);
+  return submitTask(kind, { projectId: projectIdOf(file), targetNodeId: file.relativePath, imageDataUrl, ...wordings });
+}
+
+function stripBypassCacheParam(address: string): string {
+  const url = new URL(address);
+  // Writing a query out anew may spoil its signature.
+  if (url.searchParams.has('t')) url.searchParams.delete('t');
+  return url.href;
+}
+
+const follow = (kind: TaskKind, { signal }: ImageEditor, taskId: string, onProgress: OnProgress) =>
+  pollTask(kind, taskId, { signal, onStatus: ({ progress }) => textOf(progress) && onProgress(progress as string) });
+
+export const submitTextExtract = (editor: ImageEditor, image: string): Promise<string> =>
+  submit(EXTRACT, editor, image);
+
+export async function pollTextExtract(editor: ImageEditor, taskId: string, onProgress: OnProgress) {
+  const { resultUrls, url } = await follow(EXTRACT, editor, taskId, onProgress);
+  const urls = textsOf(Array.isArray(resultUrls) ? resultUrls : [url]);
+  const ocrFile = urls.find((address) => OCR_FILE_PATTERN.test(address));
+  const written = ocrFile && (await readImageBlob(ocrFile).catch(() => undefined));
+  return {
+    images: urls.filter((address) => !OCR_FILE_PATTERN.test(address)),
+    boxes: written ? parseOcrBoxes(await written.text()) : [],
+  };
+}
+
+/** Gives the address of the new picture. */
+export async function runTextReplace(
+  editor: ImageEditor,
+  image: string,
+  wordings: { originalText: string; replacementText: string },
+  onProgress: OnProgress,
+): Promise<string> {
+  const { url, resultUrls } = await follow(REPLACE, editor, await submit(REPLACE, editor, image, wordings), onProgress);
+  const result = textOf(url) ?? textsOf(resultUrls)[0];
+  if (!result) throw new Error('未获取到修改后的文字图像结果');
+  return result;
+}

@@ -1,0 +1,131 @@
+/** Keeps the layer document in step with an open editor. */
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { persistImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
+import { patchLayer, type StickerLayer } from '../layers/records.ts';
+import { contentOf, editOf, type ImageEditorDocument, isStableImageEditorAssetUrl } from './document.ts';
+import type { DocumentFolder } from './documentFolder.ts';
+import type { ImageEditor } from './ImageEditor.ts';
+import { hasUnsavedChanges } from './state.ts';
+
+const QUIET_MS = 800;
+const NO_DOCUMENT = 'null';
+
+export class DocumentController {
+  readonly #editor: ImageEditor;
+  readonly #folder: DocumentFolder;
+  /** The document that was last read or written. */
+  #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
+  /** Its content as text; empty after a write that failed, so that the next flush tries again. */
+  #signature: string;
+  /** After a conflict or an overwrite nothing more is written. */
+  #isStopped = false;
+  #hasRemovedManifest = false;
+  #timer: number | undefined;
+  /** By layer id: each is tried once. */
+  readonly #uploads = new Map<string, Promise<void>>();
+
+  constructor(editor: ImageEditor, folder: DocumentFolder, restored: ImageEditorDocument | null) {
+    this.#editor = editor;
+    this.#folder = folder;
+    this.#known = restored ?? { revision: 0, changeId: '' };
+    this.#signature = this.#currentSignature();
+
+    let seen = editor.state.edit;
+    editor.subscribe(() => {
+      if (editor.state.edit === seen) return;
+      seen = editor.state.edit;
+      for (const layer of seen.stickerLayers) {
+        if (!isStableImageEditorAssetUrl(layer.src) && !this.#uploads.has(layer.id)) this.#uploads.set(layer.id, this.#upload(layer));
+      }
+      clearTimeout(this.#timer);
+      this.#timer = window.setTimeout(() => void this.flush().catch(reportFailedWrite), QUIET_MS);
+    });
+  }
+
+  #currentSignature(): string {
+    return JSON.stringify(contentOf(this.#editor.state.edit));
+  }
+
+  /** Writes what has changed without waiting for a pause. */
+  async flush(): Promise<void> {
+    clearTimeout(this.#timer);
+    const signature = this.#currentSignature();
+    if (this.#isStopped || signature === this.#signature) return;
+    const content = contentOf(this.#editor.state.edit);
+    this.#signature = signature;
+    this.#hasRemovedManifest = !content;
+    if (content) this.#known = { revision: this.#known.revision + 1, changeId: crypto.randomUUID() };
+    try {
+      if (content) await this.#folder.save({ ...content, ...this.#known, updatedAt: Date.now() });
+      else await this.#folder.remove('manifest');
+    } catch (error) {
+      if (this.#signature === signature) this.#signature = '';
+      throw error;
+    }
+  }
+
+  /** Writes also the layers that are still on their way into the project. */
+  async settle(): Promise<void> {
+    await Promise.all(this.#uploads.values());
+    await this.flush();
+  }
+
+  /** The layers have become part of the picture. */
+  discard(): Promise<void> {
+    this.#isStopped = true;
+    this.#hasRemovedManifest = false;
+    return this.#folder.remove('folder').catch(reportFailedWrite);
+  }
+
+  /** The last write of an editor that goes. */
+  async close(): Promise<void> {
+    const written = this.flush();
+    await Promise.all([written, this.#hasRemovedManifest && this.#folder.remove('folder')]).catch(reportFailedWrite);
+  }
+
+  /** Takes over what was changed on the disk meanwhile, unless that would undo the author's own work. */
+  async reload(): Promise<void> {
+    const [known, signature] = [this.#known, this.#signature];
+    const incoming = await this.#folder.load();
+    if (this.#isStopped || known !== this.#known || signature !== this.#signature || !signature) return;
+    const isChanged = this.#currentSignature() !== signature;
+
+    if (!incoming) {
+      if (signature === NO_DOCUMENT) return;
+      if (isChanged || hasUnsavedChanges(this.#editor.state)) {
+        return this.#stop('layer_doc_deleted', '协作者已删除图层工程，请关闭并重新打开编辑器后继续');
+      }
+      const stickerLayers = this.#editor.state.edit.stickerLayers.filter(({ source }) => source !== 'ai-layer');
+      this.#editor.change({ stickerLayers, bgHidden: false });
+      this.#known = { revision: 0, changeId: '' };
+      this.#signature = NO_DOCUMENT;
+    } else if (incoming.revision > known.revision && !isChanged) {
+      this.#editor.change(editOf(incoming));
+      this.#known = incoming;
+      this.#signature = this.#currentSignature();
+    } else if (incoming.revision >= known.revision && incoming.changeId !== known.changeId) {
+      this.#stop('concurrent_layer_edit', '检测到并发图层编辑，请关闭并重新打开编辑器后继续');
+    }
+  }
+
+  #stop(key: string, warning: string): void {
+    this.#isStopped = true;
+    notify('warning', translate(`canvas.image_node.crop_tool.${key}`, warning));
+  }
+
+  /** A picture that the page alone holds becomes a file of the project. When that fails, its layer counts as unsaved. */
+  async #upload({ id, src }: StickerLayer): Promise<void> {
+    try {
+      const { projectRoot } = this.#editor.file;
+      const { displayUrl } = await persistImageBlob(await readImageBlob(src), { projectRoot, namePrefix: 'layer' });
+      this.#editor.amendLayers((layers) => patchLayer(layers, id, { src: displayUrl, source: 'upload' }));
+    } catch (error) {
+      console.warn('[imageEditor] 图层未能存入工程:', error);
+    }
+  }
+}
+
+export const reportFailedWrite = (error: unknown): void =>
+  void notify('error', errorText(error) || '图层文档保存失败', { id: 'layer-document' });

@@ -1,0 +1,109 @@
+/** One open picture. It lives outside React: views subscribe to their slice, and operations are functions of it. */
+import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
+import { loadBlobImage } from '#studio/state/images/pictures.ts';
+import { hasDrawing } from '../layers/drawing.ts';
+import { reconcileEditorLayerOrder } from '../layers/order.ts';
+import { findLayer, type StickerLayer } from '../layers/records.ts';
+import { createImageBlobCache } from '../layers/sourceCache.ts';
+import { BurstHistory } from './history.ts';
+import { type EditorHistorySnapshot, type EditorState, NOTHING_BEING_DRAWN } from './state.ts';
+
+export interface ImageFile {
+  projectRoot: string;
+  relativePath: string;
+}
+
+type Change<Record> = Partial<Record> | ((latest: Record) => Partial<Record>);
+
+export class ImageEditor {
+  readonly #store: SignalStore<EditorState>;
+  readonly #history = new BurstHistory<EditorHistorySnapshot>();
+  readonly #life = new AbortController();
+  readonly #objectUrls = new Set<string>();
+
+  /** Aborted when the editor goes: work that is under way drops its result. */
+  readonly signal = this.#life.signal;
+  readonly fetchImageAsBlob = createImageBlobCache(this.signal);
+  readonly subscribe: SignalStore<EditorState>['subscribe'];
+
+  constructor(
+    readonly file: ImageFile,
+    initial: EditorState,
+  ) {
+    this.#store = createSignalStore(initial);
+    this.subscribe = this.#store.subscribe;
+  }
+
+  get state(): EditorState {
+    return this.#store.get();
+  }
+
+  /** Changes what undo does not bring back. */
+  set(change: Change<EditorState>): void {
+    if (!this.signal.aborted) this.#store.set((state) => merged(state, change));
+  }
+
+  /** A change of the edit, which can be undone, together with what else goes with it. */
+  change(change: Change<EditorHistorySnapshot>, along: Partial<EditorState> = {}): void {
+    const before = this.state.edit;
+    const next = merged(before, change);
+    if (next === before) return this.set(along);
+    this.#history.record(before);
+    const { stickerLayers, textLayers } = next;
+    const layerOrder = reconcileEditorLayerOrder(next.layerOrder, stickerLayers, textLayers, hasDrawing(next));
+    this.#show({ ...next, layerOrder }, along);
+  }
+
+  /** A change of the picture layers that the author did not make: it is no step, and holds in every step. */
+  amendLayers(amend: (layers: readonly StickerLayer[]) => readonly StickerLayer[]): void {
+    const amended = (edit: EditorHistorySnapshot) => merged(edit, { stickerLayers: amend(edit.stickerLayers) });
+    this.#history.rewrite(amended);
+    this.set(({ edit }) => ({ edit: amended(edit) }));
+  }
+
+  stepEditHistory(direction: 'undo' | 'redo'): void {
+    this.#show(this.#history[direction](this.state.edit), NOTHING_BEING_DRAWN);
+  }
+
+  /** Layers that are gone leave the selection. */
+  #show(edit: EditorHistorySnapshot, along: Partial<EditorState>): void {
+    const { selectedStickerIds, selectedTextId } = { ...this.state, ...along };
+    const present = selectedStickerIds.filter((id) => findLayer(edit.stickerLayers, id));
+    this.set({
+      ...along,
+      edit,
+      canUndoEdit: this.#history.canUndo,
+      canRedoEdit: this.#history.canRedo,
+      selectedStickerIds: present.length === selectedStickerIds.length ? selectedStickerIds : present,
+      selectedTextId: findLayer(edit.textLayers, selectedTextId)?.id ?? null,
+    });
+  }
+
+  async loadPicture(url: string, failure?: string): Promise<HTMLImageElement> {
+    return loadBlobImage(await this.fetchImageAsBlob(url), failure);
+  }
+
+  /** An address that holds until it is released or the editor goes. */
+  hold(blob: Blob): string {
+    this.signal.throwIfAborted();
+    const url = URL.createObjectURL(blob);
+    this.#objectUrls.add(url);
+    return url;
+  }
+
+  release(url: string): void {
+    if (this.#objectUrls.delete(url)) URL.revokeObjectURL(url);
+  }
+
+  dispose(): void {
+    this.#life.abort();
+    for (const url of this.#objectUrls) this.release(url);
+  }
+}
+
+/** The same record when nothing differs. */
+function merged<Record extends object>(record: Record, change: Change<Record>): Record {
+  const fields = typeof change === 'function' ? change(record) : change;
+  const isSame = (Object.keys(fields) as (keyof Record)[]).every((name) => Object.is(fields[name], record[name]));
+  return isSame ? record : { ...record, ...fields };
+}

@@ -1,0 +1,40 @@
+/** What the toolbar, the panels and the keys do to the edit as a whole. */
+import { translate } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/index.ts';
+import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
+import type { ImageEditor } from './ImageEditor.ts';
+import { type EditorState, type EditorTab, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';
+
+export const setActiveTab = (editor: ImageEditor, activeTab: EditorTab): void =>
+  editor.set({ activeTab, ...(activeTab !== 'draw' && NOTHING_BEING_DRAWN) });
+
+/** On the crop tab the crops are stepped through first. */
+const stepsCrop = (state: EditorState, step: HistoryStep) => state.activeTab === 'crop' && canStepCrop(state, step);
+
+export const canStepEdit = (state: EditorState, step: HistoryStep): boolean =>
+  step === 'undo' ? state.canUndoEdit : state.canRedoEdit;
+
+export const canStep = (state: EditorState, step: HistoryStep): boolean =>
+  !isLocked(state) && (stepsCrop(state, step) || canStepEdit(state, step));
+
+export function stepHistory(editor: ImageEditor, step: HistoryStep): void {
+  if (!canStep(editor.state, step)) return;
+  if (stepsCrop(editor.state, step)) stepCrop(editor, step);
+  else editor.stepEditHistory(step);
+}
+
+export const askAuthor = (key: string, question: string): Promise<boolean> =>
+  new Promise((answer) => {
+    dialogRegistry.open('builtin.dialog.confirm', {
+      title: translate('viewport.tab.media_edit', '素材编辑'),
+      message: translate(`canvas.image_node.crop_tool.${key}`, question),
+      onConfirm: () => answer(true),
+      onCancel: () => answer(false),
+    });
+  });
+
+export async function toggleBackgroundVisibility(editor: ImageEditor): Promise<void> {
+  const question = '启用透明背景后，当前裁剪框会在保存时被忽略。是否继续？';
+  if (hasPendingCrop(editor.state) && !(await askAuthor('transparent_bg_confirm', question))) return;
+  editor.change(({ bgHidden }) => ({ bgHidden: !bgHidden }));
+}

@@ -1,0 +1,54 @@
+/** An applied crop replaces the base image, and is a step of a short history of its own. */
+import { errorText } from '#studio/platform/errorText.ts';
+import { cropPicture, encodeCanvas } from '#studio/state/images/pictures.ts';
+import {
+  type AspectRatioPreset,
+  DEFAULT_CROP_RECT,
+  fitCropRectToPercentRatio,
+  getCropPercentRatio,
+} from '../layers/crop.ts';
+import type { ImageEditor } from './ImageEditor.ts';
+import { currentImage, type EditorState } from './state.ts';
+
+const MAX_HISTORY = 5;
+export const IMAGE_LOAD_ERROR = '图片加载失败，请重试';
+
+export function percentRatioOf(state: EditorState, preset = state.aspectRatio): number | undefined {
+  const { width, height } = currentImage(state);
+  return getCropPercentRatio(preset, width / height);
+}
+
+export function setAspectRatio(editor: ImageEditor, aspectRatio: AspectRatioPreset): void {
+  const { state } = editor;
+  if (aspectRatio === state.aspectRatio) return;
+  const ratio = percentRatioOf(state, aspectRatio);
+  editor.set({ aspectRatio, cropRect: ratio ? fitCropRectToPercentRatio(state.cropRect, ratio) : state.cropRect });
+}
+
+export async function applyCrop(editor: ImageEditor): Promise<void> {
+  const { state } = editor;
+  editor.set({ isCropLoading: true, cropError: '' });
+  try {
+    const canvas = cropPicture(await editor.loadPicture(currentImage(state).url, IMAGE_LOAD_ERROR), state.cropRect);
+    const cropped = { url: editor.hold(await encodeCanvas(canvas)), width: canvas.width, height: canvas.height };
+    const cropHistory = [...state.cropHistory.slice(0, state.cropHistoryIndex + 1), cropped].slice(-MAX_HISTORY);
+    editor.set({ cropHistory, cropHistoryIndex: cropHistory.length - 1, cropRect: DEFAULT_CROP_RECT });
+    for (const image of state.cropHistory) if (!cropHistory.includes(image)) editor.release(image.url);
+  } catch (error) {
+    const reason = errorText(error);
+    editor.set({ cropError: reason === IMAGE_LOAD_ERROR ? reason : `裁剪失败: ${reason}` });
+  } finally {
+    editor.set({ isCropLoading: false });
+  }
+}
+
+export type HistoryStep = 'undo' | 'redo';
+
+const indexAfter = (state: EditorState, step: HistoryStep) => state.cropHistoryIndex + (step === 'undo' ? -1 : 1);
+
+export const canStepCrop = (state: EditorState, step: HistoryStep): boolean =>
+  indexAfter(state, step) in state.cropHistory;
+
+export function stepCrop(editor: ImageEditor, step: HistoryStep): void {
+  if (canStepCrop(editor.state, step)) editor.set({ cropHistoryIndex: indexAfter(editor.state, step) });
+}

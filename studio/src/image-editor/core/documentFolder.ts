@@ -1,0 +1,122 @@
+/** A picture's layer document on the disk: a manifest and a file for each layer, in a folder of `.HV/edits`. */
+import { isPlainObject, sha256DigestHex } from '#schema';
+import { blobToBase64 } from '#studio/platform/base64.ts';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
+import { createQueues } from '#studio/platform/queue.ts';
+import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
+import { readImageBlob } from '#studio/state/images/projectImages.ts';
+import { markProjectFileRewritten, toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import type { StickerLayer } from '../layers/records.ts';
+import { type ImageEditorDocument, normalizeImageEditorDocument } from './document.ts';
+import type { ImageFile } from './ImageEditor.ts';
+
+const EDIT_ROOT = '.HV/edits';
+/** A manifest may come with a borrowed work, so it can name no other file. */
+const LAYER_FILE = /^layers\/[\w-]+\.png$/;
+
+/** The writes of an editor that has closed come before the load of the next. Pictures may share a folder name. */
+export const inDocumentOrder = createQueues();
+
+export const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/g, '_').slice(0, 64) || 'edit';
+
+const withDigest = (name: string, of: string) => `${name.slice(0, 55)}-${sha256DigestHex(of).slice(0, 8)}`;
+
+export class DocumentFolder {
+  /** Which source each layer file holds, by its path in the project. */
+  readonly #written = new Map<string, string>();
+  /** Files that restored layers are shown from. Undo can bring those back, so they are never written over. */
+  readonly #restored = new Set<string>();
+
+  constructor(readonly file: ImageFile) {}
+
+  load(): Promise<ImageEditorDocument | null> {
+    return this.#inFolder(async (folder, text) => {
+      if (!text) return null;
+      const manifest = parseManifest(text);
+      if (!Array.isArray(manifest?.layers)) throw new Error('图层文档 manifest.json 已损坏，无法解析');
+      const layers = manifest.layers.map((layer: unknown) => {
+        if (!isPlainObject(layer) || typeof layer.src !== 'string' || !LAYER_FILE.test(layer.src)) return layer;
+        const path = `${folder}/${layer.src}`;
+        const src = toProjectFileUrl(this.file.projectRoot, path);
+        this.#restored.add(path);
+        return { ...layer, src };
+      });
+      return normalizeImageEditorDocument({ ...manifest, layers });
+    });
+  }
+
+  /** A failure leaves the earlier manifest. */
+  save(document: ImageEditorDocument): Promise<void> {
+    return this.#inFolder(async (folder) => {
+      const layers: StickerLayer[] = [];
+      for (const layer of document.layers)
+        layers.push({ ...layer, src: await this.#storeLayer(folder, layer, layers) });
+      const baseAssetUrl = toProjectFileUrl(this.file.projectRoot, this.file.relativePath);
+      const manifest = JSON.stringify({ version: 1, baseAssetUrl, ...document, layers });
+      await getProjectBridge().writeTextFile(this.#absolute(`${folder}/manifest.json`), manifest);
+    });
+  }
+
+  /** While the editor is open only the manifest goes, for undo may want the layers' pictures. */
+  remove(what: 'manifest' | 'folder'): Promise<void> {
+    return this.#inFolder((folder) =>
+      getProjectBridge().deletePath(this.#absolute(what === 'folder' ? folder : `${folder}/manifest.json`)),
+    );
+  }
+
+  /** Gives the file's name in the folder. `stored` are the layers before it. */
+  async #storeLayer(folder: string, layer: StickerLayer, stored: StickerLayer[]): Promise<string> {
+    const { projectRoot } = this.file;
+    const own = [...this.#restored].find((path) => toProjectFileUrl(projectRoot, path) === layer.src);
+    if (own?.startsWith(`${folder}/`)) return own.slice(folder.length + 1);
+
+    const id = layer.id.replace(/[^\w-]/g, '').slice(0, 64) || `layer-${stored.length + 1}`;
+    const [plain, distinct] = [`layers/${id}.png`, `layers/${withDigest(id, layer.src)}.png`];
+    const holding = [plain, distinct].find((name) => this.#written.get(`${folder}/${name}`) === layer.src);
+    if (holding) return holding;
+    const isTaken = this.#restored.has(`${folder}/${plain}`) || stored.some(({ src }) => src === plain);
+    const name = isTaken ? distinct : plain;
+    const path = `${folder}/${name}`;
+
+    const blob = await readImageBlob(layer.src, (status) => `图层素材读取失败（HTTP ${status}）`);
+    if (blob.size === 0) throw new Error(`图层「${layer.name || layer.id}」内容为空，拒绝写入`);
+    await getProjectBridge().writeBinaryFile(this.#absolute(path), await blobToBase64(blob));
+    markProjectFileRewritten(projectRoot, path);
+    this.#written.set(path, layer.src);
+    return name;
+  }
+
+  /** Runs with the picture's folder and its manifest. When the plain name is another picture's, a digest tells them apart. */
+  #inFolder<Result>(work: (folder: string, manifest: string | null) => Promise<Result>): Promise<Result> {
+    const { projectRoot, relativePath } = this.file;
+    const id = editIdOf(relativePath);
+    const [plain, distinct] = [`${EDIT_ROOT}/${id}`, `${EDIT_ROOT}/${withDigest(id, relativePath)}`];
+    const read = (folder: string) => getProjectBridge().readTextFileIfExists(this.#absolute(`${folder}/manifest.json`));
+    return inDocumentOrder(`${projectRoot}/${id}`, async () => {
+      const own = await read(distinct);
+      if (own) return work(distinct, own);
+      const shared = await read(plain);
+      return shared && isOfAnotherPicture(shared, relativePath) ? work(distinct, null) : work(plain, shared);
+    });
+  }
+
+  #absolute(path: string): string {
+    return `${joinProjectRelativePath(this.file.projectRoot)}/${path}`;
+  }
+}
+
+function parseManifest(text: string): Record<string, unknown> | undefined {
+  try {
+    const parsed: unknown = JSON.parse(text);
+    return isPlainObject(parsed) ? parsed : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Only the end of the address counts: the project's folder may have been moved since. */
+function isOfAnotherPicture(manifest: string, relativePath: string): boolean {
+  const url = parseManifest(manifest)?.baseAssetUrl;
+  return typeof url === 'string' && !url.split('?', 1)[0]!.endsWith(encodeLocalUrlPath(`/${relativePath}`));
+}

@@ -1,0 +1,88 @@
+/** The window's one editor follows the workbench. Behind another tab it lives on only while it has something to lose. */
+import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { lastWrites, leavingQuestions } from '#studio/state/saving/lastWrites.ts';
+import { previewFile } from '#studio/state/view/preview.ts';
+import { getView, setView, subscribeView } from '#studio/state/view/viewState.ts';
+import { reportFailedWrite } from './DocumentController.ts';
+import { inDocumentOrder } from './documentFolder.ts';
+import type { ImageFile } from './ImageEditor.ts';
+import { type EditorSession, endSession, openSession, reportFailedLoad, safeClose } from './session.ts';
+import { type EditorState, hasWorkToLose } from './state.ts';
+
+/** Null while there is none, and while it opens. */
+export const hostedSession = createSignalStore<EditorSession | null>(null);
+
+/** The picture that is open or being opened. */
+let hosted: ImageFile | null = null;
+let wasShown = false;
+
+const isUnsettled = (state: EditorState) => hasWorkToLose(state) || state.isBaking;
+const isWorthKeeping = (state: EditorState) => isUnsettled(state) || state.separation.status !== 'idle';
+
+function followWorkbench(): void {
+  const { mediaEditAsset: relativePath, viewportTab } = getView();
+  const { projectRoot } = openDocument.work;
+  const isShown = viewportTab === 'media-edit';
+  const isWanted = hosted?.relativePath === relativePath && hosted.projectRoot === projectRoot;
+  const session = hostedSession.get();
+  const [isLeft, isBack] = [wasShown && !isShown, isShown && !wasShown];
+  wasShown = isShown;
+
+  if (hosted && (!isWanted || (isLeft && !(session && isWorthKeeping(session.editor.state))))) {
+    hosted = null;
+    hostedSession.set(null);
+    if (session) void endSession(session);
+  } else if (isBack) {
+    session?.layerDocument.reload().catch(reportFailedLoad);
+  }
+  if (!hosted && isShown && projectRoot && relativePath) void open({ projectRoot, relativePath });
+}
+
+async function open(file: ImageFile): Promise<void> {
+  hosted = file;
+  const close = () => {
+    setView({ mediaEditAsset: null });
+    if (getView().viewportTab === 'media-edit') previewFile(file.relativePath);
+  };
+  try {
+    const session = await openSession(file, close);
+    if (hosted === file) hostedSession.set(session);
+    else await endSession(session);
+  } catch (error) {
+    notify('error', errorText(error));
+    if (hosted === file) close();
+  }
+}
+
+async function askBeforeLeaving(): Promise<boolean> {
+  const session = hostedSession.get();
+  if (!session || !isUnsettled(session.editor.state)) return true;
+  // The author sees what the question is about.
+  setView({ forceViewportTab: 'media-edit' });
+  return safeClose(session);
+}
+
+/** A window that holds unsaved work closes only when asked twice. */
+async function writeBeforeClosing(): Promise<void> {
+  const session = hostedSession.get();
+  await session?.layerDocument.settle();
+  await inDocumentOrder.idle();
+  const state = hostedSession.get()?.editor.state;
+  if (state && isUnsettled(state)) throw new Error('「素材编辑」里的图片');
+}
+
+function guardUnload(event: BeforeUnloadEvent): void {
+  const session = hostedSession.get();
+  session?.layerDocument.flush().catch(reportFailedWrite);
+  if (session && hasWorkToLose(session.editor.state)) event.preventDefault();
+}
+
+// From the editor's first use on, for as long as the page lives.
+subscribeView(followWorkbench);
+leavingQuestions.add(askBeforeLeaving);
+lastWrites.add(writeBeforeClosing);
+window.addEventListener('beforeunload', guardUnload);
+followWorkbench();

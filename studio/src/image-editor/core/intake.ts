@@ -1,0 +1,91 @@
+/** Pictures on their way to become layers: dropped files, chosen files and assets of the work. */
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { mediaUrl } from '#studio/state/files/assetFiles.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { loadBlobImage } from '#studio/state/images/pictures.ts';
+import { readImageBlob } from '#studio/state/images/projectImages.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { createSticker } from '../layers/records.ts';
+import { importPsd, isPsdFile } from '../psd/importing.ts';
+import { setActiveTab } from './commands.ts';
+import { isStableImageEditorAssetUrl } from './document.ts';
+import type { ImageEditor } from './ImageEditor.ts';
+import { appendStickerLayers } from './layerEdits.ts';
+import { asRaster, isVectorPicture } from './render.ts';
+
+const MIB = 1024 * 1024;
+const MAX_PSD_MIB = 100;
+const MAX_IMAGE_MIB = 10;
+const ERROR_SHOWN_MS = 4000;
+
+const inMib = (bytes: number) => (bytes / MIB).toFixed(1);
+const text = (key: string, fallback: string) => translate(`canvas.image_node.sticker_panel.${key}`, fallback);
+
+function refuse(editor: ImageEditor, stickerError: string): void {
+  setActiveTab(editor, 'layers');
+  editor.set({ stickerError });
+  setTimeout(() => editor.state.stickerError === stickerError && editor.set({ stickerError: '' }), ERROR_SHOWN_MS);
+}
+
+/** Says so when it is. */
+function isTooLarge(editor: ImageEditor, size: number, mostMib: number): boolean {
+  if (size > mostMib * MIB) refuse(editor, `文件过大（${inMib(size)}MB），最大支持 ${mostMib}MB`);
+  return size > mostMib * MIB;
+}
+
+export async function handleStickerFile(editor: ImageEditor, file: File): Promise<void> {
+  const isPsd = isPsdFile(file);
+  if (isTooLarge(editor, file.size, isPsd ? MAX_PSD_MIB : MAX_IMAGE_MIB)) return;
+  if (!isPsd && !file.type.startsWith('image/')) {
+    return refuse(editor, '不支持的文件类型，请上传 PNG / JPG / WebP / SVG / PSD');
+  }
+  try {
+    if (isPsd) await importPsd(editor, file, `正在解析 PSD（${inMib(file.size)}MB）…`);
+    else await addPicture(editor, file);
+  } catch (error) {
+    refuse(editor, `${isPsd ? 'PSD 解析失败' : '图片加载失败'}：${errorText(error)}`);
+  }
+}
+
+/** `url` is given for a picture that has a lasting address already. */
+async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promise<void> {
+  const { width, height } = await loadBlobImage(blob, '无法识别的图片内容');
+  const isLasting = url !== undefined && !isVectorPicture(blob);
+  const layer = createSticker(isLasting ? url : editor.hold(await asRaster(blob)), width / height);
+  appendStickerLayers(editor, [isLasting ? { ...layer, source: 'upload' } : layer]);
+}
+
+/** The picker gives a path in the project, or the id of an asset that was dragged onto it. */
+export async function handleAssetPicked(editor: ImageEditor, asset: string): Promise<void> {
+  if (!asset) return;
+  const resolved = mediaUrl('images', asset, openDocument.current?.resources);
+  const url = isStableImageEditorAssetUrl(resolved) ? resolved : projectAssetUrl(editor.file.projectRoot, resolved);
+  try {
+    await addPicture(editor, await readImageBlob(url), url);
+  } catch (error) {
+    notify('error', text('asset_load_failed', '图片读取失败，无法作为图层添加'), { description: errorText(error) });
+  }
+}
+
+export async function handleImportPsd(editor: ImageEditor): Promise<void> {
+  const bridge = globalThis.vantoroDesktop?.project;
+  try {
+    if (!bridge) throw new Error(text('psd_native_only', '请在 Studio 桌面端中导入 PSD'));
+    const path = await bridge.pickSingleFile({ title: text('pick_psd', '导入 PSD 分层文件'), extensions: ['psd'] });
+    if (!path) return;
+    const response = await fetch(toProjectFileUrl('', path));
+    // Its size is known before its bytes are read.
+    if (isTooLarge(editor, Number(response.headers.get('content-length')), MAX_PSD_MIB)) {
+      return await response.body?.cancel();
+    }
+    const bytes = await response.blob();
+    if (!response.ok || bytes.size === 0) throw new Error(text('psd_read_failed', 'PSD 文件读取失败'));
+    await handleStickerFile(editor, new File([bytes], fileNameOf(path), { type: 'image/psd' }));
+  } catch (error) {
+    notify('error', errorText(error) || text('psd_import_failed', 'PSD 导入失败'));
+  }
+}

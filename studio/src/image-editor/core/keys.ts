@@ -1,0 +1,37 @@
+import { isKeyOfOverlay, isTextEditingTarget } from '#studio/state/shortcuts/dispatch.ts';
+import type { LayerMove } from '../layers/order.ts';
+import { stepHistory } from './commands.ts';
+import { activeLayerKey, deleteLayer, moveLayer } from './layerEdits.ts';
+import { type EditorSession, safeClose } from './session.ts';
+import { isLocked } from './state.ts';
+
+/** Without and with Ctrl. */
+const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
+  ']': ['up', 'top'],
+  '}': ['up', 'top'],
+  '[': ['down', 'bottom'],
+  '{': ['down', 'bottom'],
+};
+
+/** Hears a key before the studio's shortcuts do: their undo and redo would change the story unseen. */
+export function handleEditorKey(session: EditorSession, event: KeyboardEvent): void {
+  if (isKeyOfOverlay(event) || isTextEditingTarget(event.target) || document.querySelector('.popover-panel')) return;
+  const act = actionOf(session, event);
+  if (!act) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  if (!isLocked(session.editor.state) || event.key === 'Escape') act();
+}
+
+function actionOf(session: EditorSession, { key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) {
+  const { editor } = session;
+  const withCtrl = ctrlKey || metaKey;
+  if (withCtrl && /^[yz]$/i.test(key)) return () => stepHistory(editor, shiftKey || /y/i.test(key) ? 'redo' : 'undo');
+  // In the other panels these keys mean their own files and rows.
+  if (!(target instanceof Element) || !target.matches('body, .viewport *, .media-edit-root *')) return undefined;
+  if (key === 'Escape') return () => void safeClose(session);
+  const layer = activeLayerKey(editor.state);
+  const move = MOVES[key]?.[Number(withCtrl)];
+  if (layer && move) return () => moveLayer(editor, layer, move);
+  return layer && (key === 'Delete' || key === 'Backspace') ? () => deleteLayer(editor, layer) : undefined;
+}

@@ -1,0 +1,47 @@
+/** Bakes the base image at the screen's size once the settings rest, for the effects that CSS can't show. */
+import { drawEffects } from '#studio/state/images/bake.ts';
+import { shrinkPicture } from '#studio/state/images/pictures.ts';
+import type { ImageEditor } from './ImageEditor.ts';
+import { currentImage, type EditorState, needsPixelPreview } from './state.ts';
+
+const QUIET_MS = 120;
+const MAX_PREVIEW_SIDE = 2048;
+
+/** Layers stay overlays, so moving one keeps the baked picture. */
+function inputsOf(state: EditorState): unknown[] {
+  const { adjust, filterPreset, transform } = state.edit;
+  return [needsPixelPreview(state) && currentImage(state), adjust, filterPreset, transform];
+}
+
+export function keepPixelPreview(editor: ImageEditor): void {
+  let inputs = inputsOf(editor.state);
+  let baking = new AbortController();
+  /** Kept between bakes: shrinking a photograph takes longer than grading the small copy. */
+  let small: { of: string; canvas: HTMLCanvasElement } | undefined;
+
+  async function bake(signal: AbortSignal): Promise<void> {
+    const { url } = currentImage(editor.state);
+    const side = Math.min(MAX_PREVIEW_SIDE, Math.round(Math.max(innerWidth, innerHeight) * devicePixelRatio));
+    if (small?.of !== url) small = { of: url, canvas: shrinkPicture(await editor.loadPicture(url), side) };
+    const { canvas } = await drawEffects(small.canvas, editor.state.edit, signal);
+    if (!signal.aborted) editor.set({ bakedPreview: canvas });
+  }
+
+  editor.subscribe(() => {
+    const { state } = editor;
+    const next = inputsOf(state);
+    if (next.every((input, index) => input === inputs[index])) return;
+    inputs = next;
+    baking.abort();
+    baking = new AbortController();
+    editor.set({ bakedPreview: null });
+    if (!needsPixelPreview(state)) return;
+
+    const signal = AbortSignal.any([baking.signal, editor.signal]);
+    setTimeout(() => {
+      if (signal.aborted) return;
+      // The quick preview stays, and a save tells what is wrong.
+      bake(signal).catch((error: unknown) => signal.aborted || console.warn('[imageEditor] 预览烘焙失败:', error));
+    }, QUIET_MS);
+  });
+}

@@ -1,0 +1,43 @@
+/** The edit as one picture. */
+import { bakeEffects } from '#studio/state/images/bake.ts';
+import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
+import { persistImageBlob } from '#studio/state/images/projectImages.ts';
+import { flattenLayers } from '../layers/flatten.ts';
+import type { ImageEditor } from './ImageEditor.ts';
+import { currentImage, type EditorState, hasAnyEffect, hasPendingCrop, isCropped, shownSize } from './state.ts';
+
+export const isUnchanged = (state: EditorState): boolean => !hasAnyEffect(state) && !isCropped(state);
+
+/** Without any effect it is the current image's own bytes. Fails when the editor goes meanwhile. */
+export async function renderEdit(editor: ImageEditor): Promise<Blob> {
+  const { state, signal } = editor;
+  const { url } = currentImage(state);
+  if (!hasAnyEffect(state)) return asRaster(await editor.fetchImageAsBlob(url));
+  const image = await editor.loadPicture(url);
+  // The size that the drawing was made at, whichever tab is open now.
+  const shown = shownSize(state, !state.edit.bgHidden);
+  return bakeEffects(hasPendingCrop(state) ? cropPicture(image, state.cropRect) : image, state.edit, {
+    drawLayers: (pen) => flattenLayers(pen, state.edit, shown),
+    signal,
+  });
+}
+
+export const isVectorPicture = ({ type }: Blob): boolean => type === 'image/svg+xml';
+
+/** Stored pictures get the ending of a raster file, under which a drawing would never load again. */
+export const asRaster = async (blob: Blob): Promise<Blob> =>
+  isVectorPicture(blob) ? encodeCanvas(shrinkPicture(await loadBlobImage(blob))) : blob;
+
+/** What the AI tools are sent: the picture as the author sees it. */
+export async function resolveAiSourceImage(editor: ImageEditor): Promise<string> {
+  const { state, file } = editor;
+  if (isUnchanged(state) && canOverwrite(file.relativePath)) return state.opened.url;
+  const stored = await persistImageBlob(await renderEdit(editor), {
+    projectRoot: file.projectRoot,
+    namePrefix: 'layer',
+  });
+  return stored.displayUrl;
+}
+
+/** A drawing can't take the pixels of an edit. */
+export const canOverwrite = (relativePath: string): boolean => !/\.svg$/i.test(relativePath);

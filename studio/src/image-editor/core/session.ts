@@ -1,0 +1,101 @@
+/** An editor together with its files: how it opens, saves and ends. */
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { loadCanvasImage } from '#studio/state/images/pictures.ts';
+import { persistImageBlob } from '#studio/state/images/projectImages.ts';
+import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
+import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
+import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
+import { askAuthor } from './commands.ts';
+import { IMAGE_LOAD_ERROR } from './cropping.ts';
+import { editOf } from './document.ts';
+import { DocumentController } from './DocumentController.ts';
+import { DocumentFolder } from './documentFolder.ts';
+import { ImageEditor, type ImageFile } from './ImageEditor.ts';
+import { keepPixelPreview } from './pixelPreview.ts';
+import { isUnchanged, renderEdit } from './render.ts';
+import { createEditorState, hasWorkToLose, isLocked, NOTHING_BEING_DRAWN, TAB_KEYS, UNTOUCHED } from './state.ts';
+
+const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';
+
+export interface EditorSession {
+  editor: ImageEditor;
+  layerDocument: DocumentController;
+  /** Asks the host to end it. */
+  onClose: () => void;
+}
+
+/** Fails for a picture that can't be shown. A layer document that can't be read is only told of. */
+export async function openSession(file: ImageFile, onClose: () => void): Promise<EditorSession> {
+  const url = projectAssetUrl(file.projectRoot, file.relativePath);
+  const folder = new DocumentFolder(file);
+  const [{ width, height }, restored] = await Promise.all([
+    loadCanvasImage(url, IMAGE_LOAD_ERROR),
+    folder.load().catch((error: unknown) => reportFailedLoad(error) ?? null),
+  ]);
+
+  const tabKey = LAST_TAB_PREFIX + file.relativePath;
+  let lastTab = TAB_KEYS.find((tab) => tab === readStoredText(tabKey)) ?? 'crop';
+  const edit = restored ? { ...UNTOUCHED, ...editOf(restored) } : UNTOUCHED;
+  const editor = new ImageEditor(file, createEditorState({ url, width, height }, edit, lastTab));
+  editor.subscribe(() => {
+    if (editor.state.activeTab !== lastTab) storeText(tabKey, (lastTab = editor.state.activeTab));
+  });
+  keepPixelPreview(editor);
+  return { editor, layerDocument: new DocumentController(editor, folder, restored), onClose };
+}
+
+export const reportFailedLoad = (error: unknown): undefined =>
+  void notify('error', errorText(error) || '图层文档读取失败');
+
+export function endSession({ editor, layerDocument }: EditorSession): Promise<void> {
+  editor.dispose();
+  return layerDocument.close();
+}
+
+/** False when the editor stays open. */
+export async function safeClose({ editor, onClose }: EditorSession): Promise<boolean> {
+  if (editor.state.isBaking) return false;
+  const question = '有未保存的修改，确定要关闭吗？';
+  if (hasWorkToLose(editor.state) && !(await askAuthor('unsaved_close_confirm', question))) return false;
+  if (!editor.signal.aborted) onClose();
+  return true;
+}
+
+/** Writes the edit over the picture. Its layers are part of it then, so their document goes. */
+export const overwriteImage = (session: EditorSession): Promise<void> =>
+  save(session, ['save_failed', '保存失败，请重试'], async () => {
+    const { editor, layerDocument } = session;
+    if (isUnchanged(editor.state)) return;
+    const { projectRoot, relativePath } = editor.file;
+    const bytes = new Uint8Array(await (await renderEdit(editor)).arrayBuffer());
+    await createStudioFsBridge(projectRoot).writeBinaryFile(relativePath, bytes);
+    await layerDocument.discard();
+    clearProjectThumbnailMemory(projectRoot);
+    markProjectFileRewritten(projectRoot, relativePath);
+    notify('success', `已覆盖保存：${relativePath}`);
+  });
+
+export const saveAsNewAsset = (session: EditorSession): Promise<void> =>
+  save(session, ['create_node_failed', '保存为新素材失败，请重试'], async () => {
+    const { relativePath } = await persistImageBlob(await renderEdit(session.editor), session.editor.file);
+    notify('success', `已另存为新素材：${relativePath}`);
+  });
+
+/** After a failure the editor stays open with everything as it was. */
+async function save({ editor, onClose }: EditorSession, [key, failure]: [string, string], write: () => Promise<void>) {
+  if (isLocked(editor.state)) return;
+  editor.set({ isBaking: true, ...NOTHING_BEING_DRAWN });
+  try {
+    await write();
+    if (!editor.signal.aborted) onClose();
+  } catch (error) {
+    const reason = editor.signal.aborted ? '' : errorText(error);
+    notify('error', reason || translate(`canvas.image_node.crop_tool.${key}`, failure));
+  } finally {
+    editor.set({ isBaking: false });
+  }
+}

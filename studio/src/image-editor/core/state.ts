@@ -1,0 +1,161 @@
+/** All that an open editor holds, as one plain record, and what follows from it. */
+import {
+  DEFAULT_ADJUST,
+  DEFAULT_TRANSFORM,
+  type HslChannel,
+  isAdjusted,
+  isOnItsSide,
+  isTransformed,
+  needsPixels,
+} from '#studio/state/images/adjustments.ts';
+import type { Effects } from '#studio/state/images/bake.ts';
+import type { CropRect, Size } from '#studio/state/images/pictures.ts';
+import { NO_EXTRACTION, NO_SEPARATION } from '../ai/records.ts';
+import { type AspectRatioPreset, DEFAULT_CROP_RECT, hasPendingCropRect } from '../layers/crop.ts';
+import { type DrawShape, EMPTY_DRAWING, hasDrawing, type Point, type ShapeKind } from '../layers/drawing.ts';
+import type { Layers } from '../layers/flatten.ts';
+import type { PsdLayers } from '../psd/records.ts';
+import { isPersistableEditorLayer } from './document.ts';
+
+export const TAB_KEYS = ['crop', 'adjust', 'filter', 'transform', 'text', 'layers', 'draw', 'aiLayers'] as const;
+export type EditorTab = (typeof TAB_KEYS)[number];
+
+/** What undo brings back. Crops have a history of their own. */
+export interface EditorHistorySnapshot extends Effects, Layers {
+  bgHidden: boolean;
+}
+
+export const UNTOUCHED: EditorHistorySnapshot = {
+  adjust: DEFAULT_ADJUST,
+  filterPreset: 'none',
+  transform: DEFAULT_TRANSFORM,
+  bgHidden: false,
+  stickerLayers: [],
+  textLayers: [],
+  layerOrder: [],
+  ...EMPTY_DRAWING,
+};
+
+export interface BaseImage extends Size {
+  url: string;
+}
+
+export const NOTHING_BEING_DRAWN = {
+  /** Its points are added in place; a new record says that there are more. */
+  currentPath: null as { points: Point[] } | null,
+  currentShape: null as DrawShape | null,
+  /** Where a label waits for its text. */
+  pendingText: null as Point | null,
+};
+
+export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot, activeTab: EditorTab) => ({
+  opened,
+  edit,
+  activeTab,
+  canUndoEdit: false,
+  canRedoEdit: false,
+  /** A save is running. */
+  isBaking: false,
+  /** The room for the picture when it was last on the screen. */
+  bounds: { width: innerWidth, height: innerHeight - 160 } as Size,
+  /** The base image with its effects in its pixels, where CSS can't show them. */
+  bakedPreview: null as HTMLCanvasElement | null,
+
+  cropRect: DEFAULT_CROP_RECT as CropRect,
+  aspectRatio: 'free' as AspectRatioPreset,
+  cropHistory: [opened] as readonly BaseImage[],
+  cropHistoryIndex: 0,
+  isCropLoading: false,
+  cropError: '',
+
+  selectedHslChannel: 'red' as HslChannel,
+  hslExpanded: false,
+  curvesExpanded: false,
+
+  /** The first is the one with the toolbar. */
+  selectedStickerIds: [] as readonly string[],
+  selectedTextId: null as string | null,
+  stickerError: '',
+  psdPicker: null as PsdLayers | null,
+  /** What the window is busy with. */
+  psdParsing: '',
+
+  toolMode: 'brush' as 'brush' | 'shape' | 'text',
+  brushColor: '#ff0000',
+  brushSize: 4,
+  shapeKind: 'rectangle' as ShapeKind,
+  shapeStyle: 'stroke' as DrawShape['style'],
+  textFontSize: 5,
+  ...NOTHING_BEING_DRAWN,
+
+  extraction: NO_EXTRACTION,
+  /** By the id of a layer whose text is being replaced. */
+  replacingProgress: {} as Readonly<Record<string, string>>,
+  separation: NO_SEPARATION,
+});
+
+export type EditorState = ReturnType<typeof createEditorState>;
+
+/** The opened picture after the crops that were applied. */
+export const currentImage = (state: EditorState): BaseImage => state.cropHistory[state.cropHistoryIndex]!;
+
+export const isCropped = (state: EditorState): boolean => currentImage(state) !== state.opened;
+
+export const hasPendingCrop = ({ edit, cropRect }: EditorState): boolean =>
+  !edit.bgHidden && hasPendingCropRect(cropRect);
+
+export const isReadOnly = (state: EditorState): boolean => state.extraction.isRunning;
+
+export const isLocked = (state: EditorState): boolean => state.isBaking || isReadOnly(state);
+
+/** Whether a tab holds something that only a save keeps. Picture layers live on in the layer document. */
+export function isTabDirty(state: EditorState, tab: EditorTab): boolean {
+  const { edit } = state;
+  switch (tab) {
+    case 'crop':
+      return hasPendingCrop(state) || isCropped(state);
+    case 'adjust':
+      return isAdjusted(edit.adjust);
+    case 'filter':
+      return edit.filterPreset !== 'none';
+    case 'transform':
+      return isTransformed(edit.transform);
+    case 'text':
+      return edit.textLayers.length > 0;
+    case 'draw':
+      return hasDrawing(edit);
+    case 'layers':
+      if (edit.stickerLayers.length === 0 ? edit.bgHidden : !edit.stickerLayers.every(isPersistableEditorLayer))
+        return true;
+      return isTabDirty(state, 'text') || isTabDirty(state, 'draw');
+    case 'aiLayers':
+      return false;
+  }
+}
+
+export const hasUnsavedChanges = (state: EditorState): boolean => TAB_KEYS.some((tab) => isTabDirty(state, tab));
+
+/** Paid text tasks can't be recovered later, so closing loses them like unsaved work. */
+export const hasWorkToLose = (state: EditorState): boolean =>
+  hasUnsavedChanges(state) || isReadOnly(state) || Object.keys(state.replacingProgress).length > 0;
+
+/** False while the current image is the result as it is. */
+export const hasAnyEffect = (state: EditorState): boolean =>
+  hasPendingCrop(state) ||
+  state.edit.stickerLayers.length > 0 ||
+  TAB_KEYS.some((tab) => tab !== 'crop' && isTabDirty(state, tab));
+
+/** The crop tab shows the picture as it is, so that the frame is in its own percent. */
+export const showsEffects = ({ activeTab, edit }: EditorState): boolean => activeTab !== 'crop' && !edit.bgHidden;
+
+export const needsPixelPreview = (state: EditorState): boolean =>
+  showsEffects(state) && (isTransformed(state.edit.transform) || needsPixels(state.edit.adjust));
+
+/** The picture's size on the screen: fitted to the room, and never enlarged. */
+export function shownSize(state: EditorState, withEffects = showsEffects(state)): Size {
+  const image = currentImage(state);
+  const isTurned = withEffects && isOnItsSide(state.edit.transform);
+  const [width, height] = isTurned ? [image.height, image.width] : [image.width, image.height];
+  const scale = Math.min(1, state.bounds.width / width, state.bounds.height / height);
+  return { width: width * scale, height: height * scale };
+}

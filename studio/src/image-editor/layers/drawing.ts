@@ -1,0 +1,97 @@
+/** Strokes, shapes and labels. Places are in percent of the picture, sizes in pixels of the screen that they were drawn on. */
+import type { Pen, Size } from '#studio/state/images/pictures.ts';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+interface Mark {
+  id: string;
+  color: string;
+}
+
+export interface DrawPath extends Mark {
+  points: readonly Point[];
+  size: number;
+}
+
+export type ShapeKind = 'rectangle' | 'square' | 'triangle' | 'diamond' | 'ellipse' | 'circle';
+
+export interface DrawShape extends Mark {
+  kind: ShapeKind;
+  style: 'stroke' | 'fill';
+  /** Opposite corners of its box. */
+  start: Point;
+  end: Point;
+  size: number;
+}
+
+/** Placed by its top left corner. */
+export interface DrawTextLabel extends Mark, Point {
+  text: string;
+  /** In steps of `LABEL_STEP_PX`. */
+  fontSize: number;
+}
+
+export interface Drawing {
+  drawPaths: readonly DrawPath[];
+  drawShapes: readonly DrawShape[];
+  drawTextLabels: readonly DrawTextLabel[];
+}
+
+export const LABEL_STEP_PX = 4;
+export const EMPTY_DRAWING: Drawing = { drawPaths: [], drawShapes: [], drawTextLabels: [] };
+
+export const hasDrawing = ({ drawPaths, drawShapes, drawTextLabels }: Drawing): boolean =>
+  drawPaths.length + drawShapes.length + drawTextLabels.length > 0;
+
+/** Squares and circles stay square on the screen, and inside the picture. */
+export function shapeEndAt({ kind, start }: DrawShape, point: Point, shown: Size): Point {
+  if (kind !== 'square' && kind !== 'circle') return point;
+  const [dx, dy] = [(point.x - start.x) * shown.width, (point.y - start.y) * shown.height];
+  const roomX = (dx < 0 ? start.x : 100 - start.x) * shown.width;
+  const roomY = (dy < 0 ? start.y : 100 - start.y) * shown.height;
+  const side = Math.min(Math.max(Math.abs(dx), Math.abs(dy)), roomX, roomY);
+  return { x: start.x + (dx < 0 ? -side : side) / shown.width, y: start.y + (dy < 0 ? -side : side) / shown.height };
+}
+
+/** Outlines are SVG path texts in percent, which the preview and the file both draw. */
+export const lineThrough = (points: readonly Point[]): string => `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}`;
+
+export function outlineOf({ kind, start, end }: DrawShape): string {
+  const [left, right] = [Math.min(start.x, end.x), Math.max(start.x, end.x)];
+  const [top, bottom] = [Math.min(start.y, end.y), Math.max(start.y, end.y)];
+  const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+  if (kind === 'triangle') return `M${x} ${top}L${right} ${bottom}H${left}Z`;
+  if (kind === 'diamond') return `M${x} ${top}L${right} ${y}L${x} ${bottom}L${left} ${y}Z`;
+  if (kind !== 'ellipse' && kind !== 'circle') return `M${left} ${top}H${right}V${bottom}H${left}Z`;
+  const arc = `A${x - left} ${y - top} 0 0 1`;
+  return `M${left} ${y}${arc} ${right} ${y}${arc} ${left} ${y}Z`;
+}
+
+/** `shown` is the picture's size on the screen. */
+export function drawLayerToCanvas(pen: Pen, drawing: Drawing, shown: Size): void {
+  const { width, height } = pen.canvas;
+  const scale = Math.min(width, height) / Math.max(1, Math.min(shown.width, shown.height));
+  const paint = (outline: string, { color, size }: DrawPath | DrawShape, isFilled = false) => {
+    const path = new Path2D();
+    path.addPath(new Path2D(outline), { a: width / 100, d: height / 100 });
+    Object.assign(pen, { fillStyle: color, strokeStyle: color, lineWidth: Math.max(1, size * scale) });
+    if (isFilled) pen.fill(path);
+    pen.stroke(path);
+  };
+
+  pen.save();
+  Object.assign(pen, { lineCap: 'round', lineJoin: 'round', textBaseline: 'top' });
+  for (const path of drawing.drawPaths) paint(lineThrough(path.points), path);
+  for (const shape of drawing.drawShapes) paint(outlineOf(shape), shape, shape.style === 'fill');
+  for (const { x, y, text, color, fontSize } of drawing.drawTextLabels) {
+    const size = Math.max(8, LABEL_STEP_PX * fontSize * scale);
+    pen.font = `700 ${size}px sans-serif`;
+    Object.assign(pen, { fillStyle: color, strokeStyle: 'rgba(0,0,0,0.55)', lineWidth: Math.max(1, 0.08 * size) });
+    pen.strokeText(text, (x / 100) * width, (y / 100) * height);
+    pen.fillText(text, (x / 100) * width, (y / 100) * height);
+  }
+  pen.restore();
+}

@@ -1,0 +1,117 @@
+/** Pictures and texts over the base image. They are placed by their centre, in percent of it. */
+import { translate } from '#studio/i18n/language.tsx';
+import { randomDigits } from '#studio/state/edits/ids.ts';
+
+export interface PlacedLayer {
+  id: string;
+  xPct: number;
+  yPct: number;
+  /** Degrees clockwise. */
+  rotation: number;
+  opacity: number;
+  hidden?: boolean;
+}
+
+export interface StickerLayer extends PlacedLayer {
+  src: string;
+  /** Absent until the picture is a file that outlives the editor. */
+  source?: 'upload' | 'ai-layer';
+  sourceTaskId?: string;
+  name?: string;
+  detectedText?: string;
+  widthPct: number;
+  /** The picture's width by its height. */
+  aspect: number;
+}
+
+export interface TextLayer extends PlacedLayer {
+  content: string;
+  /** In percent of the base image's width. */
+  fontSizePct: number;
+  fontFamily: string;
+  color: string;
+  bold: boolean;
+  italic: boolean;
+  /** Empty for no outline. */
+  strokeColor: string;
+  strokeWidth: number;
+  shadow: boolean;
+}
+
+export const createLayerId = (kind: string): string => `${kind}-${Date.now()}-${randomDigits(6)}`;
+
+const CENTRED = { xPct: 50, yPct: 50, rotation: 0, opacity: 1 };
+
+export const createSticker = (src: string, aspect: number): StickerLayer => ({
+  id: createLayerId('sticker'),
+  src,
+  ...CENTRED,
+  widthPct: 30,
+  aspect: aspect > 0 ? aspect : 1,
+});
+
+export const FONT_FAMILIES = [
+  { key: 'font_system', label: '系统默认', value: 'system-ui, -apple-system, sans-serif' },
+  { key: 'font_hei', label: '黑体', value: '"PingFang SC", "Microsoft YaHei", sans-serif' },
+  { key: 'font_song', label: '宋体', value: '"Songti SC", SimSun, serif' },
+  { key: 'font_kai', label: '楷体', value: 'KaiTi, "STKaiti", serif' },
+  { key: 'font_serif', label: '英文衬线', value: 'Georgia, "Times New Roman", serif' },
+  { key: 'font_monospace', label: '英文等宽', value: '"JetBrains Mono", Consolas, monospace' },
+] as const;
+
+export const createText = (): TextLayer => ({
+  id: createLayerId('text'),
+  content: translate('canvas.imageNode.layerUtils.doubleClickToEditText', '右侧编辑文字'),
+  ...CENTRED,
+  fontSizePct: 6,
+  fontFamily: FONT_FAMILIES[0].value,
+  color: '#ffffff',
+  bold: true,
+  italic: false,
+  strokeColor: '#000000',
+  strokeWidth: 2,
+  shadow: true,
+});
+
+export const MAX_IMAGE_EDITOR_TEXT_LENGTH = 500;
+
+/** One line without control or zero-width characters. Blanks at its ends stay, for the author may be typing. */
+export const sanitizeImageEditorTextInput = (text: string): string =>
+  text.replace(/\p{Cc}|[\u200b-\u200d]|\ufeff/gu, '').slice(0, MAX_IMAGE_EDITOR_TEXT_LENGTH);
+
+export const TEXT_SHADOW_COLOR = 'rgba(0,0,0,0.6)';
+
+/** In pixels on a surface of the given width. The preview and the file both go by it. */
+export function textMetricsOf(layer: TextLayer, surfaceWidth: number) {
+  const size = Math.max(8, (layer.fontSizePct / 100) * surfaceWidth);
+  return {
+    size,
+    font: `${layer.italic ? 'italic' : 'normal'} ${layer.bold ? 700 : 400} ${size}px ${layer.fontFamily}`,
+    outline: layer.strokeColor ? getTextStrokeWidth(size, layer.strokeWidth) : 0,
+    shadowDrop: Math.max(1, 0.04 * size),
+    shadowBlur: Math.max(2, 0.08 * size),
+  };
+}
+
+const getTextStrokeWidth = (fontSize: number, strength: number) =>
+  strength > 0 ? Math.max(1, (strength / 100) * fontSize * 2) : 0;
+
+const indexes = new WeakMap<readonly PlacedLayer[], Map<string, PlacedLayer>>();
+
+/** Every layer's view asks at every change, so a list is indexed once. */
+export function findLayer<Layer extends PlacedLayer>(layers: readonly Layer[], id: string | null): Layer | undefined {
+  if (!indexes.has(layers)) indexes.set(layers, new Map(layers.map((layer) => [layer.id, layer])));
+  return id === null ? undefined : (indexes.get(layers)!.get(id) as Layer | undefined);
+}
+
+/** The same list when the layer is gone or has these values already. */
+export function patchLayer<Layer extends { id: string }>(
+  layers: readonly Layer[],
+  id: string,
+  patch: Partial<Layer>,
+): readonly Layer[] {
+  const index = layers.findIndex((layer) => layer.id === id);
+  const layer = layers[index];
+  if (!layer || (Object.keys(patch) as (keyof Layer)[]).every((name) => patch[name] === layer[name])) return layers;
+  return layers.with(index, { ...layer, ...patch });
+}

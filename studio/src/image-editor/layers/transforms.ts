@@ -1,0 +1,46 @@
+/** Where a layer goes, how large and how turned it is under the pointer, and what it snaps to. */
+import { clamp } from '#core';
+import type { StickerLayer, TextLayer } from './records.ts';
+
+const SNAP_PERCENT = 1.5;
+const SNAP_DEGREES = 3;
+const ROTATION_SNAP_TARGETS = [0, 90, -90, 180, -180];
+
+export const STICKER_TRANSFORM_BOUNDS = { minScale: 0.5, maxScale: 400 };
+export const TEXT_TRANSFORM_BOUNDS = { minScale: 1, maxScale: 20 };
+
+const toTenths = (value: number) => Math.round(value * 10) / 10;
+
+const snap = (value: number, targets: number[], reach: number) =>
+  targets.find((target) => Math.abs(value - target) <= reach) ?? value;
+
+/** To the picture's centre lines first, then a side of the layer to the picture's. */
+export function snapLayerPosition(x: number, y: number, widthPct: number, heightPct: number) {
+  const along = (centre: number, half: number) =>
+    toTenths(snap(clamp(centre, 0, 100), half > 0 && half < 50 ? [50, half, 100 - half] : [50], SNAP_PERCENT));
+  return { xPct: along(x, widthPct / 2), yPct: along(y, heightPct / 2) };
+}
+
+/** Width and height in percent of a picture of the given aspect; that of a text is a guess. */
+export function extentOf(layer: StickerLayer | TextLayer, pictureAspect: number): [number, number] {
+  if ('src' in layer) return [layer.widthPct, (layer.widthPct / layer.aspect) * pictureAspect];
+  return [layer.fontSizePct * 0.6 * (layer.content.length || 4), layer.fontSizePct * 1.2 * pictureAspect];
+}
+
+function scaled(value: number, { minScale, maxScale }: typeof TEXT_TRANSFORM_BOUNDS, targets: number[] = []): number {
+  const bounded = (size: number) => clamp(toTenths(size), minScale, maxScale);
+  return bounded(snap(bounded(value), targets, SNAP_PERCENT));
+}
+
+/** Snaps where it touches the nearer side of the picture, and at full and half width. */
+export function scaleSticker({ widthPct, xPct }: StickerLayer, factor: number): number {
+  const touching = 2 * Math.min(xPct, 100 - xPct);
+  return scaled(widthPct * factor, STICKER_TRANSFORM_BOUNDS, touching > 0 ? [touching, 100, 50] : [100, 50]);
+}
+
+export const scaleText = ({ fontSizePct }: TextLayer, factor: number): number =>
+  scaled(fontSizePct * factor, TEXT_TRANSFORM_BOUNDS);
+
+/** Whole degrees from -180 to 180. */
+export const snapRotation = (degrees: number): number =>
+  snap(Math.round(((((degrees + 180) % 360) + 360) % 360) - 180), ROTATION_SNAP_TARGETS, SNAP_DEGREES);

@@ -1,0 +1,105 @@
+/** The base image and the visible picture and text layers go out as a layered file. Effects and the drawing do not. */
+import { parseToRgba } from '#studio/components/inputs/index.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { downloadBlob } from '#studio/platform/downloadBlob.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { createPen, loadCanvasImage, type Pen, type Size } from '#studio/state/images/pictures.ts';
+import type { ImageEditor } from '../core/ImageEditor.ts';
+import { currentImage } from '../core/state.ts';
+import { layerAt } from '../layers/flatten.ts';
+import { type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
+import type { PsdExportLayer, PsdToWrite } from './records.ts';
+import { createWorkerClient } from './workerClient.ts';
+
+const MAX_PSD_SIDE = 16_384;
+
+const writePsdFile = createWorkerClient<PsdToWrite, Blob>(
+  () => new Worker(new URL('./psdWriteWorker.ts', import.meta.url), { type: 'module' }),
+);
+
+const text = (key: string, fallback: string) => translate(`canvas.imageNode.usePsdImport.${key}`, fallback);
+
+export async function handleExportPsd(editor: ImageEditor): Promise<void> {
+  editor.set({ psdParsing: text('generatingPsd', '正在生成 PSD…') });
+  try {
+    downloadBlob(await exportToPsd(editor), `canvas-${Date.now()}.psd`);
+  } catch (error) {
+    notify('error', text('exportFailedAlert', 'PSD 导出失败：') + errorText(error));
+  } finally {
+    editor.set({ psdParsing: '' });
+  }
+}
+
+export async function exportToPsd(editor: ImageEditor): Promise<Blob> {
+  const { edit } = editor.state;
+  const base = currentImage(editor.state);
+  const { width, height } = base;
+  if (Math.max(width, height) > MAX_PSD_SIDE) {
+    throw new Error(`图像尺寸 ${width}×${height} 超过 PSD 单边上限 ${MAX_PSD_SIDE}`);
+  }
+  const background = createPen(width, height);
+  if (!edit.bgHidden) background.drawImage(await editor.loadPicture(base.url), 0, 0, width, height);
+  const layers: PsdExportLayer[] = [{ name: '背景', left: 0, top: 0, bitmap: await takeBitmap(background) }];
+
+  const stickers = edit.stickerLayers.filter(({ hidden }) => !hidden);
+  for (const layer of edit.layerOrder.map((key) => layerAt(edit, key))) {
+    if (!layer || layer.hidden) continue;
+    if ('src' in layer) {
+      const name = `贴图 ${stickers.indexOf(layer) + 1}`;
+      const image = await loadCanvasImage(layer.src).catch(() => undefined);
+      if (image) layers.push({ name, ...(await centred(renderSticker(image, layer, base), layer, base)) });
+      else notify('warning', `图层「${layer.name || name}」无法读取，未写入 PSD`);
+    } else if (layer.content.trim()) {
+      const pixels = await centred(renderText(layer, base), layer, base);
+      layers.push({ name: layer.content.slice(0, 20), ...pixels, text: typeRecordOf(layer, base) });
+    }
+  }
+  const bitmaps = layers.map(({ bitmap }) => bitmap);
+  return writePsdFile({ width, height, layers }, bitmaps);
+}
+
+/** The canvas gives its memory back at once. */
+const takeBitmap = ({ canvas }: Pen) => createImageBitmap(canvas).finally(() => (canvas.width = 0));
+
+async function centred(pen: Pen, { xPct, yPct }: PlacedLayer, base: Size) {
+  const left = Math.round((xPct / 100) * base.width - pen.canvas.width / 2);
+  const top = Math.round((yPct / 100) * base.height - pen.canvas.height / 2);
+  return { left, top, bitmap: await takeBitmap(pen) };
+}
+
+/** A quarter turn leaves a hair over the whole pixel. */
+const wholePixels = (length: number) => Math.max(1, Math.ceil(length - 1e-6));
+
+function renderSticker(
+  image: HTMLImageElement,
+  { widthPct, aspect, rotation, opacity }: StickerLayer,
+  base: Size,
+): Pen {
+  const width = (widthPct / 100) * base.width;
+  const height = width / aspect;
+  const angle = (rotation * Math.PI) / 180;
+  const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];
+  const pen = createPen(wholePixels(width * cos + height * sin), wholePixels(width * sin + height * cos));
+  pen.translate(pen.canvas.width / 2, pen.canvas.height / 2);
+  pen.rotate(angle);
+  Object.assign(pen, { globalAlpha: opacity, imageSmoothingQuality: 'medium' });
+  pen.drawImage(image, -width / 2, -height / 2, width, height);
+  return pen;
+}
+
+function renderText(layer: TextLayer, base: Size): Pen {
+  const { font } = textMetricsOf(layer, base.width);
+  const measured = Object.assign(createPen(1, 1), { font }).measureText(layer.content);
+  const ascent = measured.actualBoundingBoxAscent;
+  const pen = createPen(wholePixels(measured.width), wholePixels(ascent + measured.actualBoundingBoxDescent));
+  Object.assign(pen, { font, fillStyle: layer.color, globalAlpha: layer.opacity });
+  pen.fillText(layer.content, 0, ascent);
+  return pen;
+}
+
+function typeRecordOf({ content, fontFamily, fontSizePct, color }: TextLayer, base: Size) {
+  const { r, g, b } = parseToRgba(color);
+  const firstFont = fontFamily.split(',', 1)[0]!.replace(/["']/g, '').trim();
+  return { content, fontFamily: firstFont, fontSize: (fontSizePct / 100) * base.width, color: { r, g, b } };
+}

@@ -1,0 +1,73 @@
+/** A layered file comes in: parsed in a worker, chosen from in the picker, placed in percent of its canvas. */
+import { clamp } from '#core';
+import { rgbaToCss } from '#studio/components/inputs/index.ts';
+import type { Size } from '#studio/state/images/pictures.ts';
+import type { ImageEditor } from '../core/ImageEditor.ts';
+import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
+import {
+  createSticker,
+  createText,
+  FONT_FAMILIES,
+  sanitizeImageEditorTextInput,
+  type StickerLayer,
+  type TextLayer,
+} from '../layers/records.ts';
+import type { PsdImportLayer, ReadPsd } from './records.ts';
+import { createWorkerClient } from './workerClient.ts';
+
+const PSD_TYPES = /^(?:application\/(?:(?:x-)?photoshop|psd)|image\/(?:vnd\.adobe\.photoshop|psd))$/i;
+
+export const isPsdFile = ({ name, type }: File): boolean => /\.ps[db]$/i.test(name) || PSD_TYPES.test(type);
+
+const readPsdFile = createWorkerClient<Blob, ReadPsd>(
+  () => new Worker(new URL('./psdWorker.ts', import.meta.url), { type: 'module' }),
+);
+
+/** A file without a layer to choose comes in as one picture. */
+export async function importPsd(editor: ImageEditor, file: Blob, busyText: string): Promise<void> {
+  editor.set({ psdParsing: busyText });
+  try {
+    const psd = await readPsdFile(file);
+    if (psd.composite) appendStickerLayers(editor, [createSticker(editor.hold(psd.composite), psd.width / psd.height)]);
+    else editor.set({ psdPicker: psd });
+  } finally {
+    editor.set({ psdParsing: '' });
+  }
+}
+
+export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportLayer[], canvas: Size): void {
+  const [stickers, texts]: [StickerLayer[], TextLayer[]] = [[], []];
+  for (const layer of picked) {
+    const { left, top, width, height } = layer;
+    const place = {
+      xPct: clamp(((left + width / 2) / canvas.width) * 100, 0, 100),
+      yPct: clamp(((top + height / 2) / canvas.height) * 100, 0, 100),
+      opacity: clamp(layer.opacity, 0, 1),
+    };
+    const text = toTextLayer(layer, canvas);
+    const widthPct = clamp((width / canvas.width) * 100, 1, 200);
+    if (text) texts.push({ ...text, ...place });
+    else stickers.push({ ...createSticker(editor.hold(layer.image), width / height), ...place, widthPct });
+  }
+  appendStickerLayers(editor, stickers);
+  appendTextLayers(editor, texts);
+  editor.set({ psdPicker: null });
+}
+
+function toTextLayer({ text, height }: PsdImportLayer, canvas: Size): TextLayer | undefined {
+  const content = text && sanitizeImageEditorTextInput(text.content).trim();
+  if (!content) return undefined;
+  const { fontSize = 0, fontFamily, color, bold = false, italic = false } = text;
+  return {
+    ...createText(),
+    content,
+    fontSizePct: clamp(((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / canvas.width) * 100, 0.5, 50),
+    fontFamily: fontFamily ? `${JSON.stringify(fontFamily)}, system-ui, sans-serif` : FONT_FAMILIES[0].value,
+    color: color ? rgbaToCss({ ...color, a: 1 }) : '#ffffff',
+    bold,
+    italic,
+    strokeColor: '',
+    strokeWidth: 0,
+    shadow: false,
+  };
+}

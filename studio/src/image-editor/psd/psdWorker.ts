@@ -1,0 +1,59 @@
+/** Reads a PSD or PSB file into its leaf layers. The reader's own memory limit refuses files that declare huge ones. */
+import { type Layer, type LayerTextData, readPsd } from 'ag-psd';
+import type { PsdImportLayer, PsdLayerText, ReadPsd } from './records.ts';
+import { offscreenPen, serve } from './workerSide.ts';
+
+const THUMB_MAX = 128;
+
+const offscreen = (canvas: HTMLCanvasElement) => canvas as unknown as OffscreenCanvas;
+
+serve(async (file: Blob): Promise<ReadPsd> => {
+  const bytes = await file.arrayBuffer();
+  const { width, height, children } = readPsd(bytes, { skipCompositeImageData: true, skipThumbnail: true });
+  const onCanvas = collectLeafLayers(children).filter(
+    ({ canvas, left = 0, top = 0 }) =>
+      canvas && left < width && top < height && left + canvas.width > 0 && top + canvas.height > 0,
+  );
+  if (onCanvas.length > 0) return { width, height, layers: await Promise.all(onCanvas.map(toImportLayer)) };
+
+  const { canvas } = readPsd(bytes, { skipLayerImageData: true, skipThumbnail: true });
+  if (!canvas) throw new Error('PSD 中未找到合成图（请用 Photoshop 以"最大兼容性"重新保存）');
+  return { width, height, layers: [], composite: await offscreen(canvas).convertToBlob() };
+});
+
+const collectLeafLayers = (nodes: Layer[] = []): Layer[] =>
+  nodes.flatMap((node) => (node.children?.length ? collectLeafLayers(node.children) : [node]));
+
+async function toImportLayer(layer: Layer, index: number): Promise<PsdImportLayer> {
+  const { name, left = 0, top = 0, opacity = 1, hidden, text } = layer;
+  const canvas = offscreen(layer.canvas!);
+  const { width, height } = canvas;
+  const scaled = (side: number) => Math.max(1, Math.round(side * Math.min(1, THUMB_MAX / Math.max(width, height))));
+  const small = offscreenPen(scaled(width), scaled(height));
+  small.drawImage(canvas, 0, 0, scaled(width), scaled(height));
+  // A PNG, because black lettering on a JPEG's black ground could not be told from nothing.
+  const [image, thumbnail] = await Promise.all([canvas.convertToBlob(), small.canvas.convertToBlob()]);
+  const place = { left, top, width, height };
+  return {
+    name: name || `图层 ${index + 1}`,
+    ...place,
+    opacity,
+    visible: !hidden,
+    image,
+    thumbnail,
+    text: textOf(text),
+  };
+}
+
+function textOf(data: LayerTextData | undefined): PsdLayerText | undefined {
+  if (typeof data?.text !== 'string') return undefined;
+  const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
+  return {
+    content: data.text,
+    fontFamily: font?.name,
+    fontSize,
+    color: fillColor && 'r' in fillColor ? fillColor : undefined,
+    bold: fauxBold === true,
+    italic: fauxItalic === true,
+  };
+}

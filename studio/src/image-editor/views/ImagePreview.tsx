@@ -1,0 +1,113 @@
+/** The picture, fitted to the room, with its layers over it. Everything on it is placed in percent of its frame. */
+import clsx from 'clsx';
+import { type PointerEvent, useCallback, useId } from 'react';
+import { buildCssFilter, buildCssTransform, isOnItsSide } from '#studio/state/images/adjustments.ts';
+import { FRAME_CLASS, handleDrawStart, isMainPress } from '../core/gestures.ts';
+import { clearSelection } from '../core/layerEdits.ts';
+import { currentImage, isReadOnly, shownSize, showsEffects } from '../core/state.ts';
+import { useEditor, useEditorState, useTexts } from './context.ts';
+import { CropOverlay } from './CropOverlay.tsx';
+import { DrawOverlay } from './DrawOverlay.tsx';
+import { LayerOverlays } from './LayerOverlays.tsx';
+import { SafeImage } from './SafeImage.tsx';
+
+export function ImagePreview() {
+  const editor = useEditor();
+  const width = useEditorState((state) => shownSize(state).width);
+  const height = useEditorState((state) => shownSize(state).height);
+  const activeTab = useEditorState((state) => state.activeTab);
+  const isTyping = useEditorState((state) => state.toolMode === 'text');
+  const bgHidden = useEditorState(({ edit }) => edit.bgHidden);
+  const readOnly = useEditorState(isReadOnly);
+  const isDrawing = activeTab === 'draw' && !readOnly;
+
+  const measure = useCallback(
+    (area: HTMLDivElement) => {
+      const observer = new ResizeObserver(([entry]) => {
+        const bounds = { width: Math.floor(entry!.contentRect.width), height: Math.floor(entry!.contentRect.height) };
+        if (bounds.width > 0 && bounds.height > 0) editor.set({ bounds });
+      });
+      observer.observe(area);
+      return () => observer.disconnect();
+    },
+    [editor],
+  );
+  const deselect = (press: PointerEvent) => isMainPress(press) && clearSelection(editor);
+
+  return (
+    <div ref={measure} className="image-area" onPointerDown={deselect} onPointerDownCapture={leaveField}>
+      <div
+        className={clsx(
+          FRAME_CLASS,
+          'image-checkerboard',
+          bgHidden && 'rounded-sm',
+          readOnly && 'is-processing',
+          isDrawing && (isTyping ? 'cursor-text' : 'cursor-crosshair'),
+        )}
+        style={{ width, height }}
+        onPointerDown={isDrawing ? (press) => handleDrawStart(editor, press) : undefined}
+      >
+        {!bgHidden && <BaseImage width={width} height={height} />}
+        {activeTab === 'crop' && !bgHidden && !readOnly && <CropOverlay />}
+        <LayerOverlays frame={{ width, height }} />
+        <DrawOverlay />
+      </div>
+      <SizeBadge />
+    </div>
+  );
+}
+
+/** A press on the picture takes no focus, and the keys would stay with the field that was typed in last. */
+function leaveField({ target }: PointerEvent): void {
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && !focused.closest('form')?.contains(target as Node)) focused.blur();
+}
+
+/** CSS shows what it can at once; the baked picture covers it when there is one. */
+function BaseImage({ width, height }: { width: number; height: number }) {
+  const sharpenFilterId = useId();
+  const { url } = useEditorState(currentImage);
+  const withEffects = useEditorState(showsEffects);
+  const adjust = useEditorState(({ edit }) => edit.adjust);
+  const filterPreset = useEditorState(({ edit }) => edit.filterPreset);
+  const transform = useEditorState(({ edit }) => edit.transform);
+  const baked = useEditorState((state) => state.bakedPreview);
+  const alt = useTexts('imageNode.imagePreview')('editPreview', '编辑预览');
+  const showBaked = useCallback((place: HTMLElement | null) => place?.replaceChildren(baked ?? ''), [baked]);
+
+  const size = withEffects && isOnItsSide(transform) ? { width: height, height: width } : { width, height };
+  const effects = withEffects && {
+    filter: buildCssFilter(adjust, filterPreset, sharpenFilterId),
+    transform: buildCssTransform(transform),
+  };
+  const side = -adjust.sharpen / 100;
+  return (
+    <>
+      {adjust.sharpen > 0 && (
+        <svg className="absolute size-0">
+          <filter id={sharpenFilterId} colorInterpolationFilters="sRGB">
+            <feConvolveMatrix
+              preserveAlpha="true"
+              kernelMatrix={[0, side, 0, side, 1 - 4 * side, side, 0, side, 0].join(' ')}
+            />
+          </filter>
+        </svg>
+      )}
+      <SafeImage
+        className="image-base transition-[filter] duration-120"
+        crossOrigin="anonymous"
+        src={url}
+        alt={alt}
+        style={{ ...size, ...effects, ...(baked && { visibility: 'hidden' }) }}
+      />
+      {baked && <div ref={showBaked} className="image-base size-full *:size-full" role="img" aria-label={alt} />}
+    </>
+  );
+}
+
+/** Of the picture itself, not of its smaller baked preview. */
+function SizeBadge() {
+  const { width, height } = useEditorState(currentImage);
+  const isTurned = useEditorState((state) => showsEffects(state) && isOnItsSide(state.edit.transform));
+  return <span className="image-size top-2 right-2">{isTurned ? `${height} × ${width}` : `${width} × ${height}`}</span>;
+}

@@ -1,0 +1,63 @@
+/** The editor's picture element: unseen until it has loaded, and never the sign of a broken one. */
+import { type ComponentProps, useCallback, useState } from 'react';
+import { setLruEntry } from '#studio/platform/lru.ts';
+
+const MEDIA_LOADED_CACHE_LIMIT = 800;
+/** These show at once when they are asked for again. */
+const loadedMediaUrlCache = new Map<string, true>();
+
+/** Hosts that scale pictures on request. A build may name them; one that it doesn't matches nothing. */
+const { VITE_COS_DOMAIN: cosDomain, VITE_MEDIA_IMAGE_HOST: mediaImageHost } = import.meta.env;
+const NOT_TO_SCALE = /^(?:data|blob):|^[^?]*\.(?:glb|gltf|obj|ply|fbx|usdz|stl)(?:\?|$)|x-oss-process=|imageMogr2\//i;
+
+function getThumbnailUrl(url: string, width: number, quality: number): string {
+  const isInCos = cosDomain && url.includes('.cos.') && url.includes(`.${cosDomain}/`);
+  const isScalable = isInCos || (mediaImageHost && url.includes(`${mediaImageHost}/`));
+  if (!isScalable || NOT_TO_SCALE.test(url)) return url;
+  return `${url}${url.includes('?') ? '&' : '?'}imageMogr2/thumbnail/${width}x/quality/${quality}/format/webp`;
+}
+
+interface SafeImageProps extends Omit<ComponentProps<'img'>, 'onLoad' | 'onError'> {
+  src: string;
+  /** Asks for a smaller copy where the picture's host makes them. */
+  thumbnailWidth?: number;
+  thumbnailQuality?: number;
+  onLoad?: (image: HTMLImageElement) => void;
+}
+
+export function SafeImage({ src, thumbnailWidth, thumbnailQuality = 70, onLoad, style, ...rest }: SafeImageProps) {
+  const url = thumbnailWidth ? getThumbnailUrl(src, thumbnailWidth, thumbnailQuality) : src;
+  const [settled, setSettled] = useState({ url: '', hasLoaded: false });
+  const isSeen = settled.url === url ? settled.hasLoaded : loadedMediaUrlCache.has(url);
+  return (
+    <img
+      alt=""
+      draggable={false}
+      {...rest}
+      src={url}
+      style={isSeen ? style : { ...style, visibility: 'hidden' }}
+      onLoad={({ currentTarget }) => {
+        setLruEntry(loadedMediaUrlCache, url, true, MEDIA_LOADED_CACHE_LIMIT);
+        setSettled({ url, hasLoaded: true });
+        onLoad?.(currentTarget);
+      }}
+      onError={() => {
+        loadedMediaUrlCache.delete(url);
+        setSettled({ url, hasLoaded: false });
+      }}
+    />
+  );
+}
+
+/** Shows bytes, under an address that lasts as long as the element shows them. */
+export function BlobImage({ blob, ...rest }: { blob: Blob } & ComponentProps<'img'>) {
+  const show = useCallback(
+    (image: HTMLImageElement) => {
+      const url = URL.createObjectURL(blob);
+      image.src = url;
+      return () => URL.revokeObjectURL(url);
+    },
+    [blob],
+  );
+  return <img alt="" draggable={false} {...rest} ref={show} />;
+}

@@ -1,0 +1,92 @@
+/** What the editor's panels are made of. Its sliders act at once: the preview follows, and the history joins the steps. */
+import clsx from 'clsx';
+import { RotateCcw } from 'lucide-react';
+import type { ComponentProps, CSSProperties, ReactNode } from 'react';
+import { RangeTrack } from '#studio/components/inputs/index.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+
+/** A label, with a value at the right, over its control. */
+export function Field({ label, value, children }: { label: ReactNode; value?: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex items-center justify-between gap-2 text-xs text-muted">
+        <span className="flex items-center gap-1.5">{label}</span>
+        <span className="tabular-nums">{value}</span>
+      </div>
+      {children}
+    </div>
+  );
+}
+
+interface SliderProps {
+  label: string;
+  value: number;
+  range: readonly [min: number, max: number, step: number];
+  onChange: (value: number) => void;
+  /** The value in words, where the label doesn't hold it. */
+  shown?: string;
+  /** What a double click goes back to. */
+  neutral?: number;
+  title?: string;
+}
+
+export function Slider({ label, value, range: [min, max, step], onChange, shown, neutral, title }: SliderProps) {
+  const isSet = neutral !== undefined && value !== neutral;
+  return (
+    <div className="flex flex-col gap-0.5" title={title} onDoubleClick={() => isSet && onChange(neutral)}>
+      <div className={clsx('flex justify-between gap-2 text-xs select-none', isSet ? 'text-text' : 'text-muted')}>
+        <span>{label}</span>
+        <span className="tabular-nums">{shown}</span>
+      </div>
+      <RangeTrack className="w-full flex-none" ariaLabel={label} {...{ value, min, max, step, onChange }} />
+    </div>
+  );
+}
+
+export function Tile({ isOn, className, ...rest }: { isOn: boolean } & ComponentProps<'button'>) {
+  return <button type="button" className={clsx('image-tile', className)} aria-pressed={isOn} {...rest} />;
+}
+
+interface SwatchesProps {
+  colors: readonly string[];
+  value: string;
+  onPick: (color: string) => void;
+  labelOf?: (color: string) => string;
+  children?: ReactNode;
+}
+
+export function Swatches({ colors, value, onPick, labelOf = String, children }: SwatchesProps) {
+  return (
+    <div className="flex flex-wrap items-center gap-1.5">
+      {colors.map((color) => (
+        <button
+          key={color}
+          type="button"
+          className={clsx(
+            'color-preset size-5 rounded-full',
+            color === value && 'is-active outline-2 outline-offset-1',
+          )}
+          style={{ '--swatch': color } as CSSProperties}
+          title={color}
+          aria-label={labelOf(color)}
+          aria-pressed={color === value}
+          onClick={() => onPick(color)}
+        />
+      ))}
+      {children}
+    </div>
+  );
+}
+
+/** A hint, and the button that takes back all that the panel has set. */
+export function ResetRow(props: { hint?: string; label: string; isSet: boolean; onReset: () => void }) {
+  return (
+    <div className="flex items-center justify-between gap-2">
+      <p className="image-hint">{props.hint}</p>
+      <StudioButton size="compact" disabled={!props.isSet} onClick={props.onReset}>
+        <RotateCcw />
+        {props.label}
+      </StudioButton>
+    </div>
+  );
+}

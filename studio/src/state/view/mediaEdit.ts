@@ -1,0 +1,8 @@
+import { mayLeave } from '../saving/lastWrites.ts';
+import { getView, setView } from './viewState.ts';
+
+/** Opens a picture of the project in the image editor, which holds one at a time. */
+export async function editImageAsset(relativePath: string): Promise<void> {
+  if (getView().mediaEditAsset !== relativePath && !(await mayLeave())) return;
+  setView({ mediaEditAsset: relativePath, forceViewportTab: 'media-edit' });
+}
