@@ -133,7 +133,8 @@ test('paid layers land where they were, and arrive once, also after a kill in mi
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ mode }),
     });
-  const start = () => studio.start({ args: ['--project', 'work', `--auth-token=${DEV_TOKEN}`], env: { VTS_API_BASE: backend.url } });
+  const start = () =>
+    studio.start({ args: ['--project', 'work', `--auth-token=${DEV_TOKEN}`], env: { VTS_API_BASE: backend.url } });
   const layersOf = (name: string) => {
     const folder = join(studio.folder, `work/assets/images/edited/${name}-分层`);
     return existsSync(folder) ? readdirSync(folder).sort() : [];
@@ -153,7 +154,9 @@ test('paid layers land where they were, and arrive once, also after a kill in mi
     await expect(cuts).toHaveCount(3);
     const centres = await cuts.evaluateAll((all) => all.map(({ style }) => [style.left, style.top].map(parseFloat)));
     for (const [x, y, width, height] of ELEMENT_CUTS) {
-      const misses = centres.map(([left, top]) => Math.hypot(left! - (x + width / 2) * 100, top! - (y + height / 2) * 100));
+      const misses = centres.map(([left, top]) =>
+        Math.hypot(left! - (x + width / 2) * 100, top! - (y + height / 2) * 100),
+      );
       expect(Math.min(...misses)).toBeLessThan(0.6);
     }
     await expect.poll(claims).toHaveLength(1);

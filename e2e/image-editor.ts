@@ -42,7 +42,8 @@ export async function onPicture(page: Page, x: number, y: number): Promise<[numb
 
 /** The mean difference of a colour channel, from 0 to 255, between two pictures brought to one size. */
 export async function differenceOf(a: Buffer | string, b: Buffer | string): Promise<number> {
-  const small = (picture: Buffer | string) => sharp(picture).resize(96, 96, { fit: 'fill' }).flatten().toColourspace('srgb').raw().toBuffer();
+  const small = (picture: Buffer | string) =>
+    sharp(picture).resize(96, 96, { fit: 'fill' }).flatten().toColourspace('srgb').raw().toBuffer();
   const [one, other] = await Promise.all([small(a), small(b)]);
   return one.reduce((sum, value, at) => sum + Math.abs(value - other[at]!), 0) / one.length;
 }

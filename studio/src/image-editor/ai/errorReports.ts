@@ -20,9 +20,9 @@ export function reportClientErrorFromCatch(error: unknown, source: string): void
   const key = `${source}::${message.slice(0, 200)}`;
   const last = dedupCache.get(key);
   if (last && Date.now() - last.sentAt < last.interval) {
- last.suppressed++;
- return;
- }
+    last.suppressed++;
+    return;
+  }
   const interval = last ? Math.min(MAX_INTERVAL, last.interval * 2) : INITIAL_INTERVAL;
   dedupCache.set(key, { sentAt: Date.now(), interval, suppressed: 0 });
   if (dedupCache.size > CACHE_LIMIT) trimLru(dedupCache, dedupCache.size - EVICTED);

@@ -159,7 +159,15 @@ export function applyLayersToEditor(editor: ImageEditor): void {
   const { layers, taskId } = editor.state.separation;
   const stickers = layers.map(({ name, url, xPct, yPct, widthPct, opacity, aspect, visible }): StickerLayer => ({
     id: createLayerId('sticker-ai'),
-    name, src: url, xPct, yPct, widthPct, rotation: 0, opacity, aspect, hidden: !visible,
+    name,
+    src: url,
+    xPct,
+    yPct,
+    widthPct,
+    rotation: 0,
+    opacity,
+    aspect,
+    hidden: !visible,
     source: 'ai-layer',
     sourceTaskId: taskId,
   }));

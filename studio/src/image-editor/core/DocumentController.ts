@@ -37,7 +37,8 @@ export class DocumentController {
       if (editor.state.edit === seen) return;
       seen = editor.state.edit;
       for (const layer of seen.stickerLayers) {
-        if (!isStableImageEditorAssetUrl(layer.src) && !this.#uploads.has(layer.id)) this.#uploads.set(layer.id, this.#upload(layer));
+        if (!isStableImageEditorAssetUrl(layer.src) && !this.#uploads.has(layer.id))
+          this.#uploads.set(layer.id, this.#upload(layer));
       }
       clearTimeout(this.#timer);
       this.#timer = window.setTimeout(() => void this.flush().catch(reportFailedWrite), QUIET_MS);

@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest';
+import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
+import { stubProject } from '#studio/state/images/testProject.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { agentBridgeDispatcher } from '../agent-bridge/dispatcher.ts';
+import { getSeparationTask, separateLayers } from './separation.ts';
+
+const context = { projectRoot: '/film' } as StudioExecutionContext;
+
+test('the watch and a query share one saving, the backend gets its receipt and the agent the news', async () => {
+  const chat = vi
+    .spyOn(agentBridgeDispatcher, 'chat')
+    .mockResolvedValue({ sessionId: '', status: 'success', reply: '' });
+  const { files, answers, push, namesIn } = stubProject();
+  const picture = await encodeCanvas(createPen(8, 8).canvas);
+  const submit = vi.fn(() => ({ taskId: 'poster' }));
+  const claim = vi.fn(() => ({ success: true }));
+  files.set('/film/art/海报.v2.png', picture);
+  Object.assign(answers, {
+    decomposition: submit,
+    '=poster': 504,
+    '/claim': claim,
+    '/0': picture,
+    '/1': new Blob(['1']),
+  });
+
+  const { taskId } = await separateLayers({ path: 'art/海报.v2.png', prompt: ' ' }, context);
+  expect(submit).toHaveBeenCalledWith({
+    sourceName: '海报.v2.png',
+    imageDataUrl: expect.stringMatching(/^data:image\/png/),
+  });
+  expect(await getSeparationTask({ taskId, waitMs: 1 }, context)).toEqual({ status: 'running', stage: null });
+
+  const query = getSeparationTask({ taskId }, context);
+  push({ topic: 'task:poster', type: 'result', payload: { layerImages: ['https://cdn/0', 'https://cdn/1'] } });
+  const directory = 'assets/images/edited/海报.v2-分层';
+  expect(await query).toMatchObject({ status: 'done', directory, layers: [{ isBase: true }, { name: '海报.v2-2' }] });
+  await expect.poll(() => chat.mock.calls[0]?.[0].message).toContain(`  - ${directory}/海报.v2-1.png`);
+  expect(namesIn(`/film/${directory}`)).toHaveLength(2);
+  expect(claim).toHaveBeenCalledOnce();
+});
+
+test('a task of an earlier page needs its picture named, and a failed one is an answer', async () => {
+  const { answers } = stubProject();
+  answers['=earlier'] = { status: 'SUCCESS', layerImages: ['https://cdn/0'] };
+  answers['=broken'] = { status: 'FAILURE', stage: 'processing', error: '超时' };
+  await expect(getSeparationTask({ taskId: 'earlier' }, context)).rejects.toThrow('缺少源图 path');
+  expect(await getSeparationTask({ taskId: 'broken' }, context)).toEqual({
+    status: 'failed',
+    stage: 'processing',
+    error: '超时',
+  });
+});

@@ -1,0 +1,122 @@
+import { expect, test, vi } from 'vitest';
+import { createSticker, type StickerLayer } from '../layers/records.ts';
+import { stubEditors } from '../testEditor.ts';
+import { appendStickerLayers, deleteLayer, updateSticker } from './layerEdits.ts';
+import { overwriteImage } from './session.ts';
+
+const FOLDER = '/film/.HV/edits/a_png';
+const layerOf = (id: string): StickerLayer => ({ ...createSticker(`https://cdn/${id}`, 1), id, source: 'upload' });
+
+/** A project in which a.png has the one layer "x". */
+async function withLayer() {
+  const stub = stubEditors();
+  for (const id of ['x', 'y']) stub.answers[`cdn/${id}`] = new Blob([id]);
+  const first = await stub.open();
+  appendStickerLayers(first.editor, [layerOf('x')]);
+  await first.close();
+  const changeManifest = async (change: (manifest: { layers: object[] }) => object) => {
+    const manifest = JSON.parse(await stub.files.get(`${FOLDER}/manifest.json`)!.text()) as { layers: object[] };
+    stub.files.set(`${FOLDER}/manifest.json`, new Blob([JSON.stringify({ ...manifest, ...change(manifest) })]));
+  };
+  return { ...stub, changeManifest };
+}
+
+const bytesOf = async ({ src }: StickerLayer) => (await fetch(src)).text();
+
+test('pictures whose names give one folder keep their own layers', async () => {
+  const { open } = await withLayer();
+  for (const [name, id] of [
+    ['背景.png', 'x'],
+    ['人物.png', 'y'],
+  ] as const) {
+    const { editor, close } = await open(name);
+    expect(editor.state.edit.stickerLayers).toEqual([]);
+    appendStickerLayers(editor, [layerOf(id)]);
+    void close();
+  }
+  const [ground, people] = [await open('背景.png'), await open('人物.png')];
+  expect([ground, people].map(({ editor }) => editor.state.edit.layerOrder)).toEqual([['sticker:x'], ['sticker:y']]);
+});
+
+test('undo brings back the pixels of a restored layer that was replaced or deleted, and a move writes none', async () => {
+  const { open, namesIn, project } = await withLayer();
+  const { editor, layerDocument, close } = await open();
+  const steps = [
+    () => updateSticker(editor, 'x', { src: 'https://cdn/y' }),
+    () => updateSticker(editor, 'x', { xPct: 10 }),
+    () => deleteLayer(editor, 'sticker:x'),
+  ];
+  for (const step of steps) {
+    step();
+    await layerDocument.flush();
+  }
+  expect(namesIn(FOLDER)).not.toContain('manifest.json');
+  while (editor.state.canUndoEdit) editor.stepEditHistory('undo');
+  await close();
+  expect(project.writeBinaryFile).toHaveBeenCalledTimes(2);
+
+  const again = await open();
+  expect(await bytesOf(again.editor.state.edit.stickerLayers[0]!)).toBe('x');
+  deleteLayer(again.editor, 'sticker:x');
+  await again.close();
+  expect(namesIn(FOLDER)).toEqual([]);
+});
+
+test('of a borrowed manifest only sound layers in its own folder are taken', async () => {
+  const { open, changeManifest } = await withLayer();
+  await changeManifest(({ layers: [x] }) => ({
+    layerOrder: ['wide', 'gone', 'wide'],
+    layers: [
+      x,
+      { ...x, xPct: 1 },
+      { ...x, id: 'wide', xPct: 120, widthPct: 0.1, opacity: 2, aspect: 0, note: 'kept' },
+      { ...x, id: 'thief', src: 'layers/../../../certs/key.png' },
+      { ...x, id: 'worded', xPct: '50' },
+      { ...x, id: 'inline', src: 'data:image/png;base64,AA==' },
+      null,
+    ],
+  }));
+  expect((await open()).editor.state.edit).toMatchObject({
+    layerOrder: ['sticker:wide', 'sticker:x'],
+    stickerLayers: [{ xPct: 50 }, { xPct: 100, widthPct: 0.5, opacity: 1, aspect: 1, note: 'kept' }],
+  });
+});
+
+test('a load that fails deletes nothing, and a write that fails is tried again', async () => {
+  const { open, project, namesIn, answers } = await withLayer();
+  vi.spyOn(project, 'readTextFileIfExists').mockRejectedValueOnce(new Error('EIO: busy'));
+  const blind = await open();
+  blind.editor.change({ filterPreset: 'bw' });
+  await blind.close();
+  expect(namesIn(FOLDER)).toEqual(['layers/x.png', 'manifest.json']);
+
+  const { editor, layerDocument, close } = await open();
+  appendStickerLayers(editor, [layerOf('late')]);
+  await expect(layerDocument.flush()).rejects.toThrow('图层素材读取失败（HTTP 404）');
+  answers['cdn/late'] = new Blob(['late']);
+  await close();
+  expect((await open()).editor.state.edit.stickerLayers).toHaveLength(2);
+});
+
+test('a document changed on the disk is taken over, and one written at the same time is left alone', async () => {
+  const { open, changeManifest } = await withLayer();
+  const { editor, layerDocument, close } = await open();
+  await changeManifest(() => ({ revision: 5, backgroundHidden: true }));
+  await layerDocument.reload();
+  expect(editor.state.edit.bgHidden).toBe(true);
+
+  await changeManifest(() => ({ changeId: 'theirs' }));
+  await layerDocument.reload();
+  deleteLayer(editor, 'sticker:x');
+  await close();
+  expect((await open()).editor.state.edit.stickerLayers).toHaveLength(1);
+});
+
+test('an overwrite drops the document, whose layers are in the picture now', async () => {
+  const { open, namesIn } = await withLayer();
+  const session = await open();
+  updateSticker(session.editor, 'x', { hidden: true });
+  await overwriteImage(session);
+  await session.close();
+  expect(namesIn(FOLDER)).toEqual([]);
+});

@@ -1,0 +1,171 @@
+import { expect, test, vi } from 'vitest';
+import { editImage } from '#studio/core-api/image/edit.ts';
+import { DEFAULT_ADJUST, DEFAULT_TRANSFORM } from '#studio/state/images/adjustments.ts';
+import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
+import { createSticker, createText } from '../layers/records.ts';
+import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
+import { setActiveTab, stepHistory } from './commands.ts';
+import { applyCrop } from './cropping.ts';
+import { handleStickerFile } from './intake.ts';
+import { handleEditorKey } from './keys.ts';
+import { appendStickerLayers, appendTextLayers, moveLayer, updateText } from './layerEdits.ts';
+import { renderEdit } from './render.ts';
+import { overwriteImage, saveAsNewAsset } from './session.ts';
+import { currentImage, hasUnsavedChanges } from './state.ts';
+
+const EDITED = '/film/assets/images/edited';
+const RIGHT_HALF = { x: 50, y: 0, width: 50, height: 100 };
+
+test('a burst is one step, thirty are kept, and on their tab crops are undone first', async () => {
+  const { editor } = await stubEditors().open();
+  const now = vi.spyOn(performance, 'now');
+  for (let brightness = 0; brightness < 93; brightness++) {
+    now.mockReturnValue(brightness * 100 + Math.floor(brightness / 3) * 1000);
+    editor.change({ adjust: { ...DEFAULT_ADJUST, brightness } });
+  }
+  editor.set({ cropRect: RIGHT_HALF });
+  await applyCrop(editor);
+  const shown = () => [currentImage(editor.state).width, editor.state.edit.adjust.brightness];
+  expect(shown()).toEqual([50, 92]);
+  stepHistory(editor, 'undo');
+  stepHistory(editor, 'undo');
+  expect(shown()).toEqual([101, 89]);
+  for (let step = 0; step < 40; step++) stepHistory(editor, 'undo');
+  expect(shown()).toEqual([101, 2]);
+  editor.change({ filterPreset: 'bw' });
+  expect(editor.state.canRedoEdit).toBe(false);
+});
+
+test('the picture is mirrored, then turned, and the layers lie on it in their order', async () => {
+  const { open, holdUploads } = stubEditors();
+  holdUploads();
+  const { editor } = await open();
+  editor.change({ transform: { rotation: 90, flipH: true, flipV: false } });
+  const turned = await renderEdit(editor);
+  expect([turned.type, ...(await coloursAt(turned, [25, 25], [25, 75], [75, 75]))]).toEqual([
+    'image/jpeg',
+    '00f',
+    'f00',
+    'fff',
+  ]);
+
+  const box = { id: 'box', kind: 'rectangle', style: 'fill', color: '#00ff00', size: 1 } as const;
+  editor.change({ bgHidden: true, drawShapes: [{ ...box, start: { x: 40, y: 0 }, end: { x: 90, y: 100 } }] });
+  const sticker = { ...createSticker(editor.hold(await testPicture()), 2), widthPct: 60, rotation: 180 };
+  appendStickerLayers(editor, [sticker, { ...sticker, id: 'unseen', widthPct: 200, hidden: true }]);
+  const colours = async () => coloursAt(await renderEdit(editor), [5, 50], [30, 50], [65, 35]);
+  expect(await colours()).toEqual(['-', '00f', 'f00']);
+  moveLayer(editor, 'draw', 'top');
+  expect(await colours()).toEqual(['-', '00f', '0f0']);
+});
+
+test('the tool operation gives the file of the same edit by hand', async () => {
+  const { open, namesIn } = stubEditors();
+  const session = await open();
+  const { editor } = session;
+  const context = { projectRoot: '/film' } as StudioExecutionContext;
+  const crop = { xPct: 50, yPct: 0, widthPct: 50, heightPct: 100 };
+  editor.set({ cropRect: RIGHT_HALF });
+  await applyCrop(editor);
+  expect(hasUnsavedChanges(editor.state)).toBe(true);
+  await saveAsNewAsset(session);
+  await editImage({ path: 'a.png', crop }, context);
+  expect(namesIn(EDITED)).toEqual([expect.stringMatching(/^edit-\w{16}\.png$/)]);
+
+  const adjust = { warmth: 30, sharpen: 40, clarity: 20, grain: 50, vignette: 30, pixelate: 1 };
+  const transform = { ...DEFAULT_TRANSFORM, rotation: 270 };
+  editor.change({ adjust: { ...DEFAULT_ADJUST, ...adjust }, transform, filterPreset: 'film' });
+  await saveAsNewAsset(session);
+  const result = await editImage({ path: 'a.png', crop, adjust, transform, filter: 'film' }, context);
+  expect(result).toMatchObject({ width: 60, height: 50 });
+  expect(namesIn(EDITED)).toHaveLength(2);
+
+  const refusals = [{}, { filter: 'x' }, { crop: { ...crop, widthPct: 60 } }].map((request) =>
+    editImage({ path: 'a.png', ...request }, context).catch((error: Error) => error.message.slice(0, 6)),
+  );
+  expect(await Promise.all(refusals)).toEqual(['未指定任何编', '未知滤镜预设', '裁剪区域超出']);
+});
+
+test('only a save that got through writes over the picture, which then has another address', async () => {
+  const { open, project } = stubEditors();
+  const unchanged = await open('b.png');
+  await overwriteImage(unchanged);
+  expect(unchanged.onClose).toHaveBeenCalled();
+
+  const abandoned = await open('b.png');
+  abandoned.editor.change({ filterPreset: 'bw' });
+  const saving = overwriteImage(abandoned);
+  await Promise.all([abandoned.close(), saving]);
+
+  const session = await open('b.png');
+  session.editor.change({ filterPreset: 'bw' });
+  const toBlob = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation((done) => done(null));
+  await overwriteImage(session);
+  toBlob.mockRestore();
+  await expect(encodeCanvas(createPen(0, 5).canvas)).rejects.toThrow('图片导出失败');
+  expect(project.writeBinaryFile).not.toHaveBeenCalled();
+  expect(session.onClose).not.toHaveBeenCalled();
+
+  const address = toProjectFileUrl('/film', 'b.png');
+  await overwriteImage(session);
+  expect(toProjectFileUrl('/film', 'b.png')).not.toBe(address);
+});
+
+test('the baked preview stays while layers move, and goes with the settings that it shows', async () => {
+  const { editor } = await stubEditors().open();
+  setActiveTab(editor, 'text');
+  editor.change({ transform: { ...DEFAULT_TRANSFORM, rotation: 90 } });
+  await expect.poll(() => editor.state.bakedPreview?.width).toBe(60);
+  appendTextLayers(editor, [{ ...createText(), id: 't' }]);
+  updateText(editor, 't', { xPct: 3 });
+  expect(editor.state.bakedPreview).not.toBeNull();
+  editor.change({ filterPreset: 'bw' });
+  expect(editor.state.bakedPreview).toBeNull();
+});
+
+test('a dropped drawing becomes a raster file of the project in one step, and what is no picture is refused', async () => {
+  const { open, files, namesIn } = stubEditors();
+  const { editor, layerDocument } = await open();
+  for (const [file, refusal] of [
+    [new File(['text'], 'a.txt', { type: 'text/plain' }), '不支持的文件类型'],
+    [new File(['text'], 'a.png', { type: 'image/png' }), '图片加载失败：'],
+    [new File(['text'], 'A.PSB'), 'PSD 解析失败：'],
+    [new File([new Uint8Array(10 * 1024 * 1024 + 1)], 'a.png'), '文件过大（10.0MB），最大支持 10MB'],
+  ] as const) {
+    await handleStickerFile(editor, file);
+    expect(editor.state).toMatchObject({
+      stickerError: expect.stringContaining(refusal),
+      activeTab: 'layers',
+      psdParsing: '',
+    });
+  }
+
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 1"><path d="M0 0h1v1H0z" fill="red"/></svg>';
+  await handleStickerFile(editor, new File([drawing], 'a.svg', { type: 'image/svg+xml' }));
+  await layerDocument.settle();
+  expect(await coloursAt(files.get(`${EDITED}/${namesIn(EDITED)[0]}`)!, [25, 50], [75, 50])).toEqual(['f00', '-']);
+  stepHistory(editor, 'undo');
+  expect(editor.state.edit.stickerLayers).toEqual([]);
+  stepHistory(editor, 'redo');
+  expect(hasUnsavedChanges(editor.state)).toBe(false);
+});
+
+test.each([
+  ['Delete', 'body', false, 0, true],
+  ['Delete', 'text', false, 1, false],
+  ['Delete', 'body', true, 1, true],
+  ['z', 'range', false, 0, true],
+  ['z', 'text', false, 1, false],
+  ['z', 'body', true, 1, true],
+  ['y', 'body', false, 1, true],
+])('%s in %s, saving: %s', async (key, focus, isBaking, layersLeft, isTaken) => {
+  const session = await stubEditors().open();
+  appendTextLayers(session.editor, [createText()]);
+  session.editor.set({ isBaking });
+  const target = focus === 'body' ? document.body : Object.assign(document.createElement('input'), { type: focus });
+  const event = new KeyboardEvent('keydown', { key, ctrlKey: key.length === 1, cancelable: true });
+  handleEditorKey(session, Object.defineProperty(event, 'target', { value: target }));
+  expect([session.editor.state.edit.textLayers.length, event.defaultPrevented]).toEqual([layersLeft, isTaken]);
+});

@@ -1,0 +1,64 @@
+import { readPsd, writePsd } from 'ag-psd';
+import { expect, test } from 'vitest';
+import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
+import { renderEdit } from '../core/render.ts';
+import { createSticker, createText } from '../layers/records.ts';
+import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
+import { exportToPsd } from './exporting.ts';
+import { importPsd, importPsdLayers } from './importing.ts';
+// convert \( -size 400x300 xc:navy -set label back \) \( -size 100x60 xc:red -set label red -repage +50+40 \) \
+//   \( -size 20x20 xc:lime -set label outside -repage +500+0 \) \( -clone 0--1 -flatten \) -insert 0 \
+//   -type TrueColorAlpha -depth 8 -compress RLE layers.psd
+import foreignFile from './layers.psd?url';
+
+test('the layers of a file that another program wrote come in where they were', async () => {
+  const file = await (await fetch(foreignFile)).blob();
+  const { open, holdUploads } = stubEditors();
+  holdUploads();
+  const { editor } = await open();
+  await importPsd(editor, file, '…');
+  const psd = editor.state.psdPicker!;
+  expect(psd.layers.map(({ name }) => name)).toEqual(['back', 'red']);
+  importPsdLayers(editor, psd.layers.slice(1), psd);
+  expect(editor.state.edit.stickerLayers).toMatchObject([{ xPct: 25, yPct: expect.closeTo(23.33), widthPct: 25 }]);
+  expect(await coloursAt(await renderEdit(editor), [25, 23], [5, 23])).toEqual(['f00', 'fff']);
+});
+
+test('a file without layers comes in as its merged picture', async () => {
+  const { editor } = await stubEditors().open();
+  const flat = writePsd({ width: 4, height: 2, imageData: new ImageData(4, 2) });
+  await importPsd(editor, new Blob([flat]), '…');
+  expect(editor.state).toMatchObject({ psdPicker: null, edit: { stickerLayers: [{ aspect: 2, widthPct: 30 }] } });
+});
+
+test('an export holds the visible layers in their order and a merged picture, and its text comes back as large', async () => {
+  const { open, files, holdUploads } = stubEditors();
+  holdUploads();
+  files.set('/film/wide.png', await testPicture(400, 100));
+  const { editor } = await open('wide.png');
+  const text = { ...createText(), content: '一二三四五'.repeat(5), fontSizePct: 3, color: '#ff8000' };
+  appendTextLayers(editor, [text, { ...text, id: 'blank', content: ' ' }]);
+  const sticker = { ...createSticker(editor.hold(await testPicture()), 2), widthPct: 50, rotation: 45 };
+  const others = [
+    { ...sticker, id: 'hidden', hidden: true },
+    { ...sticker, id: 'lost', src: 'data:,none' },
+  ];
+  appendStickerLayers(editor, [...others, sticker]);
+
+  const file = await exportToPsd(editor);
+  const { children, imageData } = readPsd(await file.arrayBuffer(), { useImageData: true });
+  expect(children).toMatchObject([
+    { name: '背景', right: 400, bottom: 100 },
+    { name: text.content.slice(0, 20), text: { text: text.content, style: { fontSize: 12 } } },
+    { name: '贴图 2', left: 94, right: 307 },
+  ]);
+  expect([...imageData!.data.slice(0, 4)]).toEqual([255, 255, 255, 255]);
+
+  await importPsd(editor, file, '…');
+  importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
+  expect(editor.state.edit.textLayers.at(-1)).toMatchObject({
+    content: text.content,
+    fontSizePct: 3,
+    color: '#ff8000',
+  });
+});

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { type AdjustSettings, buildCssFilter, DEFAULT_ADJUST, DEFAULT_CURVES, DEFAULT_HSL } from './adjustments.ts';
+import { cropRegion } from './pictures.ts';
+import { applyGrain, applyTone, sharpenImageData } from './pixelPasses.ts';
+import { aiLayerAssetDirectory } from './projectImages.ts';
+import { buildLut } from './toneCurve.ts';
+
+const curve = (...points: [number, number][]) => points.map(([x, y]) => ({ x, y }));
+const greys = (...levels: number[]) => Uint8ClampedArray.from(levels.flatMap((level) => [level, level, level, 200]));
+const reds = (pixels: Uint8ClampedArray) => [...pixels].filter((_, at) => at % 4 === 0);
+
+test.each<[Partial<AdjustSettings>, string]>([
+  [{}, ''],
+  [{ warmth: 100 }, 'sepia(0.50) saturate(130%) hue-rotate(-8.0deg)'],
+  [{ warmth: 29 }, 'sepia(0.15) saturate(109%) hue-rotate(-2.3deg)'],
+  [{ warmth: -30 }, 'hue-rotate(3.6deg) saturate(97%) brightness(99%)'],
+  [{ blur: 0.5, sharpen: 9, brightness: 90 }, 'brightness(90%) blur(0.5px) url(#sharp)'],
+])('%o as CSS', (patch, css) => {
+  expect(buildCssFilter({ ...DEFAULT_ADJUST, ...patch }, 'none', 'sharp')).toBe(css);
+});
+
+test('a curve runs through its points, the last of equal ones, and never overshoots them', () => {
+  const identity = Array.from({ length: 256 }, (_, level) => level);
+  expect([...buildLut([])]).toEqual(identity);
+  expect([...buildLut(curve([255, 255], [128, 9], [0, 0], [128, 128]))]).toEqual(identity);
+  expect(new Set(buildLut(curve([128, 200])))).toEqual(new Set([200]));
+
+  const steep = [...buildLut(curve([20, 10], [30, 200], [200, 210], [240, 210]))];
+  expect([0, 20, 30, 200, 220, 255].map((level) => steep[level])).toEqual([10, 10, 200, 210, 210, 210]);
+  expect(steep).toEqual(steep.toSorted((a, b) => a - b));
+});
+
+const yellowDarker = { hsl: { ...DEFAULT_HSL, yellow: { h: 0, s: 0, l: -100 } } };
+
+test.each<[string, Partial<AdjustSettings>, number[], number[]]>([
+  ['highlights lift what is light', { highlights: 50 }, [204, 204, 204], [230, 230, 230]],
+  ['shadows lift what is dark', { shadows: 50 }, [0, 0, 0], [40, 40, 40]],
+  ['grey counts as red', { hsl: { ...DEFAULT_HSL, red: { h: 0, s: 50, l: 0 } } }, [100, 100, 100], [150, 50, 50]],
+  ['red reaches round the circle', { hsl: { ...DEFAULT_HSL, red: { h: 60, s: 0, l: 0 } } }, [200, 0, 100], [200, 0, 0]],
+  ['a band has half its weight at 30 degrees', yellowDarker, [204, 102, 0], [76, 38, 0]],
+  ['and none at 60', yellowDarker, [0, 204, 0], [0, 204, 0]],
+  [
+    'the master curve comes before the others, and gets the level without its fraction',
+    { shadows: 1, curves: { ...DEFAULT_CURVES, master: curve([0, 255], [255, 0]), r: curve([0, 0], [255, 51]) } },
+    [0, 0, 0],
+    [51, 255, 255],
+  ],
+])('%s', (_, patch, before, after) => {
+  const pixel = Uint8ClampedArray.from([...before, 77]);
+  applyTone(pixel, { ...DEFAULT_ADJUST, ...patch });
+  after.forEach((channel, index) =>
+    expect(Math.abs(pixel[index]! - channel)).toBeLessThanOrEqual(before[0] === 204 ? 1 : 0),
+  );
+  expect(pixel[3]).toBe(77);
+});
+
+test('sharpening reads the pixels as they were, and spares the border', () => {
+  const pixels = greys(9, 10, 10, 9, 10, 50, 20, 10, 9, 10, 10, 9);
+  sharpenImageData(pixels, 4, 3, 0.5);
+  expect(pixels).toEqual(greys(9, 10, 10, 9, 10, 125, 20, 10, 9, 10, 10, 9));
+});
+
+test('grain falls on the same places at every size', () => {
+  const grainOf = (width: number) => {
+    const pixels = greys(...Array<number>(width).fill(128));
+    applyGrain(pixels, width, 1, 100);
+    return reds(pixels);
+  };
+  const noiseAt = (column: bigint) => {
+    const seed = BigInt.asUintN(32, (column + 1n) * 374_761_393n) ^ 668_265_263n;
+    const mixed = BigInt.asUintN(32, (seed ^ (seed >> 13n)) * 1_274_126_177n);
+    return (Number(mixed ^ (mixed >> 16n)) / 4_294_967_295) * 2 - 1;
+  };
+  expect(grainOf(3)).toEqual([0n, 2048n, 4096n].map((column) => Math.round(128 + 40 * noiseAt(column))));
+  expect(grainOf(5).filter((_, index) => index % 2 === 0)).toEqual(grainOf(3));
+});
+
+test.each([
+  [{ x: 50, y: 50, width: 50, height: 50 }, [51, 40, 50, 40]],
+  [{ x: 99.9, y: 0, width: 0.1, height: 0 }, [100, 0, 1, 1]],
+])('the crop %o of 101 × 80 is whole pixels inside it', (rect, region) => {
+  expect(Object.values(cropRegion({ width: 101, height: 80 }, rect))).toEqual(region);
+});
+
+test.each([
+  ['海报.png', '海报'],
+  ['..photo.final.JPG', 'photo.final'],
+  ['../a:b*c..d.png', 'abc.d'],
+  ['??.png', '图层任务'],
+])('the layers of %s get a folder that can be written', (name, folder) => {
+  expect(aiLayerAssetDirectory(name)).toBe(`assets/images/edited/${folder}-分层`);
+});
