@@ -20,7 +20,7 @@ export async function coloursAt(picture: Blob, ...places: [number, number][]): P
   const canvas = shrinkPicture(await loadBlobImage(picture));
   return places.map(([x, y]) => {
     const { data } = canvas.getContext('2d')!.getImageData((canvas.width * x) / 100, (canvas.height * y) / 100, 1, 1);
-    return data[3] ? [...data.slice(0, 3)].map((level) => (level > 127 ? 'f' : '0')).join('') : '-';
+    return data[3] ? Array.from(data.slice(0, 3), (level) => (level > 127 ? 'f' : '0')).join('') : '-';
   });
 }
 

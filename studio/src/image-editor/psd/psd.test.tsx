@@ -52,7 +52,7 @@ test('an export holds the visible layers in their order and a merged picture, an
     { name: text.content.slice(0, 20), text: { text: text.content, style: { fontSize: 12 } } },
     { name: '贴图 2', left: 94, right: 307 },
   ]);
-  expect([...imageData!.data.slice(0, 4)]).toEqual([255, 255, 255, 255]);
+  expect(Array.from(imageData!.data.slice(0, 4))).toEqual([255, 255, 255, 255]);
 
   await importPsd(editor, file, '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);

@@ -2,6 +2,7 @@
 import clsx from 'clsx';
 import { type PointerEvent, useCallback, useId } from 'react';
 import { buildCssFilter, buildCssTransform, isOnItsSide } from '#studio/state/images/adjustments.ts';
+import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { FRAME_CLASS, handleDrawStart, isMainPress } from '../core/gestures.ts';
 import { clearSelection } from '../core/layerEdits.ts';
 import { currentImage, isReadOnly, shownSize, showsEffects } from '../core/state.ts';
@@ -65,7 +66,9 @@ function leaveField({ target }: PointerEvent): void {
 
 /** CSS shows what it can at once; the baked picture covers it when there is one. */
 function BaseImage({ width, height }: { width: number; height: number }) {
-  const sharpenFilterId = useId();
+  const filterId = useId();
+  // Without a graphics card this one filter takes many frames, so sharpening waits for the bake there.
+  const sharpenFilterId = usePerfState().dims?.gpuClass === 'software' ? undefined : filterId;
   const { url } = useEditorState(currentImage);
   const withEffects = useEditorState(showsEffects);
   const adjust = useEditorState(({ edit }) => edit.adjust);
@@ -85,7 +88,7 @@ function BaseImage({ width, height }: { width: number; height: number }) {
     <>
       {adjust.sharpen > 0 && (
         <svg className="absolute size-0">
-          <filter id={sharpenFilterId} colorInterpolationFilters="sRGB">
+          <filter id={filterId} colorInterpolationFilters="sRGB">
             <feConvolveMatrix
               preserveAlpha="true"
               kernelMatrix={[0, side, 0, side, 1 - 4 * side, side, 0, side, 0].join(' ')}

@@ -9,7 +9,11 @@ afterEach(() => vi.useRealTimers());
 const outcomeOf = (wait: Promise<unknown>) => wait.catch((error: Error) => error.message);
 
 test.each<[string, (object | number)[], unknown]>([
-  ['a lost connection is waited out', [504, {}, { status: 'SUCCESS', layerImages: ['a', ''] }], { layerImages: ['a'] }],
+  [
+    'a lost connection is waited out',
+    [504, {}, { status: 'SUCCESS', layerImages: ['a', ''] }],
+    { layerImages: ['a'], boxes: new Map() },
+  ],
   ['a refusal ends the wait', [500], '查询图层拆分任务失败'],
   ['the backend says why', [{ status: 'FAILURE', error: '余额不足' }], '余额不足'],
   ['no layers are no result', [{ status: 'SUCCESS', layerImages: [] }], '图层拆分完成但未返回任何图层'],
@@ -21,7 +25,7 @@ test.each<[string, (object | number)[], unknown]>([
   const ended = vi.fn();
   void outcomeOf(pollDecompose('t')).then(ended);
   while (ended.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(30_000);
-  expect(ended).toHaveBeenCalledWith(typeof outcome === 'string' ? outcome : expect.objectContaining(outcome));
+  expect(ended).toHaveBeenCalledWith(outcome);
   expect(listeners.size).toBe(0);
 });
 
