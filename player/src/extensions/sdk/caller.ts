@@ -1,11 +1,28 @@
 /** Who calls the player: an extension from its activation to its release, and within it each mounted view. */
 import type { ExtensionRelease, PlayerExtensionSnapshot } from 'vts-runtime-sdk';
-import { findAssetAddress, findAssetInAnyTree, logicalAssetPath, type PloqExtensionCapability } from '#schema';
+import {
+  findAssetAddress,
+  findAssetInAnyTree,
+  logicalAssetPath,
+  type PloqExtensionCapability,
+  type PloqSnapshot,
+} from '#schema';
 import type { Extension } from '../placing.ts';
 import { memo } from './moment.ts';
 import { type Player, type PlayerNews, Refusal } from './player.ts';
 
 let activations = 0;
+
+const covers = new WeakMap<PloqSnapshot, Set<string | undefined>>();
+
+/** The data source hands out the covers of scenes, which may be files of the project that the pool doesn't list. */
+function isCover(snapshot: PloqSnapshot, reference: string): boolean {
+  if (!covers.has(snapshot)) {
+    const scenes = snapshot.chapters.flatMap((chapter) => chapter.scenes);
+    covers.set(snapshot, new Set(scenes.map(({ coverAssetId }) => coverAssetId)));
+  }
+  return covers.get(snapshot)!.has(reference);
+}
 
 export class Activation {
   /** As the work has it now: an edit may change its rights and assets. */
@@ -41,9 +58,10 @@ export class Activation {
   /** Of a file of the extension or an asset of the work; empty when there is none. */
   addressOf(reference: string): string {
     if (typeof reference !== 'string') return '';
-    const { resources } = this.player.host.work.snapshot;
+    const { snapshot } = this.player.host.work;
+    const { resources } = snapshot;
     const { artifact } = this.extension;
-    if (!artifact) return findAssetAddress(resources, reference);
+    if (!artifact || isCover(snapshot, reference)) return findAssetAddress(resources, reference);
     const assetId = Object.hasOwn(artifact.assets, reference) ? artifact.assets[reference]! : reference;
     if (!findAssetInAnyTree(resources, logicalAssetPath(assetId))) return '';
     const address = findAssetAddress(resources, assetId);
