@@ -81,7 +81,7 @@ test('the star chart hides what was not played, and a click on a card rewinds', 
     },
   });
   const cards = () =>
-    [...frame.querySelectorAll('button')].map(({ textContent, offsetLeft: x, offsetTop: y }) =>
+    [...frame.querySelectorAll<HTMLElement>('.card')].map(({ textContent, offsetLeft: x, offsetTop: y }) =>
       [textContent, x, y].join(),
     );
   expect(cards()).toEqual(['a,0,150', 'b,240,0']);
@@ -97,7 +97,8 @@ test('the star chart hides what was not played, and a click on a card rewinds', 
 
   await userEvent.dragAndDrop(button(/^a$/), button('apart'));
   expect(frame.querySelector('.drawing')!.getBoundingClientRect().top).toBeCloseTo(40 - 150, 0);
-  expect(rewindTo).toHaveBeenCalledTimes(2);
+  await button('关闭').click();
+  expect([rewindTo.mock.calls.length, closeSurface.mock.calls.length]).toEqual([2, 2]);
 });
 
 test('the chapter list tells what is locked, and when the star chart does not open', async () => {
@@ -110,7 +111,7 @@ test('the chapter list tells what is locked, and when the star chart does not op
       entitlement: { paidChapterIndexes: [1, 2] },
     },
   });
-  const rows = [...frame.querySelectorAll('button')].map(({ textContent }) => textContent);
+  const rows = [...frame.querySelectorAll('.row')].map(({ textContent }) => textContent);
   expect(rows).toEqual(['一当前章进入 ›', '二已购进入 ›', '三未解锁']);
   await button(/二/).click();
   await expect.element(page.getByText('打开星路图失败')).toBeVisible();
