@@ -30,7 +30,7 @@ export class StageWork {
   readonly studio = new StudioApp();
   readonly folder = join(this.studio.folder, 'work');
 
-  async open(stage?: object): Promise<Page> {
+  async open(stage?: object, adapt = (chapter: ReturnType<typeof buildChapter>) => chapter): Promise<Page> {
     const film = (name: string, totalDuration: number, x: number) => ({
       videoAssetId: `assets/films/${name}.mp4`,
       totalDuration,
@@ -52,7 +52,7 @@ export class StageWork {
       interactions: [buildInteraction('ask', { stage, timeoutSeconds: -1, canvasPosition: { x: 400, y: 0 } })],
       connections: [buildConnection('storm', 'loop', 'ask')],
     });
-    const story = buildWork({ chapters: [chapter], meta: { screenOrientation: 'landscape' } });
+    const story = buildWork({ chapters: [adapt(chapter)], meta: { screenOrientation: 'landscape' } });
     const files = {
       ...story,
       'assets/square.pag': Buffer.from(PAG, 'base64'),
