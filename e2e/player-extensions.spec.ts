@@ -136,6 +136,18 @@ test('the starters play in an export, where the game’s score picks the branch'
   expect(errors).toEqual([]);
 });
 
+test('an export starts from the plain start page, and its chapter list is the author’s', async ({ page }) => {
+  work = makeWork([compiled.entry, compiled.chapters]);
+  const button = buttonsOf(page);
+  await page.goto(await work.serve());
+  await button('继续游戏').click();
+  await button('探索进度').click();
+  await page.locator('.chart-view header .look-button').click();
+  await expect(page.getByText('当前章')).toBeVisible();
+  await button('关闭').last().click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('in the simulator no view that fails stops the story', async ({ page }) => {
   const failing = (id: string, views: string) =>
     starters.compileFolder({
@@ -145,7 +157,7 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
     });
   const view = (slot: string) => `{ id: '${slot}', slot: '${slot}', component: { setup: () => fail } }`;
   const broken = await failing('ext.dev.broken', ['entry', 'overlay', 'module:chapterList'].map(view).join());
-  const { minigame, entry, chapters } = compiled;
+  const { minigame, entry, chapters, starchart } = compiled;
   work = makeWork([broken, { ...minigame, capabilities: [] }]);
   await page.goto(`${await work.serve()}studio.html`);
   await expect.poll(() => heard(page, 'BRIDGE_READY')).toHaveLength(1);
@@ -175,7 +187,7 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
   await expect(player.getByText('章节大纲')).toBeHidden();
   await say(page, {
     type: 'INIT_STORY',
-    snapshot: { ...snapshot, runtimeExtensions: [mounted(entry)] },
+    snapshot: { ...snapshot, runtimeExtensions: [entry, starchart].map(mounted) },
     ...settings,
     clearSaves: true,
   });
@@ -184,6 +196,8 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
   await expect
     .poll(async () => (await heard(page, 'INTERACTION_CHANGE')).at(-1))
     .toMatchObject({ interactionId: 'jump' });
+  await say(page, { type: 'TOGGLE_STAR_CHART' });
+  await expect(player.getByText('探索 75%')).toBeVisible();
 });
 
 test('the module host and the debug bench show every view without a binding', async ({ page }) => {
