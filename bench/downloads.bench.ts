@@ -1,8 +1,9 @@
+import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { cpSync, createWriteStream, mkdirSync, readdirSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { openInBestQuality } from '../e2e/hand.ts';
 import { expect, StudioApp } from '../e2e/studio-app.ts';
 import { DEV_ASSET_KEY, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
@@ -44,16 +45,18 @@ function serveSmallFiles(backend: DevBackend, roundTripMs: number): void {
   backend.answer('GET /dev/file', () => sleep(roundTripMs, { body: bytes }));
 }
 
+/** In a process of its own, like the studio: within the backend's there would be no waiting for each other. */
 async function fetchPlainly({ url }: DevBackend, folder: string): Promise<void> {
   mkdirSync(folder);
-  let next = 0;
-  const work = async () => {
-    for (let id = next++; id < FILES; id = next++) {
-      const { body } = await fetch(`${url}${ASSETS}/${id}/download`);
-      await pipeline(body!, createWriteStream(join(folder, `${id}.jpg`)));
-    }
-  };
-  await Promise.all([work(), work(), work()]);
+  const script = `let next = 0;
+    const work = async () => {
+      for (let id = next++; id < ${FILES}; id = next++) {
+        const { body } = await fetch('${url}${ASSETS}/' + id + '/download');
+        await stream.promises.pipeline(body, fs.createWriteStream(id + '.jpg'));
+      }
+    };
+    work(), work(), work();`;
+  await promisify(execFile)(process.execPath, ['-e', script], { cwd: folder });
 }
 
 /** From the confirmation until the badge is gone, with the list of downloads on show. */
@@ -68,6 +71,8 @@ async function timeInStudio(studio: StudioApp, { url }: DevBackend): Promise<num
   await page.getByRole('button', { name: '云素材' }).click();
   for (const name of ['key', '海港']) await page.getByRole('treeitem', { name }).click();
   await page.getByRole('treeitem', { name: '海港' }).getByRole('button').click();
+  // The work's own thumbnails are made first.
+  await page.waitForTimeout(3000);
   const downloads = page.getByTitle('下载', { exact: true });
   const time = await fastest(1, async () => {
     await page.getByRole('button', { name: '开始下载' }).click();
