@@ -1,17 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { translate } from '#studio/i18n/language.tsx';
-import { AGENT_PANEL_ID } from '#studio/layout/frame/frame.tsx';
 import { IS_MAC } from '#studio/state/shortcuts/chords.ts';
 import { registerBuiltinMenus } from './builtinMenus.ts';
-import { type EvalContext, MenuRegistry, panelRegistry } from '#studio/registries/index.ts';
+import { type EvalContext, MenuRegistry } from '#studio/registries/index.ts';
 
 const menus = new MenuRegistry();
-
-beforeAll(() => {
-  panelRegistry.register({ id: AGENT_PANEL_ID, icon: null, order: 0, getLabel: () => '', render: () => null });
-  registerBuiltinMenus(menus);
-});
-afterAll(() => void panelRegistry.unregister(AGENT_PANEL_ID));
+registerBuiltinMenus(menus);
 
 /** Separators as "-", greyed items in brackets. */
 const shown = (menuId: string, context: EvalContext) =>

@@ -2,15 +2,8 @@
 import { Clapperboard, FolderPlus, GitBranch, MessageSquarePlus, Music, Play, Trash2 } from 'lucide-react';
 import { createElement, type ReactNode } from 'react';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { AGENT_PANEL_ID } from '#studio/layout/frame/frame.tsx';
 import { IS_MAC } from '#studio/state/shortcuts/chords.ts';
-import {
-  type EvalContext,
-  type MenuItemDescriptor,
-  type MenuRegistry,
-  panelRegistry,
-  type WhenClause,
-} from '#studio/registries/index.ts';
+import type { EvalContext, MenuItemDescriptor, MenuRegistry, WhenClause } from '#studio/registries/index.ts';
 
 type Item = Omit<MenuItemDescriptor, 'menuId'>;
 type Options = Partial<Pick<Item, 'when' | 'enabledWhen' | 'icon' | 'danger'>>;
@@ -323,12 +316,8 @@ const NODE_INDEX_ITEMS: Item[] = [
   item('builtin.menu.nodeIndex.addToChat', 0, 'builtin.nodeIndex.addToChat', ADD_TO_CHAT, { when: [has('label')] }),
 ];
 
-/** The assistant's panel is registered before the menus are. */
-const isServed = ({ commandId = '' }: Item): boolean =>
-  panelRegistry.has(AGENT_PANEL_ID) || !commandId.endsWith('.addToChat');
-
 function registerMenu(registry: MenuRegistry, menuId: string, items: Item[]): void {
-  for (const entry of items.filter(isServed)) registry.register({ ...entry, menuId });
+  for (const entry of items) registry.register({ ...entry, menuId });
 }
 
 export function registerBuiltinResourcePoolMenus(registry: MenuRegistry): void {

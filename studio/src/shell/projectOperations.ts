@@ -50,8 +50,7 @@ export async function handleImportPloq(file: File): Promise<void> {
 /** The dialogs that write a work somewhere else need its folder. */
 function openForWork(dialog: string, props: Record<string, unknown>): void {
   const { projectRoot, current: snapshot } = openDocument.work;
-  if (projectRoot && snapshot && dialogRegistry.has(dialog))
-    dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });
+  if (projectRoot && snapshot) dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });
 }
 
 export function handleExportPloq(): void {

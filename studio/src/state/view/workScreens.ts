@@ -1,5 +1,3 @@
-import { panelRegistry } from '#studio/registries/index.ts';
-
 /** Leads the author to one of the work's own screens, in the panel that holds them. */
 export type WorkScreen = 'start' | 'good' | 'bad';
 
@@ -7,9 +5,6 @@ export const WORK_SCREENS_PANEL_ID = 'builtin.panel.screens';
 const FOCUS_EVENT = 'vts:focus-work-screen';
 
 let pendingScreen: WorkScreen | null = null;
-
-/** Nothing leads to the screens while their panel isn't there. */
-export const hasWorkScreens = (): boolean => panelRegistry.has(WORK_SCREENS_PANEL_ID);
 
 export function focusWorkScreen(screen: WorkScreen): void {
   if (typeof window === 'undefined') return;

@@ -14,18 +14,17 @@ export interface OpenCardMenu {
 
 interface CardMenuProps extends OpenCardMenu {
   pool: AssetPool;
-  hasAgent: boolean;
   isOneOfMany: boolean;
   onDeleted: () => void;
   onClose: () => void;
 }
 
 /** Acts on the card that was clicked, whatever else is selected. */
-export function CardMenu({ pool, file, at, hasAgent, isOneOfMany, onDeleted, onClose }: CardMenuProps) {
+export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: CardMenuProps) {
   const { t } = useLanguage();
   const isKeyable = isKeyableImageName(file.name) && !isOneOfMany;
   const entries: (DropdownMenuItem & { isHidden?: boolean; run?: () => unknown })[] = [
-    { id: 'chat', label: '添加到智能体对话', icon: <Bot />, isHidden: !hasAgent, run: () => addCardToChat(file) },
+    { id: 'chat', label: '添加到智能体对话', icon: <Bot />, run: () => addCardToChat(file) },
     {
       id: 'transcode',
       label: 'Web 优化转码 (GPU 硬件加速)...',

@@ -23,7 +23,6 @@ interface MediaGridAssetCardProps {
   file: FsFile;
   projectRoot: string;
   isSelected: boolean;
-  hasAgent: boolean;
   /** The card's place in the grid. */
   top: number;
   column: number;
@@ -35,7 +34,7 @@ export const addCardToChat = ({ relativePath }: FsFile): void => appendAgentMent
 const keepFromCard = (event: MouseEvent) => event.stopPropagation();
 
 export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaGridAssetCardProps) {
-  const { file, projectRoot, isSelected, hasAgent, top, column, handlers } = props;
+  const { file, projectRoot, isSelected, top, column, handlers } = props;
   const still = useAssetStill(projectRoot, file, STILL_WIDTH);
   const duration = formatMediaDuration(still.duration ?? 0);
   const isPreset = findPreset(projectRoot, file.relativePath) !== null;
@@ -71,11 +70,9 @@ export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaG
           >
             {isPreset ? <Layers /> : <Play />}
           </IconButton>
-          {hasAgent && (
-            <IconButton variant="secondary" label="添加到智能体对话 (@素材)" onClick={() => addCardToChat(file)}>
-              <Bot />
-            </IconButton>
-          )}
+          <IconButton variant="secondary" label="添加到智能体对话 (@素材)" onClick={() => addCardToChat(file)}>
+            <Bot />
+          </IconButton>
         </span>
       </div>
       <div className="asset-card-caption">

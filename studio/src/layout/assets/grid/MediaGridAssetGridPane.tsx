@@ -5,8 +5,6 @@ import { type DragEvent, type MouseEvent, type RefObject, useLayoutEffect, useRe
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { panelRegistry } from '#studio/registries/index.ts';
-import { AGENT_PANEL_ID } from '../../frame/frame.tsx';
 import { carriesDiskFiles, diskPathsOf } from '../assetDrag.ts';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
 import type { FsFile } from '../fsTree.ts';
@@ -38,7 +36,6 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useCardRows(scroller, files.length);
   useRevealedRow(rows, revealed ? Math.floor(files.findIndex((file) => file.relativePath === revealed) / COLUMNS) : -1);
-  const hasAgent = panelRegistry.has(AGENT_PANEL_ID);
 
   const handlers = useLatest<CardHandlers>({
     onClick: (event, { relativePath }) =>
@@ -82,7 +79,7 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
                   .map((file, column) => (
                     <MediaGridAssetCard
                       key={file.relativePath}
-                      {...{ file, projectRoot, hasAgent, column, handlers }}
+                      {...{ file, projectRoot, column, handlers }}
                       top={start}
                       isSelected={selection.paths.has(file.relativePath)}
                     />
@@ -93,7 +90,8 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
       </div>
       {menu && (
         <CardMenu
-          {...{ ...menu, pool, hasAgent }}
+          {...menu}
+          pool={pool}
           isOneOfMany={selection.paths.size > 1}
           onDeleted={() => setSelection(NO_SELECTION)}
           onClose={() => setMenu(null)}

@@ -6,11 +6,12 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { IconChevronDown } from '../frame.tsx';
 
 export interface ExportMenuButtonProps {
-  // A way out of the studio that isn't given isn't offered.
-  onExportWeb?: (() => void) | undefined;
-  onExportDesktop?: ((platform: 'win32' | 'darwin') => void) | undefined;
-  onPackageAndroid?: (() => void) | undefined;
-  onExportPloq?: (() => void) | undefined;
+  /** A plain browser can make the bundle alone. */
+  desktopMode: boolean;
+  onExportWeb: () => void;
+  onExportDesktop: (platform: 'win32' | 'darwin') => void;
+  onPackageAndroid: () => void;
+  onExportPloq: () => void;
   /** The work could be compiled for players. */
   hasResult?: boolean;
 }
@@ -21,10 +22,11 @@ interface Target {
   title: string;
   tag: string;
   desc: string;
-  run: (() => void) | undefined;
+  run: () => void;
 }
 
 export function ExportMenuButton({
+  desktopMode,
   onExportWeb,
   onExportDesktop,
   onPackageAndroid,
@@ -47,7 +49,7 @@ export function ExportMenuButton({
       title: t('topbar.export.windows', 'Windows 桌面应用 (.exe)'),
       tag: t('topbar.export.desktop_tag', '桌面端'),
       desc: t('topbar.export.windows_desc', '封装为独立全屏窗口程序，双击即玩，产出可直接分发的目录'),
-      run: onExportDesktop && (() => onExportDesktop('win32')),
+      run: () => onExportDesktop('win32'),
     },
     {
       id: 'darwin',
@@ -55,7 +57,7 @@ export function ExportMenuButton({
       title: t('topbar.export.mac', 'macOS 桌面应用 (.app)'),
       tag: t('topbar.export.desktop_tag', '桌面端'),
       desc: t('topbar.export.mac_desc', '与 Windows 共用同一套播放器与宿主，对外分发前需在 Mac 上完成签名公证'),
-      run: onExportDesktop && (() => onExportDesktop('darwin')),
+      run: () => onExportDesktop('darwin'),
     },
     {
       id: 'android',
@@ -75,10 +77,7 @@ export function ExportMenuButton({
     run: onExportPloq,
   };
 
-  const offered = [...releases, backup].filter(({ run }) => run);
-  if (offered.length === 0) return null;
-  const cards = offered.map(toMenuItem);
-  if (offered.length > 1 && offered.includes(backup)) cards.splice(-1, 0, { id: 'sep-backup', separator: true });
+  const releaseCards = desktopMode ? [...releases.map(toMenuItem), { id: 'sep-backup', separator: true }] : [];
   const title = t('topbar.export.title', '作品发布与导出');
   const heading = (
     <>
@@ -92,8 +91,8 @@ export function ExportMenuButton({
       minWidth={460}
       contentClassName="export-menu"
       ariaLabel={title}
-      items={[{ id: 'title', header: true, label: heading }, ...cards]}
-      onPick={(picked) => offered.find(({ id }) => id === picked)?.run?.()}
+      items={[{ id: 'title', header: true, label: heading }, ...releaseCards, toMenuItem(backup)]}
+      onPick={(picked) => [...releases, backup].find(({ id }) => id === picked)?.run()}
       trigger={
         <StudioButton
           variant="primary"

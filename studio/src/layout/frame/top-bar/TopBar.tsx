@@ -6,7 +6,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { commandRegistry, dialogRegistry, menuRegistry, panelRegistry, useRegistry } from '#studio/registries/index.ts';
+import { commandRegistry, dialogRegistry, menuRegistry, useRegistry } from '#studio/registries/index.ts';
 import { useShortcut, useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { isMac } from '#studio/components/windowControls.ts';
 import { CloudDraftBadge } from './CloudDraftBadge.tsx';
@@ -49,8 +49,6 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
 
   const menus = useRegistry(menuRegistry);
   const commands = useRegistry(commandRegistry);
-  const dialogs = useRegistry(dialogRegistry);
-  const panels = useRegistry(panelRegistry);
   const context = { desktopMode, loading, projectRoot, currentChapterUnitId, hasResult, lang };
   const menuItems = buildUnifiedSettingsItems({
     fileItems: menus.getItemsFor('file', t, context),
@@ -70,9 +68,8 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
     if (commandId) commands.execute(commandId, context).catch((error: Error) => void notify('error', error));
   };
 
-  const exportDialog = desktopMode && dialogs.has('builtin.dialog.exportProgress');
   const packageDesktop = (platform: 'win32' | 'darwin') =>
-    void dialogs.open('builtin.dialog.desktopPackage', { projectRoot, snapshot, platform });
+    void dialogRegistry.open('builtin.dialog.desktopPackage', { projectRoot, snapshot, platform });
 
   return (
     <>
@@ -95,7 +92,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
           </span>
           {onRenameProject && <ProjectTitleEditor value={projectName} onCommit={onRenameProject} />}
           {projectRoot && <CloudDraftBadge projectRoot={projectRoot} />}
-          {panels.has('builtin.panel.screens') && <WorkScreensMenu disabled={!snapshot} />}
+          <WorkScreensMenu disabled={!snapshot} />
         </div>
         <div className="top-bar-group ml-auto flex-none">
           {desktopMode && <UpdateButton />}
@@ -108,16 +105,15 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
             <Search />
             {isMac() ? '⌘K' : 'Ctrl K'}
           </StudioButton>
-          {dialogs.has('builtin.dialog.mcpConfig') && <McpButton projectRoot={projectRoot} />}
+          <McpButton projectRoot={projectRoot} />
           <UserMenu />
           <ExportMenuButton
             hasResult={hasResult}
-            onExportWeb={exportDialog ? props.onExportBuildDist : undefined}
-            onExportDesktop={desktopMode && dialogs.has('builtin.dialog.desktopPackage') ? packageDesktop : undefined}
-            onPackageAndroid={
-              desktopMode && dialogs.has('builtin.dialog.androidPackage') ? props.onPackageAndroid : undefined
-            }
-            onExportPloq={exportDialog || !desktopMode ? props.onDownloadPloq : undefined}
+            desktopMode={desktopMode}
+            onExportWeb={props.onExportBuildDist}
+            onExportDesktop={packageDesktop}
+            onPackageAndroid={props.onPackageAndroid}
+            onExportPloq={props.onDownloadPloq}
           />
           <span data-hint-anchor="topbar-menu-trigger" className="contents">
             <MenuButton

@@ -12,7 +12,7 @@ export interface SceneEndingSectionProps {
   onOpenStageEditor: () => void;
   onRestoreInherit: () => void;
   /** Leads to the work's own ending screens. */
-  onOpenDefaults: (() => void) | undefined;
+  onOpenDefaults: () => void;
 }
 
 /** How a scene that leads nowhere ends the story, and what its end looks like. */
@@ -68,11 +68,9 @@ export function SceneEndingSection({
           {t('inspector.scene.ending_restore_inherit', '恢复为全局结局画面')}
         </StudioButton>
       ) : (
-        onOpenDefaults && (
-          <StudioButton variant="ghost" onClick={onOpenDefaults}>
-            {t('inspector.scene.ending_open_defaults', '修改全局结局画面')}
-          </StudioButton>
-        )
+        <StudioButton variant="ghost" onClick={onOpenDefaults}>
+          {t('inspector.scene.ending_open_defaults', '修改全局结局画面')}
+        </StudioButton>
       )}
     </UnityComponent>
   );

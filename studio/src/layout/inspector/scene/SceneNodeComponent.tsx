@@ -5,7 +5,7 @@ import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { isScene } from '#studio/state/edits/connections.ts';
-import { focusWorkScreen, hasWorkScreens } from '#studio/state/view/workScreens.ts';
+import { focusWorkScreen } from '#studio/state/view/workScreens.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
@@ -138,7 +138,7 @@ function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data
         })
       }
       onRestoreInherit={restoreInherit}
-      onOpenDefaults={hasWorkScreens() ? () => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad') : undefined}
+      onOpenDefaults={() => focusWorkScreen(endingType === 'victory' ? 'good' : 'bad')}
     />
   );
 }

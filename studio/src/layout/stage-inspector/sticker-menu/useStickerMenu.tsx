@@ -1,13 +1,11 @@
 /** What a right click on a sticker offers, on the monitor and in the list, and the keys that do the same. */
 import { Bot, ClipboardPaste, Copy, Paintbrush, Trash2 } from 'lucide-react';
-import { type ComponentProps, useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { StageEntity } from '#schema';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { buildStickerMentionText, stickerScopeLabel } from '#studio/core-api/mentions/stickers.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { AGENT_PANEL_ID } from '#studio/layout/frame/frame.tsx';
 import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
-import { panelRegistry } from '#studio/registries/index.ts';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { stickerMentionTracker } from '#studio/registries/signals/trackers.ts';
 import { isEditableTarget, isKeyOfOverlay } from '#studio/state/shortcuts/dispatch.ts';
@@ -92,15 +90,6 @@ function StageEntityContextMenu({ x, y, stickerId, onClose }: OpenMenu & { onClo
         type: entityTypeLabel(style.sourceType, t),
       })
     : t('stage.context_menu.paste_style_empty', '剪贴板为空，先对某贴片「复制格式」');
-  const chatItems: ComponentProps<typeof DropdownMenu>['items'] = [
-    {
-      id: 'add-to-chat',
-      label: t('stage.context_menu.add_to_chat', '添加到 AI 对话'),
-      icon: <Bot />,
-      ...unless(canChat, t('stage.context_menu.add_to_chat_preset', '预制件贴片保存在独立文件，暂不支持引入 AI 对话')),
-    },
-    { id: 'separator', separator: true },
-  ];
   return (
     <DropdownMenu
       open
@@ -108,7 +97,16 @@ function StageEntityContextMenu({ x, y, stickerId, onClose }: OpenMenu & { onClo
       anchorPoint={{ x, y }}
       minWidth={180}
       items={[
-        ...(panelRegistry.has(AGENT_PANEL_ID) ? chatItems : []),
+        {
+          id: 'add-to-chat',
+          label: t('stage.context_menu.add_to_chat', '添加到 AI 对话'),
+          icon: <Bot />,
+          ...unless(
+            canChat,
+            t('stage.context_menu.add_to_chat_preset', '预制件贴片保存在独立文件，暂不支持引入 AI 对话'),
+          ),
+        },
+        { id: 'separator', separator: true },
         { id: 'duplicate', label: t('stage.context_menu.duplicate', '复制'), icon: <Copy />, hint: 'Ctrl+D' },
         {
           id: 'copy-style',
