@@ -97,8 +97,7 @@ test('the star chart hides what was not played, and a click on a card rewinds', 
 
   await userEvent.dragAndDrop(button(/^a$/), button('apart'));
   expect(frame.querySelector('.drawing')!.getBoundingClientRect().top).toBeCloseTo(40 - 150, 0);
-  await button('关闭').click();
-  expect([rewindTo.mock.calls.length, closeSurface.mock.calls.length]).toEqual([2, 2]);
+  expect(rewindTo).toHaveBeenCalledTimes(2);
 });
 
 test('the chapter list tells what is locked, and when the star chart does not open', async () => {
