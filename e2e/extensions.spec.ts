@@ -25,7 +25,15 @@ const test = base.extend<{ backend: DevBackend }>({
 test.use({ launchOptions: { executablePath: findTestBrowser() } });
 
 const COMPILING = { timeout: 60_000 };
-const GIFT_MANIFEST = { id: 'ext.friend.gift', publisher: 'friend', name: '礼物', version: '1.0.0', description: '', main: './index.tsx', engines: { studio: '*' } };
+const GIFT_MANIFEST = {
+  id: 'ext.friend.gift',
+  publisher: 'friend',
+  name: '礼物',
+  version: '1.0.0',
+  description: '',
+  main: './index.tsx',
+  engines: { studio: '*' },
+};
 
 const giftSource = (greeting: string) => `
 const { createElement: h } = globalThis.__VTS_EXTENSION_REACT__;
@@ -128,7 +136,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   expect(studio.output).not.toContain(new URL(url).search);
   const bench = await browser.newPage();
   await bench.goto(`${url}#/pages/debug/index?ext=${extensionId}&preset=full`);
-  await expect(bench.getByText("潮水 1")).toBeVisible();
+  await expect(bench.getByText('潮水 1')).toBeVisible();
 
   // The author goes on by hand: the simulator shows each save where it stands.
   await page.getByRole('button', { name: '试玩', exact: true }).click();
@@ -144,5 +152,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   await expect(answer).toContainText('已撤销本轮修改');
   expect(existsSync(sourcePath(studio, 'hud/manifest.json'))).toBe(false);
   await page.keyboard.press('ControlOrMeta+s');
-  await expect.poll(() => readFileSync(join(studio.folder, 'work/runtime-extensions.json'), 'utf8')).not.toContain(extensionId);
+  await expect
+    .poll(() => readFileSync(join(studio.folder, 'work/runtime-extensions.json'), 'utf8'))
+    .not.toContain(extensionId);
 });

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { FakeWindow } from '../runtime/fakeRuntime.ts';
@@ -22,6 +23,12 @@ test(
     await putFiles(root, { 'new/deep/b.png': '1', 'new/deep/c.png': '1', 'extensions-dev/x/index.ts': '' });
     await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
     expect(events().toSorted()).toEqual(['extensions:dev-dir-changed', 'project:dir-changed']);
+    mkdirSync(join(root, 'extensions-dev/y/views/deep'), { recursive: true });
+    await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
+    events();
+    await putFiles(root, { 'extensions-dev/y/views/deep/a.vue': '' });
+    await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
+    events();
 
     isImporting = true;
     await putFiles(root, { 'main.json': '2', 'chapters/1.json': '', '.HV/x': '', 'imported.png': '' });

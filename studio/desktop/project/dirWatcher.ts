@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
-import type { AsyncSubscription } from '@parcel/watcher';
+import type { AsyncSubscription, Event } from '@parcel/watcher';
+import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 
 /** Changes that the studio makes itself, or that mean nothing to an author. */
@@ -19,12 +21,14 @@ const IGNORED_WATCH_PATTERNS = [
 const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
 const DIR_CHANGED_DELAY_MS = 400;
 const EXTENSIONS_CHANGED_DELAY_MS = 300;
+const RENEWAL_DELAY_MS = 150;
 
 interface Watcher {
   root: string;
   timers: Map<string, NodeJS.Timeout>;
   subscription?: AsyncSubscription;
   isStopped: boolean;
+  inTurn: Queue;
 }
 
 /** Which project each window has open. Its page hears once of every burst of changes in the folder. */
@@ -65,16 +69,25 @@ export class OpenProjects {
   async watchProjectDir(from: DesktopWindow, projectRoot: string): Promise<void> {
     this.unwatchProjectDir(from);
     this.#forgetWhenClosed(from);
-    const watcher: Watcher = { root: projectRoot, timers: new Map(), isStopped: false };
+    const watcher: Watcher = { root: projectRoot, timers: new Map(), isStopped: false, inTurn: createQueue() };
     this.#watchers.set(from, watcher);
+    await this.#subscribe(from, watcher);
+  }
+
+  async #subscribe(from: DesktopWindow, watcher: Watcher): Promise<void> {
     try {
+      await watcher.subscription?.unsubscribe();
+      watcher.subscription = undefined;
       const { subscribe } = await import('@parcel/watcher');
-      const root = await realpath(projectRoot);
+      const root = await realpath(watcher.root);
       const subscription = await subscribe(
         root,
         (error, events) => {
           if (error) console.warn('[projectFs] 目录监听中断:', error);
           for (const { path } of events ?? []) this.#noteChange(from, watcher, relative(root, path));
+          if (process.platform === 'linux' && events?.some((event) => isNewExtensionFolder(root, event))) {
+            this.#subscribeAnew(from, watcher);
+          }
         },
         { ignore: ['.HV', '.git'] },
       );
@@ -83,6 +96,22 @@ export class OpenProjects {
     } catch (error) {
       console.warn('[projectFs] 目录监听启动失败:', error);
     }
+  }
+
+  /** On Linux each folder is watched by itself, and those that came together with their parent would never be. */
+  #subscribeAnew(from: DesktopWindow, watcher: Watcher): void {
+    const renew = async () => {
+      if (watcher.isStopped) return;
+      // The page is told once, afterwards, which also covers what changes in between.
+      for (const [name, timer] of watcher.timers) if (name !== 'renewal') clearTimeout(timer);
+      await this.#subscribe(from, watcher);
+      this.#noteChange(from, watcher, EXTENSIONS_DEV_PREFIX);
+    };
+    clearTimeout(watcher.timers.get('renewal'));
+    watcher.timers.set(
+      'renewal',
+      setTimeout(() => void watcher.inTurn(renew), RENEWAL_DELAY_MS),
+    );
   }
 
   unwatchProjectDir(from: DesktopWindow): void {
@@ -114,6 +143,9 @@ export class OpenProjects {
     }
   }
 }
+
+const isNewExtensionFolder = (root: string, { type, path }: Event): boolean =>
+  type === 'create' && `${relative(root, path)}/`.startsWith(EXTENSIONS_DEV_PREFIX) && existsSync(`${path}/`);
 
 const realFolder = (path: string): Promise<string> => realpath(path).catch(() => resolve(path));
 
