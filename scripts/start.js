@@ -4,7 +4,7 @@ import { readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, setUp } from './setup.js';
 
-const SOURCES = ['package-lock.json', 'shared', 'studio', 'player'];
+const SOURCES = ['package-lock.json', 'shared', 'studio', 'player', 'docs'];
 const stamp = join(root, 'dist/built');
 
 setUp();

@@ -51,7 +51,7 @@ export function addHeadingIds(html: string): string {
   return content.innerHTML;
 }
 
-const slugOf = (text: string) =>
+export const slugOf = (text: string) =>
   text
     .trim()
     .toLowerCase()

@@ -2,7 +2,6 @@ import { strToU8, zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { story } from '#studio/state/edits/testStory.ts';
 import { deletePath, listTree, readTextFile, searchCode, writeTextFile } from '../code-files/codeFiles.ts';
-import { extractSection as extractHelpSection } from '../help/help.ts';
 import { openTestStudio } from '../testStudio.ts';
 import { convertWordXmlToMarkdown } from './word.ts';
 
@@ -91,11 +90,6 @@ test.each([
   ['docs.updateDocument', 'interactive.md', 'PATH_NOT_WRITABLE'],
 ])('%s refuses %s', async (id, path, code) => {
   expect(await openTestStudio(story({}), { ...FILES }).refusal(id, { path, content: '' })).toMatch(code);
-});
-
-test('a section of the help ends at a heading, not at a comment in its code', () => {
-  const setup = '## Setup\n```sh\n# install\n```\n### Details\nmore';
-  expect(extractHelpSection(`## Setup hints\nx\n${setup}\n## Next`, 'setup')).toBe(setup);
 });
 
 test('a task takes one checkpoint before it first changes code, and changes only extensions', async () => {

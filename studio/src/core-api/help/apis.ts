@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { revealStudioLocation } from '#studio/state/view/places.ts';
-import { DOC_CATEGORIES } from './catalog.ts';
+import { DESIGN_GUIDE, DOC_CATEGORIES } from './catalog.ts';
 import { DOC_IDS, listOfficialDocs, readOfficialDoc, searchOfficialDocs } from './help.ts';
 
 const QUERY = { category: 'help', access: 'query', writeClass: 'read' } as const;
@@ -26,7 +26,7 @@ export const helpApis: StudioApiDefinition[] = [
     title: '查阅官方权威设计手册与SDK文档',
     description: '按标识读取一篇官方文档（如扩展 SDK 教程、时间轴循环规则、蓝图数据流），获取准确的规则与代码示例。',
     parameters: z.object({
-      docId: z.string().describe(`文档标识（${DOC_IDS}），或文档的相对路径`),
+      docId: z.string().describe(`文档标识（${DOC_IDS}）、文档的相对路径，或 ${DESIGN_GUIDE.address}`),
       sectionHeading: z.string().optional().describe('二级或三级标题；传入时只返回该小节'),
     }),
     execute: ({ docId, sectionHeading }, context) => readOfficialDoc(docId, sectionHeading, context),

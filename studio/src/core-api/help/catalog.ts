@@ -13,6 +13,9 @@ export interface OfficialDoc {
   repoPath: string;
 }
 
+/** Outside the catalog; descriptions of tool operations send the model to its address. */
+export const DESIGN_GUIDE = { address: 'vantoro://help/blueprint-design', repoPath: 'docs/互动影游蓝图设计心智.md' };
+
 const words = (list: string) => list.split(', ');
 
 /** Results keep this order, so the guides for authors stand first. */

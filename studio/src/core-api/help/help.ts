@@ -5,7 +5,7 @@ import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import { readAsText } from '../docs/documentText.ts';
 import { readMarkdownHeading } from '../docs/headings.ts';
 import { linesOf } from '../projectTree.ts';
-import { type DocCategory, OFFICIAL_DOCS_CATALOG, type OfficialDoc } from './catalog.ts';
+import { DESIGN_GUIDE, type DocCategory, OFFICIAL_DOCS_CATALOG, type OfficialDoc } from './catalog.ts';
 
 export const DOC_IDS = OFFICIAL_DOCS_CATALOG.map(({ docId }) => docId).join(', ');
 
@@ -28,20 +28,23 @@ export async function searchOfficialDocs(keyword: string): Promise<DocHit[]> {
   );
   const texts = await loadTexts();
   const inText = OFFICIAL_DOCS_CATALOG.filter((doc) => !listed.includes(doc)).flatMap((doc) => {
-    const line = linesOf(texts.get(doc.repoPath) ?? '').find(hasNeedle);
+    const text = texts.get(doc.repoPath) ?? '';
+    // The mention searches on every key, and most texts have no hit: those are not split into lines.
+    const line = hasNeedle(text) && linesOf(text).find(hasNeedle);
     return line ? [{ ...briefOf(doc), snippet: line.trim() }] : [];
   });
   return [...listed.map(briefOf), ...inText];
 }
 
-/** By id, by path or by the end of a path; failing those, the project's own file of that path. */
+/** By id, by path, by the end of a path or by the design guide's address; failing those, the project's own file of that path. */
 export async function readOfficialDoc(
   name: string,
   sectionHeading: string | undefined,
   { fs }: StudioExecutionContext,
 ) {
   const listed = OFFICIAL_DOCS_CATALOG.find(({ docId, repoPath }) => docId === name || repoPath.endsWith(name));
-  const { docId, title, repoPath } = listed ?? { docId: name, title: name, repoPath: name };
+  const path = name === DESIGN_GUIDE.address ? DESIGN_GUIDE.repoPath : name;
+  const { docId, title, repoPath } = listed ?? { docId: path, title: path, repoPath: path };
   const text = (await loadTexts()).get(repoPath) ?? (await readAsText(assertReadableProjectPath(repoPath), fs));
   if (!text) throw new StudioApiError('DOC_NOT_FOUND', `未找到官方文档: ${name}。可用 docId 清单: ${DOC_IDS}`);
   return { docId, title, repoPath, content: sectionHeading ? extractSection(text, sectionHeading) : text };
