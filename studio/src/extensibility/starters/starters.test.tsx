@@ -85,7 +85,7 @@ test('the star chart hides what was not played, and a click on a card rewinds', 
       [textContent, x, y].join(),
     );
   expect(cards()).toEqual(['a,0,150', 'b,240,0']);
-  expect(frame.querySelector('svg')!.textContent).toBe('to b');
+  expect(frame.querySelector('.labels')!.textContent).toBe('to b');
 
   props.config = { fogMode: 'ghost' };
   await button('apart').click();
