@@ -38,7 +38,7 @@ export const timedOut = (): Error => new Error('素材服务响应超时，请�
 
 /** `fetch` says "fetch failed" or "terminated"; its complaint about a header would quote the secret. */
 const explain = (error: unknown): unknown =>
-  error instanceof TypeError ? new Error('无法连接素材服务，请检查网络与秘钥后重试') : error;
+  error instanceof TypeError ? new Error('无法连接素材服务，请检查网络') : error;
 
 let requestCount = 0;
 
