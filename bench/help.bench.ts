@@ -8,6 +8,9 @@ import { type BenchRow, fastest } from './row.ts';
 const RUNS = 50;
 const NOWHERE = '没有哪篇文档写着这句话';
 
+// The search loads its texts on first use, and nothing can be imported once the rows run.
+await searchOfficialDocs(NOWHERE);
+
 const withoutDocuments: Plugin = {
   name: 'without-documents',
   enforce: 'pre',

@@ -9,7 +9,8 @@ import { DESIGN_GUIDE, type DocCategory, OFFICIAL_DOCS_CATALOG, type OfficialDoc
 
 export const DOC_IDS = OFFICIAL_DOCS_CATALOG.map(({ docId }) => docId).join(', ');
 
-const loadTexts = async () => (await import('./texts.ts')).DOC_CONTENT_MAP;
+let loadedTexts: ReadonlyMap<string, string> | undefined;
+const loadTexts = async () => (loadedTexts ??= (await import('./texts.ts')).DOC_CONTENT_MAP);
 
 export const listOfficialDocs = (wanted: DocCategory | 'all'): OfficialDoc[] =>
   OFFICIAL_DOCS_CATALOG.filter(({ category }) => wanted === 'all' || category === wanted);
