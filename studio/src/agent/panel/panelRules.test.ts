@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { createMinimalPloqSnapshot } from '#schema';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { clipboardFileName, sanitizeAttachFileName } from '../attachments/importAttachments.ts';
 import { stripMentionFromInput, visibleUserText } from '../attachments/visibleText.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
+import { composerDraft } from './composer/draft.ts';
 import { estimateRequiredCredits, getAgentSendBlockReason } from './composer/sendState.ts';
 import { buildChatSnippet, turnStarts } from './messages/chatText.ts';
 
@@ -17,6 +20,17 @@ test('attached files get names that can be mentioned', () => {
 test('a mention is taken out wherever it ends, and no longer one with it', () => {
   expect(stripMentionFromInput('@code/a.ts，再看 @code/a.tsx', '@code/a.ts')).toBe('，再看 @code/a.tsx');
   expect(visibleUserText('看 @assets/图 (1).png 和 @scene/雨夜')).toBe('看 和 @scene/雨夜');
+});
+
+test('a draft stays with the work whose files it names', () => {
+  const open = (root: string) => openDocument.open(createMinimalPloqSnapshot({ title: '雨' }), root);
+  open('/works/rain');
+  composerDraft.set('看 @assets/cover.jpg');
+  open('/works/snow');
+  expect(composerDraft.get()).toBe('');
+  open('/works/rain');
+  expect(composerDraft.get()).toBe('看 @assets/cover.jpg');
+  openDocument.close();
 });
 
 test('credits are estimated in whole points, and just enough of them suffice', () => {
