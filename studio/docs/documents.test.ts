@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { slugOf } from '#studio/components/markdown/markdown.ts';
 import { OFFICIAL_DOCS_CATALOG } from '#studio/core-api/help/catalog.ts';
 import { DOC_CONTENT_MAP } from '#studio/core-api/help/texts.ts';
+import { resolveStudioLocation } from '#studio/state/view/places.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 /** Text in code type that begins with one of the repository's own folders. */
@@ -31,8 +32,7 @@ function arrives(link: string, from: string): boolean {
 }
 
 test('every entry of the catalog has its text', () => {
-  const written = OFFICIAL_DOCS_CATALOG.filter(({ category }) => category !== 'product-guide');
-  expect(written.filter(({ repoPath }) => !DOC_CONTENT_MAP.get(repoPath))).toEqual([]);
+  expect(OFFICIAL_DOCS_CATALOG.filter(({ repoPath }) => !DOC_CONTENT_MAP.get(repoPath))).toEqual([]);
 });
 
 test('links, anchors and named paths of the documents lead somewhere', () => {
@@ -46,4 +46,13 @@ test('links, anchors and named paths of the documents lead somewhere', () => {
 
 test('a document has one title, or asking for a word of it would give that line alone', () => {
   expect([...documents].filter(([, { titles }]) => titles !== 1).map(([path]) => path)).toEqual([]);
+});
+
+test('the way on each card of the product map begins at a place that the agent can open', () => {
+  const cards = DOC_CONTENT_MAP.get('docs/studio-product-map.md')!.split('\n### ').slice(1);
+  const unreachable = cards.filter(
+    (card) => !resolveStudioLocation(/^- 路径：.*?\*\*(.+?)\*\*/m.exec(card)?.[1] ?? ''),
+  );
+  // The agent's own panel and a menu of the top bar are no places.
+  expect(unreachable.map((card) => card.split('\n')[0])).toEqual(['AI 助手', '导出 ploq']);
 });

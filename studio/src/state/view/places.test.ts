@@ -17,6 +17,8 @@ test.each([
   ['超时时间怎么设置', 'inspector'],
   ['倒计时条的颜色', 'inspector-layout'],
   ['结局主题怎么改', 'settings-themes-ending'],
+  ['素材预览', 'viewport-preview'],
+  ['进入画面排版', 'viewport-stage'],
   ['变', undefined],
   ['', undefined],
 ])('"%s" means %s', (words, id) => {

@@ -9,25 +9,24 @@ interface PlaceDef extends Omit<StudioLocation, 'id'> {
 
 const OUTLINE = 'builtin.panel.outline';
 const VARIABLES = 'builtin.panel.variables';
-const INSPECTOR = 'builtin.panel.inspector';
 
 /** Of equally good matches the first place wins. */
 export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   outline: {
     label: '编剧面板',
-    hint: '左侧栏「编剧面板」：章节大纲与节点列表',
+    hint: '左侧栏「作品与资产」→「章节大纲」',
     leftPanelId: OUTLINE,
-    aliases: ['编剧面板', '章节', '大纲', '章节列表'],
+    aliases: ['编剧面板', '章节', '大纲', '章节列表', '作品与资产'],
   },
   resources: {
     label: '资源池',
-    hint: '左侧栏「故事与资产」：图片 / 视频 / 音频与章节大纲',
+    hint: '左侧栏「作品与资产」下半部分：视频 / 图片 / 音频 / 动效，顶部有「导入素材」',
     leftPanelId: OUTLINE,
     aliases: ['资源池', '上传', '素材', '视频文件', '音频文件', '故事与资产'],
   },
   state: {
     label: '数值与道具',
-    hint: '左侧栏「数值与道具」：变量与道具/线索',
+    hint: '左侧栏「数值与道具」：「数值变量」与「道具线索」',
     leftPanelId: VARIABLES,
     paneTabId: 'variables',
     aliases: ['作品状态', '数值与道具'],
@@ -48,24 +47,24 @@ export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   },
   starmap: {
     label: '皮肤预览',
-    hint: '顶部视口「皮肤预览」：左上角下拉切换渲染目标（原版星路图 / 章节列表 / 扩展视图），原版星路图自带外观与全景排版',
+    hint: '中间视口切到「皮肤预览」：左上角下拉选「星路图」等画面，外观在左侧栏「路径图外观」',
     viewportTab: 'starmap',
     aliases: ['星路图', '路径图', '地图样子', '模块检视', '检视', '皮肤预览'],
   },
   'settings-manifest': {
     label: '项目元数据',
-    hint: '左侧栏「作品与资产」→「全案基础」',
+    hint: '左侧栏「作品与资产」→ 作品卡片的「设置」→「全案基础」',
     leftPanelId: OUTLINE,
     paneTabId: 'manifest',
-    aliases: ['项目元数据', '作品设置', '作品标题', '封面', '横屏', '竖屏', '横竖屏', '进度条'],
+    aliases: ['项目元数据', '作品设置', '作品标题', '封面', '横屏', '竖屏', '横竖屏', '进度条', '全案基础'],
   },
   'settings-themes': {
     label: '主题',
-    hint: '左侧栏「作品与资产」→「默认样式」',
+    hint: '左侧栏「作品与资产」→ 作品卡片的「设置」→「选项风格」',
     leftPanelId: OUTLINE,
     paneTabId: 'themes',
     themesNodeType: 'interaction',
-    aliases: ['主题', '默认按钮', '全局排版'],
+    aliases: ['主题', '默认按钮', '全局排版', '选项风格'],
   },
   'settings-themes-ending': {
     label: '开始与结局',
@@ -75,7 +74,7 @@ export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   },
   'settings-markdown': {
     label: '剧本文档',
-    hint: '左侧栏「作品与资产」→「剧本文档」',
+    hint: '左侧栏「作品与资产」→ 顶部的「目录树列表视图」，点文档即可打开',
     leftPanelId: OUTLINE,
     paneTabId: 'markdown',
     aliases: ['剧本文档', 'markdown', '大纲文稿'],
@@ -89,7 +88,9 @@ export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   inspector: {
     label: '节点属性',
     hint: '先在画布点中场景或交互节点，再看左侧「节点属性」',
-    leftPanelId: INSPECTOR,
+    leftPanelId: 'builtin.panel.inspector',
+    // Beside the other views the panel inspects those.
+    viewportTab: 'blueprint',
     requiresSelectedNode: true,
     aliases: [
       'inspector',
@@ -104,13 +105,15 @@ export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
       '条件与效果',
       '交互提示',
       '选项文本',
+      '中途触发',
     ],
   },
   'inspector-layout': {
     label: '排版配置',
-    hint: '先在画布点中交互节点，再看左侧「节点属性」→「界面样式」→「排版配置」。倒计时条子在弹窗「倒计时样式」',
-    leftPanelId: INSPECTOR,
-    requiresSelectedNode: true,
+    hint: '左侧栏「作品与资产」→ 作品卡片的「设置」→「选项风格」→「打开排版设计器」，对整部作品生效；倒计时条在其中的「倒计时样式」。只改一个节点或选项，用分支卡片上的「进入画面排版」',
+    leftPanelId: OUTLINE,
+    paneTabId: 'themes',
+    themesNodeType: 'interaction',
     aliases: ['排版', '排版配置', '界面样式', '外观细节', '倒计时条', '倒计时样式', '流沙', '流秒条'],
   },
   'viewport-blueprint': {
@@ -127,16 +130,16 @@ export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   },
   'viewport-preview': {
     label: '预览',
-    hint: '中间视口切到「预览」',
+    hint: '在左侧栏「作品与资产」双击一个素材，中间视口就切到「素材预览」',
     viewportTab: 'preview',
-    aliases: ['预览'],
+    aliases: ['预览', '素材预览'],
   },
   'viewport-stage': {
     label: '画面编排',
-    hint: '中间视口切到「画面编排」：先在画布点中交互节点或场景节点，再打开其舞台编辑监视器',
+    hint: '先在画布点中交互节点，再点「节点属性」里的「进入画面排版」；结局场景点「自定义本场景排版」',
     viewportTab: 'stage',
     requiresSelectedNode: true,
-    aliases: ['画面编排', '舞台', '舞台编辑', '视图编辑', '画面排版', '贴片编辑'],
+    aliases: ['画面编排', '舞台', '舞台编辑', '视图编辑', '画面排版', '贴片编辑', '贴片属性', '排版属性'],
   },
 };
 
