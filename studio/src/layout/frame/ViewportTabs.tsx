@@ -10,10 +10,10 @@ import { IconChevronDown } from './frame.tsx';
 
 export interface ViewportTabsProps {
   canvasNode: ReactNode;
-  sandboxNode?: ReactNode;
-  starmapNode?: ReactNode;
-  previewNode?: ReactNode;
-  stageNode?: ReactNode;
+  sandboxNode: ReactNode;
+  starmapNode: ReactNode;
+  previewNode: ReactNode;
+  stageNode: ReactNode;
   mediaEditNode?: ReactNode;
   hasPreviewAsset?: boolean;
   hasStageContext?: boolean;
@@ -42,14 +42,12 @@ export function ViewportTabs(props: ViewportTabsProps) {
     onTabChange(tab);
   };
   const [requested, setRequested] = useState<ViewportTab | null>(null);
-  /** A view that isn't there can't be asked for. */
-  const isShowable = (tab: ViewportTab) => tabs.some(({ id, view }) => id === tab && Boolean(view));
   if (forceTab !== requested) {
     setRequested(forceTab);
-    if (forceTab && isShowable(forceTab)) setActiveTab(forceTab);
+    if (forceTab) setActiveTab(forceTab);
   }
   const reportRequested = useEffectEvent((tab: ViewportTab) => {
-    if (isShowable(tab)) onTabChange(tab);
+    onTabChange(tab);
     onForceTabConsumed();
   });
   useLayoutEffect(() => {
@@ -124,7 +122,7 @@ function useTabs(props: ViewportTabsProps): Tab[] {
       id: 'play',
       label: t('viewport.tab.play', '试玩'),
       icon: <IconFont name="bofang" size={12} color="currentColor" />,
-      isOffered: Boolean(sandboxNode),
+      isOffered: true,
       hasAnchor: true,
       view: sandboxNode,
     },
@@ -132,7 +130,7 @@ function useTabs(props: ViewportTabsProps): Tab[] {
       id: 'starmap',
       label: t('viewport.tab.starmap', '皮肤预览'),
       icon: <Sparkles size={12} />,
-      isOffered: Boolean(starmapNode),
+      isOffered: true,
       view: starmapNode,
     },
     {

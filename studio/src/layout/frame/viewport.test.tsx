@@ -22,7 +22,7 @@ test('the canvas stays as it is behind other tabs; tabs come with what they show
     <ViewportTabs
       canvasNode={<input aria-label="画布" />}
       sandboxNode={<input aria-label="模拟器" />}
-      mediaEditNode={<p />}
+      {...{ starmapNode: null, previewNode: null, stageNode: null }}
       {...{ forceTab, onForceTabConsumed, onTabChange }}
       {...{ focusMode: false, onToggleFocus: nothing, consoleVisible: false, onToggleConsole: nothing }}
     />
@@ -39,12 +39,10 @@ test('the canvas stays as it is behind other tabs; tabs come with what they show
   await expect.element(page.getByLabelText('模拟器')).toHaveValue('');
 
   await expect.element(tab('素材编辑')).not.toBeInTheDocument();
-  await rerender(view('starmap'));
-  await expect.element(tab('试玩')).toHaveAttribute('aria-pressed', 'true');
   await rerender(view('media-edit'));
   await expect.element(tab('素材编辑')).toHaveAttribute('aria-pressed', 'true');
   expect(onTabChange.mock.calls.flat()).toEqual(['play', 'play', 'blueprint', 'play', 'media-edit']);
-  expect(onForceTabConsumed).toHaveBeenCalledTimes(2);
+  expect(onForceTabConsumed).toHaveBeenCalledOnce();
 });
 
 test('the console follows its newest line until the reader looks back, and keeps as many lines as asked', async () => {

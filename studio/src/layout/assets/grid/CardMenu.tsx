@@ -2,6 +2,7 @@ import { Bot, Copy, Eraser, Folder, Sparkles, Trash2 } from 'lucide-react';
 import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
+import { IS_MAC } from '#studio/state/shortcuts/chords.ts';
 import { copyPathsAsText, openTranscodeDialog, runRemoveImageBackground, showInFileManager } from '../fileActions.ts';
 import { type AssetPool, confirmDelete } from '../fileChanges.ts';
 import type { FsFile } from '../fsTree.ts';
@@ -46,7 +47,12 @@ export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: Ca
       run: () => runRemoveImageBackground(pool, file, 'white', t),
     },
     { id: 'before-paths', separator: true },
-    { id: 'reveal', label: '在系统访达中显示', icon: <Folder />, run: () => showInFileManager(file) },
+    {
+      id: 'reveal',
+      label: IS_MAC ? '在系统访达中显示' : '在资源管理器中打开',
+      icon: <Folder />,
+      run: () => showInFileManager(file),
+    },
     { id: 'relative', label: '复制相对路径', icon: <Copy />, run: () => copyPathsAsText([file], 'relativePath') },
     { id: 'absolute', label: '复制绝对路径', icon: <Copy />, run: () => copyPathsAsText([file], 'path') },
     { id: 'before-delete', separator: true },

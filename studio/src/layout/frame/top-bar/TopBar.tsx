@@ -8,7 +8,6 @@ import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { commandRegistry, dialogRegistry, menuRegistry, useRegistry } from '#studio/registries/index.ts';
 import { useShortcut, useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { isMac } from '#studio/components/windowControls.ts';
 import { CloudDraftBadge } from './CloudDraftBadge.tsx';
 import { CommandPalette } from './CommandPalette.tsx';
 import { ExportMenuButton } from './ExportMenuButton.tsx';
@@ -46,6 +45,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
 
   const [isPaletteOpen, setIsPaletteOpen] = useState(false);
   useShortcut('app.commandPalette', () => setIsPaletteOpen((isOpen) => !isOpen));
+  const paletteChord = useShortcutLabel('app.commandPalette');
 
   const menus = useRegistry(menuRegistry);
   const commands = useRegistry(commandRegistry);
@@ -103,7 +103,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
             onClick={() => setIsPaletteOpen(true)}
           >
             <Search />
-            {isMac() ? '⌘K' : 'Ctrl K'}
+            {paletteChord.replaceAll(' + ', ' ')}
           </StudioButton>
           <McpButton projectRoot={projectRoot} />
           <UserMenu />

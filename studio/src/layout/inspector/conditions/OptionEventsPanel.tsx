@@ -64,7 +64,6 @@ export function OptionEventsPanel({
   const addCondition = t('inspector.interaction.add_cond_btn', '添加条件');
   const effectCount = t('inspector.interaction.eff_count_aria', '效果 {n}', { n: effects.length });
   const afterPick = t('inspector.interaction.eff_after_pick', '选择后效果');
-  const stageEditor = t('inspector.interaction.enter_stage_editor', '进入画面排版');
   return (
     <div className="option-events">
       <div className="option-events-bar">
@@ -90,13 +89,11 @@ export function OptionEventsPanel({
           <StudioButton
             variant="ghost"
             size="compact"
-            className="option-stage-button"
-            aria-label={stageEditor}
             title={t('inspector.interaction.open_stage_editor_tooltip', '进入自由排版编辑关联贴片与交互热区')}
             onClick={onOpenStageEditor}
           >
             <Layers />
-            <span>{stageEditor}</span>
+            {t('inspector.interaction.enter_stage_editor', '进入画面排版')}
           </StudioButton>
         )}
         {additionalActions}
