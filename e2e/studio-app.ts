@@ -16,6 +16,8 @@ const START_TIMEOUT_MS = 30_000;
 export interface StartOptions {
   args?: string[];
   env?: Record<string, string>;
+  /** Lets a newcomer's hint bubbles appear, which would lie over what other tests click. */
+  hints?: boolean;
 }
 
 /** The whole built studio, main process included, with a user-data folder of its own and no window on the screen. */
@@ -26,9 +28,11 @@ export class StudioApp {
   browser!: Browser;
   page!: Page;
   output = '';
+  private showsHints = false;
 
   async start(options: StartOptions = {}): Promise<this> {
     this.choose();
+    this.showsHints = options.hints ?? false;
     this.main = this.launch(options);
     await this.connect();
     this.page = await this.waitForPage();
@@ -75,6 +79,7 @@ export class StudioApp {
     // Playwright would answer the question before a close, which is the main process's business.
     page.on('dialog', () => {});
     await page.waitForLoadState();
+    if (!this.showsHints) await page.evaluate(dismissFirstBubbles);
     return page;
   }
 
@@ -104,6 +109,17 @@ export class StudioApp {
     const [port, path] = readFileSync(file, 'utf8').split('\n');
     return `ws://127.0.0.1:${port}${path}`;
   }
+}
+
+/** Runs in the page, for the author signed out and signed in. */
+function dismissFirstBubbles(): void {
+  const dismissed = { status: 'dismissed', seenCount: 0 };
+  const records = { 'canvas.drag-branch': dismissed, 'topbar.preview-simulator': dismissed };
+  for (const user of ['local', 'dev-user']) {
+    const state = { version: 1, baselineAppVersion: '999.0.0', records };
+    localStorage.setItem(`brimvale_u_${user}_vts-onboarding-state-v1`, JSON.stringify(state));
+  }
+  dispatchEvent(new Event('vts:onboarding-updated'));
 }
 
 /** `page` is the first window of a studio that was started for this test. */

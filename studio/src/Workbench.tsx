@@ -1,3 +1,4 @@
+import { lazy, Suspense } from 'react';
 import { registerBuiltinAgentPanel } from './agent/panel/register.tsx';
 import { registerBuiltinHostInspectors } from './layout/inspector/host-controls/index.ts';
 import { collectPreviewDiagnostics } from './core-api/preview/diagnostics.ts';
@@ -18,6 +19,10 @@ import { restoreRecycleBinEntry } from './state/edits/useChapterEditor.ts';
 import { usePaidTaskAutoRecovery } from './state/images/ai/usePaidTaskAutoRecovery.ts';
 import { setView, toggleConsole, useView } from './state/view/viewState.ts';
 import { TemplateSubmissionEntry } from './templates/submission/SubmissionEntry.tsx';
+
+const OnboardingHost = lazy(async () => ({
+  default: (await import('./settings/onboarding/OnboardingHost.tsx')).OnboardingHost,
+}));
 
 // Before any view looks for them.
 registerBuiltinHostInspectors();
@@ -42,6 +47,9 @@ export function Workbench({ assetResolverVersion }: { assetResolverVersion: numb
       </div>
       <WorkbenchStatusBar />
       <TemplateSubmissionEntry />
+      <Suspense>
+        <OnboardingHost />
+      </Suspense>
     </div>
   );
 }

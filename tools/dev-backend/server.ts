@@ -10,6 +10,7 @@ import { imageTaskRoutes } from './imageTasks.ts';
 import { marketplaceRoutes } from './marketplace.ts';
 import { packageRoutes } from './packages.ts';
 import { type ApiCall, type Answer, DEV_TOKEN, type Routes, routes as everyRoute, USER } from './routes.ts';
+import { shortcutRoutes } from './shortcuts.ts';
 import { DevStorage, STORAGE_FAULTS, STORAGE_PATH, type StorageFault } from './storage.ts';
 import { DevTemplates, OPEN_TEMPLATE_PATHS } from './templates.ts';
 import { videoAnalysisRoutes } from './videoAnalysis.ts';
@@ -54,6 +55,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     ...model.routes,
     ...templates.routes,
     ...connectorKeyRoutes(),
+    ...shortcutRoutes(user),
     ...marketplaceRoutes(storage),
     ...videoAnalysisRoutes,
     ...imageTaskRoutes(pushTaskEvent),

@@ -45,31 +45,37 @@ const DevExtensionDetailDialog = lazy(async () => ({
 const CreateDevExtensionDialog = lazy(async () => ({
   default: (await import('#studio/extensibility/dialogs/CreateDevExtensionDialog.tsx')).CreateDevExtensionDialog,
 }));
+const ShortcutSettingsDialog = lazy(async () => ({
+  default: (await import('#studio/settings/shortcuts/ShortcutSettingsDialog.tsx')).ShortcutSettingsDialog,
+}));
 
 /** The studio's own dialogs, which menus, commands and extensions open by their ids. */
 export function registerBuiltinDialogs(registry: DialogRegistry): void {
   registry.register({ id: 'builtin.dialog.about', component: AboutDialog });
-  registry.register({ id: 'builtin.dialog.updateNotice', component: UpdateNoticeDialog });
-  registry.register({ id: 'builtin.dialog.creditsLedger', component: CreditsLedgerDialog });
-  registry.register({ id: 'builtin.dialog.accountCenter', component: AccountSecurityDialog });
-  registry.register({ id: 'builtin.dialog.canvasAssetKeys', component: CanvasAssetKeysDialogForm });
-  featurePanels.set('keys', createElement(CanvasAssetKeysDialogForm));
   registry.register({ id: 'builtin.dialog.confirm', component: ConfirmDialog });
   registry.register({ id: 'builtin.dialog.recycleBin', component: RecycleBinDialog });
-  registry.register({ id: 'builtin.dialog.autoExtractCover', component: AutoExtractCoverDialog });
-  registry.register({ id: 'builtin.dialog.transcodeMedia', component: TranscodeMediaDialog });
+  registry.register({ id: 'builtin.dialog.shortcutSettings', component: ShortcutSettingsDialog });
+  registry.register({ id: 'builtin.dialog.updateNotice', component: UpdateNoticeDialog });
+  registry.register({ id: 'builtin.dialog.creditsLedger', component: CreditsLedgerDialog });
   registry.register({ id: 'builtin.dialog.interactionLayout', component: InteractionLayoutDialog });
-  registry.register({ id: 'builtin.dialog.exportProgress', component: ExportProgressDialog });
-  registry.register({ id: 'builtin.dialog.androidPackage', component: AndroidPackageDialog });
-  registry.register({ id: 'builtin.dialog.desktopPackage', component: DesktopPackageDialog });
+  registry.register({ id: 'builtin.dialog.extensionDetail', component: ExtensionDetailDialog });
   registry.register({ id: 'builtin.dialog.helpExtensionDocs', component: HelpExtensionDocsDialog });
   registry.register({ id: 'builtin.dialog.extensionApiReference', component: ExtensionApiReferenceDialog });
   registry.register({ id: 'builtin.dialog.helpUiComponents', component: HelpUiComponentsDialog });
-  registry.register({ id: 'builtin.dialog.extensionDetail', component: ExtensionDetailDialog });
   registry.register({ id: 'builtin.dialog.createDevExtension', component: CreateDevExtensionDialog });
   registry.register({ id: 'builtin.dialog.devExtensionDetail', component: DevExtensionDetailDialog });
+  registry.register({ id: 'builtin.dialog.exportProgress', component: ExportProgressDialog });
+  registry.register({ id: 'builtin.dialog.androidPackage', component: AndroidPackageDialog });
+  registry.register({ id: 'builtin.dialog.desktopPackage', component: DesktopPackageDialog });
+  registry.register({ id: 'builtin.dialog.transcodeMedia', component: TranscodeMediaDialog });
+  registry.register({ id: 'builtin.dialog.autoExtractCover', component: AutoExtractCoverDialog });
+  registry.register({ id: 'builtin.dialog.mcpConfig', component: McpConfigDialog });
+  registry.register({ id: 'builtin.dialog.canvasAssetKeys', component: CanvasAssetKeysDialogForm });
   registry.register({ id: 'builtin.dialog.performance', component: PerformanceSettingsDialog });
   registry.register({ id: 'builtin.dialog.settings', component: SettingsWindow });
+  registry.register({ id: 'builtin.dialog.accountCenter', component: AccountSecurityDialog });
+
+  featurePanels.set('shortcuts', createElement(ShortcutSettingsDialog, { embedded: true, onCancel: () => undefined }));
   featurePanels.set('mcp', createElement(McpSettingsPanel));
-  registry.register({ id: 'builtin.dialog.mcpConfig', component: McpConfigDialog });
+  featurePanels.set('keys', createElement(CanvasAssetKeysDialogForm));
 }

@@ -4,7 +4,6 @@ import { syncStudioRevealContext } from '#studio/state/view/places.ts';
 import { updateCrashContext } from '#studio/diagnostics/index.ts';
 import { getTopBarCommandHandlers } from '#studio/registries/handlers.ts';
 import { useShortcut, useShortcutReadOnly } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { SETTINGS_SECTIONS } from '#studio/settings/window/sections.ts';
 import { projectSaveController } from '#studio/state/saving/index.ts';
 import { useWork } from '#studio/state/document/openWork.ts';
 import {
@@ -56,9 +55,7 @@ export function useStudioGlobalShortcuts(): void {
   useShortcut('workspace.closeProject', handleCloseProject, { enabled: hasWork });
   useShortcut('workspace.newWindow', openNewWindow);
   useShortcut('app.settings', () => getTopBarCommandHandlers().openSettings?.());
-  useShortcut('app.shortcutHelp', () => getTopBarCommandHandlers().openSettings?.('shortcuts'), {
-    enabled: SETTINGS_SECTIONS.some(({ id }) => id === 'shortcuts'),
-  });
+  useShortcut('app.shortcutHelp', () => getTopBarCommandHandlers().openSettings?.('shortcuts'));
   useShortcut('project.exportPloq', handleExportPloq, { enabled: hasWork });
   // The save status tells how it went.
   useShortcut('project.saveNow', () => void projectSaveController.flush().catch(() => undefined), { enabled: hasWork });

@@ -1,13 +1,15 @@
 import clsx from 'clsx';
 import { Check, Film, MousePointerClick, Split, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { PloqChapter, PloqSnapshot } from '#schema';
+import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useUserStorage } from '#studio/auth/session/index.ts';
 import { getVisibleCanvasChapter } from '../graph/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { readFirstFlow } from '#studio/settings/onboarding/firstFlow.ts';
 import {
   CANVAS_CHECKLIST_HINT_ID,
+  isHintOver,
   loadOnboardingState,
   markHintDismissed,
   markHintDone,
@@ -17,24 +19,11 @@ import {
 /** Whether the author has been through the first steps, or wants none of them. Remembered for each account. */
 export function useCanvasOnboardingGate() {
   const { userId } = useUserStorage();
-  const isOver = useCallback(() => {
-    const status = loadOnboardingState(userId).records[CANVAS_CHECKLIST_HINT_ID]?.status;
-    return status === 'done' || status === 'dismissed';
-  }, [userId]);
+  const isOver = () => isHintOver(loadOnboardingState(userId), CANVAS_CHECKLIST_HINT_ID);
   return {
     onboardingDismissed: useSyncExternalStore(subscribeOnboardingState, isOver),
     dismissOnboarding: useCallback(() => void markHintDismissed(CANVAS_CHECKLIST_HINT_ID, userId), [userId]),
     handleOnboardingComplete: useCallback(() => void markHintDone(CANVAS_CHECKLIST_HINT_ID, userId), [userId]),
-  };
-}
-
-export function readFirstFlow(chapter: PloqChapter | null) {
-  const { scenes = [], interactions = [], connections = [] } = chapter ?? {};
-  const ids = new Set(interactions.map(({ id }) => id));
-  return {
-    hasScene: scenes.length > 0,
-    hasVideo: scenes.some(({ videoAssetId }) => Boolean(videoAssetId)),
-    hasBranch: connections.some(({ target }) => ids.has(target)),
   };
 }
 
@@ -73,7 +62,7 @@ export function CanvasOnboarding({ snapshot, onAddScene, onDismiss, onComplete }
         <Step
           isDone={hasVideo}
           icon={<MousePointerClick size={14} />}
-          text={t('onboarding.step_video', '点击空场景，直接上传视频')}
+          text={t('onboarding.step_video', '在空场景上选取视频，或把视频拖进去')}
         />
         <Step
           isDone={hasBranch}

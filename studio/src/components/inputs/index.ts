@@ -7,3 +7,4 @@ export * from './colors.ts';
 export * from './ColorPickerInput.tsx';
 export * from './UnityDurationInput.tsx';
 export * from './Checkbox.tsx';
+export * from './ToggleSwitch.tsx';

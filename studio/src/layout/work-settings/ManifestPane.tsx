@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import type { PloqMeta } from '#schema';
-import { DebouncedTextField, RowSelect, SegmentedControl } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField, RowSelect, SegmentedControl, ToggleSwitch } from '#studio/components/inputs/index.ts';
 import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { ToggleSwitch } from '#studio/layout/inspector/declarative/controls/ToggleSwitch.tsx';
 import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { withFields } from '#studio/state/edits/records.ts';

@@ -48,3 +48,13 @@ export const stickerMentionTracker = {
 };
 
 export const useSettingsHintContext = (): boolean => useSignalStore(settingsOpened);
+export const useConsoleHintContext = (): boolean => useSignalStore(consoleOpened);
+export const useAgentDetachHintContext = (): boolean => useSignalStore(agentDetached);
+export const useAgentChatSearchHintContext = (): boolean => useSignalStore(chatSearched);
+export const useStickerMentionHintContext = (): boolean => useSignalStore(stickerMentioned);
+
+/** The id of the panel that each sidebar shows now. */
+export const shownPanels = {
+  left: createSignalStore<string | null>(null),
+  right: createSignalStore<string | null>(null),
+};

@@ -1,4 +1,4 @@
-import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 const trackerState = createSignalStore({
   switchedModuleTarget: false,
@@ -20,36 +20,6 @@ function mark(flag: UsageFlag): void {
 
 /** What the author has tried since the page was loaded; each flag finishes one onboarding hint. */
 export const moduleInspectorTracker = {
-  subscribe: trackerState.subscribe,
-
-  get hasSwitchedModuleTarget() {
-    return trackerState.get().switchedModuleTarget;
-  },
-  get hasPlayedFromNode() {
-    return trackerState.get().playedFromNode;
-  },
-  get hasUsedViewportReload() {
-    return trackerState.get().usedViewportReload;
-  },
-  get hasUsedViewportBackground() {
-    return trackerState.get().usedViewportBackground;
-  },
-  get hasUsedSimulatorReload() {
-    return trackerState.get().usedSimulatorReload;
-  },
-  get hasUsedChapterListConfig() {
-    return trackerState.get().usedChapterListConfig;
-  },
-  get hasUsedEscapeDialogSelect() {
-    return trackerState.get().usedEscapeDialogSelect;
-  },
-  get hasUsedHudSizeSelect() {
-    return trackerState.get().usedHudSizeSelect;
-  },
-  get hasUsedOfficialInspect() {
-    return trackerState.get().usedOfficialInspect;
-  },
-
   markModuleTargetSwitched: () => mark('switchedModuleTarget'),
   markPlayedFromNode: () => mark('playedFromNode'),
   markViewportReloaded: () => mark('usedViewportReload'),
@@ -60,3 +30,5 @@ export const moduleInspectorTracker = {
   markHudSizeSelected: () => mark('usedHudSizeSelect'),
   markOfficialInspectUsed: () => mark('usedOfficialInspect'),
 };
+
+export const useModuleInspectorHintContext = () => useSignalStore(trackerState);

@@ -1,4 +1,5 @@
-import type { ComponentType } from 'react';
+import { useMemo } from 'react';
+import { ScheduledHint } from './ScheduledHint.tsx';
 
 export interface WelcomeOnboardingAnchorProps {
   /** What the author has seen and done on the start page. */
@@ -8,4 +9,7 @@ export interface WelcomeOnboardingAnchorProps {
 }
 
 /** Shows the start page's onboarding hints beside what they explain. */
-export const WelcomeOnboardingAnchor: ComponentType<WelcomeOnboardingAnchorProps> = () => null;
+export function WelcomeOnboardingAnchor({ customData, userId }: WelcomeOnboardingAnchorProps) {
+  const context = useMemo(() => ({ snapshot: null, customData }), [customData]);
+  return <ScheduledHint context={context} userId={userId} />;
+}

@@ -42,6 +42,11 @@ test('a checklist dismissed in an older studio stays so; damaged records are beg
   });
 });
 
+test('a document without a baseline counts as an old one, and odd records as pending', () => {
+  localStorage.setItem('brimvale_u_local_vts-onboarding-state-v1', '{"records":{"a":null,"b":"done"}}');
+  expect(loadOnboardingState()).toEqual({ baselineAppVersion: '1.0.0', records: {} });
+});
+
 test.each([
   ['1.1.128', '1.1.79', 1],
   ['1.2', '1.2.0', 0],

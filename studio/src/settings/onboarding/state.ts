@@ -31,8 +31,23 @@ export function createInitialState(currentVersion: string = STUDIO_APP_VERSION):
   return { version: 1, baselineAppVersion: currentVersion, records: {} };
 }
 
+/** By storage key, the records that a full or blocked storage refused. They hold as long as the page. */
+const unstoredRecords = new Map<string, OnboardingState['records']>();
+
 /** Stores nothing: a user's baseline is set by the first hint that is marked. */
 export function loadOnboardingState(userId?: string, currentVersion?: string): OnboardingState {
+  const state = readState(userId, currentVersion);
+  const unstored = unstoredRecords.get(scopedKeyFor(userId, ONBOARDING_STORAGE_KEY));
+  return { ...state, records: { ...state.records, ...unstored } };
+}
+
+/** Done, or turned off for good. */
+export function isHintOver({ records }: OnboardingState, hintId: string): boolean {
+  const status = records[hintId]?.status;
+  return status === 'done' || status === 'dismissed';
+}
+
+function readState(userId?: string, currentVersion?: string): OnboardingState {
   const stored = parseState(read(userId, ONBOARDING_STORAGE_KEY));
   if (stored) return stored;
   if (read(userId, LEGACY_CANVAS_DISMISSED_KEY) !== '1') return createInitialState(currentVersion);
@@ -40,16 +55,25 @@ export function loadOnboardingState(userId?: string, currentVersion?: string): O
   return { ...createInitialState(FIRST_VERSION), records: { [CANVAS_CHECKLIST_HINT_ID]: dismissed } };
 }
 
+const isHintRecord = (record: Partial<HintRecord> | null): boolean =>
+  typeof record?.status === 'string' && typeof record.seenCount === 'number';
+
+/** A damaged record counts as pending. */
 function parseState(text: string | null): OnboardingState | null {
   try {
     const state = JSON.parse(text ?? 'null') as OnboardingState | null;
-    return state?.records ? state : null;
+    if (!state?.records) return null;
+    return {
+      ...state,
+      baselineAppVersion: typeof state.baselineAppVersion === 'string' ? state.baselineAppVersion : FIRST_VERSION,
+      records: Object.fromEntries(Object.entries(state.records).filter(([, record]) => isHintRecord(record))),
+    };
   } catch {
     return null;
   }
 }
 
-/** The page may have no storage, or a full one: hints then come again. */
+/** The page may have no storage, or a full one: hints then come again at the next start. */
 function read(userId: string | undefined, key: string): string | null {
   try {
     return localStorage.getItem(scopedKeyFor(userId, key));
@@ -76,7 +100,10 @@ export function subscribeOnboardingState(listener: () => void): () => void {
 }
 
 export function saveOnboardingState(state: OnboardingState, userId?: string): void {
-  if (write(userId, ONBOARDING_STORAGE_KEY, JSON.stringify(state))) announce();
+  const key = scopedKeyFor(userId, ONBOARDING_STORAGE_KEY);
+  if (write(userId, ONBOARDING_STORAGE_KEY, JSON.stringify(state))) unstoredRecords.delete(key);
+  else unstoredRecords.set(key, state.records);
+  announce();
 }
 
 type ChangeHint = (hint: HintRecord) => Partial<HintRecord>;

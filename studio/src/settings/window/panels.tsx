@@ -1,6 +1,7 @@
-import { BookOpen, Download, FolderOpen, Languages, LayoutGrid, Plug } from 'lucide-react';
+import { BookOpen, Download, FolderOpen, Languages, LayoutGrid, Plug, RotateCcw } from 'lucide-react';
 import { type ReactNode, Suspense } from 'react';
 import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
+import { useAuth } from '#studio/auth/session/index.ts';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
@@ -12,6 +13,7 @@ import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
 import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
 import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
 import { changeDraftsLocation, showFolder } from '../draftsLocation.ts';
+import { resetOnboardingState } from '../onboarding/state.ts';
 
 /** What the panels know of the open work. */
 export interface SettingsHost {
@@ -22,7 +24,7 @@ export interface SettingsHost {
   onRestore?: (entry: RecycleBinEntry) => boolean;
 }
 
-/** By section, the panels of features that the settings can't import. They may load on first use. */
+/** By section, the panels that the shell registers. They load on first use. */
 export const featurePanels = new Map<string, ReactNode>();
 
 export function SettingsPanel({ section, host }: { section: string; host: SettingsHost }) {
@@ -105,6 +107,11 @@ function GeneralSettingsPanel() {
 
 function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsHost) {
   const { t } = useLanguage();
+  const { user } = useAuth();
+  const resetHints = () => {
+    resetOnboardingState(user?.userId);
+    notify('success', t('onboarding.reset_done', '已重置新手引导与提示'));
+  };
   const openLogs = async () => {
     const folder = await globalThis.vantoroDesktop?.getLogDir();
     if (folder) await showFolder(folder);
@@ -118,8 +125,8 @@ function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsH
           {t('settings.recycle.no_project', '当前没有打开的作品章节，回收池按作品章节隔离存放。')}
         </p>
       )}
-      {isDesktopRuntime() && (
-        <SettingsGroup title={t('settings.group.diagnostics', '诊断与维护')}>
+      <SettingsGroup title={t('settings.group.diagnostics', '诊断与维护')}>
+        {isDesktopRuntime() && (
           <SettingsRow
             title={t('settings.log.title', '日志目录')}
             desc={t('settings.log.desc', '排查问题时可打包日志反馈')}
@@ -130,8 +137,18 @@ function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsH
               </StudioButton>
             }
           />
-        </SettingsGroup>
-      )}
+        )}
+        <SettingsRow
+          title={t('onboarding.reset_title', '重置新手引导与提示')}
+          desc={t('onboarding.reset_desc', '重新查看新手提示与功能引导')}
+          control={
+            <StudioButton onClick={resetHints}>
+              <RotateCcw />
+              {t('onboarding.reset_action', '重置')}
+            </StudioButton>
+          }
+        />
+      </SettingsGroup>
     </>
   );
 }

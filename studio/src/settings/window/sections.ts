@@ -1,4 +1,4 @@
-import { Database, Gauge, Info, KeyRound, Plug, Settings2 } from 'lucide-react';
+import { Database, Gauge, Info, Keyboard, KeyRound, Plug, Settings2 } from 'lucide-react';
 import type { SettingsSection } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
@@ -20,6 +20,15 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
     groupFallback: '设置',
     icon: Settings2,
     keywords: ['语言', '草稿', '更新', 'language', 'draft', 'update', 'general'],
+  },
+  {
+    id: 'shortcuts',
+    labelKey: 'settings.section.shortcuts',
+    labelFallback: '快捷键',
+    groupKey: 'settings.group.basic',
+    groupFallback: '设置',
+    icon: Keyboard,
+    keywords: ['热键', 'shortcut', 'hotkey'],
   },
   {
     id: 'performance',

@@ -136,3 +136,12 @@ test('chords follow the account, and changes that did not reach it are sent at t
   await vi.waitFor(() => expect(puts).toEqual([{ 'canvas.undo': ['Alt+Z'] }]));
   expect(shortcuts.bindings['canvas.undo']).toEqual(['Alt+Z']);
 });
+
+test('chords that were changed without an account are there at the next start', async () => {
+  account = null;
+  const first = await render(<Page run={() => undefined} />);
+  shortcuts.rebind('canvas.undo', ['Alt+Z']);
+  await first.unmount();
+  await render(<Page run={() => undefined} />);
+  await vi.waitFor(() => expect(shortcuts.bindings['canvas.undo']).toEqual(['Alt+Z']));
+});

@@ -8,7 +8,7 @@ const SYNC_KEY = 'vts-creator-shortcuts-sync';
 /** Set while the account lacks the newest changes of this device. */
 const UNSENT_KEY = 'vts-creator-shortcuts-unsent';
 
-export function readCachedOverrides(userId: string): ShortcutOverrides {
+export function readCachedOverrides(userId: string | null): ShortcutOverrides {
   try {
     const stored: unknown = JSON.parse(read(SHORT_KEY, userId) ?? '{}');
     return typeof stored === 'object' && stored && !Array.isArray(stored) ? (stored as ShortcutOverrides) : {};
@@ -17,17 +17,18 @@ export function readCachedOverrides(userId: string): ShortcutOverrides {
   }
 }
 
-export const writeCachedOverrides = (userId: string, overrides: ShortcutOverrides): void =>
+export const writeCachedOverrides = (userId: string | null, overrides: ShortcutOverrides): void =>
   write(SHORT_KEY, userId, JSON.stringify(overrides));
 
-export const readSyncEnabled = (userId: string): boolean => read(SYNC_KEY, userId) !== '0';
-export const writeSyncEnabled = (userId: string, isEnabled: boolean): void =>
+export const readSyncEnabled = (userId: string | null): boolean => read(SYNC_KEY, userId) !== '0';
+export const writeSyncEnabled = (userId: string | null, isEnabled: boolean): void =>
   write(SYNC_KEY, userId, isEnabled ? '1' : '0');
 
-export const hasUnsentOverrides = (userId: string): boolean => read(UNSENT_KEY, userId) === '1';
-export const writeUnsent = (userId: string, isUnsent: boolean): void => write(UNSENT_KEY, userId, isUnsent ? '1' : '0');
+export const hasUnsentOverrides = (userId: string | null): boolean => read(UNSENT_KEY, userId) === '1';
+export const writeUnsent = (userId: string | null, isUnsent: boolean): void =>
+  write(UNSENT_KEY, userId, isUnsent ? '1' : '0');
 
-function read(key: string, userId: string): string | null {
+function read(key: string, userId: string | null): string | null {
   try {
     return localStorage.getItem(scopedKeyFor(userId, key));
   } catch {
@@ -35,7 +36,7 @@ function read(key: string, userId: string): string | null {
   }
 }
 
-function write(key: string, userId: string, value: string): void {
+function write(key: string, userId: string | null, value: string): void {
   try {
     localStorage.setItem(scopedKeyFor(userId, key), value);
   } catch {

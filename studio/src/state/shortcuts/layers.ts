@@ -39,14 +39,16 @@ export class ShortcutLayers {
   /** Each save sends a whole layer: they must arrive in their order. */
   readonly #inOrder = createQueues();
 
-  /** Nobody signed in keeps the chords as they are. */
+  /** A start without an account brings this device's own chords; signing out keeps those that hold. */
   async loadFor(userId: string | null): Promise<void> {
     const load = ++this.#loads;
+    const isSignOut = !userId && this.#userId !== null;
     this.#userId = userId;
-    if (!userId) return;
+    if (isSignOut) return;
     const overrides = readCachedOverrides(userId);
     const syncEnabled = readSyncEnabled(userId);
     this.#set({ overrides, syncEnabled });
+    if (!userId) return;
 
     const edits = this.#edits;
     const site = fetchSiteOverrides().catch(() => ({}));
@@ -76,7 +78,7 @@ export class ShortcutLayers {
 
   setSyncEnabled = (syncEnabled: boolean): void => {
     this.#set({ syncEnabled, ...(!syncEnabled && { syncError: null }) });
-    if (this.#userId) writeSyncEnabled(this.#userId, syncEnabled);
+    writeSyncEnabled(this.#userId, syncEnabled);
     if (syncEnabled) this.#send();
   };
 
@@ -93,7 +95,7 @@ export class ShortcutLayers {
   #store(overrides: ShortcutOverrides): void {
     this.#edits++;
     this.#set({ overrides });
-    if (this.#userId) writeCachedOverrides(this.#userId, overrides);
+    writeCachedOverrides(this.#userId, overrides);
     if (this.state.get().syncEnabled) this.#send();
     else this.#set({ syncError: null });
   }

@@ -32,7 +32,13 @@ export function WelcomeTemplateListLayout<Item>(props: WelcomeTemplateListLayout
   const body = () => {
     if (list.loading) return <LoadingLine>{props.loadingText}</LoadingLine>;
     if (list.error !== undefined) return <ErrorLine>{props.describeError(list.error)}</ErrorLine>;
-    if (list.items.length > 0) return <CardGrid>{list.items.map(props.card)}</CardGrid>;
+    if (list.items.length > 0) {
+      return (
+        <div data-hint-anchor={props.hintAnchor}>
+          <CardGrid>{list.items.map(props.card)}</CardGrid>
+        </div>
+      );
+    }
     return (
       <div data-hint-anchor={empty.hintAnchor}>
         <EmptyState icon={empty.icon}>
@@ -44,11 +50,7 @@ export function WelcomeTemplateListLayout<Item>(props: WelcomeTemplateListLayout
   };
 
   return (
-    <section
-      aria-labelledby={titleId}
-      data-hint-anchor={props.hintAnchor}
-      className="flex min-h-0 flex-1 flex-col gap-4"
-    >
+    <section aria-labelledby={titleId} className="flex min-h-0 flex-1 flex-col gap-4">
       <header className="flex flex-wrap items-start justify-between gap-x-8 gap-y-3">
         <div className="min-w-64 flex-1">
           <div className="flex h-(--spacing-control) items-center gap-2">

@@ -20,10 +20,11 @@ interface DecisionDialogProps {
   item: ReviewItem;
   action: ReviewAction;
   onRefresh: () => void;
+  onDecided: () => void;
   onClose: () => void;
 }
 
-export function TemplateReviewDecisionDialog({ item, action, onRefresh, onClose }: DecisionDialogProps) {
+export function TemplateReviewDecisionDialog({ item, action, onRefresh, onDecided, onClose }: DecisionDialogProps) {
   const { t } = useLanguage();
   const { eligible } = useTemplateReviewEligibilityState();
   const [reason, setReason] = useState('');
@@ -41,6 +42,7 @@ export function TemplateReviewDecisionDialog({ item, action, onRefresh, onClose 
     try {
       await templateReviewApi.decision(item.id, action, reason.trim(), request.signal);
       if (request.signal.aborted) return;
+      onDecided();
       onRefresh();
       onClose();
     } catch (failure) {

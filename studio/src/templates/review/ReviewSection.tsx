@@ -6,6 +6,7 @@ import { type ReviewAction, type ReviewItem, templateReviewApi } from '#studio/a
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { useHintCompletion } from '#studio/settings/onboarding/scheduler.ts';
 import { trackTemplateAssets } from '#studio/state/downloads/templateAssets.ts';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import { DraftFeedback } from '../catalog/DraftFeedback.tsx';
@@ -30,6 +31,8 @@ export function WelcomeTemplateReviewSection({ onReady }: { onReady: (project: O
   });
   const making = useDraftMaking(list.isCurrent, onReady);
   const [decision, setDecision] = useState<{ item: ReviewItem; action: ReviewAction }>();
+  const [hasDecided, setDecided] = useState(false);
+  useHintCompletion('templateReviewDecided', hasDecided);
 
   const tryOut = (item: CatalogItem, how: 'download' | 'online') => {
     const make = async (requestId: string) => {
@@ -99,7 +102,12 @@ export function WelcomeTemplateReviewSection({ onReady }: { onReady: (project: O
       />
       {confirmation.dialog}
       {decision && (
-        <TemplateReviewDecisionDialog {...decision} onRefresh={list.refresh} onClose={() => setDecision(undefined)} />
+        <TemplateReviewDecisionDialog
+          {...decision}
+          onRefresh={list.refresh}
+          onDecided={() => setDecided(true)}
+          onClose={() => setDecision(undefined)}
+        />
       )}
     </>
   );

@@ -7,7 +7,6 @@ import { useTemplateReviewEligibilityState } from '#studio/auth/template-service
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useSettingsHintContext } from '#studio/registries/signals/trackers.ts';
-import { WelcomeOnboardingAnchor } from '#studio/settings/onboarding/WelcomeOnboardingAnchor.tsx';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import type { TemplatesHintData } from '../catalog/TemplatesSection.tsx';
 import { WelcomeCorvellinaSection } from './CorvellinaSection.tsx';
@@ -23,6 +22,9 @@ const WelcomeTemplatesSection = lazy(async () => ({
 }));
 const WelcomeTemplateReviewSection = lazy(async () => ({
   default: (await import('../review/ReviewSection.tsx')).WelcomeTemplateReviewSection,
+}));
+const WelcomeOnboardingAnchor = lazy(async () => ({
+  default: (await import('#studio/settings/onboarding/WelcomeOnboardingAnchor.tsx')).WelcomeOnboardingAnchor,
 }));
 
 const nothing = () => undefined;
@@ -144,7 +146,9 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
         onUndo={workspace.handleUndoTrash}
         onDismiss={workspace.onDismissUndoToast}
       />
-      <WelcomeOnboardingAnchor customData={hintData} userId={user?.userId} />
+      <Suspense>
+        <WelcomeOnboardingAnchor customData={hintData} userId={user?.userId} />
+      </Suspense>
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { Checkbox } from '#studio/components/inputs/index.ts';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { useHintCompletion } from '#studio/settings/onboarding/scheduler.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { ErrorLine } from '../ErrorLine.tsx';
 import { formatBytes } from '../formatBytes.ts';
@@ -25,6 +26,7 @@ export function TemplateSubmissionDialog({ onClose }: { onClose: () => void }) {
   const [consent, setConsent] = useState(false);
   const { uploaded, reused, total, submitted } = progress;
   const disabled = locked || busy;
+  useHintCompletion('templateSubmissionSubmitted', submitted);
 
   return (
     <DialogWindow

@@ -1,7 +1,8 @@
 import clsx from 'clsx';
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'react';
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
+import { shownPanels } from '#studio/registries/signals/trackers.ts';
 import { ActivityBar, type ActivityBarProps } from './ActivityBar.tsx';
 import { useDrawer } from './drawer.ts';
 import { limitWidth, useSidebarWidth, type WidthLimits } from './width.ts';
@@ -35,6 +36,11 @@ export function SidebarShell({
   const { width, setWidth, storeWidth } = useSidebarWidth({ side, storageKey, contentWidth, projectRoot });
   const drawer = useDrawer(side);
   const isHidden = collapsed || (drawer.isNarrow && !drawer.isOpen);
+  const shownId = isHidden ? null : (activeId ?? null);
+  useEffect(() => {
+    shownPanels[side].set(shownId);
+    return () => shownPanels[side].set(null);
+  }, [side, shownId]);
   const pick = (id: string) => {
     drawer.setIsOpen(isHidden || id !== activeId);
     // A narrow window hides the panel without taking it away.

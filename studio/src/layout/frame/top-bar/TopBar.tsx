@@ -115,7 +115,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
             onPackageAndroid={props.onPackageAndroid}
             onExportPloq={props.onDownloadPloq}
           />
-          <span data-hint-anchor="topbar-menu-trigger" className="contents">
+          <span data-hint-anchor="topbar-menu-trigger" className="flex">
             <MenuButton
               title={t('topbar.menu_title', '菜单')}
               icon={<Menu />}

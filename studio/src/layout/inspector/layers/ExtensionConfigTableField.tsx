@@ -2,10 +2,10 @@ import { X } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import type { ConfigField, ConfigTableColumn } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField, DebouncedTextField, RowSelect, ToggleSwitch } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
-import { asText, ToggleSwitch } from '../declarative/controls/index.ts';
+import { asText } from '../declarative/controls/index.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 
 type Row = Record<string, unknown>;

@@ -1,9 +1,8 @@
-import { SegmentedControl, RowSelect } from '#studio/components/inputs/index.ts';
+import { SegmentedControl, RowSelect, ToggleSwitch } from '#studio/components/inputs/index.ts';
 import { resolveOptions, resolvePropertyHelp } from '#studio/components/inspector/context.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { SelectOptionItem } from '#studio/components/inspector/schema.ts';
 import { asText, type FieldControlProps } from './fieldControl.ts';
-import { ToggleSwitch } from './ToggleSwitch.tsx';
 
 /** The row's help is about what is chosen, where the choice says something about itself. */
 function choiceRow({ schema, context }: FieldControlProps, current: unknown, chosen: SelectOptionItem | undefined) {

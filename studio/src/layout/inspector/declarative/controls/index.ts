@@ -5,4 +5,3 @@ export * from './AssetPickerFieldControl.tsx';
 export * from './TimeoutModeControl.tsx';
 export * from './timeout.ts';
 export * from './PresetChipRow.tsx';
-export * from './ToggleSwitch.tsx';

@@ -1,0 +1,10 @@
+import { HintBubble } from './HintBubble.tsx';
+import type { HintContext } from './hints/definition.ts';
+import { useHintScheduler } from './scheduler.ts';
+
+/** The bubble that is due, if any. */
+export function ScheduledHint({ context, userId }: { context: HintContext; userId: string | undefined }) {
+  const { activeBubbleHint: hint, dismissActiveBubble, completeActiveBubble } = useHintScheduler(context, { userId });
+  if (!hint) return null;
+  return <HintBubble key={hint.id} hint={hint} onDismiss={dismissActiveBubble} onComplete={completeActiveBubble} />;
+}

@@ -1,0 +1,12 @@
+import type { PloqChapter } from '#schema';
+
+/** How far a chapter has come on a new author's first steps. */
+export function readFirstFlow(chapter: PloqChapter | null | undefined) {
+  const { scenes = [], interactions = [], connections = [] } = chapter ?? {};
+  const ids = new Set(interactions.map(({ id }) => id));
+  return {
+    hasScene: scenes.length > 0,
+    hasVideo: scenes.some(({ videoAssetId }) => Boolean(videoAssetId)),
+    hasBranch: connections.some(({ target }) => ids.has(target)),
+  };
+}

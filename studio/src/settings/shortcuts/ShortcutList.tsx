@@ -1,0 +1,106 @@
+import { Mouse, Search, X } from 'lucide-react';
+import { useState } from 'react';
+import { Checkbox } from '#studio/components/inputs/index.ts';
+import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { ShortcutDefinition } from '#studio/state/shortcuts/definitions.ts';
+import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { findShortcuts } from './search.ts';
+import { type EditedLayer, ShortcutRow } from './ShortcutRow.tsx';
+import { useChordCapture } from './useChordCapture.ts';
+
+/** Every action with its keys, and the search over them. */
+export function ShortcutList() {
+  const { t } = useLanguage();
+  const shortcuts = useShortcutContext();
+  const { bindings, syncError, isAdmin, siteOverrides } = shortcuts;
+  const [query, setQuery] = useState('');
+  const [siteMode, setSiteMode] = useState(false);
+  const layer: EditedLayer =
+    siteMode && isAdmin
+      ? {
+          rebind: shortcuts.rebindSite,
+          reset: shortcuts.resetSiteAction,
+          overrides: (id) => Object.hasOwn(siteOverrides, id),
+        }
+      : { rebind: shortcuts.rebind, reset: shortcuts.resetAction, overrides: shortcuts.isCustomized };
+
+  // A recorded chord is taken from the action that had it, which may be far down the list.
+  const [recorded, setRecorded] = useState<{ actionId: string; chord: string; rival?: ShortcutDefinition }>();
+  const [capture, toggleCapture] = useChordCapture(({ actionId, mode }, chord) => {
+    setRecorded({ actionId, chord, rival: shortcuts.findConflicts(chord, actionId)[0] });
+    layer.rebind(actionId, mode === 'append' ? [...(bindings[actionId] ?? []), chord] : [chord]);
+  });
+  const holdsRecorded = (id = '') => recorded && bindings[id]?.includes(recorded.chord);
+  const takenFrom = (id: string) =>
+    recorded?.actionId === id && holdsRecorded(id) && !holdsRecorded(recorded.rival?.id) ? recorded.rival : undefined;
+
+  const { groups, gestures } = findShortcuts(query, bindings, t);
+  const placeholder = t('shortcuts.search_placeholder', '搜索快捷键、动作名称 (如 ⌘Z、缩放)...');
+  return (
+    <div className="flex min-h-0 flex-1 flex-col gap-3">
+      <div className="relative flex items-center">
+        <Search size={14} className="pointer-events-none absolute left-2 text-faint" />
+        <input
+          className="studio-input w-full px-7"
+          placeholder={placeholder}
+          aria-label={placeholder}
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+        />
+        {query && (
+          <IconButton label={t('common.clear', '清空')} className="absolute right-0.5" onClick={() => setQuery('')}>
+            <X />
+          </IconButton>
+        )}
+      </div>
+      {syncError && (
+        <p role="alert" className="text-warn">
+          {t('shortcuts.sync_failed', '无法同步到服务器，当前修改仅在本机生效：{reason}', { reason: syncError })}
+        </p>
+      )}
+      {isAdmin && (
+        <Checkbox checked={siteMode} onChange={setSiteMode}>
+          {t('shortcuts.site_mode', '编辑站点默认值（影响全站未自定义的用户）')}
+        </Checkbox>
+      )}
+      <div className="-mr-2.5 min-h-0 flex-1 overflow-y-scroll">
+        {groups.map(({ title, actions }) => (
+          <SettingsGroup key={title} title={title}>
+            {actions.map((action) => (
+              <ShortcutRow
+                key={action.id}
+                action={action}
+                layer={layer}
+                capturing={capture?.actionId === action.id ? capture.mode : undefined}
+                onCapture={(mode) => toggleCapture({ actionId: action.id, mode })}
+                takenFrom={takenFrom(action.id)}
+              />
+            ))}
+          </SettingsGroup>
+        ))}
+        {gestures.length > 0 && (
+          <SettingsGroup
+            title={
+              <span className="flex items-center gap-1">
+                <Mouse size={12} />
+                {t('shortcuts.group.mouse', '鼠标操作（固定，不可自定义）')}
+              </span>
+            }
+          >
+            {gestures.map(({ label, gesture }) => (
+              <div key={label} className="shortcut-row">
+                {label}
+                <span className="col-span-2 text-right text-muted">{gesture}</span>
+              </div>
+            ))}
+          </SettingsGroup>
+        )}
+        {groups.length + gestures.length === 0 && (
+          <p className="py-10 text-center text-faint">{t('shortcuts.search_empty', '未找到匹配的快捷键动作')}</p>
+        )}
+      </div>
+    </div>
+  );
+}

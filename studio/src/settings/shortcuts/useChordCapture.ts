@@ -1,0 +1,38 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { isComposing } from '#studio/components/keyboard.ts';
+import { useWindowDocument } from '#studio/components/windowDocument.ts';
+import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
+import { isEditableTarget } from '#studio/state/shortcuts/dispatch.ts';
+
+export interface Capture {
+  actionId: string;
+  mode: 'append' | 'replace';
+}
+
+/** One row at a time waits for its new keys, in the window that shows it. Asking for the same again ends the wait. */
+export function useChordCapture(onChord: (capture: Capture, chord: string) => void) {
+  const { window: view } = useWindowDocument();
+  const [capture, setCapture] = useState<Capture | null>(null);
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (!capture || isComposing(event)) return;
+    const target = event.target as Partial<Element>;
+    if (isEditableTarget(event.target) || !target.closest?.('[role="dialog"], .shortcut-card')) return setCapture(null);
+    // Also Escape, which would close the window.
+    event.preventDefault();
+    event.stopPropagation();
+    const chord = chordFromEvent(event);
+    if (!chord) return;
+    setCapture(null);
+    if (event.key !== 'Escape') onChord(capture, chord);
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    view.addEventListener('keydown', listener, true);
+    return () => view.removeEventListener('keydown', listener, true);
+  }, [view]);
+
+  const toggle = (next: Capture) =>
+    setCapture(capture?.actionId === next.actionId && capture.mode === next.mode ? null : next);
+  return [capture, toggle] as const;
+}
