@@ -86,7 +86,7 @@ async function saveTime(): Promise<number> {
   }
 }
 
-/** From the key that renames a scene until the player has taken up the work anew. */
+/** From the click that adds a variable until the player has taken up the work anew. */
 async function timeToSimulator(megabytes: number): Promise<number> {
   const work = new StageWork();
   const folder = join(work.folder, 'extensions-dev/hud');
@@ -100,23 +100,26 @@ async function timeToSimulator(megabytes: number): Promise<number> {
     const page = await work.open();
     const stored = () => readFileSync(join(work.folder, 'runtime-extensions.json'), 'utf8').includes(ID);
     await expect.poll(stored, { timeout: 60_000 }).toBe(true);
-    await page.locator('.react-flow__node[data-id="storm"]').click();
     await page.getByRole('button', { name: '试玩', exact: true }).click();
-    const name = page.getByRole('textbox', { name: '编辑节点名称' });
-    let best = Infinity;
-    for (let round = 0; round < 6; round++) {
+    await page.locator('iframe[title="试玩"]').contentFrame().getByText('开始', { exact: true }).waitFor();
+    await page.getByRole('button', { name: '数值与道具' }).click();
+    const times = await page.evaluateHandle(() => {
+      const found: number[] = [];
+      let clickedAt = 0;
+      addEventListener('click', () => (clickedAt = performance.now()), true);
+      addEventListener('message', ({ data }) => {
+        if (data.type !== 'STORY_READY' || !clickedAt) return;
+        found.push(performance.now() - clickedAt);
+        clickedAt = 0;
+      });
+      return found;
+    });
+    for (let round = 1; round <= 5; round++) {
       await page.waitForTimeout(1000);
-      await name.fill(`storm ${round}`);
-      const arrival = await page.evaluateHandle(() => ({
-        time: new Promise<number>((resolve) =>
-          addEventListener('message', ({ data }) => data.type === 'STORY_READY' && resolve(Date.now())),
-        ),
-      }));
-      const start = Date.now();
-      await name.press('Enter');
-      best = Math.min(best, (await arrival.evaluate(({ time }) => time)) - start);
+      await page.getByRole('button', { name: '新增变量' }).first().click();
+      await page.waitForFunction(([found, count]) => found.length === count, [times, round] as const);
     }
-    return best;
+    return Math.min(...(await times.jsonValue()));
   } finally {
     await work.studio.end();
   }

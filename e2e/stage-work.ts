@@ -66,7 +66,7 @@ export class StageWork {
     }
     const { page } = await this.studio.start({ args: ['--project', 'work'] });
     await page.setViewportSize({ width: 1600, height: 1000 });
-    await expect(page.locator('.react-flow__node').first()).toBeAttached();
+    await page.locator('.react-flow__node').first().waitFor({ state: 'attached' });
     return page;
   }
 
