@@ -1,8 +1,7 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { cpSync, mkdirSync, readdirSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { openInBestQuality } from '../e2e/hand.ts';
 import { expect, StudioApp } from '../e2e/studio-app.ts';
@@ -11,42 +10,38 @@ import { type BenchRow, fastest } from './row.ts';
 
 const FILES = 2000;
 const ASSETS = '/dev/assets/api/v1/canvases/harbour/assets';
-/** What each request takes on a good line to a nearby service. */
-const ROUND_TRIP_MS = 10;
 
 export const rows: BenchRow[] = [
-  {
-    name: `2,000 small cloud files, against three plain parallel fetches to disk (${ROUND_TRIP_MS} ms a request)`,
-    limit: 1.5,
-    run: () => studioAgainstPlain(ROUND_TRIP_MS),
-  },
+  { name: '2,000 small cloud files, against three plain parallel fetches to disk', limit: 1.5, run: studioAgainstPlain },
 ];
 
-async function studioAgainstPlain(roundTripMs: number): Promise<number> {
+/** The plain fetches run before and after the studio's, so that both sides meet the same machine. */
+async function studioAgainstPlain(): Promise<number> {
   const backend = await startDevBackend();
   const studio = new StudioApp();
-  serveSmallFiles(backend, roundTripMs);
+  serveSmallFiles(backend);
   try {
-    const plain = await fastest(1, () => fetchPlainly(backend, join(studio.folder, 'plain')));
-    return (await timeInStudio(studio, backend)) / plain;
+    const folder = await offerFolder(studio, backend);
+    const before = await timePlainly(backend, join(studio.folder, 'before'));
+    const inStudio = await timeInStudio(studio, folder);
+    const after = await timePlainly(backend, join(studio.folder, 'after'));
+    return inStudio / ((before + after) / 2);
   } finally {
     await studio.end();
     await backend.close();
   }
 }
 
-function serveSmallFiles(backend: DevBackend, roundTripMs: number): void {
+function serveSmallFiles(backend: DevBackend): void {
   const bytes = randomBytes(20_000);
   const items = Array.from({ length: FILES }, (_, id) => ({ id: String(id), name: `shot-${id}.jpg`, type: 'image' }));
   backend.answer(`GET ${ASSETS}`, () => ({ body: { items } }));
-  backend.answer(`GET ${ASSETS}/*`, () =>
-    sleep(roundTripMs, { status: 302, headers: { location: '/dev/file' }, body: '' }),
-  );
-  backend.answer('GET /dev/file', () => sleep(roundTripMs, { body: bytes }));
+  backend.answer(`GET ${ASSETS}/*`, () => ({ status: 302, headers: { location: '/dev/file' }, body: '' }));
+  backend.answer('GET /dev/file', () => ({ body: bytes }));
 }
 
 /** In a process of its own, like the studio: within the backend's there would be no waiting for each other. */
-async function fetchPlainly({ url }: DevBackend, folder: string): Promise<void> {
+async function timePlainly({ url }: DevBackend, folder: string): Promise<number> {
   mkdirSync(folder);
   const script = `let next = 0;
     const work = async () => {
@@ -55,12 +50,14 @@ async function fetchPlainly({ url }: DevBackend, folder: string): Promise<void> 
         await stream.promises.pipeline(body, fs.createWriteStream(id + '.jpg'));
       }
     };
-    work(), work(), work();`;
-  await promisify(execFile)(process.execPath, ['-e', script], { cwd: folder });
+    const start = performance.now();
+    Promise.all([work(), work(), work()]).then(() => console.log(String(performance.now() - start)));`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { cwd: folder });
+  return Number(stdout);
 }
 
-/** From the confirmation until the badge is gone, with the list of downloads on show. */
-async function timeInStudio(studio: StudioApp, { url }: DevBackend): Promise<number> {
+/** Goes as far as the question before a folder's download. Gives the folder that the files will come into. */
+async function offerFolder(studio: StudioApp, { url }: DevBackend): Promise<string> {
   const work = join(studio.folder, 'work');
   cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
   const { page } = await studio.start({ env: { VTS_API_BASE: url } });
@@ -73,15 +70,19 @@ async function timeInStudio(studio: StudioApp, { url }: DevBackend): Promise<num
   await page.getByRole('treeitem', { name: '海港' }).getByRole('button').click();
   // The work's own thumbnails are made first.
   await page.waitForTimeout(3000);
-  const downloads = page.getByTitle('下载', { exact: true });
-  const time = await fastest(1, async () => {
-    await page.getByRole('button', { name: '开始下载' }).click();
-    await downloads.click();
-    await page.waitForFunction(() => !document.querySelector('.asset-sources .asset-badge'), null, {
-      polling: 50,
-      timeout: 300_000,
-    });
+  return join(work, 'assets/key/画布素材/海港/图片');
+}
+
+/** From the confirmation until the last file lies in the folder, with the list of downloads on show. */
+async function timeInStudio({ page, browser }: StudioApp, folder: string): Promise<number> {
+  const confirm = await page.getByRole('button', { name: '开始下载' }).elementHandle();
+  const showList = await page.getByTitle('下载', { exact: true }).elementHandle();
+  return fastest(1, async () => {
+    await page.evaluate((buttons) => buttons.forEach((button) => (button as HTMLElement).click()), [confirm, showList]);
+    // The studio goes on. While Playwright is attached, the browser copies every message of the bridge to it.
+    await browser.close();
+    const last = join(folder, `shot-${FILES - 1}.jpg`);
+    const isWhole = () => existsSync(last) && readdirSync(folder).length === FILES;
+    await expect.poll(isWhole, { intervals: [20], timeout: 300_000 }).toBe(true);
   });
-  expect(readdirSync(join(work, 'assets/key/画布素材/海港/图片'))).toHaveLength(FILES);
-  return time;
 }

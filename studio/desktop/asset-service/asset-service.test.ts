@@ -1,9 +1,10 @@
 import { readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { DEV_ASSET_KEY, startDevBackend } from '../../../tools/dev-backend/server.ts';
-import { storageFetch } from '../backend/objectStorage.ts';
+import { storageAddresses } from '../backend/objectStorage.ts';
 import type { CanvasAssetKey, CloudDownloadRequest, CloudDownloadResult } from '../bridge/records.ts';
 import { createProjectServices } from '../project/services.ts';
 import { filesIn, folderWith, putFiles } from '../project/testFolder.ts';
@@ -17,7 +18,7 @@ async function start({ hasSecrets = true } = {}) {
   onTestFinished(() => backend.close());
   const folder = await folderWith({ 'work/.HV/project.json': '{}', 'outside/素材.png': 'cat' });
   const runtime = fakeRuntime({ userDataFolder: join(folder, 'user'), hasSecrets });
-  registerAssetServiceHandlers(runtime, createProjectServices(runtime).guard, storageFetch(runtime.app, backend.url));
+  registerAssetServiceHandlers(runtime, createProjectServices(runtime).guard, storageAddresses(runtime.app, backend.url));
   const window = new FakeWindow();
   const call = (name: string, input?: unknown) => runtime.call(window, `canvasAssetKeys:${name}`, input);
   const binding = { name: ' 主号 ', baseUrl: `${backend.url}/dev/assets/`, key: DEV_ASSET_KEY };
@@ -65,6 +66,35 @@ test('keys: a damaged file is kept beside the next one', async () => {
   await writeFile(keyFile, '[{"id":"half');
   await call('add', binding);
   expect(Object.values(await filesIn(join(folder, 'user')))).toContain('[{"id":"half');
+});
+
+test('keys: one stored without a key service is encrypted once there is one, and no prefix is a whole secret', async () => {
+  const { call, id, keyFile } = await start();
+  const [entry] = (await call('list')) as CanvasAssetKey[];
+  await writeFile(keyFile, JSON.stringify([{ ...entry, keyPlain: 'short-secret' }]));
+  expect(await call('update', { id, name: '副号' })).toMatchObject({ keyPrefix: 'short-' });
+  expect(await readFile(keyFile, 'utf8')).not.toContain('short-secret');
+});
+
+test('a file arrives whole behind further redirects, large or compressed; one that is cut off does not', async () => {
+  const { backend, root, download } = await start();
+  const film = randomBytes(1_300_000);
+  const answers = {
+    large: { body: film },
+    compressed: { body: gzipSync(film), headers: { 'content-encoding': 'gzip' } },
+    cut: { body: film, headers: { 'content-length': '2000000', connection: 'close' } },
+  };
+  for (const [name, answer] of Object.entries(answers)) {
+    backend.answer(`GET /dev/assets/file/${name}`, () => ({ status: 302, headers: { location: `/dev/a/${name}` } }));
+    backend.answer(`GET /dev/a/${name}`, () => ({ status: 307, headers: { location: `../b/${name}` } }));
+    backend.answer(`GET /dev/b/${name}`, () => answer);
+  }
+  for (const name of ['large', 'compressed']) {
+    expect(film.equals(await readFile((await download(name)).absolutePath))).toBe(true);
+  }
+  await expect(download('cut')).rejects.toThrow('无法连接素材服务');
+  expect(await readdir(join(root, 'assets/a'))).toEqual(['compressed.png', 'large.png']);
+  expect(backend.calls.at(-1)?.headers.authorization).toBeUndefined();
 });
 
 test('an asset arrives once, under a free name, and keeps the name that scenes may link', async () => {

@@ -3,10 +3,11 @@
  * when it is whole, so that a studio which is killed leaves no half file among the author's media.
  */
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
-import { open, rm } from 'node:fs/promises';
+import { appendFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { appendFile, rm } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
 import { basename, join, resolve } from 'node:path';
-import type { StorageFetch } from '../backend/objectStorage.ts';
+import { text } from 'node:stream/consumers';
 import { createQueues } from '../bridge/queue.ts';
 import type { CloudDownloadProgress, CloudDownloadRequest, CloudDownloadResult } from '../bridge/records.ts';
 import { type CloudDownload, relPathUnder } from '../project/downloadIndex.ts';
@@ -14,6 +15,7 @@ import { isPathInsideRoot, staysInProject } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import { extFromContentType, sanitizeBaseName, sanitizeExt } from './fileNames.ts';
+import { getFollowing, httpGet, piecesOf, redirectOf } from './httpGet.ts';
 import type { AssetServiceKeys } from './keys.ts';
 import { findEarlierDownload, placeDownload, type Wanted } from './placing.ts';
 import { InFlight, isServicePath, newRequestId, REQUEST_TIMEOUT_MS, timedOut } from './requests.ts';
@@ -21,6 +23,7 @@ import { InFlight, isServicePath, newRequestId, REQUEST_TIMEOUT_MS, timedOut } f
 const DOWNLOAD_TIMEOUT_MS = 30 * 60_000;
 const CHECK_HOLDS_MS = 1000;
 const REPORT_EVERY_MS = 100;
+const WRITE_BYTES = 512 * 1024;
 const UNFINISHED_FOLDER = join(SYSTEM_DIR, 'downloading');
 
 type Report = (progress: Omit<CloudDownloadProgress, 'requestId'>) => void;
@@ -42,7 +45,7 @@ export class CloudAssetDownloads {
   constructor(
     private readonly keys: AssetServiceKeys,
     private readonly guard: Pick<WriteGuard, 'assertWritableProjectPath'>,
-    private readonly fetchFile: StorageFetch,
+    private readonly leadToStorage: (address: string) => string,
   ) {}
 
   async downloadCloudAsset(
@@ -97,21 +100,24 @@ export class CloudAssetDownloads {
     const { root, folder, baseName, control, report } = transfer;
     const silence = setTimeout(() => control.abort(timedOut()), REQUEST_TIMEOUT_MS);
     let unfinished: string | undefined;
+    let response: IncomingMessage | undefined;
     try {
-      const response = await this.fetchFile(await this.#askSignedAddress(transfer), { signal: control.signal });
-      if (!response.ok || !response.body) throw new Error(`下载失败（${response.status}）`);
-      const totalBytes = Number(response.headers.get('content-length')) || 0;
-      const ext = transfer.ext || extFromContentType(response.headers.get('content-type'));
+      response = await getFollowing(this.leadToStorage(await this.#askSignedAddress(transfer)), control.signal);
+      const { statusCode = 0, headers } = response;
+      if (statusCode >= 300) throw new Error(`下载失败（${statusCode}）`);
+      const totalBytes = Number(headers['content-length']) || 0;
+      const ext = transfer.ext || extFromContentType(headers['content-type']);
       const fileName = sanitizeBaseName(baseName) + ext;
       unfinished = await this.#prepareFolders(root, folder);
       report(progressOf('resolving', fileName));
-      const content = await writeHashed(response.body, unfinished, (completedBytes) => {
+      const content = await writeHashed(piecesOf(response), unfinished, (completedBytes) => {
         silence.refresh();
         report(progressOf('downloading', fileName, completedBytes, totalBytes));
       });
       return await placeDownload({ ...transfer, ext }, unfinished, content);
     } finally {
       clearTimeout(silence);
+      response?.destroy();
       if (unfinished && existsSync(unfinished)) await rm(unfinished, { force: true });
     }
   }
@@ -119,12 +125,11 @@ export class CloudAssetDownloads {
   /** The service redirects to the file. The redirect is not followed: the key is for the service alone. */
   async #askSignedAddress({ keyId, path, control: { signal } }: Transfer): Promise<string> {
     const { baseUrl, secret } = await this.keys.resolveCanvasAssetKeyAuth(keyId);
-    const headers = { authorization: `Bearer ${secret}` };
-    const response = await fetch(baseUrl + path, { headers, redirect: 'manual', signal });
-    const text = await response.text().catch(() => '');
-    const location = response.headers.get('location');
-    if (location && response.status >= 300 && response.status < 400) return new URL(location, baseUrl + path).href;
-    throw new Error(errorOf(text) || `取下载地址失败（${response.status}）`);
+    const response = await httpGet(baseUrl + path, signal, { authorization: `Bearer ${secret}` });
+    const bodyText = await text(response).catch(() => '');
+    const address = redirectOf(response, baseUrl + path);
+    if (!address) throw new Error(errorOf(bodyText) || `取下载地址失败（${response.statusCode}）`);
+    return address;
   }
 
   /** Gives the file to write into. What an earlier run left unfinished goes first. */
@@ -159,19 +164,20 @@ function throttled(send: Report): Report {
   };
 }
 
-async function writeHashed(body: ReadableStream<Uint8Array>, path: string, onPiece: (size: number) => void) {
+/** The end of a file, which is all of a small one, is written at once: waiting for the disk's threads would take longer. */
+async function writeHashed(body: AsyncIterable<Buffer>, path: string, onPiece: (size: number) => void) {
   const hash = createHash('sha256');
-  const file = await open(path, 'wx');
-  let size = 0;
-  try {
-    for await (const piece of body) {
-      await file.writeFile(piece);
-      hash.update(piece);
-      onPiece((size += piece.length));
-    }
-  } finally {
-    await file.close();
+  let unwritten: Buffer[] = [];
+  let [size, written] = [0, 0];
+  for await (const piece of body) {
+    hash.update(piece);
+    unwritten.push(piece);
+    onPiece((size += piece.length));
+    if (size - written < WRITE_BYTES) continue;
+    await appendFile(path, Buffer.concat(unwritten));
+    [unwritten, written] = [[], size];
   }
+  appendFileSync(path, Buffer.concat(unwritten));
   return { size, sha256: hash.digest('hex') };
 }
 

@@ -30,5 +30,5 @@ export function sanitizeExt(ext: string, servicePath: string): string {
   return EXTENSION.test(found) ? found.toLowerCase() : '';
 }
 
-export const extFromContentType = (contentType: string | null): string =>
+export const extFromContentType = (contentType?: string): string =>
   EXTENSION_OF_TYPE.get(contentType?.split(';')[0]?.trim().toLowerCase() ?? '') ?? '';

@@ -1,4 +1,4 @@
-import { storageFetch } from '../backend/objectStorage.ts';
+import { storageAddresses } from '../backend/objectStorage.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { CloudAssetDownloads } from './download.ts';
@@ -8,11 +8,11 @@ import { InFlight, requestWithCanvasAssetKey } from './requests.ts';
 export function registerAssetServiceHandlers(
   { app, channels, secrets, system }: DesktopRuntime,
   guard: WriteGuard,
-  fetchFile = storageFetch(app),
+  leadToStorage = storageAddresses(app),
 ): void {
   const keys = new AssetServiceKeys(app.userDataFolder, secrets);
   const requests = new InFlight();
-  const downloads = new CloudAssetDownloads(keys, guard, fetchFile);
+  const downloads = new CloudAssetDownloads(keys, guard, leadToStorage);
   channels.handle('canvasAssetKeys:list', () => keys.listCanvasAssetKeys());
   channels.handle('canvasAssetKeys:add', (_, input) => keys.addCanvasAssetKey(input ?? {}));
   channels.handle('canvasAssetKeys:change', (_, input) => keys.changeCanvasAssetKey(input ?? {}));

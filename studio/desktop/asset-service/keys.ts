@@ -97,7 +97,9 @@ export class AssetServiceKeys {
     const keyEnc = this.#secrets.isAvailable
       ? Buffer.from(this.#secrets.encrypt(secret)).toString('base64')
       : undefined;
-    return { keyPrefix: secret.slice(0, PREFIX_LENGTH), keyEnc, keyPlain: keyEnc ? undefined : secret };
+    // The prefix is stored in the clear and shown on pages: of a short secret it must not be all.
+    const keyPrefix = secret.slice(0, Math.min(PREFIX_LENGTH, secret.length / 2));
+    return { keyPrefix, keyEnc, keyPlain: keyEnc ? undefined : secret };
   }
 
   /** Only a missing file is empty. A damaged one is moved aside, so that the next save doesn't take its keys away. */
@@ -116,6 +118,8 @@ export class AssetServiceKeys {
   }
 
   async #saveStored(keys: StoredKey[]): Promise<void> {
+    // What was stored while the key service was away stays in the clear no longer than it must.
+    for (const entry of keys) if (entry.keyPlain) Object.assign(entry, this.#encryptSecret(entry.keyPlain));
     const unfinished = `${this.#path}.tmp-${process.pid}-${Date.now()}`;
     await mkdir(dirname(this.#path), { recursive: true });
     await writeFile(unfinished, `${JSON.stringify(keys)}\n`, { mode: 0o600 });

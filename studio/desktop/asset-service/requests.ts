@@ -1,5 +1,6 @@
 /** Requests that the main process makes to an asset service on a page's behalf. */
 import type { AssetServiceAnswer, AssetServiceRequest } from '../bridge/records.ts';
+import { connectionFailed } from './httpGet.ts';
 import type { AssetServiceKeys } from './keys.ts';
 
 /** Also the longest silence in the middle of a download. */
@@ -38,7 +39,7 @@ export const timedOut = (): Error => new Error('素材服务响应超时，请�
 
 /** `fetch` says "fetch failed" or "terminated"; its complaint about a header would quote the secret. */
 const explain = (error: unknown): unknown =>
-  error instanceof TypeError ? new Error('无法连接素材服务，请检查网络') : error;
+  error instanceof TypeError ? connectionFailed() : error;
 
 let requestCount = 0;
 

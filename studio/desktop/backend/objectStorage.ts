@@ -12,10 +12,15 @@ export const standInStorageOf = (apiBase = VTS_API_BASE): string => `${apiBase.r
 
 export type StorageFetch = (address: string, init?: RequestInit) => Promise<Response>;
 
-/** The platform's `fetch`; a studio that runs from its sources leads the stand-in's addresses to its backend. */
-export function storageFetch({ isPackaged }: Pick<Application, 'isPackaged'>, apiBase?: string): StorageFetch {
-  return (address, init) => {
+/** A studio that runs from its sources leads the stand-in's addresses to its backend. */
+export function storageAddresses({ isPackaged }: Pick<Application, 'isPackaged'>, apiBase?: string) {
+  return (address: string): string => {
     const isLed = !isPackaged && address.startsWith(STAND_IN_STORAGE);
-    return fetch(isLed ? standInStorageOf(apiBase) + address.slice(STAND_IN_STORAGE.length) : address, init);
+    return isLed ? standInStorageOf(apiBase) + address.slice(STAND_IN_STORAGE.length) : address;
   };
+}
+
+export function storageFetch(app: Pick<Application, 'isPackaged'>, apiBase?: string): StorageFetch {
+  const lead = storageAddresses(app, apiBase);
+  return (address, init) => fetch(lead(address), init);
 }
