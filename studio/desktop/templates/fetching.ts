@@ -7,7 +7,7 @@ import { TEMPLATE_ASSET_CONCURRENCY, TEMPLATE_MANIFEST_LIMIT } from './rules.ts'
 
 export const CANCELLED = '模板下载已取消或超时';
 /** A connection that brings nothing for so long is dead, however much time the whole operation has left. */
-const STALL_MS = 60_000;
+export const STALL_MS = 60_000;
 const FAILURES = { manifest: '获取模版清单失败', asset: '下载模版素材失败' };
 
 export type RemoteAsset = Omit<TemplateManifestAsset, 'contentType'>;

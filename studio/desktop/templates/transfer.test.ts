@@ -1,10 +1,11 @@
 import { appendFileSync, existsSync } from 'node:fs';
 import { readdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PreparedTemplate } from '../bridge/templateRecords.ts';
 import { folderWith, putFiles } from '../project/testFolder.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
+import { STALL_MS } from './fetching.ts';
 import { copyTemplateAsset } from './fixedCopy.ts';
 import { digestOf, STORY, studioWindow, templateStudio } from './testTemplate.ts';
 
@@ -40,6 +41,15 @@ test('what is uploaded is the fixed copy, at most four times, by its own window'
   expect(String(storage.objects.get('one') as Buffer)).toBe('one');
   expect(window.sent.at(-1)![1]).toMatchObject({ taskId, attempt: 4, completedBytes: 3, totalBytes: 3 });
   await expect(upload(taskId)).rejects.toThrow('已达上限 (4)');
+});
+
+test('an upload that has gone silent fails long before its time is up', async () => {
+  const { prepare, upload, storage } = await submitting();
+  const { taskId } = await prepare();
+  storage.setFault('stall');
+  const wait = setTimeout;
+  vi.stubGlobal('setTimeout', (then: () => void, ms: number, ...rest: []) => wait(then, ms === STALL_MS ? 50 : ms, ...rest));
+  await expect(upload(taskId)).rejects.toThrow('模板素材上传超时');
 });
 
 test('a preparation reads only plain files of the open work, and leaves nothing when it fails', async () => {

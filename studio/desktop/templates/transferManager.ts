@@ -6,6 +6,7 @@ import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { PreparedTemplate, PreparedTemplateAsset, TemplateUploadProgress } from '../bridge/templateRecords.ts';
 import { isPathInsideRoot } from '../project/projectFs.ts';
 import { validateTemplateUploadUrl } from './addresses.ts';
+import { STALL_MS } from './fetching.ts';
 import { copyTemplateAsset, NEW_PRIVATE_FILE } from './fixedCopy.ts';
 import {
   is64Hex,
@@ -137,14 +138,18 @@ export class TemplateTransferManager {
   ): Promise<void> {
     onBytes(0);
     const file = createReadStream(join(dir, relativePath));
+    const timeOut = () => cancel.abort(new Error('模板素材上传超时'));
+    const timer = setTimeout(timeOut, UPLOAD_TIMEOUT_MS);
+    // The author can't close a running submission, so a dead connection must not take all the time there is.
+    const stall = setTimeout(timeOut, STALL_MS);
     async function* counted() {
       let sent = 0;
       for await (const chunk of file as AsyncIterable<Buffer>) {
+        stall.refresh();
         onBytes((sent += chunk.length));
         yield chunk;
       }
     }
-    const timer = setTimeout(() => cancel.abort(new Error('模板素材上传超时')), UPLOAD_TIMEOUT_MS);
     try {
       const response = await (this.options.fetch ?? fetch)(url, {
         method: 'PUT',
@@ -158,6 +163,7 @@ export class TemplateTransferManager {
       if (!response.ok) throw new Error(`OSS 素材上传失败 (HTTP ${response.status})`);
     } finally {
       clearTimeout(timer);
+      clearTimeout(stall);
       file.destroy();
     }
   }
