@@ -124,6 +124,8 @@ function rememberPlacement(profileFolder: string, firstAddress: string, { x, y, 
     ...stored,
     browser: { ...stored.browser, app_window_placement: { [key]: placement } },
     credentials_enable_service: false,
+    // The studio asks where a download goes; the browser's own bubble would name a file that has moved on.
+    download_bubble: { partial_view_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
   };
   writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });

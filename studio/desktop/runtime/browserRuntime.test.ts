@@ -111,7 +111,8 @@ test('the clipboard takes text, a download goes where the user says', { timeout:
   expect(await studio.run(read)).toBe('granted');
 
   const target = join(folder, 'keys.csv');
-  writeFileSync(join(folder, 'choices.json'), JSON.stringify([target]));
+  // The first place can't be written to: the user is asked again.
+  writeFileSync(join(folder, 'choices.json'), JSON.stringify([join(folder, 'gone/keys.csv'), target]));
   await studio.run(`{
     const href = URL.createObjectURL(new Blob(['a,b']));
     Object.assign(document.createElement('a'), { href, download: '../keys.csv' }).click();

@@ -96,12 +96,17 @@ export async function keepDownloads(
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
     if (state !== 'completed') return;
     const loaded = join(folder, guid);
-    const place = async () => {
-      const target = await system.chooseSaveFile({ defaultPath: join(downloads, names.get(guid) ?? guid) });
-      if (target) await moveFile(loaded, target);
-      else await rm(loaded, { force: true });
+    const defaultPath = join(downloads, names.get(guid) ?? guid);
+    const place = async (options: ChooserOptions): Promise<void> => {
+      const target = await system.chooseSaveFile(options);
+      if (!target) return rm(loaded, { force: true });
+      // The page never hears of a failure, so the chooser tells of it.
+      await moveFile(loaded, target).catch((error: unknown) => {
+        console.warn('[runtime] a download could not be put where it was wanted:', error);
+        return place({ defaultPath, title: '无法保存到该位置，请另选位置' });
+      });
     };
-    place().catch((error: unknown) => console.error('[runtime] saving a download failed:', error));
+    place({ defaultPath }).catch((error: unknown) => console.error('[runtime] saving a download failed:', error));
   });
   await mkdir(folder, { recursive: true });
   await browser.send('Browser.setDownloadBehavior', {
