@@ -12,7 +12,11 @@ const FILES = 2000;
 const ASSETS = '/dev/assets/api/v1/canvases/harbour/assets';
 
 export const rows: BenchRow[] = [
-  { name: '2,000 small cloud files, against three plain parallel fetches to disk', limit: 1.5, run: studioAgainstPlain },
+  {
+    name: '2,000 small cloud files, against three plain parallel fetches to disk',
+    limit: 1.5,
+    run: studioAgainstPlain,
+  },
 ];
 
 /** The plain fetches run before and after the studio's, so that both sides meet the same machine. */

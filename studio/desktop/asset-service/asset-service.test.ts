@@ -18,7 +18,11 @@ async function start({ hasSecrets = true } = {}) {
   onTestFinished(() => backend.close());
   const folder = await folderWith({ 'work/.HV/project.json': '{}', 'outside/素材.png': 'cat' });
   const runtime = fakeRuntime({ userDataFolder: join(folder, 'user'), hasSecrets });
-  registerAssetServiceHandlers(runtime, createProjectServices(runtime).guard, storageAddresses(runtime.app, backend.url));
+  registerAssetServiceHandlers(
+    runtime,
+    createProjectServices(runtime).guard,
+    storageAddresses(runtime.app, backend.url),
+  );
   const window = new FakeWindow();
   const call = (name: string, input?: unknown) => runtime.call(window, `canvasAssetKeys:${name}`, input);
   const binding = { name: ' 主号 ', baseUrl: `${backend.url}/dev/assets/`, key: DEV_ASSET_KEY };
@@ -119,6 +123,20 @@ test('an asset arrives once, under a free name, and keeps the name that scenes m
     'cat-2.png': 'cat',
     'owl.png': 'owl',
   });
+});
+
+test('downloads beyond the number at once wait their turn, and can be cancelled there', async () => {
+  const { backend, call, download } = await start();
+  backend.storage.setFault('stall', 'tiger');
+  const outcomes = ['tiger', 'cat', 'lion', 'owl'].map((name) =>
+    download(name, { requestId: name, atOnce: 1 }).then(() => 'done', String),
+  );
+  await expect.poll(() => backend.storage.requests).toEqual(['GET tiger']);
+  await call('abortDownload', 'cat');
+  expect(await outcomes[1]).toContain('已取消');
+  await call('abortDownload', 'tiger');
+  expect(await Promise.all(outcomes.slice(2))).toEqual(['done', 'done']);
+  expect(backend.storage.requests).toEqual(['GET tiger', 'GET lion', 'GET owl']);
 });
 
 test('neither a destination nor an entry of the index leads out of the project', async () => {

@@ -19,6 +19,7 @@ import { getFollowing, httpGet, piecesOf, redirectOf } from './httpGet.ts';
 import type { AssetServiceKeys } from './keys.ts';
 import { findEarlierDownload, placeDownload, type Wanted } from './placing.ts';
 import { InFlight, isServicePath, newRequestId, REQUEST_TIMEOUT_MS, timedOut } from './requests.ts';
+import type { Turns } from './turns.ts';
 
 const DOWNLOAD_TIMEOUT_MS = 30 * 60_000;
 const CHECK_HOLDS_MS = 1000;
@@ -50,9 +51,10 @@ export class CloudAssetDownloads {
 
   async downloadCloudAsset(
     request: Partial<CloudDownloadRequest>,
+    turns: Turns,
     send: (progress: CloudDownloadProgress) => void,
   ): Promise<CloudDownloadResult> {
-    const { keyId = '', path, projectRoot, destDirRelative, baseName = '', ext = '', ossKey } = request;
+    const { keyId = '', path, projectRoot, destDirRelative, baseName = '', ext = '', ossKey, atOnce } = request;
     if (!isServicePath(path)) throw new Error('下载路径不合法');
     if (!projectRoot || !destDirRelative || destDirRelative.includes('..')) throw new Error('落盘目录不合法');
     const root = resolve(projectRoot);
@@ -64,8 +66,11 @@ export class CloudAssetDownloads {
     const indexKey = `v3:${ossKey || `path:${path}`}`;
     const wanted = { root, indexKey, folder: relPathUnder(root, destination), baseName, ext: sanitizeExt(ext, path) };
     try {
-      return await this.#inFlight.run(requestId, DOWNLOAD_TIMEOUT_MS, (control) =>
-        this.#oneAtATime(`${root}\n${indexKey}`, () => this.#obtain({ ...wanted, keyId, path, control, report })),
+      // Its time begins with its turn.
+      return await this.#inFlight.run(requestId, null, (control) =>
+        turns.take(atOnce || Infinity, control.signal, () =>
+          this.#oneAtATime(`${root}\n${indexKey}`, () => this.#obtain({ ...wanted, keyId, path, control, report })),
+        ),
       );
     } catch (error) {
       const { message } = error as Error;
@@ -98,7 +103,9 @@ export class CloudAssetDownloads {
 
   async #fetch(transfer: Transfer): Promise<CloudDownload> {
     const { root, folder, baseName, control, report } = transfer;
-    const silence = setTimeout(() => control.abort(timedOut()), REQUEST_TIMEOUT_MS);
+    const timeOut = () => control.abort(timedOut());
+    const limit = setTimeout(timeOut, DOWNLOAD_TIMEOUT_MS);
+    const silence = setTimeout(timeOut, REQUEST_TIMEOUT_MS);
     let unfinished: string | undefined;
     let response: IncomingMessage | undefined;
     try {
@@ -116,6 +123,7 @@ export class CloudAssetDownloads {
       });
       return await placeDownload({ ...transfer, ext }, unfinished, content);
     } finally {
+      clearTimeout(limit);
       clearTimeout(silence);
       response?.destroy();
       if (unfinished && existsSync(unfinished)) await rm(unfinished, { force: true });

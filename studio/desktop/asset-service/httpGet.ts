@@ -14,7 +14,11 @@ export function httpGet(address: string, signal: AbortSignal, headers?: Outgoing
   });
 }
 
-export async function getFollowing(address: string, signal: AbortSignal, left = MAX_REDIRECTS): Promise<IncomingMessage> {
+export async function getFollowing(
+  address: string,
+  signal: AbortSignal,
+  left = MAX_REDIRECTS,
+): Promise<IncomingMessage> {
   const answer = await httpGet(address, signal);
   const next = left > 0 && redirectOf(answer, address);
   if (!next) return answer;

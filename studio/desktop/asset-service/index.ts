@@ -1,9 +1,10 @@
 import { storageAddresses } from '../backend/objectStorage.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
-import type { DesktopRuntime } from '../runtime/index.ts';
+import type { DesktopRuntime, DesktopWindow } from '../runtime/index.ts';
 import { CloudAssetDownloads } from './download.ts';
 import { AssetServiceKeys } from './keys.ts';
 import { InFlight, requestWithCanvasAssetKey } from './requests.ts';
+import { Turns } from './turns.ts';
 
 export function registerAssetServiceHandlers(
   { app, channels, secrets, system }: DesktopRuntime,
@@ -13,6 +14,8 @@ export function registerAssetServiceHandlers(
   const keys = new AssetServiceKeys(app.userDataFolder, secrets);
   const requests = new InFlight();
   const downloads = new CloudAssetDownloads(keys, guard, leadToStorage);
+  const turns = new WeakMap<DesktopWindow, Turns>();
+  const turnsOf = (window: DesktopWindow) => turns.get(window) ?? turns.set(window, new Turns()).get(window)!;
   channels.handle('canvasAssetKeys:list', () => keys.listCanvasAssetKeys());
   channels.handle('canvasAssetKeys:add', (_, input) => keys.addCanvasAssetKey(input ?? {}));
   channels.handle('canvasAssetKeys:change', (_, input) => keys.changeCanvasAssetKey(input ?? {}));
@@ -24,7 +27,7 @@ export function registerAssetServiceHandlers(
   channels.handle('canvasAssetKeys:request', (_, input) => requestWithCanvasAssetKey(keys, requests, input ?? {}));
   channels.handle('canvasAssetKeys:abort', (_, requestId) => requests.abort(requestId));
   channels.handle('canvasAssetKeys:download', (from, input) =>
-    downloads.downloadCloudAsset(input ?? {}, (progress) => {
+    downloads.downloadCloudAsset(input ?? {}, turnsOf(from), (progress) => {
       if (!from.isDestroyed) from.send('canvasAssetKeys:downloadProgress', progress);
     }),
   );

@@ -14,10 +14,14 @@ export const isServicePath = (path: unknown): path is string =>
 export class InFlight {
   readonly #running = new Map<string, AbortController>();
 
-  async run<T>(requestId: string, timeoutMs: number, work: (control: AbortController) => Promise<T>): Promise<T> {
+  async run<T>(
+    requestId: string,
+    timeoutMs: number | null,
+    work: (control: AbortController) => Promise<T>,
+  ): Promise<T> {
     this.abort(requestId);
     const control = new AbortController();
-    const timer = setTimeout(() => control.abort(timedOut()), timeoutMs);
+    const timer = timeoutMs === null ? undefined : setTimeout(() => control.abort(timedOut()), timeoutMs);
     this.#running.set(requestId, control);
     try {
       return await work(control);
@@ -38,8 +42,7 @@ export class InFlight {
 export const timedOut = (): Error => new Error('素材服务响应超时，请稍后重试');
 
 /** `fetch` says "fetch failed" or "terminated"; its complaint about a header would quote the secret. */
-const explain = (error: unknown): unknown =>
-  error instanceof TypeError ? connectionFailed() : error;
+const explain = (error: unknown): unknown => (error instanceof TypeError ? connectionFailed() : error);
 
 let requestCount = 0;
 

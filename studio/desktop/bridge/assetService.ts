@@ -35,6 +35,8 @@ export interface CloudDownloadRequest {
   requestId?: string;
   /** What an asset is known by, whichever way leads to it. */
   ossKey?: string;
+  /** The download waits while so many of the same window are running. */
+  atOnce?: number;
 }
 
 export interface CloudDownloadResult {

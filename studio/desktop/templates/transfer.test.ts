@@ -48,7 +48,9 @@ test('an upload that has gone silent fails long before its time is up', async ()
   const { taskId } = await prepare();
   storage.setFault('stall');
   const wait = setTimeout;
-  vi.stubGlobal('setTimeout', (then: () => void, ms: number, ...rest: []) => wait(then, ms === STALL_MS ? 50 : ms, ...rest));
+  vi.stubGlobal('setTimeout', (then: () => void, ms: number, ...rest: []) =>
+    wait(then, ms === STALL_MS ? 50 : ms, ...rest),
+  );
   await expect(upload(taskId)).rejects.toThrow('模板素材上传超时');
 });
 

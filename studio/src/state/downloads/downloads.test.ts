@@ -96,6 +96,18 @@ test('three run at once, also those that come later; a failure gets one more att
   stop();
 });
 
+test('of a long queue the main process has some in hand, which show as queued until their turn', async () => {
+  const ids = enqueueDownloads(Array.from({ length: 40 }, (_, index) => item(String(index))));
+  const running = () => phases().filter((line) => line.endsWith('downloading'));
+  expect(transfers.map(({ request }) => request.atOnce)).toEqual(Array(15).fill(3));
+  abortTask(ids[3]!);
+  transfers[0]!.fail(new Error('once'));
+  transfers[1]!.finish();
+  await pass();
+  expect(running()).toEqual(['2 downloading', '4 downloading', '5 downloading']);
+  expect(phases().slice(0, 4)).toEqual(['0 queued', '1 done', '2 downloading', '3 cancelled']);
+});
+
 test('a cancelled task is not tried again, even when it is cleared before its transfer fails', async () => {
   const ids = enqueueDownloads([item('a'), item('b'), item('c', '/other'), item('d')]);
   abortTask(ids[3]!);

@@ -19,10 +19,14 @@ import {
 } from './store.ts';
 
 const ATTEMPTS = 2;
+/** Of a long queue, so many more tasks wait in the main process: a small file takes less time than asking for the next. */
+const HANDED_AHEAD = 12;
 
 let isDraining = false;
 /** The ids of the tasks that wait for a worker, the next one first. */
 const pendingQueue = new Set<string>();
+/** The tasks that the main process has, in the order in which it gives them their turns. */
+const handedOver = new Set<string>();
 const settledHandlers = new Set<() => void>();
 
 /** Gives the ids of the new tasks. Items that don't say what to fetch, or for which project, are left out. */
@@ -94,8 +98,9 @@ async function drainQueue(): Promise<void> {
   const poolSize = getCloudDownloadConcurrency();
   let workers = 0;
   while (pendingQueue.size > 0 || workers > 0) {
-    for (; workers < poolSize && pendingQueue.size > 0; workers++) {
-      void work().finally(() => {
+    const wanted = poolSize + (pendingQueue.size > poolSize + HANDED_AHEAD ? HANDED_AHEAD : 0);
+    for (; workers < wanted && pendingQueue.size > 0; workers++) {
+      void work(poolSize).finally(() => {
         workers--;
         wakeDrain?.();
       });
@@ -113,27 +118,46 @@ async function drainQueue(): Promise<void> {
   }
 }
 
-async function work(): Promise<void> {
+async function work(atOnce: number): Promise<void> {
   for (const requestId of pendingQueue) {
     pendingQueue.delete(requestId);
     const item = getDownloadTask(requestId)?.item;
     if (!item) continue;
-    patchTask(requestId, { phase: 'downloading' });
-    scheduleEmit();
-    patchTask(requestId, await runOne(item, requestId));
-    scheduleEmit();
+    patchTask(requestId, await runOne(item, requestId, atOnce));
+    showTurns(atOnce);
   }
 }
 
-async function runOne(item: CloudDownloadItem, requestId: string): Promise<Partial<CloudDownloadTask>> {
+function showTurns(atOnce: number): void {
+  for (const [place, requestId] of [...handedOver].entries()) {
+    const task = getDownloadTask(requestId);
+    const phase = place < atOnce ? 'downloading' : 'queued';
+    if (task && isUnfinished(task) && task.phase !== phase) patchTask(requestId, { phase });
+  }
+  scheduleEmit();
+}
+
+async function runOne(item: CloudDownloadItem, requestId: string, atOnce: number): Promise<Partial<CloudDownloadTask>> {
   const { keyId, downloadPath: path, projectRoot, destFolder, baseName, ext, ossKey } = item;
   const destDirRelative = `assets/${destFolder}`;
-  const request = { keyId, path, projectRoot, destDirRelative, baseName, ext, requestId, ...(ossKey && { ossKey }) };
+  const request = {
+    keyId,
+    path,
+    projectRoot,
+    destDirRelative,
+    baseName,
+    ext,
+    requestId,
+    atOnce,
+    ...(ossKey && { ossKey }),
+  };
   const bridge = globalThis.vantoroDesktop?.canvasAssetKeys;
   if (!bridge) return { phase: 'error', error: '桌面端不可用' };
 
   let failure: unknown;
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    handedOver.add(requestId);
+    showTurns(atOnce);
     try {
       const { skipped, bytes, relativePath } = await bridge.download(request);
       return {
@@ -145,8 +169,11 @@ async function runOne(item: CloudDownloadItem, requestId: string): Promise<Parti
       };
     } catch (error) {
       // Cancelled, and perhaps cleared from the list since.
-      if (getDownloadTask(requestId)?.phase !== 'downloading') return {};
+      const task = getDownloadTask(requestId);
+      if (!task || !isUnfinished(task) || pendingQueue.has(requestId)) return {};
       failure = error;
+    } finally {
+      handedOver.delete(requestId);
     }
   }
   return { phase: 'error', error: errorText(failure) };
