@@ -16,6 +16,8 @@ export interface ModulePageHost {
   onStory(snapshot: PloqSnapshot): void;
   /** Without an address nothing is shown. */
   onMount(address: ModuleAddress | undefined): void;
+  /** Settings to lay over those of the view at that address. */
+  onPatch(address: ModuleAddress, patch: Record<string, unknown>): void;
   onEscape(): void;
   /** What is drawn, once it has been. */
   describe(): Promise<object>;
@@ -57,6 +59,8 @@ export class ModuleHostBridge {
       case 'MOUNT_MODULE':
         setLocalPathResolver(projectFiles(command.projectRoot));
         return this.#host.onMount(isModuleAddress(command.address) ? command.address : undefined);
+      case 'UPDATE_MODULE_PROPS':
+        return this.#host.onPatch(command.address, command.patch);
       case 'UNMOUNT':
         return this.#host.onMount(undefined);
       case 'DISPATCH_ESCAPE':

@@ -86,6 +86,11 @@ function findView(
   return placeView(extension, view, named ?? onNode ?? bindings[0]);
 }
 
+export function withSettings(module: Module, patch: Record<string, unknown>): Module {
+  if (module.kind !== 'view') return module;
+  return { ...module, placed: { ...module.placed, config: { ...module.placed.config, ...patch } } };
+}
+
 /** The work with the extension of a view that it has not mounted yet. */
 export function withShown(work: Work, module: Module): Work {
   const artifact = module.kind === 'view' ? module.placed.extension.artifact : undefined;

@@ -20,6 +20,7 @@ export interface ModuleProgress {
 export type ModuleHostCommand =
   | { type: 'PATCH_STORY'; revision: string; snapshot: PloqSnapshot }
   | { type: 'MOUNT_MODULE'; address: ModuleAddress; projectRoot?: string }
+  | { type: 'UPDATE_MODULE_PROPS'; address: ModuleAddress; patch: Record<string, unknown> }
   | { type: 'CAPTURE_REQUEST'; requestId: string; address: ModuleAddress }
   | { type: 'DISPATCH_ESCAPE' | 'UNMOUNT' };
 

@@ -20,6 +20,7 @@ import {
   useExtensionViewMounts,
 } from '#studio/player-extensibility/mounts/index.ts';
 import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import { officialViewSchema } from './renderTargets.ts';
 
 const textsOf = (t: TranslateFn) => (key: string, fallback: string, values?: { count: number }) =>
   t(`left_sidebar.inspect_ext.${key}`, fallback, values);
@@ -99,9 +100,11 @@ export function OfficialInspectConfigPane({ snapshot, definition, view }: Offici
   const { t } = useLanguage();
   const text = textsOf(t);
   const actions = useExtensionViewMounts();
-  const { id, views, configSchema, viewConfigSchemas } = definition;
-  const declared = viewConfigSchemas?.[view.id] ?? (views.length === 1 ? configSchema : undefined);
-  const schema = useMemo(() => withButtonStyle(declared ?? {}, view, t), [declared, view, t]);
+  const { id } = definition;
+  const schema = useMemo(
+    () => withButtonStyle(officialViewSchema(definition, view.id), view, t),
+    [definition, view, t],
+  );
   const bindings = snapshot.officialExtensions?.find((record) => record.id === id)?.bindings ?? [];
   const hasFields = Object.keys(schema).length > 0;
   return (

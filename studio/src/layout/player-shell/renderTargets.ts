@@ -1,6 +1,7 @@
 /** What the skin preview can show: the player's own modules, and every view of an extension. */
 import { listOfficialExtensions, type OfficialExtensionDefinition, parseExtensionModuleToken } from '#core';
 import {
+  type ConfigSchema,
   extControlItemId,
   type PloqExtensionBinding,
   type PloqExtensionSlot,
@@ -12,10 +13,12 @@ import type { TranslateFn } from '#studio/i18n/language.tsx';
 import {
   MOUNT_SLOT_TYPES,
   runtimeExtensionDisplayName,
+  RuntimeExtensionService,
   runtimeViewLabel,
   slotLabelOf,
   viewsForSlot,
 } from '#studio/player-extensibility/mounts/index.ts';
+import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 import { type BuiltinRenderTarget, RENDER_TARGET_BUILTINS } from '#studio/state/view/renderTarget.ts';
 
 export interface InspectSource {
@@ -25,6 +28,8 @@ export interface InspectSource {
   group?: OfficialExtensionDefinition['group'];
   views: readonly PloqExtensionView[];
   bindings: readonly PloqExtensionBinding[];
+  /** Every field of a view as its pane shows it: stored, else the default, else undefined. */
+  settingsOf: (viewId: string) => Record<string, unknown>;
 }
 
 export interface InspectedView {
@@ -47,16 +52,36 @@ export function listInspectSources(
   return [
     ...own.map((extension) => {
       const { id, views, bindings } = extension;
-      return { id, name: runtimeExtensionDisplayName(extension), views, bindings };
+      const settingsOf = (viewId: string) => fillIn(readViewSchema(extension, viewId), extension.viewConfigs[viewId]);
+      return { id, name: runtimeExtensionDisplayName(extension), views, bindings, settingsOf };
     }),
     ...listOfficialExtensions()
       .filter(({ views }) => views.length > 0)
-      .map(({ id, name, group, views }) => {
+      .map((definition) => {
+        const { id, name, group, views } = definition;
         const bindings = work.officialExtensions?.find((record) => record.id === id)?.bindings ?? [];
-        return { id, name, group, views, bindings };
+        const settingsOf = (viewId: string) =>
+          fillIn(
+            officialViewSchema(definition, viewId),
+            RuntimeExtensionService.findViewBinding(bindings, viewId)?.config,
+          );
+        return { id, name, group, views, bindings, settingsOf };
       }),
   ];
 }
+
+export const officialViewSchema = (
+  { views, configSchema, viewConfigSchemas }: OfficialExtensionDefinition,
+  viewId: string,
+): ConfigSchema => viewConfigSchemas?.[viewId] ?? (views.length === 1 ? configSchema : undefined) ?? {};
+
+const fillIn = (schema: ConfigSchema, stored: Record<string, unknown> = {}) =>
+  Object.fromEntries(
+    Object.entries(schema).map(([key, field]) => [
+      key,
+      stored[key] ?? ('default' in field ? field.default : undefined),
+    ]),
+  );
 
 /** A target that names no view means the first. */
 export function resolveInspectViewTarget(target: string, sources: readonly InspectSource[]): InspectedView | undefined {

@@ -15,14 +15,17 @@ interface ModuleHostFrameProps {
   ref: Ref<ModuleHostHandle>;
   snapshot: PloqSnapshot;
   address: ModuleAddress;
+  /** Shown in place of the view's own. */
+  settings: Record<string, unknown> | undefined;
   projectRoot: string | null;
 }
 
 /** One module of the player, fed with the open work. Tool operations drive the same page. */
-export function ModuleHostFrame({ ref, snapshot, address, projectRoot }: ModuleHostFrameProps) {
+export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot }: ModuleHostFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const client = useRef<ModuleHostClient>(null);
   const [isReady, setReady] = useState(false);
+  const [isDrawn, setDrawn] = useState(false);
   // A tool operation may have mounted another module than the one asked for here.
   const [mounted, setMounted] = useState(address);
   usePlayerChords(frame);
@@ -30,7 +33,11 @@ export function ModuleHostFrame({ ref, snapshot, address, projectRoot }: ModuleH
 
   useEffect(() => {
     const element = frame.current!;
-    const opened = new ModuleHostClient(element, projectRoot, () => setReady(true), setMounted);
+    const opened = new ModuleHostClient(element, projectRoot, {
+      onReady: () => setReady(true),
+      onMount: setMounted,
+      onDrawn: () => setDrawn(true),
+    });
     client.current = opened;
     const unregister = registerPreviewHostBridge(opened);
     const tellExit = ({ source, data }: MessageEvent<{ type?: unknown } | null>) => {
@@ -53,23 +60,29 @@ export function ModuleHostFrame({ ref, snapshot, address, projectRoot }: ModuleH
   useEffect(() => {
     if (isReady) client.current?.mountModule(JSON.parse(addressText) as ModuleAddress);
   }, [isReady, addressText]);
+  useEffect(() => {
+    if (isReady && settings) client.current?.updateModuleProps(JSON.parse(addressText) as ModuleAddress, settings);
+  }, [isReady, addressText, settings]);
 
   const token = parseExtensionModuleToken(mounted.module);
   return (
-    // The main process reads these attributes when it takes a screenshot for an outside client.
-    <iframe
-      ref={frame}
-      title={`module-host-${mounted.module}`}
-      src={resolveModulePlayerUrl('preview')}
-      allow="autoplay; fullscreen"
-      data-preview-pan-surface="true"
-      data-preview-module={mounted.module}
-      data-preview-extension-id={token?.extensionId ?? ''}
-      data-preview-view-id={token?.viewId ?? ''}
-      data-preview-target-kind={mounted.target.kind}
-      data-preview-target-id={previewTargetId(mounted.target)}
-      data-preview-ready={isReady}
-    />
+    <>
+      {/* The main process reads these attributes when it takes a screenshot for an outside client. */}
+      <iframe
+        ref={frame}
+        title={`module-host-${mounted.module}`}
+        src={resolveModulePlayerUrl('preview')}
+        allow="autoplay; fullscreen"
+        data-preview-pan-surface="true"
+        data-preview-module={mounted.module}
+        data-preview-extension-id={token?.extensionId ?? ''}
+        data-preview-view-id={token?.viewId ?? ''}
+        data-preview-target-kind={mounted.target.kind}
+        data-preview-target-id={previewTargetId(mounted.target)}
+        data-preview-ready={isReady}
+      />
+      {!isDrawn && <p role="status">正在载入预览…</p>}
+    </>
   );
 }
 

@@ -59,6 +59,11 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
     [runtimeExtensions, officialExtensions],
   );
   const inspected = resolveInspectViewTarget(target, sources);
+  // The pane beside a game edits what new mounts start from, not the mount that lends the preview its node.
+  const template = useMemo(() => {
+    const shown = resolveInspectViewTarget(target, sources);
+    return shown?.view.slot === 'interaction' ? shown.source.settingsOf(shown.view.id) : undefined;
+  }, [target, sources]);
   const fallback = fallbackRenderTarget(target, sources);
   useEffect(() => {
     if (fallback) selectRenderTarget(fallback);
@@ -67,7 +72,8 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
   const isTakenOver = target === 'starchart' && activeModuleReplacementSlots(snapshot).has('module:starchart');
   const module = isTakenOver ? 'module:starchart' : target;
   const isInPlay = inspected ? inspected.view.slot !== 'entry' : ['controlBar', 'overlayStage'].includes(target);
-  const surfaceKey = `${module}-${revision}-${reloads}`;
+  // A page tells only once that it is ready, so a work that has moved to another folder needs a new one.
+  const surfaceKey = `${module}-${revision}-${reloads}-${projectRoot}`;
   return (
     <div className="skin-preview" data-background={background}>
       <ViewportShellBar
@@ -94,6 +100,7 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
             ref={host}
             snapshot={snapshot}
             projectRoot={projectRoot}
+            settings={template}
             address={{ module, target: moduleTargetOf(inspected, snapshot), progress }}
           />
         </div>

@@ -5,7 +5,7 @@ import { ModuleHostClient } from './moduleHostClient.ts';
 
 test('the client believes its own page alone, repeats no story, and takes no request for an answer', async () => {
   const frame = document.body.appendChild(document.createElement('iframe'));
-  const client = new ModuleHostClient(frame, '/rain', () => undefined);
+  const client = new ModuleHostClient(frame, '/rain');
   onTestFinished(() => {
     client.destroy();
     frame.remove();

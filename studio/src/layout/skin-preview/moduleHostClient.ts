@@ -13,26 +13,26 @@ import { linkToPlayer, newMessageId } from './playerLink.ts';
 
 const CAPTURE_TIMEOUT_MS = 3000;
 
+interface Listeners {
+  onReady?: () => void;
+  onMount?: (address: ModuleAddress) => void;
+  /** The module is on the page, or the reason why it cannot be. */
+  onDrawn?: () => void;
+}
+
 export class ModuleHostClient implements PreviewHostBridge {
   readonly #link;
   readonly #projectRoot: string | null;
-  readonly #onReady: () => void;
-  readonly #onMount: ((address: ModuleAddress) => void) | undefined;
+  readonly #listeners: Listeners;
   readonly #captures = new Map<string, (description: object | null) => void>();
   #isReady = false;
   #revision = '';
   #address: ModuleAddress | null = null;
   #view: ReturnType<PreviewHostBridge['getMountedView']> = null;
 
-  constructor(
-    frame: HTMLIFrameElement,
-    projectRoot: string | null,
-    onReady: () => void,
-    onMount?: (address: ModuleAddress) => void,
-  ) {
+  constructor(frame: HTMLIFrameElement, projectRoot: string | null, listeners: Listeners = {}) {
     this.#projectRoot = projectRoot;
-    this.#onReady = onReady;
-    this.#onMount = onMount;
+    this.#listeners = listeners;
     this.#link = linkToPlayer<ModuleHostCommand>(frame, {
       sessionPrefix: 'preview',
       version: PREVIEW_BRIDGE_VERSION,
@@ -59,9 +59,13 @@ export class ModuleHostClient implements PreviewHostBridge {
   mountModule = (address: ModuleAddress): void => {
     this.#address = address;
     this.#view = null;
-    this.#onMount?.(address);
+    this.#listeners.onMount?.(address);
     this.#link.post({ type: 'MOUNT_MODULE', address, ...(this.#projectRoot && { projectRoot: this.#projectRoot }) });
   };
+
+  /** The page drops it when it shows another address by then. */
+  updateModuleProps = (address: ModuleAddress, patch: Record<string, unknown>): void =>
+    this.#link.post({ type: 'UPDATE_MODULE_PROPS', address, patch });
 
   capture = async (timeoutMs = CAPTURE_TIMEOUT_MS): Promise<object | null> => {
     if (!this.#address) return null;
@@ -79,7 +83,9 @@ export class ModuleHostClient implements PreviewHostBridge {
     const event = parsePreviewEvent(message);
     if (event?.type === 'PREVIEW_READY') {
       this.#isReady = true;
-      this.#onReady();
+      this.#listeners.onReady?.();
+    } else if (event?.type === 'MODULE_EVENT') {
+      if (event.phase === 'mounted' || event.phase === 'error') this.#listeners.onDrawn?.();
     } else if (event?.type === 'VIEW_MOUNTED') {
       const { extensionId, viewId, slot } = event;
       this.#view = { extensionId, viewId, slot };
