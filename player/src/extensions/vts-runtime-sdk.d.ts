@@ -275,6 +275,7 @@ declare module 'vts-runtime-sdk' {
     readonly assets: {
       /** The same as a view's `resolveAsset`. */
       readonly url: (reference: string) => string;
+      /** A view's load is aborted when the view goes. More than 64 MB during one node is served, with a warning. */
       readonly load: (reference: string) => Promise<ArrayBuffer>;
     };
     /** Submitting needs "interaction.submit". */

@@ -94,6 +94,7 @@ export class Caller {
   /** Told when its way to submit an interaction is shut for good. */
   onSubmitDenied: ((refusal: Refusal) => void) | undefined;
   readonly #releases = new Set<ExtensionRelease>();
+  readonly #life = new AbortController();
   #isGone = false;
 
   constructor(activation: Activation) {
@@ -101,7 +102,13 @@ export class Caller {
     activation.cleanups.add(this.#releaseAll);
   }
 
+  /** Aborted when its view is unmounted or its extension released. */
+  get signal(): AbortSignal {
+    return this.#life.signal;
+  }
+
   readonly #releaseAll = (): void => {
+    this.#life.abort();
     for (const release of this.#releases) release();
   };
 

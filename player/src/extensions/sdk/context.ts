@@ -1,5 +1,6 @@
 /** The `sdk` of one caller. */
 import type { PlayerExtensionContext as Context } from 'vts-runtime-sdk';
+import { loadAsset } from './assetLoads.ts';
 import type { Caller } from './caller.ts';
 import { storyCommands, variableCommands } from './commands.ts';
 import { interactionCommands } from './interaction.ts';
@@ -142,15 +143,6 @@ function store(caller: Caller, owner: string, onWrite?: (key: string) => void): 
     set: (key, value) => write(key, (values) => values.set(key, String(value))),
     remove: (key) => write(key, (values) => values.delete(key)),
   };
-}
-
-async function loadAsset(caller: Caller, reference: string): Promise<ArrayBuffer> {
-  caller.reach();
-  const address = caller.activation.addressOf(reference);
-  if (!address) throw new Refusal('INVALID_TARGET', `找不到素材「${reference}」`);
-  const answer = await fetch(address, { signal: caller.activation.signal });
-  if (!answer.ok) throw new Error(`素材「${reference}」无法读取（${answer.status}）`);
-  return answer.arrayBuffer();
 }
 
 function saves(caller: Caller): Context['saves'] {
