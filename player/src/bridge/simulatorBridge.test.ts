@@ -227,7 +227,7 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   expect(now()).toEqual({ ...held, surfaces: ['chapters'] });
   session.escape();
   expect(now()).toEqual({ ...playing, hasControls: false });
-  session.showControls();
+  session.pages.showControls();
   session.escape();
   expect(now()).toEqual({ ...held, asksToLeave: true });
   session.escape();

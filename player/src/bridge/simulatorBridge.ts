@@ -95,7 +95,7 @@ export class SimulatorBridge {
         else console.warn('现在没有可以选择的互动');
         return session?.passLock();
       case 'TOGGLE_STAR_CHART':
-        return session?.toggleStarMap();
+        return session?.pages.toggleStarMap();
       case 'SET_PREFERRED_MICROPHONE':
         if (session) session.recorder.deviceId = message.deviceId;
         return;

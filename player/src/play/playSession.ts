@@ -3,22 +3,13 @@ import {
   type BootState,
   DEFAULT_INTERACTION_LAYOUT,
   type InteractionLayout,
-  OFFICIAL_SURFACE_CHAPTERS,
-  OFFICIAL_SURFACE_STARMAP,
   resolveActiveTheme,
   type StageSystemActionType,
   type VariableValue,
 } from '#schema';
 import { Extensions } from '../extensions/extensions.ts';
 import type { PlaybackRequest } from '../extensions/sdk/player.ts';
-import {
-  findAgain,
-  findEscapeDialog,
-  findStarMap,
-  findSurface,
-  type Surface,
-  withSurface,
-} from '../extensions/surfaces.ts';
+import type { Surface } from '../extensions/surfaces.ts';
 import { askIntent, type IntentRequest, type IntentResult, type IntentService } from '../host/intentService.ts';
 import { Saves, type SaveSummary } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
@@ -34,15 +25,13 @@ import { effectsOf } from './atmosphere.ts';
 import { Entrance } from './entrance.ts';
 import type { ListeningMode, StudioVoice } from './listening.ts';
 import { MediaControls } from './mediaControls.ts';
+import { Pages } from './pages.ts';
 import { Presentation } from './presentation.ts';
 import { createScenery, type Scenery } from './scenery.ts';
 import { Toasts } from './toasts.ts';
 
 /** The loading screen makes way for the story's first picture. */
 const BOOTED: BootState = { progress: 100, completed: true };
-
-/** So long after the viewer last stirred, the bar makes way for the film. */
-const BAR_REST_SEC = 3;
 
 export type SessionEvent =
   | StoryEvent
@@ -78,6 +67,7 @@ export class PlaySession {
   readonly scenery: Scenery;
   readonly saves: Saves;
   readonly media: MediaControls;
+  readonly pages: Pages;
   readonly recorder: Recorder;
   readonly extensions: Extensions;
   /** Tells the extensions what the story does, once one is there. */
@@ -91,8 +81,6 @@ export class PlaySession {
   readonly #entrance: Entrance;
   /** Going back is no news to the player. */
   #isRestoring = false;
-  /** Seconds of story since the viewer last stirred. */
-  #calm = 0;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.scenery = createScenery(work);
@@ -126,6 +114,13 @@ export class PlaySession {
     });
     const { runner, scenery, screen, sounds } = this;
     this.media = new MediaControls({ runner, scenery, screen, sounds, setPaused: (is) => this.#setPaused(is) });
+    this.pages = new Pages(scenery, {
+      onCover: (isCovered) => {
+        runner.interrupt(isCovered);
+        this.#applyRunning();
+      },
+      onWarning,
+    });
     this.recorder = new Recorder(onWarning);
     this.extensions = new Extensions(
       async () => new (await import('../extensions/sdk/livePlayer.ts')).LivePlayer(this, host.storage),
@@ -186,7 +181,7 @@ export class PlaySession {
 
   /** The decision of the start page. During play it leaves the story that runs, unless that is the one to continue. */
   openPlayback(request: PlaybackRequest): void {
-    this.#closeAll();
+    this.pages.closeAll();
     if (this.scenery.phase !== 'playing') this.#entrance.decide(request);
     else if (request.start === 'new') this.restart();
     else if (request.start === 'load') this.loadSave(request.saveId ?? '');
@@ -207,7 +202,7 @@ export class PlaySession {
       isWaiting: false,
       needsTap: false,
     });
-    this.#closeAll();
+    this.pages.closeAll();
     this.scenery.hasControls = true;
     this.#entrance.decide(undefined);
   }
@@ -232,7 +227,11 @@ export class PlaySession {
   #setPaused(isPaused: boolean): void {
     this.runner.isPaused = isPaused;
     this.scenery.isPaused = isPaused;
-    this.wakeBar();
+    this.pages.wakeBar();
+    this.#applyRunning();
+  }
+
+  #applyRunning(): void {
     this.media.apply();
     this.#presentation.applyRunning();
   }
@@ -275,7 +274,7 @@ export class PlaySession {
     if (!this.runner.graph.find(nodeId)) return false;
     if (this.#entrance.holds(() => this.jump(nodeId) && this.passLock())) return true;
     this.#entrance.pass();
-    this.#closeAll();
+    this.pages.closeAll();
     this.#setPaused(false);
     return this.runner.start(nodeId);
   }
@@ -283,7 +282,7 @@ export class PlaySession {
   #goBack(move: () => void): void {
     if (this.#entrance.holds(() => this.#goBack(move))) return;
     this.#entrance.pass();
-    this.#closeAll();
+    this.pages.closeAll();
     this.#restore(move);
     if (!this.runner.lock) this.sounds.leaveZone();
     this.#setPaused(false);
@@ -310,7 +309,7 @@ export class PlaySession {
 
   /** The hand on the progress bar; undefined once it has let go. */
   drag(seconds: number | undefined): void {
-    this.wakeBar();
+    this.pages.wakeBar();
     this.#presentation.drag(seconds);
   }
 
@@ -340,9 +339,8 @@ export class PlaySession {
   #openWayOn(): void {
     const { view } = this.runner;
     const isUnlocked = view?.kind === 'ending' && view.nextChapterIndex !== undefined;
-    const chapters = isUnlocked ? findSurface(this.work.plan, OFFICIAL_SURFACE_CHAPTERS) : undefined;
-    if (chapters) this.#open(chapters, chapters.id);
-    else this.openStarMap();
+    if (isUnlocked) this.pages.openChapters();
+    else this.pages.openStarMap();
   }
 
   /** Lets the stickers of a stage reach an official view, for as long as it is mounted. */
@@ -394,8 +392,8 @@ export class PlaySession {
   /** It takes the place of every page that was open. */
   #showLock(): void {
     this.scenery.lock = this.runner.lock;
-    if (this.scenery.lock) this.#closeAll();
-    else this.#applyInterruption();
+    if (this.scenery.lock) this.pages.closeAll();
+    else this.#applyRunning();
   }
 
   // ---- Pages over the story, which waits behind them
@@ -405,77 +403,16 @@ export class PlaySession {
   }
 
   openSurface(surfaceId: string, askedBy?: string): void {
-    this.#open(findSurface(this.work.plan, surfaceId, askedBy), surfaceId);
+    this.pages.open(surfaceId, askedBy);
   }
 
-  openStarMap(): void {
-    this.#open(findStarMap(this.work.plan), OFFICIAL_SURFACE_STARMAP);
+  closeSurface(surfaceId?: string): void {
+    this.pages.close(surfaceId);
   }
 
-  #open(surface: Surface | undefined, surfaceId: string): void {
-    if (surface) this.#showSurfaces(withSurface(this.scenery.surfaces, surface));
-    else this.#host.onEvent({ type: 'warning', message: `作品里没有可以打开的页面「${surfaceId}」` });
-  }
-
-  closeSurface(surfaceId = this.surfaces.at(-1)?.id): void {
-    this.#showSurfaces(this.surfaces.filter(({ id }) => id !== surfaceId));
-  }
-
-  toggleStarMap(): void {
-    const surface = findStarMap(this.work.plan);
-    if (surface && this.surfaces.some(({ id }) => id === surface.id)) this.closeSurface(surface.id);
-    else this.openStarMap();
-  }
-
-  #closeAll(): void {
-    this.scenery.asksToLeave = false;
-    this.#showSurfaces([]);
-  }
-
-  #showSurfaces(surfaces: readonly Surface[]): void {
-    const { scenery } = this;
-    const hasClosed = scenery.surfaces.length > 0 && surfaces.length === 0;
-    if (hasClosed) scenery.hasControls = this.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
-    scenery.surfaces = surfaces;
-    this.#applyInterruption();
-  }
-
-  #applyInterruption(): void {
-    this.runner.interrupt(this.scenery.surfaces.length > 0 || this.scenery.asksToLeave);
-    this.media.apply();
-    this.#presentation.applyRunning();
-  }
-
-  showControls(): void {
-    if (this.scenery.boot.completed && this.scenery.surfaces.length === 0) this.scenery.hasControls = true;
-    this.wakeBar();
-  }
-
-  hideControls(): void {
-    this.scenery.hasControls = false;
-  }
-
-  wakeBar(): void {
-    this.#calm = 0;
-    this.scenery.isBarResting = false;
-  }
-
-  /** Leads out of whatever is on top, in the end out of the work. */
   escape(): void {
-    const { scenery } = this;
-    if (scenery.lock) return this.turnBack();
-    if (scenery.asksToLeave) return this.stay();
-    if (scenery.surfaces.length > 0) return this.closeSurface();
-    if (scenery.phase !== 'playing') return;
-    const own = findEscapeDialog(this.work);
-    if (own) return this.#open(own, own.id);
-    scenery.asksToLeave = true;
-    this.#applyInterruption();
-  }
-
-  stay(): void {
-    this.scenery.asksToLeave = false;
-    this.#applyInterruption();
+    if (this.scenery.lock) this.turnBack();
+    else this.pages.escape();
   }
 
   leave(): void {
@@ -501,7 +438,7 @@ export class PlaySession {
     this.scenery.work = work;
     this.#presentation.work = work;
     void this.#entrance.unpack();
-    this.#showSurfaces(findAgain(work.plan, this.surfaces));
+    this.pages.refresh();
     this.#restore(() => {
       const isThere = this.runner.update(work.snapshot);
       if (this.scenery.phase !== 'playing') void this.load();
@@ -525,9 +462,8 @@ export class PlaySession {
   /** With each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     this.#presentation.frame(passed);
-    if (this.runner.view?.kind !== 'scene') this.#calm = 0;
-    else if (this.runner.isRunning) this.#calm += passed;
-    this.scenery.isBarResting = this.#calm > BAR_REST_SEC;
+    if (this.runner.view?.kind !== 'scene') this.pages.wakeBar();
+    else if (this.runner.isRunning) this.pages.calmDown(passed);
   }
 
   // ---- What the story does

@@ -267,7 +267,7 @@ export class Presentation {
     if (!view || view !== runner.view || !this.#isRunning) return;
     screen.frame();
     if (view.kind === 'scene' && view.node.scene.videoAssetId) {
-      if (screen.length !== undefined) runner.mediaLength(screen.length);
+      if (screen.length !== undefined) runner.course?.setMediaLength(screen.length);
       runner.mediaTime(screen.time);
     } else runner.tick(view.kind === 'scene' ? passed * scenery.rate : passed);
     if (runner.view !== view) return;
@@ -291,8 +291,9 @@ export class Presentation {
   }
 
   #untilZoneEnds(view: StoryView): number | undefined {
-    const turn = this.#runner.nextTurn;
-    if (!turn?.target || isSameZone(turn.target, view.node)) return undefined;
+    const turn = this.#runner.course?.nextTurn;
+    const target = turn?.connection && this.#runner.graph.find(turn.connection.target);
+    if (!turn || !target || isSameZone(target, view.node)) return undefined;
     return Math.max(0, turn.at - this.#runner.time);
   }
 }

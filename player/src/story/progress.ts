@@ -50,9 +50,38 @@ export const EMPTY_PROGRESS: Progress = {
 };
 
 /** The list itself when it holds the value already. */
-export function withValue<T>(list: readonly T[], value: T): T[] {
+function withValue<T>(list: readonly T[], value: T): T[] {
   return list.includes(value) ? (list as T[]) : [...list, value];
 }
+
+export function withEntered(progress: Progress, checkpoint: Checkpoint): Progress {
+  const { nodeId, edgeId, chapterIndex, variables } = checkpoint;
+  const { visitedNodeIds, exploredEdgeIds, unlockedChapters, chapterEntries, lastEntries } = progress;
+  return {
+    ...progress,
+    visitedNodeIds: withValue(visitedNodeIds, nodeId),
+    exploredEdgeIds: edgeId === undefined ? exploredEdgeIds : withValue(exploredEdgeIds, edgeId),
+    unlockedChapters: withValue(unlockedChapters, chapterIndex),
+    chapterEntries: chapterEntries[chapterIndex] ? chapterEntries : { ...chapterEntries, [chapterIndex]: variables },
+    lastEntries: { ...lastEntries, [nodeId]: checkpoint },
+  };
+}
+
+export const withCompleted = (progress: Progress, sceneId: string): Progress => ({
+  ...progress,
+  completedSceneIds: withValue(progress.completedSceneIds, sceneId),
+});
+
+/** A victory opens the next chapter, and the variables carry over into it. */
+export const withChapterWon = (
+  progress: Progress,
+  nextIndex: number,
+  variables: Checkpoint['variables'],
+): Progress => ({
+  ...progress,
+  unlockedChapters: withValue(progress.unlockedChapters, nextIndex),
+  chapterEntries: { ...progress.chapterEntries, [nextIndex]: variables },
+});
 
 export const toRecord = (variables: StoryVariables): Record<string, VariableValue> => Object.fromEntries(variables);
 

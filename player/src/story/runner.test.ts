@@ -132,7 +132,7 @@ test('a new work leaves its length open: its way out stands at the end of the fi
   const { runner, tell } = play(load([buildChapter({ scenes, connections: [buildConnection('a', '', 'b')] })]));
   runner.start();
   runner.mediaTime(1);
-  runner.mediaLength(6);
+  runner.course!.setMediaLength(6);
   runner.mediaTime(5);
   expect(tell()).toEqual(['scene a']);
   runner.mediaTime(5.99);
@@ -206,7 +206,7 @@ test('an edited work goes on at its place, and ways that were passed stay passed
   const early = buildConnection('a', 'early', 'b');
   const props = [gold, { name: 'new', displayName: '新', initialValue: 7 }];
   expect(runner.update(load([buildChapter({ scenes: scenes(12), connections: [early, late] })], props))).toBe(true);
-  expect([tell(), runner.time, runner.seekRange]).toEqual([['new=7'], 4, { from: 2, to: 6 }]);
+  expect([tell(), runner.time, runner.course!.seekRange]).toEqual([['new=7'], 4, { from: 2, to: 6 }]);
   runner.mediaTime(5);
   expect(tell()).toEqual([]);
   runner.mediaTime(6);
@@ -238,7 +238,7 @@ test('neither the progress bar nor a saved place passes an open decision, or ope
   const { runner, tell } = play(market);
   runner.start();
   runner.scrub(9);
-  expect([runner.time, runner.timeline]).toEqual([4, { length: 10, decisions: [{ at: 4, state: 'next' }] }]);
+  expect([runner.time, runner.course!.timeline]).toEqual([4, { length: 10, decisions: [{ at: 4, state: 'next' }] }]);
   runner.mediaTime(4);
   expect(runner.scrub(9)).toBe(false);
   runner.takeExit('shop', 'stage');
@@ -247,7 +247,7 @@ test('neither the progress bar nor a saved place passes an open decision, or ope
   tell();
   runner.scrub(0);
   runner.mediaTime(runner.time);
-  expect([runner.time, runner.timeline.decisions, tell()]).toEqual([4, [{ at: 4, state: 'past' }], []]);
+  expect([runner.time, runner.course!.timeline.decisions, tell()]).toEqual([4, [{ at: 4, state: 'past' }], []]);
 
   const later = play(market);
   later.runner.resume(place);

@@ -18,17 +18,12 @@ import {
   type Progress,
   type SavedPlace,
   toRecord,
-  withValue,
+  withChapterWon,
+  withCompleted,
+  withEntered,
 } from './progress.ts';
-import {
-  defaultConnection,
-  describeTimeline,
-  hasReached,
-  listSceneExits,
-  type SceneExit,
-  sceneLength,
-  type Timeline,
-} from './sceneExits.ts';
+import { type Cue, SceneCourse } from './sceneCourse.ts';
+import type { SceneExit } from './sceneExits.ts';
 import { clampVariables, type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from './variables.ts';
 
 export interface RunnerOptions {
@@ -39,13 +34,9 @@ export interface RunnerOptions {
 }
 
 /** How a node comes to be on. */
-interface Entry {
+interface Entry extends Cue {
   origin?: Origin;
   edgeId?: string;
-  /** Seconds into the scene. */
-  startAt?: number;
-  /** The scene plays on behind this handle, whose decision has been made. */
-  behind?: string;
   /** The way so far holds this entry already. */
   isRemembered?: boolean;
   /** The scene was on just before the interaction that returns into it. */
@@ -80,9 +71,7 @@ export class StoryRunner {
   #stage: StageView | null = null;
   #entry: Entry = {};
   #history: Checkpoint[] = [];
-  #exits: SceneExit[] = [];
-  #nextExit = 0;
-  #mediaLength: number | undefined;
+  #course: SceneCourse | undefined;
   /** Chosen, but only taken when the interaction's video is over. */
   #pendingExit: string | undefined;
   #isInterrupted = false;
@@ -129,18 +118,18 @@ export class StoryRunner {
     this.#isInterrupted = on;
   }
 
-  /** The viewer's own move within a scene, which leaves every decision as it is. False: no scene is running. */
+  /** A move within a scene that leaves every decision as it is. False: no scene is on, or it waits before a lock. */
   scrub(seconds: number): boolean {
-    if (this.playbackState !== 'playing' || !Number.isFinite(seconds)) return false;
-    const { from, to } = this.seekRange;
-    this.seek(Math.min(to, Math.max(from, seconds)), this.#lastDecision?.handle.id);
+    const { course } = this;
+    if (!course || this.lock || this.#hasFailed || !Number.isFinite(seconds)) return false;
+    const { from, to } = course.seekRange;
+    this.seek(Math.min(to, Math.max(from, seconds)), course.behind);
     return true;
   }
 
   seek(seconds: number, behind?: string): void {
     this.time = Math.max(0, seconds);
-    this.#entry = { ...this.#entry, startAt: this.time, behind };
-    if (this.view?.kind === 'scene') this.#listExits(this.view.node);
+    this.course?.moveTo({ startAt: this.time, behind });
     this.#onEvent({ type: 'seek', seconds: this.time });
   }
 
@@ -237,10 +226,7 @@ export class StoryRunner {
       return true;
     }
     this.view = view.kind === 'ending' ? { ...view, node } : { kind: 'scene', node, startAt: this.time };
-    const passed = new Set(this.#exits.slice(0, this.#nextExit).map(({ handle }) => handle.id));
-    this.#listExits(node);
-    const next = this.#exits.findIndex(({ handle, at }) => !passed.has(handle.id) && at >= this.time);
-    this.#nextExit = next < 0 ? this.#exits.length : next;
+    this.course?.edit(node, this.graph, this.time);
     return true;
   }
 
@@ -255,25 +241,12 @@ export class StoryRunner {
 
   // ---- What the host reports
 
-  /** The scene's video has told its length. */
-  mediaLength(seconds: number): void {
-    if (seconds === this.#mediaLength) return;
-    this.#mediaLength = seconds;
-    if (this.view?.kind === 'scene') this.#listExits(this.view.node);
-  }
-
   /** The time of the picture that is on the screen. */
   mediaTime(seconds: number): void {
-    const { view } = this;
-    if (view?.kind !== 'scene') return;
+    const { view, course } = this;
+    if (view?.kind !== 'scene' || !course) return;
     this.time = seconds;
-    for (let exit = this.#exits[this.#nextExit]; exit && hasReached(seconds, exit.at);) {
-      this.#nextExit++;
-      if (exit.connection && this.#follow(view.node, exit.connection, exit)) return;
-      exit = this.#exits[this.#nextExit];
-    }
-    const length = sceneLength(view.node.scene, this.#mediaLength);
-    if (length !== undefined && seconds >= length) this.#finishScene(view.node);
+    if (!this.#passHandles(view.node, seconds) && seconds >= (course.length ?? Infinity)) this.#finishScene(view.node);
   }
 
   /** The film behind an interaction cannot be played. False: nothing is left to decide, and the story has moved on. */
@@ -354,31 +327,9 @@ export class StoryRunner {
     return this.#entry.origin;
   }
 
-  /** The moment in the scene that is on at which it will be left, and for which node; an ending has none. */
-  get nextTurn(): { at: number; target: StoryNode | undefined } | undefined {
-    const { view } = this;
-    if (view?.kind !== 'scene') return undefined;
-    const exit = this.#exits.slice(this.#nextExit).find(({ connection }) => connection);
-    if (exit) return { at: exit.at, target: this.graph.find(exit.connection!.target) };
-    const at = sceneLength(view.node.scene, this.#mediaLength);
-    const rest = defaultConnection(view.node.scene, this.graph.connectionsFrom(view.node.id), this.#exits);
-    return at === undefined ? undefined : { at, target: rest && this.graph.find(rest.target) };
-  }
-
-  /** How far the player may move within the scene: never past a decision, neither the next nor the last one. */
-  get seekRange(): { from: number; to: number } {
-    const from = this.#lastDecision?.at ?? 0;
-    return { from, to: this.nextTurn?.at ?? from };
-  }
-
-  get #lastDecision(): SceneExit | undefined {
-    return this.#exits.slice(0, this.#nextExit).findLast(({ connection }) => connection);
-  }
-
-  /** The scene that is on, as its progress bar shows it. */
-  get timeline(): Timeline {
-    const length = this.view?.kind === 'scene' ? sceneLength(this.view.node.scene, this.#mediaLength) : undefined;
-    return describeTimeline(this.#exits, this.#nextExit, length);
+  /** Of the scene that is on; an interaction and an ending have none. */
+  get course(): SceneCourse | undefined {
+    return this.view?.kind === 'scene' ? this.#course : undefined;
   }
 
   /** What the player can choose from, closed ways included. */
@@ -400,14 +351,14 @@ export class StoryRunner {
   capture(): SavedPlace | null {
     const { view } = this;
     if (!view || view.kind === 'ending') return null;
-    const { origin, behind } = this.#entry;
+    const { origin } = this.#entry;
     return {
       chapterIndex: view.node.chapterIndex,
       sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
       interactionId: view.kind === 'interaction' ? view.node.id : '',
       origin,
       time: this.time,
-      behind: view.kind === 'scene' ? (this.#lastDecision?.handle.id ?? behind) : undefined,
+      behind: this.course?.behind,
       variables: toRecord(this.variables),
       liveEdgeIds: this.liveEdgeIds,
       history: this.#history,
@@ -472,33 +423,16 @@ export class StoryRunner {
     const variables = toRecord(this.variables);
     const checkpoint = { chapterIndex, nodeId, time, origin, variables, edgeId };
     this.#history = [...this.#history, checkpoint];
-    const { visitedNodeIds, exploredEdgeIds, unlockedChapters, chapterEntries, lastEntries } = this.progress;
-    this.progress = {
-      ...this.progress,
-      visitedNodeIds: withValue(visitedNodeIds, nodeId),
-      exploredEdgeIds: edgeId === undefined ? exploredEdgeIds : withValue(exploredEdgeIds, edgeId),
-      unlockedChapters: withValue(unlockedChapters, chapterIndex),
-      chapterEntries: chapterEntries[chapterIndex] ? chapterEntries : { ...chapterEntries, [chapterIndex]: variables },
-      lastEntries: { ...lastEntries, [nodeId]: checkpoint },
-    };
+    this.progress = withEntered(this.progress, checkpoint);
   }
 
-  #showScene(node: SceneNode, { startAt = 0, isReturn }: Entry): void {
+  #showScene(node: SceneNode, { startAt = 0, behind, isReturn }: Entry): void {
     this.#silentSteps = 0;
-    this.#mediaLength = undefined;
     this.time = startAt;
     this.view = { kind: 'scene', node, startAt };
-    this.#listExits(node);
+    this.#course = new SceneCourse(node, this.graph, { startAt, behind });
     if (!isReturn) this.#onEvent({ type: 'scene', sceneId: node.id });
     this.#onEvent({ type: 'checkpoint' });
-  }
-
-  /** The handles still ahead, counted from where the scene was entered. */
-  #listExits({ scene, id }: SceneNode): void {
-    const { startAt = 0, behind } = this.#entry;
-    this.#exits = listSceneExits(scene, this.graph.connectionsFrom(id), sceneLength(scene, this.#mediaLength));
-    const passed = this.#exits.findIndex(({ handle }) => handle.id === behind) + 1;
-    this.#nextExit = passed || this.#exits.filter(({ at }) => at < startAt).length;
   }
 
   #showInteraction(node: InteractionNode, { origin }: Entry): void {
@@ -516,14 +450,18 @@ export class StoryRunner {
     this.#onEvent({ type: 'checkpoint' });
   }
 
-  #finishScene(node: SceneNode): void {
-    const connections = this.graph.connectionsFrom(node.id);
-    for (const exit of this.#exits.slice(this.#nextExit)) {
-      this.#nextExit++;
-      if (exit.connection && this.#follow(node, exit.connection, exit)) return;
+  /** True: one of them has led on. */
+  #passHandles(node: SceneNode, time: number): boolean {
+    for (const exit of this.#course!.pass(time)) {
+      if (exit.connection && this.#follow(node, exit.connection, exit)) return true;
     }
-    const rest = defaultConnection(node.scene, connections, this.#exits);
-    if (!rest || !this.#follow(node, rest)) this.#end(node);
+    return false;
+  }
+
+  #finishScene(node: SceneNode): void {
+    if (this.#passHandles(node, Infinity)) return;
+    const { wayOn } = this.#course!;
+    if (!wayOn || !this.#follow(node, wayOn)) this.#end(node);
   }
 
   #follow(from: StoryNode, connection: PloqConnection, exit?: SceneExit): boolean {
@@ -533,27 +471,19 @@ export class StoryRunner {
     const edgeId = createConnectivityEdgeId(from.chapterIndex, from.id, target.id, connection.sourceHandle);
     let { origin } = this.#entry;
     if (from.kind === 'scene') {
-      this.#complete(from.id);
+      this.progress = withCompleted(this.progress, from.id);
       origin = { sceneId: from.id, handleId: exit?.handle.id ?? '', time: exit?.at ?? this.time };
     }
     this.#enter(target, { edgeId, origin: target.kind === 'interaction' ? origin : undefined });
     return true;
   }
 
-  #complete(sceneId: string): void {
-    const completedSceneIds = withValue(this.progress.completedSceneIds, sceneId);
-    this.progress = { ...this.progress, completedSceneIds };
-  }
-
   #end(node: SceneNode): void {
     const outcome: Outcome = node.scene.endingType === 'victory' ? 'completion' : 'failure';
     const next = outcome === 'completion' ? this.graph.entryOf(node.chapterIndex + 1) : undefined;
-    this.#complete(node.id);
+    this.progress = withCompleted(this.progress, node.id);
     if (next) {
-      const unlockedChapters = withValue(this.progress.unlockedChapters, next.chapterIndex);
-      // Variable values carry over into the next chapter.
-      const chapterEntries = { ...this.progress.chapterEntries, [next.chapterIndex]: toRecord(this.variables) };
-      this.progress = { ...this.progress, unlockedChapters, chapterEntries };
+      this.progress = withChapterWon(this.progress, next.chapterIndex, toRecord(this.variables));
       if (this.autoTour) return this.#enter(next, {});
     }
     this.view = { kind: 'ending', node, outcome, nextChapterIndex: next?.chapterIndex };

@@ -288,7 +288,7 @@ test.each([
   const session = open([record()]);
   await expect.poll(() => session.scenery.boot.needsUserGesture).toBe(true);
   session.play();
-  session.openStarMap();
+  session.pages.openStarMap();
   expect(session.surfaces[0]?.placed.extension.id).toBe('ext.vantoro.starchart');
   expect([probe.log.includes('ran'), vi.mocked(console.error).mock.calls.length]).toEqual([false, 1]);
 });
@@ -339,4 +339,40 @@ test('assets come from the pool, and no folder’s name breaks the code that the
   const address = "vantoro-local://local/Ann's%20(film)/assets/sky.png";
   expect(['sky.png', id, 'gone.png'].map(probe.sdk.x!.assets.url)).toEqual([address, address, '']);
   expect(decodeURIComponent(probe.log[0]!)).toBe(decodeURIComponent(address));
+});
+
+test('a load ends with its view, and loads past the budget of a node are served with one warning', async () => {
+  setLocalPathResolver(projectFiles('/film'));
+  const { resources } = makeWork([]).snapshot;
+  const asset = { id: 'a'.repeat(64), name: 'sky.png', url: 'game-asset://local/assets/sky.png' };
+  const images = { ...resources!.images, assets: [asset] };
+  const session = await play([extension('x', [HUD])], { resources: { ...resources, images } });
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  vi.stubGlobal('fetch', async (_: string, { signal }: { signal: AbortSignal }) => {
+    await Promise.resolve();
+    signal.throwIfAborted();
+    return { ok: true, arrayBuffer: async () => ({ byteLength: 40 * 2 ** 20 }) };
+  });
+  const load = () => probe.sdk.x!.assets.load(asset.id);
+  await load();
+  session.jump('won');
+  await load();
+  expect(warn).not.toHaveBeenCalled();
+  await Promise.all([load(), load()]);
+  expect(warn).toHaveBeenCalledOnce();
+
+  const view = await mount(session, 'hud');
+  const [ofView, ofExtension] = [view.props().sdk.assets.load(asset.id), load()];
+  view.release();
+  await expect(ofView).rejects.toMatchObject({ name: 'AbortError' });
+  await expect(ofExtension).resolves.toBeDefined();
+});
+
+test('a page over the story moves the film behind it, but not past a decision', async () => {
+  const session = await play([extension('x', [HUD])]);
+  session.pages.openStarMap();
+  expect([probe.sdk.x!.media.video.seek(999), session.runner.view?.node.id]).toEqual([true, 'a']);
+  session.closeSurface();
+  session.frame(0.01);
+  expect([session.runner.view?.node.id, probe.sdk.x!.media.video.seek(0)]).toEqual(['ask', false]);
 });

@@ -1,0 +1,122 @@
+import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP } from '#schema';
+import {
+  findAgain,
+  findEscapeDialog,
+  findStarMap,
+  findSurface,
+  type Surface,
+  withSurface,
+} from '../extensions/surfaces.ts';
+import type { Scenery } from './scenery.ts';
+
+/** So long after the viewer last stirred, the bar makes way for the film. */
+const BAR_REST_SEC = 3;
+
+interface PagesHost {
+  /** After every change: the story waits while it is covered. */
+  onCover(isCovered: boolean): void;
+  onWarning(message: string): void;
+}
+
+/** What lies over the story: pages, the question before leaving, and the controls that come and go. */
+export class Pages {
+  readonly #scenery: Scenery;
+  readonly #host: PagesHost;
+  /** Seconds of story since the viewer last stirred. */
+  #calm = 0;
+
+  constructor(scenery: Scenery, host: PagesHost) {
+    this.#scenery = scenery;
+    this.#host = host;
+  }
+
+  open(surfaceId: string, askedBy?: string): void {
+    this.#open(findSurface(this.#scenery.work.plan, surfaceId, askedBy), surfaceId);
+  }
+
+  openStarMap(): void {
+    this.#open(findStarMap(this.#scenery.work.plan), OFFICIAL_SURFACE_STARMAP);
+  }
+
+  /** In a work without a list of chapters, the star map. */
+  openChapters(): void {
+    const { plan } = this.#scenery.work;
+    this.#open(findSurface(plan, OFFICIAL_SURFACE_CHAPTERS) ?? findStarMap(plan), OFFICIAL_SURFACE_STARMAP);
+  }
+
+  #open(surface: Surface | undefined, surfaceId: string): void {
+    if (surface) this.#show(withSurface(this.#scenery.surfaces, surface));
+    else this.#host.onWarning(`作品里没有可以打开的页面「${surfaceId}」`);
+  }
+
+  close(surfaceId = this.#scenery.surfaces.at(-1)?.id): void {
+    this.#show(this.#scenery.surfaces.filter(({ id }) => id !== surfaceId));
+  }
+
+  toggleStarMap(): void {
+    const surface = findStarMap(this.#scenery.work.plan);
+    if (surface && this.#scenery.surfaces.some(({ id }) => id === surface.id)) this.close(surface.id);
+    else this.openStarMap();
+  }
+
+  closeAll(): void {
+    this.#scenery.asksToLeave = false;
+    this.#show([]);
+  }
+
+  /** After an edit of the work, those stay open that it still has. */
+  refresh(): void {
+    this.#show(findAgain(this.#scenery.work.plan, this.#scenery.surfaces));
+  }
+
+  /** Leads out of whatever is on top, in the end to the question before leaving. */
+  escape(): void {
+    const scenery = this.#scenery;
+    if (scenery.asksToLeave) return this.stay();
+    if (scenery.surfaces.length > 0) return this.close();
+    if (scenery.phase !== 'playing') return;
+    const own = findEscapeDialog(scenery.work);
+    if (own) return this.#open(own, own.id);
+    scenery.asksToLeave = true;
+    this.#tell();
+  }
+
+  stay(): void {
+    this.#scenery.asksToLeave = false;
+    this.#tell();
+  }
+
+  #show(surfaces: readonly Surface[]): void {
+    const scenery = this.#scenery;
+    const hasClosed = scenery.surfaces.length > 0 && surfaces.length === 0;
+    if (hasClosed) scenery.hasControls = scenery.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
+    scenery.surfaces = surfaces;
+    this.#tell();
+  }
+
+  #tell(): void {
+    this.#host.onCover(this.#scenery.surfaces.length > 0 || this.#scenery.asksToLeave);
+  }
+
+  // ---- The controls
+
+  showControls(): void {
+    if (this.#scenery.boot.completed && this.#scenery.surfaces.length === 0) this.#scenery.hasControls = true;
+    this.wakeBar();
+  }
+
+  hideControls(): void {
+    this.#scenery.hasControls = false;
+  }
+
+  wakeBar(): void {
+    this.#calm = 0;
+    this.#scenery.isBarResting = false;
+  }
+
+  /** So many seconds of a scene have played. */
+  calmDown(seconds: number): void {
+    this.#calm += seconds;
+    this.#scenery.isBarResting = this.#calm > BAR_REST_SEC;
+  }
+}

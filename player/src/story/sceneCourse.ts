@@ -1,0 +1,102 @@
+import type { PloqConnection } from '#schema';
+import type { SceneNode, StoryGraph } from './graph.ts';
+import {
+  defaultConnection,
+  describeTimeline,
+  hasReached,
+  listSceneExits,
+  type SceneExit,
+  sceneLength,
+  type Timeline,
+} from './sceneExits.ts';
+
+/** Where a scene is taken up. */
+export interface Cue {
+  /** Seconds into the scene. */
+  startAt?: number;
+  /** The scene plays on behind this handle, whose decision has been made. */
+  behind?: string;
+}
+
+/** The handles of the scene that is on: which lie behind, and which is next. */
+export class SceneCourse {
+  #node: SceneNode;
+  #connections: readonly PloqConnection[];
+  #cue: Cue = {};
+  #exits: SceneExit[] = [];
+  #next = 0;
+  #mediaLength: number | undefined;
+
+  constructor(node: SceneNode, graph: StoryGraph, cue: Cue) {
+    this.#node = node;
+    this.#connections = graph.connectionsFrom(node.id);
+    this.moveTo(cue);
+  }
+
+  moveTo(cue: Cue): void {
+    const { startAt = 0, behind } = cue;
+    this.#cue = cue;
+    this.#exits = listSceneExits(this.#node.scene, this.#connections, this.length);
+    const passed = this.#exits.findIndex(({ handle }) => handle.id === behind) + 1;
+    this.#next = passed || this.#exits.filter(({ at }) => at < startAt).length;
+  }
+
+  setMediaLength(seconds: number): void {
+    if (seconds === this.#mediaLength) return;
+    this.#mediaLength = seconds;
+    this.moveTo(this.#cue);
+  }
+
+  /** The author has changed the scene: handles that were passed stay passed. */
+  edit(node: SceneNode, graph: StoryGraph, time: number): void {
+    const passed = new Set(this.#exits.slice(0, this.#next).map(({ handle }) => handle.id));
+    this.#node = node;
+    this.#connections = graph.connectionsFrom(node.id);
+    this.moveTo(this.#cue);
+    const next = this.#exits.findIndex(({ handle, at }) => !passed.has(handle.id) && at >= time);
+    this.#next = next < 0 ? this.#exits.length : next;
+  }
+
+  /** The handles up to that time, each counted as passed when it is handed out. */
+  *pass(time: number): Generator<SceneExit> {
+    for (let exit = this.#exits[this.#next]; exit && hasReached(time, exit.at); exit = this.#exits[this.#next]) {
+      this.#next++;
+      yield exit;
+    }
+  }
+
+  get length(): number | undefined {
+    return sceneLength(this.#node.scene, this.#mediaLength);
+  }
+
+  /** What the scene follows at its end when none of its handles leads anywhere. */
+  get wayOn(): PloqConnection | undefined {
+    return defaultConnection(this.#node.scene, this.#connections, this.#exits);
+  }
+
+  /** When the scene will be left, and by which connection; an ending has none. */
+  get nextTurn(): { at: number; connection: PloqConnection | undefined } | undefined {
+    const exit = this.#exits.slice(this.#next).find(({ connection }) => connection);
+    const at = this.length;
+    return exit ?? (at === undefined ? undefined : { at, connection: this.wayOn });
+  }
+
+  /** How far the viewer may move: never past a decision, neither the next nor the last one. */
+  get seekRange(): { from: number; to: number } {
+    const from = this.#lastDecision?.at ?? 0;
+    return { from, to: this.nextTurn?.at ?? from };
+  }
+
+  /** The handle of the last decision that has been made. */
+  get behind(): string | undefined {
+    return this.#lastDecision?.handle.id ?? this.#cue.behind;
+  }
+
+  get #lastDecision(): SceneExit | undefined {
+    return this.#exits.slice(0, this.#next).findLast(({ connection }) => connection);
+  }
+
+  get timeline(): Timeline {
+    return describeTimeline(this.#exits, this.#next, this.length);
+  }
+}
