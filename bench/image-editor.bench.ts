@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import type * as Psd from 'ag-psd';
@@ -102,7 +103,8 @@ const dragTime = (layers: number) =>
     await page.getByRole('button', { name: '水平翻转' }).click();
     await openPicker(page, await layeredFile(work, layers, 300));
     await page.getByRole('button', { name: `导入 ${layers} 个图层` }).click();
-    await page.waitForTimeout(5000);
+    const manifest = () => readFile(join(work, '.HV/edits/photo_jpg/manifest.json'), 'utf8').catch(String);
+    while ((await manifest()).split('"src"').length <= layers) await page.waitForTimeout(200);
     const folder = join(work, '.HV/edits/photo_jpg/layers');
     const writtenAt = () =>
       readdirSync(folder)

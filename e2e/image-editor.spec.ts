@@ -1,5 +1,6 @@
 // An author cuts, grades and letters pictures without leaving the studio, and has the backend take them apart.
-import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { ELEMENT_CUTS, type ImageTaskMode } from '../tools/dev-backend/imageTasks.ts';
@@ -61,7 +62,7 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
     await button('添加文字').click();
     await page.getByRole('textbox', { name: '文字内容' }).fill('灯塔 Lighthouse');
     await drag(page, await onPicture(page, 50, 50), await onPicture(page, 50, 35));
-    await dropFiles(page, [join(studio.folder, 'work/assets/images/moth.svg')], ...(await onPicture(page, 50, 50)));
+    await dropFiles(page, [join(studio.folder, 'work/assets/images/moth.webp')], ...(await onPicture(page, 50, 50)));
     await expect(page.getByText('4 / 4 可见')).toBeVisible();
     await drag(page, await onPicture(page, 50, 50), await onPicture(page, 70, 62));
   });
@@ -114,6 +115,7 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
   await test.step('they go out as a layered file, which comes in again', async () => {
     const psd = join(studio.folder, 'out.psd');
     studio.choose(psd, psd);
+    await studio.returnDownloads();
     await saveMenu(page, '导出为 PSD');
     await expect.poll(() => existsSync(psd)).toBe(true);
     await openEditorTab(page, '图层');
@@ -174,7 +176,7 @@ test('paid layers land where they were, and arrive once, also after a kill in mi
     await page.keyboard.press('Enter');
     await expect(page.getByText('文字修改成功')).toBeVisible();
     const manifest = join(studio.folder, 'work/.HV/edits/assets_images_scenes_lamp_jpg/manifest.json');
-    await expect.poll(() => readFileSync(manifest, 'utf8')).toContain('新的字');
+    await expect.poll(() => readFile(manifest, 'utf8').catch(String)).toContain('新的字');
   });
 
   await test.step('what a killed studio paid for comes with the next starts', async () => {

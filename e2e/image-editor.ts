@@ -12,7 +12,7 @@ export function copySampleWork(studio: StudioApp): string {
   return work;
 }
 
-export async function previewPicture(page: Page, name: string): Promise<void> {
+async function previewPicture(page: Page, name: string): Promise<void> {
   const search = page.getByPlaceholder('搜索素材文件名...');
   await page.getByRole('button', { name: '蓝图', exact: true }).first().waitFor();
   if (!(await search.isVisible())) await page.getByRole('button', { name: '作品与资产' }).click();

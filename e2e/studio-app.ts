@@ -54,6 +54,13 @@ export class StudioApp {
     writeFileSync(join(this.folder, 'choices.json'), JSON.stringify(answers));
   }
 
+  /** Playwright takes a browser's downloads for itself when it connects; this gives them back to the studio. */
+  async returnDownloads(): Promise<void> {
+    const downloadPath = join(this.userData, 'browser/downloads');
+    const session = await this.browser.newBrowserCDPSession();
+    await session.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath });
+  }
+
   /** Addresses and files that were handed to the system. */
   get opened(): string[] {
     const file = join(this.folder, 'opened.txt');

@@ -22,7 +22,7 @@ export const ELEMENT_CUTS: readonly Cut[] = [
   [0.1, 0.2, 0.25, 0.3],
   [0.6, 0.5, 0.3, 0.4],
 ];
-export const TEXT_CUTS: readonly Cut[] = [
+const TEXT_CUTS: readonly Cut[] = [
   [0.2, 0.1, 0.6, 0.15],
   [0.35, 0.75, 0.3, 0.1],
 ];

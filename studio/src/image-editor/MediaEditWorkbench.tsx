@@ -26,7 +26,7 @@ export function MediaEditWorkbench() {
   );
 }
 
-export function ImageEditorWorkspace() {
+function ImageEditorWorkspace() {
   const session = useSession();
   const slot = useMediaEditPanelSlot();
   const { isDragOver, ...dropHandlers } = useFileDrop();

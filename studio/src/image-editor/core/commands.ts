@@ -11,7 +11,7 @@ export const setActiveTab = (editor: ImageEditor, activeTab: EditorTab): void =>
 /** On the crop tab the crops are stepped through first. */
 const stepsCrop = (state: EditorState, step: HistoryStep) => state.activeTab === 'crop' && canStepCrop(state, step);
 
-export const canStepEdit = (state: EditorState, step: HistoryStep): boolean =>
+const canStepEdit = (state: EditorState, step: HistoryStep): boolean =>
   step === 'undo' ? state.canUndoEdit : state.canRedoEdit;
 
 export const canStep = (state: EditorState, step: HistoryStep): boolean =>

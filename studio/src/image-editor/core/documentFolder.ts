@@ -18,7 +18,7 @@ const LAYER_FILE = /^layers\/[\w-]+\.png$/;
 /** The writes of an editor that has closed come before the load of the next. Pictures may share a folder name. */
 export const inDocumentOrder = createQueues();
 
-export const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/g, '_').slice(0, 64) || 'edit';
+const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/g, '_').slice(0, 64) || 'edit';
 
 const withDigest = (name: string, of: string) => `${name.slice(0, 55)}-${sha256DigestHex(of).slice(0, 8)}`;
 

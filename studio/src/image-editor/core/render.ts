@@ -1,9 +1,9 @@
 /** The edit as one picture. */
 import { bakeEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
-import { persistImageBlob } from '#studio/state/images/projectImages.ts';
+import { isWebUrl, persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { flattenLayers } from '../layers/flatten.ts';
-import type { ImageEditor } from './ImageEditor.ts';
+import type { ImageEditor, ImageFile } from './ImageEditor.ts';
 import { currentImage, type EditorState, hasAnyEffect, hasPendingCrop, isCropped, shownSize } from './state.ts';
 
 export const isUnchanged = (state: EditorState): boolean => !hasAnyEffect(state) && !isCropped(state);
@@ -31,7 +31,7 @@ export const asRaster = async (blob: Blob): Promise<Blob> =>
 /** What the AI tools are sent: the picture as the author sees it. */
 export async function resolveAiSourceImage(editor: ImageEditor): Promise<string> {
   const { state, file } = editor;
-  if (isUnchanged(state) && canOverwrite(file.relativePath)) return state.opened.url;
+  if (isUnchanged(state) && !isVectorFile(file)) return state.opened.url;
   const stored = await persistImageBlob(await renderEdit(editor), {
     projectRoot: file.projectRoot,
     namePrefix: 'layer',
@@ -39,5 +39,8 @@ export async function resolveAiSourceImage(editor: ImageEditor): Promise<string>
   return stored.displayUrl;
 }
 
-/** A drawing can't take the pixels of an edit. */
-export const canOverwrite = (relativePath: string): boolean => !/\.svg$/i.test(relativePath);
+const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);
+
+/** A drawing can't take the pixels of an edit, and a cloud draft's picture that is still online would arrive over them. */
+export const canOverwrite = ({ file, state }: ImageEditor): boolean =>
+  !isVectorFile(file) && !isWebUrl(state.opened.url);

@@ -24,6 +24,13 @@ test('the layers of a file that another program wrote come in where they were', 
   expect(await coloursAt(await renderEdit(editor), [25, 23], [5, 23])).toEqual(['f00', 'fff']);
 });
 
+test('a layer that lies mostly outside the canvas keeps the place of what shows', async () => {
+  const { editor } = await stubEditors().open();
+  const children = [{ left: -90, top: 5, imageData: new ImageData(100, 10) }];
+  await importPsd(editor, new Blob([writePsd({ width: 20, height: 20, children })]), '…');
+  expect(editor.state.psdPicker?.layers).toMatchObject([{ name: '图层 1', left: 0, top: 5, width: 10, height: 10 }]);
+});
+
 test('a file without layers comes in as its merged picture', async () => {
   const { editor } = await stubEditors().open();
   const flat = writePsd({ width: 4, height: 2, imageData: new ImageData(4, 2) });

@@ -14,7 +14,12 @@ serve(async (file: Blob): Promise<ReadPsd> => {
     ({ canvas, left = 0, top = 0 }) =>
       canvas && left < width && top < height && left + canvas.width > 0 && top + canvas.height > 0,
   );
-  if (onCanvas.length > 0) return { width, height, layers: await Promise.all(onCanvas.map(toImportLayer)) };
+  if (onCanvas.length > 0)
+    return {
+      width,
+      height,
+      layers: await Promise.all(onCanvas.map((layer, index) => toImportLayer(placeable(layer, width, height), index))),
+    };
 
   const { canvas } = readPsd(bytes, { skipLayerImageData: true, skipThumbnail: true });
   if (!canvas) throw new Error('PSD 中未找到合成图（请用 Photoshop 以"最大兼容性"重新保存）');
@@ -23,6 +28,21 @@ serve(async (file: Blob): Promise<ReadPsd> => {
 
 const collectLeafLayers = (nodes: Layer[] = []): Layer[] =>
   nodes.flatMap((node) => (node.children?.length ? collectLeafLayers(node.children) : [node]));
+
+/** The editor can't centre a layer outside the picture or make it over twice as wide: such a one is cut to the canvas. */
+function placeable(layer: Layer, width: number, height: number): Layer {
+  const { left = 0, top = 0 } = layer;
+  const canvas = layer.canvas!;
+  const [x, y] = [left + canvas.width / 2, top + canvas.height / 2];
+  if (x >= 0 && x <= width && y >= 0 && y <= height && canvas.width <= 2 * width) return layer;
+  const cut = { left: Math.max(0, left), top: Math.max(0, top) };
+  const pen = offscreenPen(
+    Math.min(width, left + canvas.width) - cut.left,
+    Math.min(height, top + canvas.height) - cut.top,
+  );
+  pen.drawImage(canvas, left - cut.left, top - cut.top);
+  return { ...layer, ...cut, canvas: pen.canvas as unknown as HTMLCanvasElement };
+}
 
 async function toImportLayer(layer: Layer, index: number): Promise<PsdImportLayer> {
   const { name, left = 0, top = 0, opacity = 1, hidden, text } = layer;

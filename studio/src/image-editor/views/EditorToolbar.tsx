@@ -90,7 +90,7 @@ export function EditorToolbar() {
               </IconButton>
             }
             items={[
-              ...(canOverwrite(relativePath) ? overwrite : []),
+              ...(canOverwrite(editor) ? overwrite : []),
               { id: 'psd', label: t('exportPsd', '导出为 PSD（保留图层）'), icon: <Image /> },
             ]}
             onPick={(id) => void (id === 'save' ? overwriteImage(session) : handleExportPsd(editor))}

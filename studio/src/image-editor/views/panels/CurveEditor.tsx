@@ -28,7 +28,7 @@ const CHANNELS = {
 };
 
 /** The ends move only up and down; the others stay between their neighbours. */
-export function moveCurvePoint(curve: Curve, index: number, { x, y }: CurvePoint): Curve {
+function moveCurvePoint(curve: Curve, index: number, { x, y }: CurvePoint): Curve {
   const [before, after] = [curve[index - 1], curve[index + 1]];
   return curve.with(index, { x: !before ? 0 : !after ? 255 : Math.max(before.x + 1, Math.min(after.x - 1, x)), y });
 }
