@@ -105,8 +105,11 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   );
 }
 
+/** An imported bundle names covers that it doesn't bring. */
 function Poster({ src }: { src: string }) {
-  return <img src={src} alt="" draggable={false} decoding="async" />;
+  const [missing, setMissing] = useState('');
+  if (src === missing) return null;
+  return <img src={src} alt="" draggable={false} decoding="async" onError={() => setMissing(src)} />;
 }
 
 function useIsSettled(): boolean {
