@@ -91,4 +91,5 @@ export const { get: getTopBarCommandHandlers, set: setTopBarCommandHandlers } =
   createHandlerHolder<TopBarCommandHandlers>();
 export const { get: getResourcePoolCommandHandlers, set: setResourcePoolCommandHandlers } =
   createHandlerHolder<ResourcePoolCommandHandlers>();
-export const { get: getOutlineCommandHandlers } = createHandlerHolder<OutlineCommandHandlers>();
+export const { get: getOutlineCommandHandlers, set: setOutlineCommandHandlers } =
+  createHandlerHolder<OutlineCommandHandlers>();

@@ -1,9 +1,10 @@
 import { BookOpen, Image, Pencil, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { PloqAssetFolder, PloqChapter } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
+import { setOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { UnityComponent } from '#studio/components/inspector/index.ts';
 import { ChapterList } from './ChapterList.tsx';
@@ -54,6 +55,12 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
       danger: true,
       onConfirm: () => onDeleteChapter?.(index),
     });
+  const canDelete = Boolean(onDeleteChapter) && chapters.length > 1;
+  // Extensions delete a chapter by command, and the author is asked all the same.
+  useEffect(() => {
+    setOutlineCommandHandlers({ onDeleteChapter: (index) => canDelete && chapters[index] && confirmDelete(index) });
+    return () => setOutlineCommandHandlers({});
+  });
   const pick = (action: string) => {
     const index = indexOf(menu?.unitId);
     if (index < 0) return;
@@ -100,7 +107,7 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
         items={[
           { id: 'edit', label: '章节属性与访问', icon: <Pencil /> },
           ...(onAutoExtractCovers ? [{ id: 'covers', label: coversLabel, icon: <Image /> }] : []),
-          ...(onDeleteChapter && chapters.length > 1
+          ...(canDelete
             ? [
                 {
                   id: 'delete',

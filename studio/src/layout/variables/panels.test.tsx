@@ -12,6 +12,7 @@ import {
   reorderChaptersInSnapshot,
   updateChapterDataInSnapshot,
 } from '#studio/state/edits/chapters.ts';
+import { getOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { StoryChaptersSection } from '#studio/layout/chapters/index.ts';
 import { VariablesAndPropsPane } from './index.ts';
 
@@ -120,6 +121,11 @@ test('chapters are renamed, moved and deleted', async () => {
 
   await row(/序章/).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除章节' }).click();
+  await button('确认删除').click();
+  await expect.poll(titles).toEqual(['雨夜']);
+
+  await button('新增章节').click();
+  getOutlineCommandHandlers().onDeleteChapter?.(1);
   await button('确认删除').click();
   await expect.poll(titles).toEqual(['雨夜']);
 });
