@@ -1,7 +1,8 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { constants, setPriority } from 'node:os';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import { endWithStudio } from './childPrograms.ts';
 import { getFfmpegPath } from './ffmpegProgram.ts';
 import { getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { withThreadLimit } from './mediaPerformance.ts';
@@ -61,9 +62,6 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
 /** Asked for a moment beyond the end, ffmpeg writes a file without a picture and calls it a success. */
 const wroteNoFrame = (log: string): boolean => /^frame=\s*0$/.test(log.match(/frame=\s*\d+/g)?.at(-1) ?? '');
 
-const running = new Set<ChildProcess>();
-process.on('exit', () => running.forEach((child) => child.kill('SIGKILL')));
-
 /** Fails only when the program cannot be started. */
 export function runFfmpeg(
   args: string[],
@@ -72,21 +70,15 @@ export function runFfmpeg(
 ): Promise<{ status: number | null; log: string }> {
   return new Promise((resolve, reject) => {
     const child = spawn(getFfmpegPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
-    running.add(child);
+    endWithStudio(child);
     if (child.pid) letPagesGoFirst(child.pid);
     let log = '';
     child.stderr.setEncoding('utf8').on('data', (part: string) => {
       log = keepEnds(log + part);
       onOutput?.(part);
     });
-    child.on('error', (error) => {
-      running.delete(child);
-      reject(error);
-    });
-    child.on('close', (status) => {
-      running.delete(child);
-      resolve({ status, log });
-    });
+    child.on('error', reject);
+    child.on('close', (status) => resolve({ status, log }));
     cancelToken?.onCancel(() => child.kill('SIGKILL'));
   });
 }

@@ -6,6 +6,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { moveFileAtomicStrict } from '../../project/strictWrite.ts';
+import { endWithStudio } from '../childPrograms.ts';
 import { findOnSearchPath, findResource, type Installation } from '../installation.ts';
 import { readMediaHeader } from '../mediaJobs.ts';
 import { checkAbort } from '../packagingJobs.ts';
@@ -115,6 +116,7 @@ async function runMakensisStreaming(makensis: string, script: string, totalFiles
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
   });
+  endWithStudio(child);
   const kill = () => child.kill('SIGKILL');
   signal.addEventListener('abort', kill);
   const heartbeat = setInterval(report, HEARTBEAT_MS);
