@@ -5,13 +5,12 @@ import {
   EndingTypeSchema,
   type PloqInteraction,
   type PloqSnapshot,
-  resolveActiveTheme,
   type StageEntity,
   type UniversalStageData,
 } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { type StickerPatch, updateStageEntity } from '#studio/state/stages/index.ts';
+import { type StickerPatch, themeLayoutOfStage, updateStageEntity } from '#studio/state/stages/index.ts';
 import { resolveTargetStage } from './targets.ts';
 
 export const targetSchema = z.object({
@@ -72,8 +71,14 @@ export function requireEntity(stage: UniversalStageData, entityId: string, advic
 }
 
 /** The sticker as the stage editor would leave it after the same patch. */
-export function patchedEntity(work: PloqSnapshot, stage: UniversalStageData, id: string, patch: StickerPatch) {
-  const setting = { boxes: resolveStageBaseBoxes(stage), themeLayout: resolveActiveTheme(work.main.themes)?.layout };
+export function patchedEntity(
+  work: PloqSnapshot,
+  target: Target,
+  stage: UniversalStageData,
+  id: string,
+  patch: StickerPatch,
+) {
+  const setting = { boxes: resolveStageBaseBoxes(stage), themeLayout: themeLayoutOfStage(work, target.targetType) };
   return requireEntity(updateStageEntity(stage, id, patch, setting), id);
 }
 

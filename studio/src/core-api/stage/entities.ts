@@ -123,7 +123,7 @@ export const updateEntity = defineStudioApi({
         normalizeStageReceiver(receiver, draft, stage, target, notes),
       );
       // The transform goes in with the named fields alone, and comes out with those that leaving the theme adds.
-      const patched = patchedEntity(draft, stage, id, toStickerPatch(before, { ...given, receivers }));
+      const patched = patchedEntity(draft, target, stage, id, toStickerPatch(before, { ...given, receivers }));
       const transform = patchStageEntityTransform(
         stage,
         { ...patched, transform: before.transform },
@@ -206,7 +206,7 @@ export const setPolygonConfig = defineStudioApi({
         ...(strokeColor && { borderColor: strokeColor, borderWidth: before.visual.borderWidth || 2 }),
         ...(strokeWidth !== undefined && { borderWidth: strokeWidth }),
       };
-      replaceEntity(stage, before, patchedEntity(draft, stage, id, { polygonConfig, visual }));
+      replaceEntity(stage, before, patchedEntity(draft, target, stage, id, { polygonConfig, visual }));
       const warnings = geofenceMode === 'none' ? [] : [`geofenceMode=${geofenceMode} 未保存：播放器不支持手势围栏`];
       return { success: true, entityId: id, ...warningsOf(warnings) };
     }),

@@ -46,6 +46,18 @@ test('a button follows the theme unless it is given a look; stickers of one mill
   expect(dressed.entityId).not.toBe(plain.entityId);
 });
 
+test('a button of the loading screen takes nothing of the theme along when it gets a look of its own', async () => {
+  const { call, onStage } = setUp();
+  const lookOn = async (target: object) => {
+    const { entityId } = await onStage('addEntity', { ...target, entity: { name: '开门' } });
+    return (await onStage('updateEntity', { ...target, entityId, patch: { visual: { fontSize: 20 } } })).entity.visual;
+  };
+  const plain = await lookOn({ targetType: 'loading' });
+  await call('themes.updateInteractionTheme', { themeId: 'basic', layout: { optionTextColor: '#ff0000' } });
+  expect(await lookOn({})).not.toEqual(plain);
+  expect(await lookOn({ targetType: 'loading' })).toEqual(plain);
+});
+
 test('a new sticker of any kind reopens as it was made', async () => {
   const { onStage, stage, reopened } = setUp();
   for (const type of StageEntityTypeSchema.options) await onStage('addEntity', { entity: { type } });

@@ -4,6 +4,8 @@ import {
   type InteractionLayout,
   normalizeBootCoverAssetVisibility,
   normalizeBootVideoAssetVisibility,
+  type PloqSnapshot,
+  resolveActiveTheme,
   type StageEntity,
   type StageVisualConfig,
   type UniversalStageData,
@@ -21,6 +23,10 @@ export interface StickerSetting {
   boxes: StageAnchorBoxes;
   themeLayout: InteractionLayout | undefined;
 }
+
+/** The player shows the loading screen before it has the themes. */
+export const themeLayoutOfStage = (work: PloqSnapshot | null, targetType: string | undefined) =>
+  targetType === 'loading' ? undefined : resolveActiveTheme(work?.main.themes, 'interaction')?.layout;
 
 export function updateStageEntity(
   stage: UniversalStageData,

@@ -1,5 +1,5 @@
 import { EMPTY_STAGE_MEDIA, resolveStageLayoutBoxes, roundTo } from '#core';
-import { resolveActiveTheme, type UniversalStageData } from '#schema';
+import type { UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { shareUnchanged } from '#studio/state/edits/records.ts';
@@ -9,6 +9,7 @@ import {
   findTargetInteraction,
   resolveAllStageExits,
   type StageUpdater,
+  themeLayoutOfStage,
   updateStageSessionSnapshot,
 } from '#studio/state/stages/index.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
@@ -72,11 +73,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     const { width, height } = deviceSizeOf(deviceOf(stage));
     return {
       boxes: resolveStageLayoutBoxes(width, height, measuredRatio ?? stage.bgNaturalRatio),
-      // The player shows the loading screen before it has the themes.
-      themeLayout:
-        target?.targetType === 'loading'
-          ? undefined
-          : resolveActiveTheme(work.current?.main.themes, 'interaction')?.layout,
+      themeLayout: themeLayoutOfStage(work.current, target?.targetType),
     };
   }
 
