@@ -230,14 +230,21 @@ test('a sticker whose file is missing or broken says so, and the rest works on',
     { type: 'pag', animated: { assetId: 'assets/oblong.json' } },
   ].map((kind, index) => ({ ...stickers[index + 4]!, ...kind, name: `贴片${index}`, anchorMode: 'reference' }));
   const page = await work.open({ entities: broken });
-  // As a copy that was broken off leaves it: the index, and no whole frame.
+  // As a copy that was broken off leaves it: the index, and no frame.
   const film = join(work.folder, 'assets/films/table.mp4');
   const whole = readFileSync(film);
-  writeFileSync(film, whole.subarray(0, whole.indexOf('mdat') + 100));
+  writeFileSync(film, whole.subarray(0, whole.indexOf('mdat') + 4));
   await work.showStage();
   await expect(page.locator('.stage-device').getByRole('alert')).toHaveText(
     broken.map(({ name }) => new RegExp(`^${name}.*失败`)),
   );
+
+  // On trial the console names the films.
+  let said = '';
+  page.on('console', (line) => (said += line.text()));
+  await button(page, '试用本幕').click();
+  for (const name of ['贴片1', '贴片2']) await expect.poll(() => said).toContain(`【${name}】视频无法播放`);
+  await button(page, '退出试用').click();
 
   // A bar is thinner than its handles, and is still moved by its middle.
   await button(page, '添加组件 (Add Component)').click();

@@ -2,6 +2,7 @@
 import './stage.css';
 
 export * from './canvasAnimation.ts';
+export * from './cutOffFilm.ts';
 export * from './frameLoop.ts';
 export * from './labelFit.ts';
 export * from './players.ts';

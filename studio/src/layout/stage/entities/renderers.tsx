@@ -10,7 +10,7 @@ import {
   drawVideo,
   hasBackgroundFill,
 } from '#core';
-import { fitButtonLabel } from '#core/drawing/index.ts';
+import { fitButtonLabel, whenCutOff } from '#core/drawing/index.ts';
 import { findAssetAddress, type StageEntityType } from '#schema';
 import { DotLottiePlayerAdapter, PagPlayerAdapter } from '#studio/layout/assets/animation/adapters.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -68,13 +68,13 @@ function StageVideoEntity(props: StageEntityProps) {
       fail('视频加载失败，请检查素材或变量 URL');
     };
     clip.onerror = giveUp;
-    // A file that breaks off before its first frame raises no error: it shows nothing, and loops thousands of times a second.
-    clip.onended = clip.onseeked = () => clip.getVideoPlaybackQuality().totalVideoFrames === 0 && giveUp();
+    const stopWatching = whenCutOff(clip, giveUp);
     if (autoplay)
       clip.play().catch((error: unknown) => isCurrent && !clip.error && fail(errorText(error) || '视频播放失败'));
     return () => {
       isCurrent = false;
-      clip.onerror = clip.onended = clip.onseeked = null;
+      clip.onerror = null;
+      stopWatching();
       clip.pause();
     };
   }, [mediaUrl, autoplay]);
