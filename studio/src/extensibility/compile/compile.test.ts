@@ -53,6 +53,15 @@ describe('runtime extensions', () => {
     expect((await compile(newer)).dependencyLock).not.toBe(artifact.dependencyLock);
   });
 
+  test('compiling runs no expression of a template, however constant it looks', async () => {
+    const attack = `''['constructor']['constructor']('globalThis.intruder = 1')()`;
+    await compile({
+      'index.ts': entryWith(`import View from './View.vue';`, 'View'),
+      'View.vue': `<template><p>${`<b :title="${attack}">{{ ${attack} }}</b>`.repeat(30)}</p></template>`,
+    });
+    expect('intruder' in globalThis).toBe(false);
+  });
+
   test('a component is scoped, and its media are addresses of the pool', async () => {
     const artifact = await compile({
       'manifest.json': manifestWith({ assets: { 'ui/a.png': 'assets/ext/a.png' } }),

@@ -122,6 +122,8 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
       // A comment beside the root element would make it one of two roots.
       comments: false,
       sourceMap: false,
+      // Hoisting evaluates expressions that look constant, here in the studio's page: those of a received work too.
+      hoistStatic: false,
       nodeTransforms: [(node, { root }) => (node === root ? makeFileNamesRelative(root.children) : undefined)],
     },
   });
