@@ -43,7 +43,10 @@ test('credits are estimated in whole points, and just enough of them suffice', (
 
 test('a change of the work is not announced as an edit of sources', () => {
   expect(describeConfirmImpact('extensions_writeFile')).toContain('源码');
-  expect(describeConfirmImpact('extensions_setRuntimeEnabled')).toContain('会改作品');
+  for (const name of ['extensions_setRuntimeEnabled', 'extensions_setViewConfig']) {
+    expect(describeConfirmImpact(name)).toContain('此操作会改作品');
+  }
+  expect(describeConfirmImpact('preview_openExtension')).toContain('不会改作品');
 });
 
 test('turns and excerpts', () => {

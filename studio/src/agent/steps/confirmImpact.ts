@@ -9,6 +9,9 @@ const IMPACTS: Record<string, string> = {
 /** What an approval lets happen. Operations on the work's runtime extensions change the work, not sources. */
 export function describeConfirmImpact(name: string): string {
   if (IMPACTS[name]) return IMPACTS[name];
-  if (/^(?:fs_|extensions_(?!.*Runtime))/.test(name)) return '将修改 extensions-dev 下的源码。确认前不会落盘。';
+  if (name.startsWith('preview_')) return '将切换或刷新皮肤预览，不会改作品。';
+  if (name.startsWith('simulator_')) return '将操作试玩模拟器，不会改作品。';
+  if (/^(?:fs_|extensions_(?!.*Runtime|setViewConfig))/.test(name))
+    return '将修改 extensions-dev 下的源码。确认前不会落盘。';
   return name.startsWith('graph_') ? '将修改当前蓝图。确认前不会改作品。' : '此操作会改作品，确认前不会执行。';
 }

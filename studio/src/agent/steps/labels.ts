@@ -96,6 +96,22 @@ const ACTIONS = new Map(Object.entries<[displayName: string, summarize: Summariz
   extensions_readFile: ['读取扩展源码文件', filled('已读取 {relativePath}'), '读取完成'],
   extensions_writeFile: ['编写扩展源码', filled('已更新 {relativePath}'), '保存成功'],
   extensions_compile: ['编译并加载扩展', filled('已加载 {extensionId}'), '编译完成'],
+  extensions_getSdkDocs: ['查阅扩展 SDK 参考', () => '查阅完成'],
+  extensions_getComponentSpecs: ['查阅扩展组件契约', () => '查阅完成'],
+  extensions_listOfficial: ['查阅内置扩展目录', () => '查阅完成'],
+  extensions_getRuntimeStatus: ['查看扩展挂载状态', () => '读取完成'],
+  extensions_configureRuntime: ['挂载扩展视图', () => '挂载已保存'],
+  extensions_setViewConfig: ['修改扩展视图配置', () => '配置已保存'],
+  extensions_setRuntimeEnabled: ['启用/停用运行扩展', () => '修改完成'],
+  extensions_removeRuntime: ['从作品中移除扩展', () => '移除完成'],
+  debug_openExtension: ['获取扩展调试台地址', () => '地址已就绪'],
+  preview_openExtension: ['预览扩展视图', filled('已打开 {extensionId} 的视图 {viewId}'), '已打开'],
+  preview_mountModule: ['在预览中打开模块', () => '已打开'],
+  preview_patchStory: ['刷新预览', () => '刷新完成'],
+  preview_capture: ['读取预览结构', () => '读取完成'],
+  preview_captureScreenshot: ['查看预览截图', () => '截图完成'],
+  preview_getDiagnostics: ['读取预览诊断', () => '读取完成'],
+  fs_deletePath: ['删除工程文件', () => '删除完成'],
   exec_runCommand: ['运行工程命令', summarizeCommand],
   help_listOfficialDocs: ['查阅官方手册目录', listed('共 {n} 篇官方手册'), '查阅完成'],
   help_readOfficialDoc: ['调阅官方权威设计手册', filled('已研读《{title}》'), '阅读完成'],
@@ -110,6 +126,7 @@ const CATEGORY_LABELS = Object.entries({
   fs_: '文件系统',
   exec_: '工程命令',
   extensions_: '扩展开发',
+  preview_: '皮肤预览',
   help_: '官方手册',
 });
 
@@ -156,6 +173,8 @@ export function summarizeConfirmArgs(name: string, args: Fields): string {
       return said(args.name) ? said(args.name) + when(slug, `（${slug}）`) : slug || '新建扩展';
     case 'extensions_compile':
       return folder || '开发中扩展';
+    case 'preview_openExtension':
+      return [said(args.extensionId), said(args.viewId)].filter(Boolean).join(' · ');
     case 'exec_runCommand':
       return (listOf(args.argv).join(' ') || '命令') + when(said(args.cwdRelative), ` · ${said(args.cwdRelative)}`);
     default:
