@@ -11,12 +11,13 @@ import { ServedFiles } from './servedFiles.ts';
 let folder: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'schemes-'));
-  for (const name of ['user-data', 'film/assets', 'player/assets', 'player-old']) {
+  for (const name of ['user-data/runtime', 'film/assets', 'player/assets', 'player-old']) {
     await mkdir(join(folder, name), { recursive: true });
   }
   await writeFile(join(folder, 'film/assets/雨 #1?.MP4'), '0123456789');
   await writeFile(join(folder, 'film/empty.txt'), '');
   await writeFile(join(folder, 'secret.txt'), 'secret');
+  await writeFile(join(folder, 'user-data/runtime/token.json'), 'secret');
   await symlink(join(folder, 'secret.txt'), join(folder, 'film/link.txt'));
   await writeFile(join(folder, 'player/index.html'), 'player');
   await writeFile(join(folder, 'player-old/index.html'), 'old');
@@ -59,6 +60,7 @@ test('files of the disk are served by range, when pages may see them', async () 
   expect(await load(`${film}/empty.txt`)).toMatchObject({ status: 200, 'Content-Length': 0 });
   expect(await load(`${film}/empty.txt`, 'bytes=0-')).toMatchObject({ status: 416, 'Content-Range': 'bytes */0' });
   const others = [`${film}/assets`, `${film}/gone.png`, `${film}/link.txt`, `${folder}/secret.txt`, '/%zz'];
+  others.push(`${folder}/user-data/runtime/token.json`);
   const statuses = await Promise.all(others.map(async (path) => (await load(path)).status));
   expect(statuses).toEqual(others.map(() => 404));
 });

@@ -11,10 +11,10 @@ export class ServedFiles {
   private readonly closed: ReadonlySet<string>;
   private readonly settingsFolder: string;
 
-  /** The user-data folder counts but for what lies directly in it, sign-in and service keys, and the browser's profile. */
+  /** The user-data folder counts but for what lies directly in it, sign-in and service keys, the browser's profile and the MCP bridge's token. */
   constructor(userDataFolder: string) {
     this.settingsFolder = resolvedNow(userDataFolder);
-    this.closed = new Set([join(this.settingsFolder, 'browser')]);
+    this.closed = new Set(['browser', 'runtime'].map((name) => join(this.settingsFolder, name)));
     this.allowed.add(this.settingsFolder);
   }
 
