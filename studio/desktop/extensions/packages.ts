@@ -66,6 +66,18 @@ export async function readExtensionPackageDigest(zipPath: string): Promise<Packa
   return { sha256: hash.digest('hex'), size };
 }
 
+/** `fetch` says no more than "fetch failed", "terminated" or that it was aborted. What the disk refuses stays as it is. */
+const explain =
+  (failure: string) =>
+  (cause: NodeJS.ErrnoException): never => {
+    if (cause.syscall) throw cause;
+    const isLate = cause.name === 'TimeoutError';
+    throw new Error(
+      `${failure}：${isLate ? '存储服务响应超时，请稍后重试' : '连接中断或地址被重定向，请检查网络后重试'}`,
+      { cause },
+    );
+  };
+
 export async function installExtensionFromUrl(
   store: ExtensionStore,
   { url, sha256, ...options }: InstallOptions & { url: string; sha256: string },
@@ -74,14 +86,17 @@ export async function installExtensionFromUrl(
   if (!URL.canParse(url)) throw new Error('扩展包地址不合法');
   if (new URL(url).protocol !== 'https:') throw new Error('扩展包必须通过 HTTPS 下载');
   if (!SHA256.test(sha256)) throw new Error('缺少合法的包摘要（SHA-256）');
-  const response = await storageFetch(url, { redirect: 'error', signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) });
+  const response = await storageFetch(url, {
+    redirect: 'error',
+    signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
+  }).catch(explain('下载扩展包失败'));
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`下载扩展包失败（HTTP ${response.status}）`);
   }
   const download = join(tmpdir(), `vantoro-ext-${randomUUID()}.zip`);
   try {
-    await writeFile(download, response.body ?? '');
+    await writeFile(download, response.body ?? '').catch(explain('下载扩展包失败'));
     if ((await readExtensionPackageDigest(download)).sha256 !== sha256.toLowerCase()) {
       throw new Error('扩展包校验失败：SHA-256 与商城记录不一致');
     }
@@ -107,7 +122,7 @@ export async function uploadExtensionPackage(
     body: await openAsBlob(zipPath),
     redirect: 'error',
     signal: AbortSignal.timeout(UPLOAD_TIMEOUT_MS),
-  });
+  }).catch(explain('扩展包上传失败'));
   await response.body?.cancel();
   if (!response.ok) throw new Error(`扩展包上传失败（HTTP ${response.status}）`);
 }

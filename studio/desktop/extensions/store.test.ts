@@ -83,6 +83,18 @@ test.for<[string, Record<string, string>, object?]>([
   expect(await filesIn(userData)).toEqual(before);
 });
 
+test.for<[string, typeof fetch]>([
+  ['连接中断或地址被重定向', () => Promise.reject(new TypeError('fetch failed'))],
+  [
+    '存储服务响应超时',
+    async () => new Response(new ReadableStream({ pull: (body) => body.error(new DOMException('', 'TimeoutError')) })),
+  ],
+])('a download that fails says why: %s', async ([message, storage]) => {
+  const request = { url: 'https://store.test/a', sha256: '0'.repeat(64) };
+  const store = new ExtensionStore(await folderWith());
+  await expect(packages.installExtensionFromUrl(store, request, storage)).rejects.toThrow(`下载扩展包失败：${message}`);
+});
+
 test('an upgrade that was killed between its renames leaves the old version, once', async () => {
   const { store } = await storeWithGame();
   await rename(store.folderOf(ID), `${store.folderOf(ID)}.backup-1-2`);
