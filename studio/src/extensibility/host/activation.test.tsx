@@ -29,6 +29,22 @@ test.for(['', 'throw 1'])('a deactivation in the middle of activate leaves nothi
   expect([commands(), getRecentLogs(9), getExtensionActivationError(ID)]).toEqual([[], [], undefined]);
 });
 
+test('an activate that does not return holds up nobody, and changes nothing when it goes on too late', async () => {
+  const [reached, gate] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  vi.stubGlobal('stall', () => (reached.resolve(), gate.promise));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const stalled = activateExtension(ID, running(`await stall(); ${command('late')}`));
+  await reached.promise;
+  vi.runOnlyPendingTimers().useRealTimers();
+  await stalled;
+  expect(getExtensionActivationError(ID)).toContain('仍未返回');
+
+  await activateExtension(ID, running(command('b')));
+  gate.resolve();
+  await gate.promise;
+  expect([commands(), getExtensionActivationError(ID)]).toEqual([['b'], undefined]);
+});
+
 test.for([
   ['export const activate = 1', '没有导出 activate(host)'],
   ['export {', 'Unexpected'],

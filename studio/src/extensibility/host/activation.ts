@@ -6,8 +6,12 @@ import { unregisterAllFor } from '../registries/ownership.ts';
 import { buildExtensionHostApi, publishExtensionGlobals } from './hostApi.ts';
 import { extensionDisplayName, reportExtensionFailure, setExtensionActivationOk } from './status.ts';
 
+const PATIENCE_SECONDS = 5;
+
 const inExtensionOrder = createQueues();
 const activationGenerationByExtension = new Map<string, number>();
+/** Code of an earlier activation may still be running; only this host registers anything. */
+const runningHostByExtension = new Map<string, object>();
 
 /** The test holds until the extension is next activated or deactivated. */
 export function whileUntouched(id: string): () => boolean {
@@ -32,24 +36,38 @@ async function loadExtensionModule(sourceText: string): Promise<{ activate?: unk
 export function activateExtension(id: string, sourceText: string): Promise<void> {
   nextGeneration(id);
   const isCurrent = whileUntouched(id);
+  const fail = (error: unknown) => {
+    if (isCurrent()) reportExtensionFailure(id, '加载', errorText(error));
+  };
+
+  const run = async (host: object) => {
+    const { activate } = await loadExtensionModule(sourceText);
+    if (!isCurrent()) return;
+    // Only now, and with no wait before `activate`: a panel that is open gives way to its successor and stays open.
+    unregisterAllFor(id);
+    runningHostByExtension.set(id, host);
+    if (typeof activate !== 'function') throw new Error(`${id} 的入口文件没有导出 activate(host)`);
+    await activate(host);
+    if (!isCurrent()) return;
+    setExtensionActivationOk(id);
+    pushLog('info', `[扩展] 已加载 ${extensionDisplayName(id)}`);
+  };
+
   return inExtensionOrder(id, async () => {
-    try {
-      await publishExtensionGlobals();
-      const host = await buildExtensionHostApi(id);
-      if (!isCurrent()) return;
-      const { activate } = await loadExtensionModule(sourceText);
-      if (!isCurrent()) return;
-      // Only now, and with no wait before `activate`: a panel that is open gives way to its successor and stays open.
-      unregisterAllFor(id);
-      if (typeof activate !== 'function') throw new Error(`${id} 的入口文件没有导出 activate(host)`);
-      await activate(host);
-      if (!isCurrent()) return unregisterAllFor(id);
-      setExtensionActivationOk(id);
-      pushLog('info', `[扩展] 已加载 ${extensionDisplayName(id)}`);
-    } catch (error) {
-      if (isCurrent()) reportExtensionFailure(id, '加载', errorText(error));
-      else unregisterAllFor(id);
-    }
+    await publishExtensionGlobals();
+    const host: object = await buildExtensionHostApi(id, () => runningHostByExtension.get(id) === host);
+    if (isCurrent()) await withinPatience(run(host).catch(fail));
+  }).catch(fail);
+}
+
+/** Other extensions wait behind this one. It may still finish, which clears its failure. */
+function withinPatience(running: Promise<void>): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(
+      () => reject(new Error(`activate(host) ${PATIENCE_SECONDS} 秒后仍未返回`)),
+      PATIENCE_SECONDS * 1000,
+    );
+    void running.then(resolve).finally(() => clearTimeout(timer));
   });
 }
 
@@ -58,9 +76,10 @@ export function reloadExtension(id: string, sourceText: string): Promise<void> {
   return activateExtension(id, sourceText);
 }
 
-/** An activation under way stops at its next step, and takes back what it has registered. */
+/** An activation under way stops at its next step. */
 export function deactivateExtension(id: string): void {
   nextGeneration(id);
+  runningHostByExtension.delete(id);
   unregisterAllFor(id);
   setExtensionActivationOk(id);
 }

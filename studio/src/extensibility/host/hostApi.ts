@@ -30,14 +30,15 @@ export async function publishExtensionGlobals(): Promise<void> {
   });
 }
 
-export async function buildExtensionHostApi(id: string) {
+export async function buildExtensionHostApi(id: string, isRunning: () => boolean) {
+  const owner = { id, isRunning };
   return {
-    commandRegistry: own(workbench.commandRegistry, id),
-    dialogRegistry: own(workbench.dialogRegistry, id),
-    panelRegistry: own(workbench.panelRegistry, id, adoptPanel),
-    menuRegistry: own(workbench.menuRegistry, id, adoptMenuItem),
-    statusBarRegistry: own(workbench.statusBarRegistry, id, adoptStatusBarItem),
-    nodeComponentRegistry: own(workbench.nodeComponentRegistry, id, adoptNodeComponent),
+    commandRegistry: own(workbench.commandRegistry, owner),
+    dialogRegistry: own(workbench.dialogRegistry, owner),
+    panelRegistry: own(workbench.panelRegistry, owner, adoptPanel),
+    menuRegistry: own(workbench.menuRegistry, owner, adoptMenuItem),
+    statusBarRegistry: own(workbench.statusBarRegistry, owner, adoptStatusBarItem),
+    nodeComponentRegistry: own(workbench.nodeComponentRegistry, owner, adoptNodeComponent),
     readExtensionState,
     patchExtensionState,
     api: (await loadUpperParts()).api,

@@ -39,14 +39,18 @@ export function unregisterAllFor(extensionId: string): void {
   registrationsByExtension.delete(extensionId);
 }
 
-/** The registry as one extension sees it: registering again replaces its own entries, and never those of others. */
+/**
+ * The registry as one extension sees it: registering again replaces its own entries, and never those of others. Once it has
+ * been switched off or replaced, what its timers and promises still ask changes nothing.
+ */
 export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
   registry: Kind,
-  extensionId: string,
+  { id: extensionId, isRunning }: { id: string; isRunning: () => boolean },
   adopt: (entry: Entry<Kind>) => Entry<Kind> = (entry) => entry,
 ): Kind {
   const tracking: WorkbenchRegistry = {
     register(entry) {
+      if (!isRunning()) return;
       const { id } = entry;
       const isInOwnNamespace = id === extensionId || id.startsWith(`${extensionId}.`);
       if (isTracked(extensionId, registry, id) || (isInOwnNamespace && registry.has?.(id))) clearPlace(registry, id);
@@ -54,6 +58,7 @@ export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
       trackRegistration(extensionId, registry, id);
     },
     unregister(id) {
+      if (!isRunning()) return false;
       untrackRegistration(extensionId, registry, id);
       return registry.unregister(id);
     },

@@ -21,6 +21,10 @@ interface ExtensionsInstalledTabProps {
 
 const DETAIL_DIALOG = 'builtin.dialog.extensionDetail';
 
+/** A dialog's code loads at its first use, and until then the button can be pressed again. */
+const openOnce = (id: string, props: Record<string, unknown>) =>
+  dialogRegistry.open(id, props, { id: `extensions:${id}` });
+
 export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstalledTabProps) {
   const { t } = useLanguage();
   const { projectRoot, installed, devItems, refresh } = lists;
@@ -59,13 +63,13 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
   }
 
   const create = (root: string) =>
-    dialogRegistry.open('builtin.dialog.createDevExtension', {
+    openOnce('builtin.dialog.createDevExtension', {
       onConfirm: (slug: string, name: string, templateId: string) =>
         void act([], () => createDevExtension(root, slug, name, templateId)),
     });
 
   const askToUninstall = (item: InstalledExtension) =>
-    dialogRegistry.open('builtin.dialog.confirm', {
+    openOnce('builtin.dialog.confirm', {
       title: t('left_sidebar.extensions.uninstall_title', '卸载扩展'),
       message: t('left_sidebar.extensions.uninstall_message', '确定卸载「{name}」？', { name: item.manifest.name }),
       detail: t('left_sidebar.extensions.uninstall_detail', '立即生效，不需要重启 Studio。'),
@@ -105,7 +109,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
                 const { manifest, folderPath } = item;
-                dialogRegistry.open('builtin.dialog.devExtensionDetail', { manifest, folderPath, projectRoot });
+                openOnce('builtin.dialog.devExtensionDetail', { manifest, folderPath, projectRoot });
               }}
             >
               <IconButton
@@ -124,7 +128,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             key={item.manifest.id}
             {...rowOf(installed, index, (id, order) => getExtensionsBridge().setOrder(id, order))}
             onSwitch={(enabled) => void act([item], () => switchInstalledExtension(item, enabled, t))}
-            onOpen={() => dialogRegistry.open(DETAIL_DIALOG, { manifest: item.manifest })}
+            onOpen={() => openOnce(DETAIL_DIALOG, { manifest: item.manifest })}
           >
             <IconButton
               label={t('common.delete', '删除')}
@@ -142,7 +146,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             key={item.manifest.id}
             item={item}
             onClick={() =>
-              dialogRegistry.open(DETAIL_DIALOG, {
+              openOnce(DETAIL_DIALOG, {
                 manifest: item.manifest,
                 readmeContent: item.readme,
                 isBuiltin: true,
