@@ -27,7 +27,7 @@ export type LocalState = Fields;
 
 export type TreeNode =
   | { name: string; path: string; relativePath: string; isDir: false; size: number; mtimeMs: number }
-  | { name: string; path: string; relativePath: string; isDir: true; children: TreeNode[] };
+  | { name: string; path: string; relativePath: string; isDir: true; children: TreeNode[]; createdMs?: number };
 
 export interface ImportFailure {
   path: string;

@@ -167,5 +167,5 @@ async function readNode(
   );
   const present = children.filter((child) => child !== null);
   present.sort((a, b) => Number(b.isDir) - Number(a.isDir) || inChineseOrder.compare(a.name, b.name));
-  return { name, path, relativePath, isDir: true, children: present };
+  return { name, path, relativePath, isDir: true, children: present, createdMs: state.birthtimeMs };
 }

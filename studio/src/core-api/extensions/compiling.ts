@@ -98,9 +98,9 @@ async function compileForEditor({ folder, extensionId, manifest, profile }: Job,
   const main = trimmed(manifest.main) || EDITOR_ENTRY;
   const { bundleExtensionEntry } = await loadCompilers();
   const sourceText = await bundleExtensionEntry(main, (path) => context.fs.readTextFileIfExists(`${folder}/${path}`));
+  await grantDevExtensionConsent(`${context.projectRoot}/${folder}`, { id: extensionId });
   // Refuses when the work has been closed meanwhile: nothing would deactivate the extension again.
   context.getSnapshot();
-  grantDevExtensionConsent(context.projectRoot, extensionId);
   trackDevExtension(context.projectRoot, { id: extensionId, name: trimmed(manifest.name) });
   await activateExtension(extensionId, sourceText);
   const failure = getExtensionActivationError(extensionId);

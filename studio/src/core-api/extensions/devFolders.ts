@@ -85,14 +85,15 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
     ...(runtime && { runtime: { assets: {}, dependencies: {}, engineRange, ...runtime } }),
     engines: { studio: '^1.0.0' },
   };
-  // Code that was there before, or that an outside client goes on to write, runs only after a compile that the author allows.
-  if (present.size === 0 && !isOutsideClient(context)) grantDevExtensionConsent(projectRoot, manifest.id);
   const createdFiles: string[] = [];
   for (const [name, text] of firstFilesOf(template, manifest, buildReadme(manifest, wanted.description))) {
     if (present.has(name)) continue;
     await fs.writeTextFile(`${folder}/${name}`, text);
     createdFiles.push(`${folder}/${name}`);
   }
+  // Code that was there before, or that an outside client goes on to write, runs only after a compile that the author allows.
+  if (present.size === 0 && !isOutsideClient(context))
+    await grantDevExtensionConsent(`${projectRoot}/${folder}`, manifest);
   return { success: true, folderSlug, createdFiles };
 }
 

@@ -16,7 +16,9 @@ function openStudio(files: Record<string, string> = {}) {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: stored.set.bind(stored),
   });
-  vi.stubGlobal('vantoroDesktop', { project: { commitSnapshot: async () => {} } });
+  vi.stubGlobal('vantoroDesktop', {
+    project: { commitSnapshot: async () => {}, readDirTreeIfExists: async () => null },
+  });
   const studio = openTestStudio(story({ interactions: [choice('q', ['go'])] }), files);
   onTestFinished(startRuntimeArtifactWorkspace());
   onTestFinished(() => forgetEntryBaseline(studio.context.projectRoot));
@@ -49,7 +51,10 @@ test('creating keeps the sources that a folder has, and gives them no leave to r
   const { call, files, context } = openStudio({ 'extensions-dev/found/index.tsx': 'foreign' });
   for (const folderSlug of ['found', 'fresh']) await call('extensions.createDev', { folderSlug, name: '甲' });
   expect(files['extensions-dev/found/index.tsx']).toBe('foreign');
-  const mayRun = (name: string) => hasDevExtensionConsent(context.projectRoot, `ext.author.${name}`);
+  const mayRun = (name: string) => {
+    const path = `${context.projectRoot}/extensions-dev/${name}`;
+    return hasDevExtensionConsent({ name, path, relativePath: name, isDir: true, children: [] }, `ext.author.${name}`);
+  };
   expect([mayRun('found'), mayRun('fresh')]).toEqual([false, true]);
 });
 

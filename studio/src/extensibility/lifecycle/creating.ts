@@ -3,7 +3,7 @@ import { EXTENSION_ID_RE, type ExtensionManifest, MANIFEST_FILE, README_FILE } f
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplate } from '../starters/catalogue.ts';
 import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
 import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
-import { extensionsDevRoot, setDevExtensionEnabled } from '../workspace/index.ts';
+import { extensionsDevRoot, grantDevExtensionConsent, setDevExtensionEnabled } from '../workspace/index.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
 
 export const EDITOR_ENTRY = 'index.tsx';
@@ -57,6 +57,7 @@ export async function createFromTemplate(
     engines: { studio: '>=1.0.0' },
   };
   const folderPath = await bridge.createSubfolder(extensionsDevRoot(projectRoot), id);
+  await grantDevExtensionConsent(folderPath, manifest);
   // A deleted extension of the same id may have been switched off.
   await setDevExtensionEnabled(projectRoot, id, true);
   for (const [path, text] of firstFilesOf(template, manifest, buildWelcomeReadme(manifest))) {

@@ -45,11 +45,12 @@ export async function listDevExtensions(projectRoot: string): Promise<DevExtensi
   const { enabled: flags = {}, order: places = {} } = await readDevExtensionsState(projectRoot);
   const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
   const items: DevExtensionItem[] = [];
-  for (const { path: folderPath } of tree.children.filter(({ isDir }) => isDir)) {
+  for (const folder of tree.children.filter(({ isDir }) => isDir)) {
+    const folderPath = folder.path;
     const manifest = parseDevManifest(await bridge.readTextFileIfExists(`${folderPath}/${MANIFEST_FILE}`, projectRoot));
     if (!manifest) continue;
     const { id } = manifest;
-    const mayRun = hasRuntimeManifest(manifest) || hasDevExtensionConsent(projectRoot, id);
+    const mayRun = hasRuntimeManifest(manifest) || hasDevExtensionConsent(folder, id);
     const enabled = mayRun && flags[id] !== false && records.find((record) => record.id === id)?.enabled !== false;
     items.push({ folderPath, manifest, enabled, order: places[id] ?? items.length });
   }

@@ -82,6 +82,22 @@ test('a received editor extension is off until the author reloads it, and goes w
   await expect(lifecycle.reloadDevExtension(item!)).rejects.toThrow('坏了');
 });
 
+test('a yes reaches no other folder of the same id or path, and no editor code in place of a runtime extension', async () => {
+  await createDevExtension(ROOT, 'a', '');
+  receiveEditorExtension();
+  const hud = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
+  await lifecycle.reloadDevExtension(hud);
+  files[`${hud.folderPath}/manifest.json`] = '{"id": "ext.dev.hud"}';
+  const running = (await listDevExtensions(ROOT)).filter(({ enabled }) => enabled);
+  expect(running.map(({ folderPath }) => folderPath)).toEqual([`${ROOT}/extensions-dev/ext.dev.a`]);
+
+  // The work is deleted, and a bundle of the same title is imported in its place.
+  const tree = await vantoroDesktop!.project.readDirTreeIfExists(`${ROOT}/extensions-dev`);
+  for (const folder of tree?.isDir ? tree.children : []) Object.assign(folder, { createdMs: 2 });
+  vi.spyOn(vantoroDesktop!.project, 'readDirTreeIfExists').mockResolvedValue(tree);
+  expect((await listDevExtensions(ROOT)).filter(({ enabled }) => enabled)).toEqual([]);
+});
+
 test('a created extension runs, its id is taken, and a work that closes during its compile activates nothing', async () => {
   const panels = panelRegistry.getAll().length;
   const { folderPath } = await createDevExtension(ROOT, 'side', '侧栏', 'panel');

@@ -18,7 +18,6 @@ import {
   forgetProjectDevExtensions,
   getRuntimeExtensionWorkspaceContext,
   grantDevExtensionConsent,
-  hasDevExtensionConsent,
   knownDevExtensionIdsByProject,
 } from '../workspace/index.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
@@ -125,7 +124,7 @@ export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
   reportingFailure(item.manifest.id, async () => {
     const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
     if (!projectRoot) throw new Error('请先打开作品');
-    grantDevExtensionConsent(projectRoot, item.manifest.id);
+    await grantDevExtensionConsent(item.folderPath, item.manifest);
     await loadInTurn(projectRoot, item, reloadExtension);
   });
 
@@ -146,7 +145,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
       if (!isCurrent()) return;
       const { id, name } = item.manifest;
       rememberExtensionName(id, name);
-      if (run === activateExtension && !hasRuntimeManifest(item.manifest) && !hasDevExtensionConsent(projectRoot, id)) {
+      if (run === activateExtension && !item.enabled && !hasRuntimeManifest(item.manifest)) {
         pushLog(
           'info',
           `[扩展] 作品内的编辑器扩展「${extensionDisplayName(id)}」未运行：在扩展面板勾选「启用」后才会运行`,

@@ -1,7 +1,6 @@
 /** What this machine keeps about the extensions that are written inside a project. None of it is part of the work. */
 import { isPlainObject } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
-import { grantDevExtensionConsent } from './consent.ts';
 
 export const EXTENSIONS_DEV_DIR = 'extensions-dev';
 
@@ -34,9 +33,7 @@ function writeDevExtensionsState(projectRoot: string, patchOf: (state: DevExtens
   });
 }
 
-/** Switching on is also this user's yes to the extension's code. */
 export function setDevExtensionEnabled(projectRoot: string, id: string, isEnabled: boolean): Promise<void> {
-  if (isEnabled) grantDevExtensionConsent(projectRoot, id);
   return writeDevExtensionsState(projectRoot, ({ enabled }) => ({ enabled: { ...enabled, [id]: isEnabled } }));
 }
 
