@@ -30,18 +30,19 @@ test.for(['', 'throw 1'])('a deactivation in the middle of activate leaves nothi
 });
 
 test('an activate that does not return holds up nobody, and changes nothing when it goes on too late', async () => {
-  const [reached, gate] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  vi.stubGlobal('stall', () => (reached.resolve(), gate.promise));
+  let goOn!: () => void;
+  const gate = new Promise<void>((resolve) => (goOn = resolve));
+  const reached = new Promise<void>((resolve) => vi.stubGlobal('stall', () => (resolve(), gate)));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const stalled = activateExtension(ID, running(`await stall(); ${command('late')}`));
-  await reached.promise;
+  await reached;
   vi.runOnlyPendingTimers().useRealTimers();
   await stalled;
   expect(getExtensionActivationError(ID)).toContain('仍未返回');
 
   await activateExtension(ID, running(command('b')));
-  gate.resolve();
-  await gate.promise;
+  goOn();
+  await gate;
   expect([commands(), getExtensionActivationError(ID)]).toEqual([['b'], undefined]);
 });
 
