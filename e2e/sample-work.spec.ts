@@ -1,6 +1,6 @@
 // The small things of a working day, in a copy of the sample.
 import { execFileSync } from 'node:child_process';
-import { cpSync, renameSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { centreOf, dropFiles, makeClips } from './hand.ts';
@@ -104,4 +104,15 @@ test('a close that cannot save says what the next one would cost', async ({ page
   await page.keyboard.press('Control+d');
   await page.close({ runBeforeUnload: true });
   await expect(page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/)).toBeVisible();
+});
+
+test('opening and closing a work writes nothing into it', async ({ page, studio }) => {
+  const files = ['main.json', 'chapters/01-night.json', '.HV/project.json'];
+  const stamps = () => files.map((file) => statSync(join(studio.folder, 'work', file)).mtimeMs);
+  const before = stamps();
+  await select(page, '桌上的火柴');
+  await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
+  expect(await page.getByText(/^[待已]保存$/).count()).toBe(0);
+  await studio.stop('SIGTERM');
+  expect([stamps(), existsSync(join(studio.folder, 'work/.HV/last-good'))]).toEqual([before, false]);
 });

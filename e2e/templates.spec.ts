@@ -84,7 +84,6 @@ test('the sample is submitted, published and used; online it plays at once, and 
     const story = () =>
       ['main.json', 'resources.json', 'chapters/01-night.json'].map((path) => readFileSync(join(online, path), 'utf8'));
     await button('蓝图').click();
-    await expect(page.getByText('已保存', { exact: true })).toBeVisible();
     const before = story();
     expect(existsSync(join(online, 'assets/films'))).toBe(false);
     backend.storage.setFault('expired');

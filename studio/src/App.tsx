@@ -9,17 +9,18 @@ import { setDialogPush } from './registries/index.ts';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';
 import {
+  openProject,
   useCloseHandshake,
   useNamedProject,
   useProjectFolderTitle,
   useProjectFolderWatch,
   useRestoredDownloads,
 } from './shell/openProject.ts';
-import { openDocument, useOpenWork, useShownWork } from './state/document/openWork.ts';
+import { useOpenWork, useShownWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
 import { useProjectAssetResolvers } from './state/document/useProjectAssetResolvers.ts';
 import { keepSelectionInStep } from './state/edits/useChapterEditor.ts';
-import { type OpenedProject, useProjectAutosave } from './state/saving/index.ts';
+import { useProjectAutosave } from './state/saving/index.ts';
 import { useWorkbenchNavigation } from './state/view/navigation.ts';
 import { usePreviewAssetController } from './state/view/preview.ts';
 import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
@@ -27,8 +28,6 @@ import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
 // Fetched while the author looks at the start page, which shouldn't wait for it.
 const loadWorkbench = () => import('./Workbench.tsx');
 const Workbench = lazy(async () => ({ default: (await loadWorkbench()).Workbench }));
-
-const openProject = ({ snapshot, projectRoot }: OpenedProject) => openDocument.open(snapshot, projectRoot);
 
 /** The start page until a work is open, then the workbench. A plain browser has its one work and no start page. */
 export function App() {

@@ -56,12 +56,14 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
   });
 
   channels.handle('project:transcode-batch', async (from, request) => {
-    const projectRoot = await guard.assertWritableProjectPath(request.projectRoot, '批量转码');
+    const projectRoot = await guard.assertWritableProjectPath(request.projectRoot, '转码工程');
     const sources = request.items.map(({ sourcePath }) => resolve(projectRoot, sourcePath.replaceAll('\\', '/')));
     await guard.assertWritableProjectPaths(sources, '转码源文件');
-    const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出路径');
+    const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出文件');
     // Before hours of work, not after each item.
-    if (request.outputMode === 'target_dir') await checkTarget(resolve(projectRoot, request.targetDir ?? ''));
+    if (request.outputMode === 'target_dir') {
+await guard.assertWritableProjectPath(resolve(projectRoot, request.targetDir ?? ''), '转码输出目录');
+}
     return executeBatch({ ...request, projectRoot }, from, checkTarget);
   });
   channels.handle('project:cancel-transcode', () => {

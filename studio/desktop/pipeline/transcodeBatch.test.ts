@@ -52,10 +52,10 @@ test('nothing is written over a source, or outside the allowed folders', async (
   expect(failures.map(({ error }) => error)).toEqual([
     'Output must not overwrite a source file',
     'Output must not overwrite a source file',
-    '转码输出路径 越出允许的作品目录',
+    '转码输出文件 越出允许的作品目录',
   ]);
   expect(await readFile(join(projectRoot, 'sea.jpg'))).toEqual(before);
-  await expect(run(items, { outputMode: 'target_dir', targetDir: '..' })).rejects.toThrow('越出');
+  await expect(run(items, { outputMode: 'target_dir', targetDir: '..' })).rejects.toThrow('转码输出目录 越出');
 });
 
 test('after a cancel only what the cache holds is still placed', async () => {

@@ -30,6 +30,14 @@ test(
     await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
     events();
 
+    // As when a folder of footage is moved in from elsewhere.
+    mkdirSync(join(root, 'films/day/takes'), { recursive: true });
+    await vi.waitFor(() => expect(window.sent).not.toEqual([]), 10_000);
+    events();
+    await putFiles(root, { 'films/day/takes/1.mp4': '' });
+    await vi.waitFor(() => expect(window.sent).not.toEqual([]), 10_000);
+    expect(events()).toEqual(['project:dir-changed']);
+
     isImporting = true;
     await putFiles(root, { 'main.json': '2', 'chapters/1.json': '', '.HV/x': '', 'imported.png': '' });
     await new Promise((resolve) => setTimeout(resolve, 1000));

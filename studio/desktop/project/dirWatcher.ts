@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
-import type { AsyncSubscription, Event } from '@parcel/watcher';
+import type { AsyncSubscription } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 
@@ -19,13 +19,18 @@ const IGNORED_WATCH_PATTERNS = [
   /desktop\.ini$/i,
 ];
 const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
-const DIR_CHANGED_DELAY_MS = 400;
-const EXTENSIONS_CHANGED_DELAY_MS = 300;
+const DELAYS_MS = { 'project:dir-changed': 400, 'extensions:dev-dir-changed': 300 };
 const RENEWAL_DELAY_MS = 150;
+
+type ChangeEvent = keyof typeof DELAYS_MS;
 
 interface Watcher {
   root: string;
-  timers: Map<string, NodeJS.Timeout>;
+  /** What the page is about to be told. */
+  timers: Map<ChangeEvent, NodeJS.Timeout>;
+  /** Made since the subscription began, by their paths in the project. */
+  newFolders: Set<string>;
+  renewal?: NodeJS.Timeout;
   subscription?: AsyncSubscription;
   isStopped: boolean;
   inTurn: Queue;
@@ -69,7 +74,7 @@ export class OpenProjects {
   async watchProjectDir(from: DesktopWindow, projectRoot: string): Promise<void> {
     this.unwatchProjectDir(from);
     this.#forgetWhenClosed(from);
-    const watcher: Watcher = { root: projectRoot, timers: new Map(), isStopped: false, inTurn: createQueue() };
+    const watcher: Watcher = { root: projectRoot, timers: new Map(), newFolders: new Set(), isStopped: false, inTurn: createQueue() };
     this.#watchers.set(from, watcher);
     await this.#subscribe(from, watcher);
   }
@@ -84,9 +89,12 @@ export class OpenProjects {
         root,
         (error, events) => {
           if (error) console.warn('[projectFs] 目录监听中断:', error);
-          for (const { path } of events ?? []) this.#noteChange(from, watcher, relative(root, path));
-          if (process.platform === 'linux' && events?.some((event) => isNewExtensionFolder(root, event))) {
-            this.#subscribeAnew(from, watcher);
+          for (const { type, path } of events ?? []) {
+            const inProject = relative(root, path).replaceAll('\\', '/');
+            this.#noteChange(from, watcher, inProject);
+            if (process.platform === 'linux' && type === 'create' && !isInternalChange(inProject) && isFolder(path)) {
+              this.#subscribeAnew(from, watcher, inProject);
+            }
           }
         },
         { ignore: ['.HV', '.git'] },
@@ -99,19 +107,22 @@ export class OpenProjects {
   }
 
   /** On Linux each folder is watched by itself, and those that came together with their parent would never be. */
-  #subscribeAnew(from: DesktopWindow, watcher: Watcher): void {
+  #subscribeAnew(from: DesktopWindow, watcher: Watcher, newFolder: string): void {
+    const { timers, newFolders } = watcher;
     const renew = async () => {
       if (watcher.isStopped) return;
-      // The page is told once, afterwards, which also covers what changes in between.
-      for (const [name, timer] of watcher.timers) if (name !== 'renewal') clearTimeout(timer);
+      // The page is told once, afterwards, which also covers what has come into the new folders unseen.
+      const [due, folders] = [[...timers.keys()], [...newFolders]];
+      timers.forEach(clearTimeout);
+      timers.clear();
+      newFolders.clear();
       await this.#subscribe(from, watcher);
-      this.#noteChange(from, watcher, EXTENSIONS_DEV_PREFIX);
+      for (const event of due) tellLater(from, watcher, event);
+      for (const folder of folders) this.#noteChange(from, watcher, folder);
     };
-    clearTimeout(watcher.timers.get('renewal'));
-    watcher.timers.set(
-      'renewal',
-      setTimeout(() => void watcher.inTurn(renew), RENEWAL_DELAY_MS),
-    );
+    newFolders.add(newFolder);
+    clearTimeout(watcher.renewal);
+    watcher.renewal = setTimeout(() => void watcher.inTurn(renew), RENEWAL_DELAY_MS);
   }
 
   unwatchProjectDir(from: DesktopWindow): void {
@@ -120,7 +131,8 @@ export class OpenProjects {
     if (!watcher) return;
     this.#watchers.delete(from);
     watcher.isStopped = true;
-    for (const timer of watcher.timers.values()) clearTimeout(timer);
+    watcher.timers.forEach(clearTimeout);
+    clearTimeout(watcher.renewal);
     watcher.subscription?.unsubscribe().catch((error: unknown) => console.warn('[projectFs] 目录监听停止失败:', error));
   }
 
@@ -130,22 +142,20 @@ export class OpenProjects {
     from.on('closed', () => this.unwatchProjectDir(from));
   }
 
-  #noteChange(from: DesktopWindow, watcher: Watcher, changedPath: string): void {
-    const path = changedPath.replaceAll('\\', '/');
+  #noteChange(from: DesktopWindow, watcher: Watcher, path: string): void {
     if (!isInternalChange(path)) {
       // An import tells its page itself, once it is done.
       if (this.isImporting()) return;
-      tellLater(from, watcher, 'project:dir-changed', DIR_CHANGED_DELAY_MS);
+      tellLater(from, watcher, 'project:dir-changed');
     }
     // What comes into a new folder at once may go unreported: the folder itself counts too.
     if (`${path}/`.startsWith(EXTENSIONS_DEV_PREFIX)) {
-      tellLater(from, watcher, 'extensions:dev-dir-changed', EXTENSIONS_CHANGED_DELAY_MS);
+      tellLater(from, watcher, 'extensions:dev-dir-changed');
     }
   }
 }
 
-const isNewExtensionFolder = (root: string, { type, path }: Event): boolean =>
-  type === 'create' && `${relative(root, path)}/`.startsWith(EXTENSIONS_DEV_PREFIX) && existsSync(`${path}/`);
+const isFolder = (path: string): boolean => existsSync(`${path}/`);
 
 const realFolder = (path: string): Promise<string> => realpath(path).catch(() => resolve(path));
 
@@ -155,13 +165,13 @@ export const isInternalChange = (path: string): boolean =>
 function tellLater(
   from: DesktopWindow,
   { timers, isStopped }: Watcher,
-  event: 'project:dir-changed' | 'extensions:dev-dir-changed',
-  delay: number,
+  event: ChangeEvent,
 ): void {
   if (isStopped) return;
   clearTimeout(timers.get(event));
   const tell = () => {
+    timers.delete(event);
     if (!from.isDestroyed) from.send(event);
   };
-  timers.set(event, setTimeout(tell, delay));
+  timers.set(event, setTimeout(tell, DELAYS_MS[event]));
 }

@@ -46,7 +46,7 @@ export class PageChannels implements Channels {
     try {
       const handler = this.handlers.get(channel);
       if (!handler)
-        throw new Error(`No handler registered for '${channel}': this build of the studio has no such part`);
+        throw new Error(`No handler registered for '${channel}'`);
       const answer = await handler(window, ...args);
       if (answer instanceof Uint8Array) reply.text(id, answer);
       else reply.message('answer', id, answer);

@@ -47,9 +47,9 @@ export const ALL_CORE_APIS: readonly StudioApiDefinition[] = [
   ...stageCaptureApis,
   ...viewApis,
   ...advancedInteractionApis,
-  ...imageEditApis,
-  // Selling and shipping
+  // Prices, pictures and shipping
   ...commercialApis,
+  ...imageEditApis,
   ...packagingApis,
 ];
 

@@ -4,7 +4,7 @@ import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBrid
 import { translate } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { createQueue } from '../../desktop/bridge/queue.ts';
+import { createQueue } from '#studio/platform/queue.ts';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import {
@@ -15,12 +15,16 @@ import {
   renameOpenedProject,
 } from '#studio/state/saving/index.ts';
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
-import { saveUnwrittenTexts } from '#studio/state/saving/unwrittenTexts.ts';
-import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 
 const TITLE_DELAY_MS = 400;
 /** The main process gives up a page that it hasn't heard of for 1.5 seconds. */
 const STILL_SAVING_MS = 500;
+
+/** Opening writes nothing: what the loader has filled in or brought up to date goes to the disk with the first edit. */
+export function openProject({ snapshot, projectRoot }: OpenedProject): void {
+  openDocument.open(snapshot, projectRoot);
+  projectSaveController.noteOpened(projectRoot, openDocument.current!);
+}
 
 /** Writes the work as it stands now, ahead of what is shown. */
 export async function saveOpenWork(): Promise<void> {
@@ -48,7 +52,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         leaveField();
-        await Promise.all([saveOpenWork(), presetWrites.idle(), saveUnwrittenTexts(), finishLastWrites()]);
+        await Promise.all([saveOpenWork(), finishLastWrites()]);
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
         const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {
@@ -120,7 +124,7 @@ export async function switchTo(read: () => Promise<OpenedProject | null>): Promi
   if (!next || next.projectRoot === openDocument.work.projectRoot) return;
   // The author may have gone on editing meanwhile.
   await saveOpenWork();
-  openDocument.open(next.snapshot, next.projectRoot);
+  openProject(next);
 }
 
 /** Whoever asked from outside hears that the author wants to stay. */

@@ -9,10 +9,8 @@ const cited = (pattern: RegExp) => [...STUDIO_BLUEPRINT_SKILL.systemPrompt.match
 
 test('the skill book names only tools and manuals that exist', async () => {
   const names = (await loadStudioApis()).getAllDefinitions().map(({ id }) => id.replace('.', '_'));
-  const ofKnownGroups = cited(/`(([a-z]+_)\w+)`/g).filter(([, , group]) =>
-    names.some((name) => name.startsWith(group!)),
-  );
-  expect(ofKnownGroups.map(([, name]) => name!).filter((name) => !names.includes(name))).toEqual([]);
+  const tools = cited(/`([a-z]+_[a-z]\w*)`/g).map(([, name]) => name!);
+  expect(tools.filter((name) => !names.includes(name))).toEqual([]);
   const manuals = cited(/^- "([\w-]+)"/gm).map(([, id]) => id);
   expect(OFFICIAL_DOCS_CATALOG.filter((doc) => manuals.includes(doc.docId))).toHaveLength(15);
 });

@@ -4,12 +4,12 @@ import { apiIdToToolName } from '#studio/core-api/toolDescriptors.ts';
 import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
 
 /** The server script's own tool, and the families that the text forbids. */
-const EXEMPT = /^vantoro_(studio|agent|transaction)_/;
+const OUTSIDE_THE_CATALOGUE = /^vantoro_(studio|agent|transaction)_/;
 
 test('every tool and family of tools that the rules name is offered', async () => {
   const offered = (await loadStudioApis()).getAllDefinitions().map(({ id }) => apiIdToToolName(id));
   const isOffered = (name: string) =>
     offered.some((tool) => (name.endsWith('_') ? tool.startsWith(name) : tool === name));
   const named = MCP_SYSTEM_INSTRUCTION.match(/vantoro_\w+/g) ?? [];
-  expect(named.filter((name) => !isOffered(name) && !EXEMPT.test(name))).toEqual([]);
+  expect(named.filter((name) => !isOffered(name) && !OUTSIDE_THE_CATALOGUE.test(name))).toEqual([]);
 });

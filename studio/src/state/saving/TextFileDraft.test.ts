@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { TextFileDraft } from './TextFileDraft.ts';
-import { saveUnwrittenTexts, unwrittenTexts } from './unwrittenTexts.ts';
+import { finishLastWrites } from './lastWrites.ts';
+import { saveUnwrittenTexts, TextFileDraft, unwrittenTexts } from './TextFileDraft.ts';
 
 const writeTextFile = vi.fn<(path: string, text: string) => Promise<void>>();
 const written = () => writeTextFile.mock.calls.map(([, text]) => text);
@@ -44,7 +44,7 @@ test('a text that cannot be written stops the closing, and is there again when i
   const draft = await open(new Response('old'));
   writeTextFile.mockRejectedValueOnce(new Error('ENOSPC: no space'));
   draft.setContent('last words');
-  await expect(saveUnwrittenTexts()).rejects.toThrow('磁盘空间不足');
+  await expect(finishLastWrites()).rejects.toThrow('磁盘空间不足');
   expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('last words');
   await saveUnwrittenTexts();
   expect(written()).toEqual(['last words', 'last words']);

@@ -3,8 +3,8 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
+import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
-import { unwrittenTexts } from './unwrittenTexts.ts';
 
 const DEBOUNCE_MS = 800;
 const UNREADABLE = '无法读取文件内容（文件可能不存在或无读取权限）';
@@ -39,6 +39,14 @@ const UNREAD: TextFileState = {
 
 /** Reads and writes of one file take turns, also those of an earlier draft of it. */
 const inOrder = createQueues();
+
+/** Drafts whose edits are not on the disk yet, by their paths. They lie outside the work and its journal. */
+export const unwrittenTexts = new Map<string, TextFileDraft>();
+
+/** Fails when one of them can't be written. */
+export const saveUnwrittenTexts = (): Promise<unknown> =>
+  Promise.all([...unwrittenTexts.values()].map((draft) => draft.flush()));
+lastWrites.add(saveUnwrittenTexts);
 
 /** A text file of the project that is open for editing. It is written a moment after the last edit. */
 export class TextFileDraft {

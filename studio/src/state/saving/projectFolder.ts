@@ -4,7 +4,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { uint8ToBase64 } from '#studio/platform/base64.ts';
-import { getProjectBridge, type SnapshotRecovery } from '#studio/platform/desktopBridge.ts';
+import { getProjectBridge, type ProjectMeta, type SnapshotRecovery } from '#studio/platform/desktopBridge.ts';
 import { isKestrinPloqBundle } from '../bundle/siblingFormat.ts';
 import { shouldSkipImportedSidecar, wouldReplaceStoryFile } from '../bundle/entryPaths.ts';
 import {
@@ -71,8 +71,8 @@ function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot,
 export async function renameOpenedProject(projectRoot: string, title: string): Promise<string> {
   const bridge = getProjectBridge();
   const name = title.trim() || UNTITLED;
-  const meta = (await bridge.readMeta(projectRoot)) ?? { bundleId: '', importedAt: Date.now(), schemaVersion: 1 };
-  await bridge.writeMeta(projectRoot, { ...meta, title: name });
+  const meta: ProjectMeta = (await bridge.readMeta(projectRoot)) ?? { bundleId: '', importedAt: Date.now(), schemaVersion: 1 };
+  if (meta.title !== name) await bridge.writeMeta(projectRoot, { ...meta, title: name });
   await bridge.touchRecent(projectRoot, name);
   return name;
 }

@@ -16,6 +16,8 @@ export const SAVE_DELAY_MAX = 30_000;
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
 export interface ProjectSaveController {
+  /** Says that a work was just read from its folder, which therefore needs no write until it is edited. */
+  noteOpened: (projectRoot: string, snapshot: PloqSnapshot) => void;
   /** Says that a work has changed. */
   schedule: (projectRoot: string, snapshot: PloqSnapshot) => void;
   /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
@@ -132,6 +134,9 @@ export function createProjectSaveController({
   }
 
   return {
+    noteOpened(projectRoot, snapshot) {
+      slotOf(projectRoot).saved = new WeakRef(snapshot);
+    },
     schedule(projectRoot, snapshot) {
       // After a switch the page may know the new folder before it shows the story from there.
       if (!belongsToRoot(snapshot, projectRoot)) return;

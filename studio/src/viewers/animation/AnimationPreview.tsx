@@ -3,7 +3,7 @@ import { lazy, type ReactNode, Suspense, useRef, useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { getFileExtension } from '#studio/state/files/assetKinds.ts';
-import { saveUnwrittenTexts } from '#studio/state/saving/unwrittenTexts.ts';
+import { saveUnwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { usePlayKey } from '../usePlayKey.ts';
 import { type ProjectFileProps, ViewerBar, ViewerFailure, ViewerLoading } from '../viewerParts.tsx';
 import { formatFrameCount } from './readouts.ts';

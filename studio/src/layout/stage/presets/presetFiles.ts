@@ -2,7 +2,7 @@
 import { type EndingType, isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
-import { presetWrites } from '#studio/state/stages/presetWrites.ts';
+import { presetWrites } from '../session/presetWrites.ts';
 
 const STAGE_PRESETS = { folderName: '舞台交互预制件', suffix: '.stage-preset.json', defaultName: '预制件' };
 const ENDING_PRESETS = { folderName: '结局预制件', suffix: '.ending-preset.json', defaultName: '结局预制件' };

@@ -4,8 +4,8 @@ import { notify } from '#studio/components/notice.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { parseStage, type StageUpdater } from '#studio/state/stages/index.ts';
-import { presetWrites } from '#studio/state/stages/presetWrites.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
+import { presetWrites } from './presetWrites.ts';
 
 /** A stage that lies in a file of its own. Every edit counts at once and is written behind the one before. */
 export class PresetFile {
