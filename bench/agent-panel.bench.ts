@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { StudioApp } from '../e2e/studio-app.ts';
@@ -25,7 +25,7 @@ async function withTurns(turns: number, measure: Measure): Promise<number> {
   const backend = await startDevBackend();
   const studio = new StudioApp();
   try {
-    cpSync('samples/lighthouse', join(studio.folder, 'work'), { recursive: true });
+    studio.copySample();
     writeConversation(join(studio.folder, 'work'), turns);
     await studio.start({ args: ['--project', 'work'], env: { VTS_API_BASE: backend.url } });
     await studio.page.locator('.react-flow__node').first().waitFor();

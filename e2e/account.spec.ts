@@ -1,17 +1,12 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DEV_ASSET_KEY, DEV_TOKEN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
+import { DEV_ASSET_KEY, DEV_TOKEN } from '../tools/dev-backend/server.ts';
 import { expect, StudioApp, test as base } from './studio-app.ts';
 
 /** A studio with a backend of its own, not yet started. */
-const test = base.extend<{ backend: DevBackend }>({
-  backend: async ({}, provide) => {
-    const backend = await startDevBackend();
-    await provide(backend);
-    await backend.close();
-  },
+const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
     await provide(studio);
@@ -93,8 +88,7 @@ test('an author looks after the account, buys credits, and gets a cloud folder w
   backend,
 }) => {
   test.slow();
-  const work = join(studio.folder, 'work');
-  cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+  const work = studio.copySample();
   const start = () =>
     studio.start({ args: ['--project', work, `--auth-token=${DEV_TOKEN}`], env: { VTS_API_BASE: backend.url } });
   const press = (name: string) => studio.page.getByRole('button', { name, exact: true }).last().click();

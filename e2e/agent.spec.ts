@@ -1,23 +1,19 @@
-import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import sharp from 'sharp';
-import { DEV_SIGN_IN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
+import { DEV_SIGN_IN, type DevBackend } from '../tools/dev-backend/server.ts';
 import { readRuntimeInfo, runtimeFilePath } from '../studio/desktop/mcp/runtimeFile.ts';
+import { connectOwnModel } from './agent-panel.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 const start = (studio: StudioApp, backend: DevBackend) =>
   studio.start({ args: ['--project', 'work'], env: { VTS_API_BASE: backend.url } });
 
-const test = base.extend<{ backend: DevBackend }>({
-  backend: async ({}, provide) => {
-    const backend = await startDevBackend();
-    await provide(backend);
-    await backend.close();
-  },
+const test = base.extend({
   studio: async ({ backend }, provide) => {
     const studio = new StudioApp();
-    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+    studio.copySample();
     await provide(await start(studio, backend));
     await studio.end();
   },
@@ -55,15 +51,7 @@ test('with an endpoint of their own an author approves, refuses, and takes the t
   backend,
 }) => {
   test.slow();
-  await page.getByTitle('切换底层智能体模型').click();
-  await page.getByRole('menu').getByText('本地', { exact: true }).click();
-  await page.getByLabel('Base URL').fill(`${backend.url}/v1`);
-  await page.keyboard.press('Tab');
-  await page.keyboard.type('my-model');
-  await page.getByLabel('API Key').fill('my-secret');
-  await button(page, '保存并使用本地模型').click();
-  await expect(page.getByLabel('已保存，留空不改')).toHaveValue('');
-  await page.keyboard.press('Escape');
+  await connectOwnModel(page, backend);
   await button(page, '帮我批准').click();
   await page.getByRole('menuitemradio', { name: '请求批准' }).click();
 

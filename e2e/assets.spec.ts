@@ -1,5 +1,5 @@
 // An author sorts the files of a work, and looks at them without leaving the studio.
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
@@ -28,8 +28,7 @@ const HOSTILE_WORD_FILE = zipSync({
 const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
-    const work = join(studio.folder, 'work');
-    cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+    const work = studio.copySample();
     writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
     writeFileSync(join(work, 'script.docx'), HOSTILE_WORD_FILE);
     await studio.start({ args: ['--project', 'work'] });

@@ -1,14 +1,14 @@
 // A copy of the sample goes out through the dialogs, and what comes out is tried by programs that know nothing of the studio.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { chromium, devices, type Page } from '@playwright/test';
 import { strFromU8, unzipSync } from 'fflate';
 import { NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
-import { DEV_SIGN_IN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
+import { DEV_SIGN_IN } from '../tools/dev-backend/server.ts';
 import { createFileServer } from './player-export.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
@@ -16,15 +16,10 @@ const TITLE = '灯塔熄灭之夜';
 /** The first export of a machine also builds the program that it carries. */
 const FINISHED = { timeout: 300_000 };
 
-const test = base.extend<{ backend: DevBackend; work: string }>({
-  backend: async ({}, provide) => {
-    const backend = await startDevBackend();
-    await provide(backend);
-    await backend.close();
-  },
+const test = base.extend<{ work: string }>({
   studio: async ({ backend }, provide) => {
     const studio = new StudioApp();
-    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, '作品 #1'), { recursive: true });
+    studio.copySample('作品 #1');
     shrinkFilms(join(studio.folder, '作品 #1/assets/films'));
     await studio.start({ args: ['--project', '作品 #1'], env: { VTS_API_BASE: backend.url } });
     studio.page.setDefaultTimeout(60_000);

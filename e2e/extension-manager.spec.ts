@@ -1,21 +1,16 @@
-import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DEV_SIGN_IN, DEV_TOKEN, type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
+import { DEV_SIGN_IN, DEV_TOKEN } from '../tools/dev-backend/server.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 /** Each user has a user-data folder and a work of their own. */
-const test = base.extend<{ backend: DevBackend; startUser: () => Promise<StudioApp> }>({
-  backend: async ({}, provide) => {
-    const backend = await startDevBackend();
-    await provide(backend);
-    await backend.close();
-  },
+const test = base.extend<{ startUser: () => Promise<StudioApp> }>({
   startUser: async ({ backend }, provide) => {
     const studios: StudioApp[] = [];
     await provide(async () => {
       const studio = new StudioApp();
       studios.push(studio);
-      cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+      studio.copySample();
       const { page } = await studio.start({ args: ['--project', 'work'], env: { VTS_API_BASE: backend.url } });
       await page.getByRole('button', { name: '登录' }).first().click();
       await page.getByRole('dialog').getByRole('textbox').first().fill('dev');

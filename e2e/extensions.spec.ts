@@ -1,19 +1,14 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
+import { connectOwnModel } from './agent-panel.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
-const test = base.extend<{ backend: DevBackend }>({
-  backend: async ({}, provide) => {
-    const backend = await startDevBackend();
-    await provide(backend);
-    await backend.close();
-  },
+const test = base.extend({
   studio: async ({ backend }, provide) => {
     const studio = new StudioApp();
-    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+    studio.copySample();
     // The work comes from somebody else, with an editor extension in it.
     write(studio, 'gift/manifest.json', JSON.stringify(GIFT_MANIFEST));
     write(studio, 'gift/index.tsx', giftSource('你好'));
@@ -101,15 +96,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   browser,
 }) => {
   test.slow();
-  await page.getByTitle('切换底层智能体模型').click();
-  await page.getByRole('menu').getByText('本地', { exact: true }).click();
-  await page.getByLabel('Base URL').fill(`${backend.url}/v1`);
-  await page.keyboard.press('Tab');
-  await page.keyboard.type('my-model');
-  await page.getByLabel('API Key').fill('my-secret');
-  await button(page, '保存并使用本地模型').click();
-  await expect(page.getByLabel('已保存，留空不改')).toHaveValue('');
-  await page.keyboard.press('Escape');
+  await connectOwnModel(page, backend);
 
   const [folderSlug, extensionId] = ['hud', 'ext.author.hud'];
   const view = '<template><p style="color: gold; font-size: 40px">潮水 1</p></template>';

@@ -1,14 +1,11 @@
 /** The way into the image editor, and pictures to compare with what it shows. */
-import { cpSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import sharp from 'sharp';
 import type { StudioApp } from './studio-app.ts';
 
 /** A copy of the sample work in the studio's folder, to be opened with `--project work`. */
 export function copySampleWork(studio: StudioApp): string {
-  const work = join(studio.folder, 'work');
-  cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+  const work = studio.copySample();
   return work;
 }
 

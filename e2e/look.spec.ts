@@ -7,7 +7,7 @@ import { test as base, expect, StudioApp } from './studio-app.ts';
 const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
-    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+    studio.copySample();
     await provide(await studio.start({ args: ['--project', 'work'] }));
     await studio.end();
   },

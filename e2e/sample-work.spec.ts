@@ -1,6 +1,6 @@
 // The small things of a working day, in a copy of the sample.
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { centreOf, dropFiles, makeClips } from './hand.ts';
@@ -9,7 +9,7 @@ import { test as base, expect, StudioApp } from './studio-app.ts';
 const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
-    cpSync(new URL('../samples/lighthouse', import.meta.url), join(studio.folder, 'work'), { recursive: true });
+    studio.copySample();
     const { page } = await studio.start({ args: ['--project', 'work'] });
     await expect(
       page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first(),

@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, expect, type Page, test as base } from '@playwright/test';
+import { type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
 
 export { expect };
 export type * from '#studio/platform/desktopBridge.ts';
@@ -47,6 +48,13 @@ export class StudioApp {
     });
     for (const stream of [main.stdout, main.stderr]) stream.on('data', (part) => (this.output += String(part)));
     return main;
+  }
+
+  /** Puts a copy of the sample work into the studio's folder, and answers its path. */
+  copySample(name = 'work'): string {
+    const work = join(this.folder, name);
+    cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+    return work;
   }
 
   /** Answers of the next chooser dialogs, in order; null is "cancelled". */
@@ -130,7 +138,12 @@ function dismissFirstBubbles(): void {
 }
 
 /** `page` is the first window of a studio that was started for this test. */
-export const test = base.extend<{ studio: StudioApp }>({
+export const test = base.extend<{ studio: StudioApp; backend: DevBackend }>({
+  backend: async ({}, provide) => {
+    const backend = await startDevBackend();
+    await provide(backend);
+    await backend.close();
+  },
   studio: async ({}, provide) => {
     const studio = await new StudioApp().start();
     await provide(studio);

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Capture, CaptureSurface, SurfaceInspection, SurfaceReport } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow, Rectangle } from './runtime/index.ts';
 import { isStudioPage } from './windows.ts';
+import { isRecord } from './unknownValues.ts';
 
 const MAX_BYTES = 5 * 1024 * 1024;
 const MAX_PIXELS = 16 * 1024 * 1024;
@@ -46,7 +47,7 @@ export function registerSurfaceCaptureHandlers({ channels, schemes }: DesktopRun
 /** Null for anything but nothing or `{ window }`: a page never chooses what is captured. */
 function parseRequestOptions(args: unknown[]): { mayWake: boolean } | null {
   const [options = {}] = args;
-  if (args.length > 1 || typeof options !== 'object' || options === null || Array.isArray(options)) return null;
+  if (args.length > 1 || !isRecord(options)) return null;
   const { window = 'auto', ...others } = options as { window?: unknown };
   if (Object.keys(others).length > 0 || (window !== 'auto' && window !== 'require-visible')) return null;
   return { mayWake: window === 'auto' };

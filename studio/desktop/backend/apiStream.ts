@@ -7,6 +7,7 @@ import {
   resolveRequestMethod,
   type TokenSource,
 } from './apiProxy.ts';
+import { messageOf } from '../unknownValues.ts';
 
 /** The page that started a call: the only one that hears of it. */
 export interface StreamListener {
@@ -74,7 +75,7 @@ export class ApiStreams {
         throw error.cause;
       }
       if (call.reason) return answer(abortedStart(call.reason));
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       console.warn('[apiStreamProxy] 转发失败:', payload.url, message);
       return answer(gatewayTimeout(message));
     }
@@ -133,7 +134,7 @@ async function pumpSseBody(
     }
     send(call.reason ? { requestId, type: 'error', message: endMessage(call.reason) } : { requestId, type: 'end' });
   } catch (error) {
-    const message = call.reason ? endMessage(call.reason) : error instanceof Error ? error.message : String(error);
+    const message = call.reason ? endMessage(call.reason) : messageOf(error);
     send({ requestId, type: 'error', message });
   }
 }

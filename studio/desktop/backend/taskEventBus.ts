@@ -1,6 +1,7 @@
 import { WebSocket } from 'ws';
 import { clearOutage, describeNetworkFailure, isOutageActive, logOutageOnce } from './reachability.ts';
 import type { DesktopTokens } from './token.ts';
+import { messageOf } from '../unknownValues.ts';
 
 export const RECONNECT_BASE_MS = 1000;
 export const RECONNECT_MAX_MS = 30_000;
@@ -66,7 +67,7 @@ export class TaskEventBus {
     try {
       token = await this.#tokens.ensureValidToken();
     } catch (error) {
-      console.warn('[taskEventBus] 取桌面端 token 失败，稍后重连:', error instanceof Error ? error.message : error);
+      console.warn('[taskEventBus] 取桌面端 token 失败，稍后重连:', messageOf(error));
       return this.#scheduleReconnect();
     }
     if (!token) return this.#scheduleReconnect();

@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import os from 'node:os';
 import { join } from 'node:path';
 import type { HardwareProfile } from '../bridge/records.ts';
+import { isRecord, messageOf } from '../unknownValues.ts';
 
 export const QUEUE_DIR_NAME = 'crash-reports';
 export const MAX_QUEUED_REPORTS = 50;
@@ -47,9 +48,6 @@ export interface CrashSurroundings {
     getCachedHardwareProfileSync(): HardwareProfile | null;
   };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Writes each report to a folder and uploads it; what the backend does not take stays for the next start. */
 export class CrashReporting {
@@ -199,7 +197,7 @@ export class CrashReporting {
       if (isRefused) console.warn(`[crashReporting] 崩溃日志被服务端拒绝（HTTP ${answer.status}），丢弃该条`);
       return answer.ok || isRefused;
     } catch (error) {
-      console.warn('[crashReporting] 上报失败，留待下次启动重传:', error instanceof Error ? error.message : error);
+      console.warn('[crashReporting] 上报失败，留待下次启动重传:', messageOf(error));
       return false;
     }
   }

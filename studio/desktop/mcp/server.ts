@@ -19,6 +19,7 @@ import {
   writeRuntimeInfo,
 } from './runtimeFile.ts';
 import { WorkspaceRegistry } from './workspaces.ts';
+import { messageOf } from '../unknownValues.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
@@ -177,5 +178,5 @@ async function readBody(request: IncomingMessage): Promise<Fields> {
 function describeFailure(error: unknown): { status: number; body: Fields } {
   if (error instanceof Refusal) return error;
   const code = error instanceof PageCallError ? error.code : undefined;
-  return { status: 500, body: { success: false, code, error: error instanceof Error ? error.message : String(error) } };
+  return { status: 500, body: { success: false, code, error: messageOf(error) } };
 }

@@ -3,8 +3,8 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { getFfmpegPath } from './ffmpegProgram.ts';
 import { runProgram } from './installation.ts';
-import { messageOf } from './packagingJobs.ts';
 import { isShippableSource } from './shippedFiles.ts';
+import { messageOf } from '../unknownValues.ts';
 
 const MAX_REMEMBERED = 16;
 /** By content and size, the least recently used first. */

@@ -19,9 +19,10 @@ import {
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
-import { messageOf, type PackagingJobLease } from './packagingJobs.ts';
+import { type PackagingJobLease } from './packagingJobs.ts';
 import type { PrepareBuildMedia } from './prepareBuildMedia.ts';
 import { isShippableSource } from './shippedFiles.ts';
+import { messageOf } from '../unknownValues.ts';
 
 /** Lends a packaging job of the window to the export: when the job is cancelled, the export is too. */
 export type AcquirePackagingJob = (windowId: number, jobId: string) => PackagingJobLease;

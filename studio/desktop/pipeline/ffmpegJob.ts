@@ -6,6 +6,7 @@ import { endWithStudio } from './childPrograms.ts';
 import { getFfmpegPath } from './ffmpegProgram.ts';
 import { getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { withThreadLimit } from './mediaPerformance.ts';
+import { messageOf } from '../unknownValues.ts';
 
 /** What became of a job. Media artifacts keep it beside the file. */
 export interface TranscodeResult {
@@ -55,7 +56,7 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
       return { result: ended({ error: describeFailure(run.status, log) }), log };
     return { result: ended({ success: true, outputSize: await getNonEmptyMediaFileSize(outputPath) }), log };
   } catch (error) {
-    return { result: ended({ error: error instanceof Error ? error.message : String(error) }), log };
+    return { result: ended({ error: messageOf(error) }), log };
   }
 }
 

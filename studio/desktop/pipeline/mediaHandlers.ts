@@ -62,8 +62,8 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出文件');
     // Before hours of work, not after each item.
     if (request.outputMode === 'target_dir') {
-await guard.assertWritableProjectPath(resolve(projectRoot, request.targetDir ?? ''), '转码输出目录');
-}
+      await guard.assertWritableProjectPath(resolve(projectRoot, request.targetDir ?? ''), '转码输出目录');
+    }
     return executeBatch({ ...request, projectRoot }, from, checkTarget);
   });
   channels.handle('project:cancel-transcode', () => {

@@ -8,8 +8,6 @@ export function checkAbort(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new Error(ANDROID_PACKAGE_CANCELLED);
 }
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 export type Notify = (event: PackagingProgressEvent) => void;
 export const logLine = (kind: PackagingLogLine['kind'], text: string) => ({ log: { text, kind } });
 

@@ -6,7 +6,8 @@ import { pathToFileURL } from 'node:url';
 import { createQueue } from '../bridge/queue.ts';
 import { readJsonRecord } from '../project/projectFs.ts';
 import { findRepoRoot, type Installation, runProgram } from './installation.ts';
-import { logLine, messageOf, type Notify } from './packagingJobs.ts';
+import { logLine, type Notify } from './packagingJobs.ts';
+import { messageOf } from '../unknownValues.ts';
 
 export const PLAYER_MANIFEST_NAME = 'player-build-manifest.json';
 const BUILD_FOLDER = 'dist/player';

@@ -14,6 +14,7 @@ import {
   transcodeImage,
 } from './mediaJobs.ts';
 import { globalThumbnailQueue } from './thumbnailQueue.ts';
+import { messageOf } from '../unknownValues.ts';
 
 /** Pages are asked for numbers, but what they send ends up in ffmpeg's own language. */
 const numberOr = (value: unknown, fallback: number): number => (Number.isFinite(value) ? (value as number) : fallback);
@@ -104,7 +105,7 @@ export async function getProjectThumbnail(
       return { success: true, thumbnailRelativePath, duration, width, height };
     } catch (error) {
       if (isCancellation(error)) return PROJECT_CLOSED;
-      return noThumbnail({ error: error instanceof Error ? error.message : String(error) });
+      return noThumbnail({ error: messageOf(error) });
     }
   };
   const key = `${source}:${options.maxDimension}:${options.quality}`;

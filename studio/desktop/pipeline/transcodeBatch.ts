@@ -21,6 +21,7 @@ import { findHardwareAccelerators } from './ffmpegProgram.ts';
 import { getOrCreateMediaArtifact, mediaPathIdentity, publishMediaArtifact, statIfExists } from './mediaArtifacts.ts';
 import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
+import { messageOf } from '../unknownValues.ts';
 
 type Report = (progress: Pick<TranscodeProgress, 'stage' | 'percent' | 'fps' | 'speed' | 'detail'>) => void;
 
@@ -96,7 +97,7 @@ class Batch {
       this.results.push(await this.#convert(item, report));
       report({ stage: 'done', percent: 100 });
     } catch (error) {
-      const detail = error instanceof Error ? error.message : String(error);
+      const detail = messageOf(error);
       this.failures.push({ sourcePath: item.sourcePath, error: detail });
       report({ stage: 'error', percent: 100, detail });
     }

@@ -74,7 +74,13 @@ export class OpenProjects {
   async watchProjectDir(from: DesktopWindow, projectRoot: string): Promise<void> {
     this.unwatchProjectDir(from);
     this.#forgetWhenClosed(from);
-    const watcher: Watcher = { root: projectRoot, timers: new Map(), newFolders: new Set(), isStopped: false, inTurn: createQueue() };
+    const watcher: Watcher = {
+      root: projectRoot,
+      timers: new Map(),
+      newFolders: new Set(),
+      isStopped: false,
+      inTurn: createQueue(),
+    };
     this.#watchers.set(from, watcher);
     await this.#subscribe(from, watcher);
   }
@@ -162,11 +168,7 @@ const realFolder = (path: string): Promise<string> => realpath(path).catch(() =>
 export const isInternalChange = (path: string): boolean =>
   path === '' || IGNORED_WATCH_PATTERNS.some((pattern) => pattern.test(path));
 
-function tellLater(
-  from: DesktopWindow,
-  { timers, isStopped }: Watcher,
-  event: ChangeEvent,
-): void {
+function tellLater(from: DesktopWindow, { timers, isStopped }: Watcher, event: ChangeEvent): void {
   if (isStopped) return;
   clearTimeout(timers.get(event));
   const tell = () => {

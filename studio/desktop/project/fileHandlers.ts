@@ -5,6 +5,7 @@ import type { ServedFiles } from '../servedFiles.ts';
 import * as projectFs from './projectFs.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
+import { messageOf } from '../unknownValues.ts';
 
 interface Needs {
   runtime: DesktopRuntime;
@@ -120,10 +121,7 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   });
   channels.handle('project:reveal-in-file-manager', (_, path) => system.showInFileManager(path));
   channels.handle('project:open-path-in-file-manager', (_, path) =>
-    openInFileManager(system, path).then(
-      () => '',
-      (error: unknown) => (error instanceof Error ? error.message : String(error)),
-    ),
+    openInFileManager(system, path).then(() => '', messageOf),
   );
 }
 
@@ -139,7 +137,7 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
     try {
       await commitSnapshot(await guard.assertWritableProjectPath(projectRoot, '保存快照'), entries, manifestPaths);
     } catch (error) {
-      const detail = error instanceof Error ? error.message : String(error);
+      const detail = messageOf(error);
       // The page logs this refusal itself, with what it knows of the story.
       if (!detail.includes('章节数为 0'))
         diskOps.logDiskOp({ level: 'error', op: 'commit-snapshot', projectRoot, detail });

@@ -7,6 +7,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
+import { messageOf } from '../unknownValues.ts';
 
 /** A free name stays free only while nothing else comes into its folder. */
 const inFolderOrder = createQueues();
@@ -156,5 +157,3 @@ async function copyWhole(source: string, target: string): Promise<void> {
     throw error;
   }
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

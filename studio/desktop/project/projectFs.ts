@@ -3,6 +3,7 @@ import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { TreeNode } from '../bridge/records.ts';
 import { errorCode } from './strictWrite.ts';
+import { isRecord } from '../unknownValues.ts';
 
 let writes = 0;
 
@@ -60,9 +61,7 @@ export const pathExists = (path: string): Promise<boolean> =>
 export async function readJsonRecord(path: string): Promise<Record<string, unknown> | null> {
   try {
     const value: unknown = JSON.parse(await readTextFile(path));
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : null;
+    return isRecord(value) ? value : null;
   } catch (error) {
     if (error instanceof SyntaxError || errorCode(error) === 'ENOTDIR') return null;
     return nullWhenMissing(error);

@@ -5,6 +5,7 @@ import { constants, type Stats } from 'node:fs';
 import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from './strictWrite.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const RECENT_COVER_INPUT_MAX_BYTES = 20 * 1024 * 1024;
 const JSON_MAX_BYTES = 1024 * 1024;
@@ -81,8 +82,7 @@ async function canonicalRoot(projectRoot: string): Promise<string> {
 }
 
 function record(value: unknown): Record<string, unknown> {
-  const isPlain = typeof value === 'object' && value !== null && !Array.isArray(value);
-  return isPlain ? (value as Record<string, unknown>) : refuse('invalid-metadata');
+  return isRecord(value) ? value : refuse('invalid-metadata');
 }
 
 /** The address of a pool asset, looked for depth first; a reference that the pool doesn't know is a path itself. */

@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { errorCode, writeFileAtomicStrict } from './strictWrite.ts';
+import { isRecord } from '../unknownValues.ts';
 
 export const MAIN_FILE = 'main.json';
 
@@ -59,8 +60,7 @@ export function parseRecord(content: Buffer | null): Record<string, unknown> | n
   }
 }
 
-const asRecord = (value: unknown): Record<string, unknown> | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : null;
+const asRecord = (value: unknown): Record<string, unknown> | null => (isRecord(value) ? value : null);
 
 export const chapterReferences = (main: Record<string, unknown>): unknown[] =>
   Array.isArray(main.chapters) ? main.chapters : [];

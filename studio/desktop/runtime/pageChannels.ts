@@ -45,8 +45,7 @@ export class PageChannels implements Channels {
     for (const index of missing) args[index] = undefined;
     try {
       const handler = this.handlers.get(channel);
-      if (!handler)
-        throw new Error(`No handler registered for '${channel}'`);
+      if (!handler) throw new Error(`No handler registered for '${channel}'`);
       const answer = await handler(window, ...args);
       if (answer instanceof Uint8Array) reply.text(id, answer);
       else reply.message('answer', id, answer);

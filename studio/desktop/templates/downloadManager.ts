@@ -7,7 +7,6 @@ import type { StorageFetch } from '../backend/objectStorage.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { ProjectMeta } from '../bridge/records.ts';
 import type { LocalizeRequest, LocalizeResult, TemplateDraft } from '../bridge/templateRecords.ts';
-import { messageOf } from '../pipeline/packagingJobs.ts';
 import { commitSnapshot } from '../project/snapshotJournal.ts';
 import { buildDraft } from './draftFolder.ts';
 import { CANCELLED, runConcurrent, TemplateSource } from './fetching.ts';
@@ -17,6 +16,7 @@ import { readMarker, writeMarker } from './marker.ts';
 import { type OnProgress, ProgressReport } from './progress.ts';
 import { templateDownloadId, templateDownloadRequestId, templateReviewDownloadRequest } from './requests.ts';
 import { isCountUpTo, TEMPLATE_DOWNLOAD_TIMEOUT, TEMPLATE_DOWNLOAD_TOTAL_LIMIT } from './rules.ts';
+import { messageOf } from '../unknownValues.ts';
 
 export interface TemplateDownloadDeps {
   getBackendBaseUrl: () => string;

@@ -4,12 +4,12 @@ import { link, lstat, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { LocalizeRequest, LocalizeResult } from '../bridge/templateRecords.ts';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
-import { messageOf } from '../pipeline/packagingJobs.ts';
 import { errorCode } from '../project/strictWrite.ts';
 import { type RemoteAsset, runConcurrent, type TemplateSource } from './fetching.ts';
 import { markerSaver, readMarker } from './marker.ts';
 import { type OnProgress, ProgressReport } from './progress.ts';
 import { resolveTemplateTarget } from './safePaths.ts';
+import { messageOf } from '../unknownValues.ts';
 
 export async function localizeDraft(
   source: TemplateSource,

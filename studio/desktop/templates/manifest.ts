@@ -5,7 +5,6 @@ import {
   CHAPTER_ENTRY,
   is64Hex,
   isCountUpTo,
-  isRecord,
   isStructurePath,
   TEMPLATE_ASSET_LIMIT,
   TEMPLATE_DOWNLOAD_TOTAL_LIMIT,
@@ -15,6 +14,7 @@ import {
   validateTemplateEntries,
   validateTemplatePath,
 } from './rules.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const MAX_TITLE_LENGTH = 120;
 

@@ -8,13 +8,13 @@ import { validateTemplateDownloadUrl } from './addresses.ts';
 import {
   is64Hex,
   isCountUpTo,
-  isRecord,
   isStructurePath,
   isTemplateId,
   TEMPLATE_ASSET_LIMIT,
   TEMPLATE_FILE_LIMIT,
   validateTemplatePath,
 } from './rules.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const NO_MARKER = `${CLOUD_DRAFT_MARKER} 不是合法云端草稿标记`;
 

@@ -1,5 +1,5 @@
 import type { TemplateDownloadProgress } from '../bridge/templateRecords.ts';
-import { messageOf } from '../pipeline/packagingJobs.ts';
+import { messageOf } from '../unknownValues.ts';
 
 export type OnProgress = (progress: TemplateDownloadProgress) => void;
 

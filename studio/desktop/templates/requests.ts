@@ -1,6 +1,7 @@
 // What a page may say when it asks for a template.
 import type { TemplateReviewDownloadRequest } from '../bridge/templateRecords.ts';
-import { is64Hex, isRecord, isTemplateId } from './rules.ts';
+import { is64Hex, isTemplateId } from './rules.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const hasOnly = (request: unknown, keys: string[]): request is Record<string, unknown> =>
   isRecord(request) && Object.keys(request).every((key) => keys.includes(key));

@@ -1,5 +1,6 @@
 // What a template may hold. Everything that goes to or comes from the template service passes these rules.
 import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const MIB = 1024 * 1024;
 export const TEMPLATE_ASSET_LIMIT = 512 * MIB;
@@ -48,9 +49,6 @@ export const CHAPTER_ENTRY = /^chapters\/[^/]+\.json$/;
 export const WINDOWS_DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\.|$)/i;
 // oxlint-disable-next-line no-control-regex -- they are what it refuses
 const REFUSED_CHARACTER = /[\\<>:"|?*%#\u0000-\u001f\u007f]/;
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const isTemplateId = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w-]{1,128}$/.test(value);

@@ -4,7 +4,8 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { isPathInsideRoot } from '../project/projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from '../project/projectMeta.ts';
 import { errorCode } from '../project/strictWrite.ts';
-import { isCountUpTo, isRecord } from './rules.ts';
+import { isCountUpTo } from './rules.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const MAX_META_BYTES = 65_536;
 

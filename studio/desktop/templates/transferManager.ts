@@ -10,13 +10,13 @@ import { STALL_MS } from './fetching.ts';
 import { copyTemplateAsset, NEW_PRIVATE_FILE } from './fixedCopy.ts';
 import {
   is64Hex,
-  isRecord,
   isStructurePath,
   TEMPLATE_FILE_LIMIT,
   templateContentType,
   validateTemplateEntries,
   validateTemplatePath,
 } from './rules.ts';
+import { isRecord } from '../unknownValues.ts';
 
 const MAX_TASKS = 4;
 const MAX_ATTEMPTS = 4;

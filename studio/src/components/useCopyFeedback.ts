@@ -3,7 +3,7 @@ import { notify } from './notice.tsx';
 import { useWindowDocument } from './windowDocument.ts';
 
 /** Copies texts, and for a moment names the button whose text the clipboard has taken. */
-export function useCopyFeedback(durationMs: number) {
+export function useCopyFeedback(durationMs = 2000) {
   // Only the window that has the focus may write to the clipboard, and a panel may stand in one of its own.
   const { window: view } = useWindowDocument();
   const [copied, setCopied] = useState<{ key: string } | null>(null);

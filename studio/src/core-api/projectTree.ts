@@ -32,6 +32,4 @@ export async function listProjectFiles(
   return files;
 }
 
-export const fileNameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1) || path;
-
 export const linesOf = (text: string): string[] => text.split(/\r?\n/);

@@ -7,6 +7,7 @@ import { describeNetworkFailure, VTS_API_BASE, VTS_OSS_BASE_URL } from '../reach
 import { downloadInstaller } from './download.ts';
 import { checkUpdateNotice } from './notice.ts';
 import { findNewerRelease, type Release, type ReleaseSource } from './releases.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 export interface UpdaterSettings {
   runtime: Pick<DesktopRuntime, 'app' | 'system'>;
@@ -108,7 +109,7 @@ export class Updater {
     try {
       await runtime.system.openFile(file);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       this.#setStatus({ phase: 'error', message: `无法打开安装包：${reason}` });
       return;
     }

@@ -5,8 +5,8 @@ import { createQueue } from '../../bridge/queue.ts';
 import type { AndroidBaseStatus, AndroidBaseVariant } from '../../bridge/records.ts';
 import { type BaseRequest, downloadBase, fetchManifest, manifestItems } from '../baseDownload.ts';
 import { buildHostProgram, findResource, type Installation } from '../installation.ts';
-import { messageOf } from '../packagingJobs.ts';
 import { megabytes, withSlashes } from '../shippedFiles.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 const BASE_MANIFEST_PATH = 'bases/manifest.json';
 const LEGACY_HOST_MANIFEST_PATH = 'player-host/manifest.json';

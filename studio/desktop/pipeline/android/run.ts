@@ -8,7 +8,7 @@ import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressE
 import { pathExists } from '../../project/projectFs.ts';
 import { normalizeAppIcon, readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
-import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, messageOf, type Notify } from '../packagingJobs.ts';
+import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { listShippedFiles, megabytes, safeFileName, sizeOfFiles, withSlashes } from '../shippedFiles.ts';
 import { type ApkEntry, MAX_APK_BYTES, writeApk } from './archive.ts';
 import { baseNameOf, checkAndroidBaseTemplateStatus, ensureAndroidBaseTemplate } from './base.ts';
@@ -16,6 +16,7 @@ import { loadReleaseMaterial } from './certificate.ts';
 import { signApkV2, verifyApkV2 } from './signatureV2.ts';
 import { findLauncherIconResourcePaths, patchArscStrings, patchAxmlStrings } from './stringPools.ts';
 import { verifyWithApksigner, zipalign } from './tools.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 const BASE = { packageName: 'com.vantoro.base', versionName: '1.0.0', appName: 'Vantoro Game' };
 const WEB_FOLDER = 'assets/public/';

@@ -1,8 +1,9 @@
 // APK Signature Scheme v2: a block between an archive's entries and its directory, which signs a digest of everything else.
 import { createHash, createPublicKey, sign } from 'node:crypto';
 import { type FileHandle, open } from 'node:fs/promises';
-import { checkAbort, messageOf } from '../packagingJobs.ts';
+import { checkAbort } from '../packagingJobs.ts';
 import { uint32, writeAt } from './archive.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 const APK_SIGNING_BLOCK_MAGIC = Buffer.from('APK Sig Block 42');
 const APK_SIGNATURE_SCHEME_V2_BLOCK_ID = 0x7109871a;

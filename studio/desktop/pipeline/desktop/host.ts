@@ -9,8 +9,9 @@ import type { DesktopPlatform, PlayerHostStatus } from '../../bridge/records.ts'
 import { readJsonRecord } from '../../project/projectFs.ts';
 import { type BaseRequest, downloadBase, fetchManifest, manifestItems, storageAddress } from '../baseDownload.ts';
 import { buildHostProgram, findResource, type Installation } from '../installation.ts';
-import { checkAbort, messageOf } from '../packagingJobs.ts';
+import { checkAbort } from '../packagingJobs.ts';
 import { dirSize, megabytes } from '../shippedFiles.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 export const HOST_NAME = 'Vantoro Game';
 const HOST_MANIFEST = 'host-manifest.json';

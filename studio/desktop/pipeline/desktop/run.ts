@@ -8,7 +8,7 @@ import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
 import { normalizeAppIcon, readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
 import { computeFileSha256 } from '../mediaFiles.ts';
-import { checkAbort, logLine, messageOf, type Notify } from '../packagingJobs.ts';
+import { checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { preparePlayer } from '../playerBuild.ts';
 import * as shipped from '../shippedFiles.ts';
 import { writePageTitle } from '../web/shell.ts';
@@ -17,6 +17,7 @@ import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
 import { buildWindowsInstaller, type InstallerProgress } from './installer.ts';
 import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
 import { applyWindowsSignature } from './signing.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 const { collectFiles, copyFiles, megabytes, safeFileName, withSlashes } = shipped;
 const DATA_FILES = ['bundle.json', 'index.json', 'loading-screen.json'];

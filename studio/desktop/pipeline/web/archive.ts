@@ -6,10 +6,11 @@ import { packFolder } from '../../archive.ts';
 import { createQueues } from '../../bridge/queue.ts';
 import type { WebArchive } from '../../bridge/records.ts';
 import { isPathInsideRoot } from '../../project/projectFs.ts';
-import { checkAbort, messageOf } from '../packagingJobs.ts';
+import { checkAbort } from '../packagingJobs.ts';
 import { copyFiles, listShippedFiles, safeFileName, withSlashes } from '../shippedFiles.ts';
 import { assertWebExportIdle, publishWebExport } from './publish.ts';
 import { validateWebExport } from './validate.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 const STAGING_PREFIX = '.web-export-';
 /** By output folder: whatever a run finds staged there was left by a studio that was ended. */

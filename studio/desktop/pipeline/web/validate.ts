@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { Fields } from '../../bridge/records.ts';
 import { isPathInsideRoot } from '../../project/projectFs.ts';
+import { isRecord } from '../../unknownValues.ts';
 
 const RESOURCE_ID = /^[0-9a-f]{64}$/i;
 const ASSET_FIELD = /(?:assetId|optionBackgroundImage|optionBorderImage|optionClickSound)$/i;
@@ -29,7 +30,7 @@ export async function validateWebExport(folder: string): Promise<void> {
 }
 
 function asRecord(value: unknown, name: string): Fields {
-  if (!value || typeof value !== 'object' || Array.isArray(value)) throw new Error(`Web 导出数据无效：${name}`);
+  if (!isRecord(value)) throw new Error(`Web 导出数据无效：${name}`);
   return value as Fields;
 }
 

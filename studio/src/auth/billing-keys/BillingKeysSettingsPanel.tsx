@@ -8,6 +8,7 @@ import { useAuth } from '../session/index.ts';
 import { BillingKeyRow } from './BillingKeyRow.tsx';
 import { type BillingKey, createBillingKey, fetchBillingKeys } from './billingKeys.ts';
 import { useAction } from './useAction.ts';
+import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
 export function BillingKeysSettingsPanel() {
   const { refreshUser } = useAuth();
@@ -62,11 +63,8 @@ function NewKeyGroup({ onCreated }: { onCreated: () => void }) {
       notify('success', '秘钥已创建，请立即复制保存（只展示一次）');
     });
   }
-  const copy = (text: string) =>
-    run(async () => {
-      await navigator.clipboard.writeText(text);
-      notify('success', '已复制');
-    });
+  const { copyText } = useCopyFeedback();
+  const copy = (text: string) => copyText(text, text, { success: '已复制', error: '复制失败，请手动选择复制' });
 
   return (
     <SettingsGroup title="新建计费秘钥">

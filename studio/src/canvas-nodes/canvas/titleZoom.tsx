@@ -1,5 +1,6 @@
 import { useReactFlowStoreApi, useViewportStore } from '@xyflow/react';
 import { useLayoutEffect, useRef } from 'react';
+import { clamp } from '#core';
 
 const LAYOUT_VARS_SETTLE_MS = 120;
 
@@ -7,8 +8,6 @@ const LAYOUT_VARS_SETTLE_MS = 120;
 const FAR_ZOOM = 0.7;
 /** Below it the cards of a large chapter are their pictures alone. */
 const MAP_ZOOM = 0.3;
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 /** In twelfths: titles need not follow every pixel of a zoom. */
 export const quantizeZoom = (zoom: number): number => Math.round(12 * (zoom || 1)) / 12;

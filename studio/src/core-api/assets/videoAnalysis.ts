@@ -10,8 +10,8 @@ import { suffixOf } from '#studio/state/files/assetFiles.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { fileNameOf } from '../projectTree.ts';
 import { classifyMediaKind } from './mediaKinds.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 export const MAX_FRAMES_PER_CALL = 12;
 const MIB = 1024 * 1024;

@@ -3,9 +3,10 @@ import { setLruEntry } from '#studio/platform/lru.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { fileNameOf, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
+import { linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
 import { isPdfPath, isWordPath, readAsText } from './documentText.ts';
 import { extractSection, parseHeadings } from './headings.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 const OUTLINE_FILE = 'interactive.md';
 const DOCUMENT_NAME = /\.(?:md|markdown|txt|text|docx?|pdf)$/i;

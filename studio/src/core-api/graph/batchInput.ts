@@ -1,9 +1,9 @@
 /** Models call the fields of a story branch by many names. This step, before validation, gives them their own. */
+import { isPlainObject } from '#schema';
 
 type Raw = Record<string, unknown>;
 
-const asRecord = (value: unknown): Raw | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Raw) : undefined;
+const asRecord = (value: unknown): Raw | undefined => (isPlainObject(value) ? value : undefined);
 
 const asText = (...candidates: unknown[]): string =>
   candidates.map((candidate) => (typeof candidate === 'string' ? candidate.trim() : '')).find(Boolean) ?? '';

@@ -1,6 +1,5 @@
 /** Separations that the agent asks for. A watch in the background stores the layers and tells it; it may also ask. */
 import { errorText } from '#studio/platform/errorText.ts';
-import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import { type AiLayerResult, pollDecompose, submitDecompose } from '#studio/state/images/ai/decompose.ts';
 import { deliverLayers } from '#studio/state/images/ai/delivery.ts';
@@ -11,6 +10,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { agentBridgeDispatcher } from '../agent-bridge/dispatcher.ts';
 import { resolveLocalUrl } from '../assets/assets.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 export const DEFAULT_SEPARATION_WAIT_MS = 20_000;
 export const MAX_SEPARATION_WAIT_MS = 60_000;

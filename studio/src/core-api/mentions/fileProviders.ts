@@ -10,8 +10,8 @@ import type { Heading } from '../docs/headings.ts';
 import { OFFICIAL_DOCS_CATALOG } from '../help/catalog.ts';
 import { readOfficialDoc, searchOfficialDocs } from '../help/help.ts';
 import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '../imageCodec.ts';
-import { fileNameOf } from '../projectTree.ts';
 import { describedAs, fenced, firstThose, matching, type MentionProvider, needleOf } from './provider.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 const MAX_FILES = 30;
 const MAX_HELP_PAGES = 15;

@@ -4,7 +4,6 @@ import {
   type PloqSnapshot,
   resolveActiveTheme,
   type StageEntity,
-  type StageEntityType,
   type UniversalStageData,
 } from '#schema';
 import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
@@ -14,19 +13,7 @@ import {
   type StickerScope,
   stickerScopeLabel,
 } from './stickers.ts';
-
-const STICKER_TYPE_LABELS: Record<StageEntityType, string> = {
-  button: '按钮 / 文本',
-  image: '图片',
-  video: '视频',
-  lottie: 'Lottie 动效',
-  pag: 'PAG 动效',
-  polygon: '异形贴片',
-  qte: '快速点击',
-  counter: '计数器',
-  progress: '进度条',
-  canvas: '画布托盘',
-};
+import { STICKER_TYPE_LABELS } from '#studio/state/stages/stickerTypeLabels.ts';
 
 interface Host {
   /** Absent for the stages of the whole work. */

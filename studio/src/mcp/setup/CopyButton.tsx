@@ -2,7 +2,6 @@ import { Check, Copy } from 'lucide-react';
 import { StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
-const COPIED_MS = 2000;
 
 interface CopyButtonProps extends StudioButtonProps {
   text: string;
@@ -10,7 +9,7 @@ interface CopyButtonProps extends StudioButtonProps {
 }
 
 export function CopyButton({ text, notice, children, ...button }: CopyButtonProps) {
-  const { copiedKey, copyText } = useCopyFeedback(COPIED_MS);
+  const { copiedKey, copyText } = useCopyFeedback();
   const copy = () => copyText(text, text, { success: notice, error: '复制失败，请手动选择复制' });
   const isCopied = copiedKey === text;
   const isPrimary = button.variant === 'primary';

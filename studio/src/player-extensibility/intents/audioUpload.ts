@@ -1,5 +1,6 @@
 import { recordingFormatOf } from '#core';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 
 export type AudioUploadResult =
   | { success: true; uploadUrl: string; fileUrl: string; objectKey: string; mimeType: string; format: string }
@@ -38,6 +39,6 @@ export async function uploadAudioBlobToOss(recording: Blob | null | undefined): 
     if (!stored.ok) return failed(`直传 OSS 失败 (${stored.status})`);
     return { success: true, uploadUrl, fileUrl, objectKey, mimeType, format };
   } catch (error) {
-    return failed(`上传音频异常: ${error instanceof Error ? error.message : String(error)}`);
+    return failed(`上传音频异常: ${errorText(error)}`);
   }
 }

@@ -3,6 +3,7 @@ import type { IntentCandidate, OptionIntentHints } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
 const AUDIO_FOLDER = 'temp_audio';
 const ANALYSIS_FOLDER = `${AUDIO_FOLDER}/analysis`;
@@ -69,7 +70,6 @@ export function sanitizeFileNameText(text: string, maxLen = 16): string {
 }
 
 const slashes = (path: string) => path.replaceAll('\\', '/');
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 function timeStamp(now: Date): string {
   const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('');

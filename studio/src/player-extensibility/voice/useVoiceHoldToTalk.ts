@@ -4,6 +4,7 @@ import { useLatest } from '#studio/components/useLatest.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { getPrewarmedMicrophoneStream, prewarmMicrophone, releaseMicrophone } from './microphoneStream.ts';
 import { recordVoice, SILENT_LEVELS, type VoiceRecording } from './recording.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 
 export interface VoiceHoldToTalkOptions {
   /** A shorter press was no answer. */
@@ -77,7 +78,7 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, onRecordEnd, deviceId 
     try {
       press.recording = recordVoice(stream, setAudioLevels);
     } catch (error) {
-      log('warn', `启动录音器失败: ${error instanceof Error ? error.message : String(error)}`);
+      log('warn', `启动录音器失败: ${errorText(error)}`);
     }
   };
 

@@ -1,10 +1,10 @@
 import { getUnifiedInteractionOptions, type OptionIntents } from '#core';
-import type { PloqInteraction, StandardPloqOption } from '#schema';
+import { isPlainObject, type PloqInteraction, type StandardPloqOption } from '#schema';
 import type { InspectorContext } from '#studio/components/inspector/schema.ts';
 import type { HostActionArgs, HostInspectorNode } from './registry.ts';
 
 export const asRecord = (value: unknown): Record<string, unknown> | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
+  isPlainObject(value) ? value : undefined;
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 

@@ -1,7 +1,7 @@
 /** Media facts in a few characters. What is unknown is the empty text. */
 
 const isKnown = (value: number): boolean => typeof value === 'number' && value > 0;
-const twoDigits = (value: number): string => String(value).padStart(2, '0');
+export const twoDigits = (value: number): string => String(Math.floor(value)).padStart(2, '0');
 
 /** 01:05, or 01:02:05 from an hour on. */
 export function formatMediaDuration(seconds: number): string {

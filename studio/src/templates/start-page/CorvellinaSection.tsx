@@ -16,8 +16,8 @@ import {
   type PlatformKey,
 } from './corvellina.ts';
 import { isMac } from '#studio/components/windowControls.ts';
+import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
-const COPIED_MS = 2000;
 
 /** Presents the sibling product, whose characters and pictures works are made with. */
 export function WelcomeCorvellinaSection() {
@@ -119,14 +119,10 @@ function useLatestRelease(selected: PlatformKey) {
 
 function CopyLinkButton({ link }: { link: string }) {
   const { t } = useLanguage();
-  const [copied, setCopied] = useState(false);
-  const copy = async () => {
-    await navigator.clipboard.writeText(link);
-    setCopied(true);
-    setTimeout(() => setCopied(false), COPIED_MS);
-  };
+  const { copiedKey, copyText } = useCopyFeedback();
+  const copied = copiedKey === link;
   return (
-    <StudioButton title={link} onClick={() => void copy().catch(() => undefined)}>
+    <StudioButton title={link} onClick={() => copyText(link, link)}>
       {copied ? <Check /> : <Copy />}
       {copied
         ? t('welcome.corvellina_tab.link_copied', '已复制直链')

@@ -2,7 +2,7 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import type { RecentProject, TrashedProject, UpdateStatus } from '#studio/platform/desktopBridge.ts';
+import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import {
   changeDraftsDirectory,
@@ -16,6 +16,7 @@ import {
 import { errorText } from '#studio/platform/errorText.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
 import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from '#studio/components/windowControls.ts';
+import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
 
 /** A work is being created, opened or imported. */
 export type BusyAction = 'new' | 'open' | 'parse';
@@ -188,18 +189,6 @@ function useDraftsDirectory(t: TranslateFn) {
       notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }));
     });
   return { draftsDir, handleChangeDraftsLocation };
-}
-
-function useUpdateStatus(): UpdateStatus | null {
-  const [status, setStatus] = useState<UpdateStatus | null>(null);
-  useEffect(() => {
-    const desktop = globalThis.vantoroDesktop;
-    const unsubscribe = desktop?.onUpdateStatus(setStatus);
-    // The status carries the result.
-    desktop?.checkForUpdate().catch(() => undefined);
-    return unsubscribe;
-  }, []);
-  return status;
 }
 
 function useIsShown(): () => boolean {

@@ -20,7 +20,6 @@ import { loadCodeEngine } from './engine.ts';
 import { SaveStatusIndicator } from './SaveStatusIndicator.tsx';
 import { useDebouncedFileSave } from './useDebouncedFileSave.ts';
 
-const COPIED_MS = 2000;
 
 type ViewMode = 'edit' | 'split' | 'preview';
 
@@ -31,7 +30,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
   const draft = useDebouncedFileSave(file);
   const [viewMode, setViewMode] = useState<ViewMode>('edit');
   const [cursor, setCursor] = useState<CursorPosition>({ line: 1, col: 1, selected: 0 });
-  const { copiedKey, copyText } = useCopyFeedback(COPIED_MS);
+  const { copiedKey, copyText } = useCopyFeedback();
   const { content, loadError } = draft;
   const name = fileNameOf(file.relativePath);
   const extension = getFileExtension(name);

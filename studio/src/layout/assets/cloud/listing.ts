@@ -1,6 +1,7 @@
 /** How the assets of one canvas or library are named, filtered and grouped. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { CloudAssetItem, CloudLibraryCategory, CloudMediaType, TypeCounts } from './client.ts';
+import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
 const KIND_TO_TYPE: Readonly<Record<string, CloudMediaType>> = { images: 'image', videos: 'video', audios: 'audio' };
 
@@ -11,8 +12,6 @@ export interface CloudFilter {
   kind: string | undefined;
   searchQuery: string;
 }
-
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** Many ids hold the time at which the asset was made. */
 function timestampLabelOf(itemId: string): string | undefined {

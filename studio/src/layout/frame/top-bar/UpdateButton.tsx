@@ -1,20 +1,12 @@
-import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
+import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
 
 /** A newer version of the studio, from its discovery until it is installed. */
 export function UpdateButton() {
   const { t } = useLanguage();
-  const [status, setStatus] = useState<UpdateStatus | null>(null);
-  useEffect(() => {
-    const desktop = globalThis.vantoroDesktop;
-    const unsubscribe = desktop?.onUpdateStatus(setStatus);
-    // The status carries the result.
-    desktop?.checkForUpdate().catch(() => undefined);
-    return unsubscribe;
-  }, []);
+  const status = useUpdateStatus();
 
   if (status?.phase === 'available') {
     const version = status.version ? ` v${status.version}` : '';

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
-import type { ConfigField, ConfigTableColumn } from '#schema';
+import { type ConfigField, type ConfigTableColumn, isPlainObject } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DebouncedNumberField, DebouncedTextField, RowSelect, ToggleSwitch } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
@@ -18,9 +18,7 @@ export interface ExtensionConfigTableFieldProps {
 }
 
 const rowsOf = (value: unknown): Row[] =>
-  Array.isArray(value)
-    ? value.filter((row): row is Row => typeof row === 'object' && row !== null && !Array.isArray(row))
-    : [];
+  Array.isArray(value) ? value.filter((row): row is Row => isPlainObject(row)) : [];
 
 /** A setting that is a list of rows. A column may name exits of the interaction. */
 export function ExtensionConfigTableField({ field, value, exits, onChange }: ExtensionConfigTableFieldProps) {

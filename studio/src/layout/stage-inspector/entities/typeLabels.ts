@@ -1,22 +1,9 @@
 import type { StageEntity, StageEntityType, StageOutput } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { STICKER_TYPE_LABELS } from '#studio/state/stages/stickerTypeLabels.ts';
 
-const TYPE_LABELS: Partial<Record<StageEntityType, string>> = {
-  button: '按钮 / 文本',
-  image: '图片',
-  video: '视频',
-  lottie: 'Lottie 动效',
-  pag: 'PAG 动效',
-  polygon: '异形贴片',
-  qte: '快速点击',
-  counter: '计数器',
-  progress: '进度条',
-};
-
-export function entityTypeLabel(type: StageEntityType, t: TranslateFn): string {
-  const label = TYPE_LABELS[type];
-  return label ? t(`stage_labels.type_${type}`, label) : type;
-}
+export const entityTypeLabel = (type: StageEntityType, t: TranslateFn): string =>
+  t(`stage_labels.type_${type}`, STICKER_TYPE_LABELS[type]);
 
 /** The sticker's kind and the first things that it does, in one line. */
 export function entitySummary(entity: StageEntity, outputs: readonly StageOutput[], t: TranslateFn): string {

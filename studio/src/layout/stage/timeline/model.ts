@@ -1,6 +1,7 @@
 /** The stickers of a stage as rows of timed blocks, and the arithmetic of their windows. */
 import { clamp, roundTo, type SemanticRole } from '#core';
 import type { StageEntity, StageEntityType } from '#schema';
+import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
 export const FPS = 25;
 export const MEDIA_ROW_HEIGHT = 22;
@@ -114,7 +115,6 @@ export function snapTime(
 /** 1.16 × 25 falls just short of 29. */
 export const frameAt = (seconds: number): number => Math.floor(Math.max(0, seconds) * FPS + 1e-6);
 
-const twoDigits = (count: number) => String(Math.floor(count)).padStart(2, '0');
 const minutesAndSeconds = (seconds: number) => `${twoDigits(seconds / 60)}:${twoDigits(seconds % 60)}`;
 
 export function formatTime(seconds: number): string {
