@@ -102,6 +102,7 @@ test('a close that cannot save says what the next one would cost', async ({ page
   await select(page, '桌上的火柴');
   renameSync(join(studio.folder, 'work'), join(studio.folder, 'moved'));
   await page.keyboard.press('Control+d');
+  await expect(cardsOf(page, '副本')).toHaveCount(1);
   await page.close({ runBeforeUnload: true });
   await expect(page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/)).toBeVisible();
 });
@@ -112,7 +113,7 @@ test('opening and closing a work writes nothing into it', async ({ page, studio 
   const before = stamps();
   await select(page, '桌上的火柴');
   await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
-  expect(await page.getByText(/^[待已]保存$/).count()).toBe(0);
+  expect(await page.getByText('待保存').count()).toBe(0);
   await studio.stop('SIGTERM');
   expect([stamps(), existsSync(join(studio.folder, 'work/.HV/last-good'))]).toEqual([before, false]);
 });

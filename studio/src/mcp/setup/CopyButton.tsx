@@ -2,7 +2,6 @@ import { Check, Copy } from 'lucide-react';
 import { StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
-
 interface CopyButtonProps extends StudioButtonProps {
   text: string;
   notice: string;

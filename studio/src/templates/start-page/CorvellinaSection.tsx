@@ -18,7 +18,6 @@ import {
 import { isMac } from '#studio/components/windowControls.ts';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
-
 /** Presents the sibling product, whose characters and pictures works are made with. */
 export function WelcomeCorvellinaSection() {
   const { t } = useLanguage();

@@ -20,7 +20,6 @@ import { loadCodeEngine } from './engine.ts';
 import { SaveStatusIndicator } from './SaveStatusIndicator.tsx';
 import { useDebouncedFileSave } from './useDebouncedFileSave.ts';
 
-
 type ViewMode = 'edit' | 'split' | 'preview';
 
 /** Edits a text file of the project in place. */
