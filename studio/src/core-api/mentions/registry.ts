@@ -56,11 +56,16 @@ async function search(input: string, context: StudioExecutionContext): Promise<M
 const resolve = async (candidate: MentionCandidate, context: StudioExecutionContext): Promise<MentionResolvedContext> =>
   getProvider(candidate.kind)?.resolve(candidate, context) ?? noted(candidate, `引用：${candidate.label}`);
 
+/** The manuals hold almost any word; a name that the work has too means the thing in the work. */
+const isOfWork = ({ kind }: MentionCandidate) => kind !== HelpMentionProvider.id;
+
 async function resolveMention(match: string, context: StudioExecutionContext) {
   const unpunctuated = match.replace(/[?？!！，,。.]+$/, '');
-  let [candidate] = await search(match, context);
   // A bare "@" would find the first thing of the work.
-  if (!candidate && unpunctuated !== match && unpunctuated !== '@') [candidate] = await search(unpunctuated, context);
+  if (unpunctuated === '@') return null;
+  const found = await search(match, context);
+  if (!found.some(isOfWork) && unpunctuated !== match) found.push(...(await search(unpunctuated, context)));
+  const candidate = found.find(isOfWork) ?? found[0];
   if (!candidate) return null;
   const { estimatedTokens, content } = await resolve(candidate, context);
   return { match, label: candidate.label, kind: candidate.kind, estimatedTokens, content };

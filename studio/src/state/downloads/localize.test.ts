@@ -38,6 +38,7 @@ test('a draft is renewed first, shows each file in the download centre, and ends
   vi.stubGlobal('dispatchEvent', ({ type }: Event) => did.push(type));
   const rows = () =>
     listTasks()
+      .filter(({ projectRoot }) => projectRoot === '/cloud')
       .map(({ label, phase }) => `${label} ${phase}`)
       .toSorted();
   onTestFinished(() => {
