@@ -243,6 +243,8 @@ test('a sticker whose file is missing or broken says so, and the rest works on',
   let said = '';
   page.on('console', (line) => (said += line.text()));
   await button(page, '试用本幕').click();
+  await expect(trialOf(page)).toBeVisible();
+  await button(page, '播放 (Space)').click();
   for (const name of ['贴片1', '贴片2']) await expect.poll(() => said).toContain(`【${name}】视频无法播放`);
   await button(page, '退出试用').click();
 
