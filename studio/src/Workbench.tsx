@@ -29,6 +29,8 @@ registerBuiltinHostInspectors();
 registerBuiltinPanels(panelRegistry);
 registerBuiltinAgentPanel(panelRegistry);
 collectPreviewDiagnostics();
+// These can't be registered twice: a change that reaches this file in `npm run dev` loads the page anew.
+import.meta.hot?.dispose(() => location.reload());
 
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */
 export function Workbench({ assetResolverVersion }: { assetResolverVersion: number }) {

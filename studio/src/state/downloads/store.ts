@@ -48,6 +48,9 @@ interface DownloadCenterState {
 
 /** Progress arrives with every chunk; those who show it hear of it less often. */
 const EMIT_THROTTLE_MS = 120;
+/** Drawing a list of thousands takes longer than the small files that arrive meanwhile, so it is drawn less often. */
+const TASKS_PER_MS = 4;
+const MAX_THROTTLE_MS = 500;
 const DEFAULT_CONCURRENCY = 3;
 const MAX_CONCURRENCY = 6;
 
@@ -111,10 +114,14 @@ export function emitNow(): void {
 }
 
 export function scheduleEmit(): void {
-  emitTimer ??= setTimeout(() => {
-    emitTimer = undefined;
-    emitNow();
-  }, EMIT_THROTTLE_MS);
+  const pace = order.length / TASKS_PER_MS;
+  emitTimer ??= setTimeout(
+    () => {
+      emitTimer = undefined;
+      emitNow();
+    },
+    Math.min(MAX_THROTTLE_MS, Math.max(EMIT_THROTTLE_MS, pace)),
+  );
 }
 
 export function subscribeDownloadCenter(listener: () => void): () => void {
