@@ -55,7 +55,7 @@ const MOUNTS: Record<string, { viewId: string; nodeId: string; config: unknown }
 };
 
 /** A case: an answer in one's own words finds the knife, the knife convicts, and the second chapter has a price. */
-export const caseWork = (screenOrientation: string): WorkParts => ({
+const caseWork = (screenOrientation: string): WorkParts => ({
   meta: { screenOrientation },
   main: {
     controlLayout: { hudItems: [CONTROL_ITEM_STARMAP, CONTROL_ITEM_EVIDENCE] },

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DISCARD_OFFER_MS } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
-export const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 1500;
+const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 1500;
 /** A page that says again and again that it is still saving gets no more than this. */
 const LONGEST_FLUSH_MS = 60_000;
 /** Writes that the main process has already begun may take this much longer before it ends. */

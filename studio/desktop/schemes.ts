@@ -19,7 +19,7 @@ const IMAGES = {
   '.gif': 'image/gif',
   '.svg': 'image/svg+xml',
 };
-export const LOCAL_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
+const LOCAL_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
   ...IMAGES,
   '.bmp': 'image/bmp',
   '.mp4': 'video/mp4',
@@ -41,7 +41,7 @@ export const LOCAL_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
   '.md': 'text/markdown',
   '.csv': 'text/csv',
 };
-export const PLAYER_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
+const PLAYER_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
   ...IMAGES,
   '.html': 'text/html; charset=utf-8',
   '.htm': 'text/html; charset=utf-8',
@@ -103,7 +103,7 @@ const RANGES_ALLOWED: SchemeAnswer = {
 const MISSING: SchemeAnswer = { status: 404, headers: { 'Access-Control-Allow-Origin': '*' } };
 
 /** The player as it was built: beside the main script, in packaged builds among the resources. */
-export function getPlayerDistPath({ isPackaged, resourcesFolder }: DesktopRuntime['app']): string {
+function getPlayerDistPath({ isPackaged, resourcesFolder }: DesktopRuntime['app']): string {
   const shipped = join(resourcesFolder, 'player');
   return isPackaged || existsSync(shipped) ? shipped : builtFolder('player');
 }

@@ -69,7 +69,7 @@ export function findIcon(resourcesFolder: string): string | undefined {
   return undefined;
 }
 
-export function loadSplashLogoDataUrl(resourcesFolder: string, icon?: string): string | undefined {
+function loadSplashLogoDataUrl(resourcesFolder: string, icon?: string): string | undefined {
   const logo = read(join(resourcesFolder, 'icons/logo.svg'))?.toString('utf8');
   if (logo?.includes('<svg')) return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(logo)}`;
   const image = icon?.endsWith('.png') ? read(icon) : undefined;
@@ -95,7 +95,7 @@ const STEPS = [
   ['准备就绪', 100],
 ];
 
-export function buildSplashHtml(version: string, logo?: string): string {
+function buildSplashHtml(version: string, logo?: string): string {
   return `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">

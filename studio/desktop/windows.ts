@@ -167,7 +167,7 @@ function showWhenReady(window: DesktopWindow, splash?: SplashController | null):
   window.on('closed', () => clearTimeout(timer));
 }
 
-export const DETACHED_FRAME_PREFIX = 'hv-detached:';
+const DETACHED_FRAME_PREFIX = 'hv-detached:';
 const DEFAULT_WIDTH = 420;
 const DEFAULT_HEIGHT = 760;
 
@@ -208,7 +208,7 @@ export function buildDetachedWindowOptions(features: string, frameName: string, 
 }
 
 /** A pop-out shows a panel of its owner's page, and goes with it. */
-export function trackDetachedChild(owner: DesktopWindow, child: DesktopWindow): void {
+function trackDetachedChild(owner: DesktopWindow, child: DesktopWindow): void {
   const forget = owner.on('closed', () => void child.destroy());
   child.on('closed', forget);
 }

@@ -19,7 +19,7 @@ export function relayConsole(studio: Pick<StudioLink, 'post'>, page: Window & { 
   page.addEventListener('unhandledrejection', ({ reason }) => send('error', [reason]));
 }
 
-export function describe(value: unknown): unknown {
+function describe(value: unknown): unknown {
   if (value instanceof Error) {
     return { __type: 'Error', name: value.name, message: value.message.slice(0, MAX_TEXT) };
   }

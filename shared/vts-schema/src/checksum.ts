@@ -3,7 +3,7 @@
  * platform's own digest only answers later; hence a digest of our own.
  */
 
-export const PLOQ_CHECKSUM_PREFIX = 'ploq-';
+const PLOQ_CHECKSUM_PREFIX = 'ploq-';
 const HASH_TRUNCATE = 16;
 
 /** The short checksum that the root manifest records for an entry's exact text. */
@@ -71,7 +71,7 @@ const ROUND_CONSTANTS = new Int32Array([
 ]);
 
 /** SHA-256 as 64 lower-case hexadecimal digits. */
-export function sha256Bytes(bytes: Uint8Array): string {
+function sha256Bytes(bytes: Uint8Array): string {
   const state = new Int32Array([
     0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a, 0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19,
   ]);

@@ -31,7 +31,7 @@ export const VtsManifestSchema = z.object({
 });
 export type VtsManifest = z.infer<typeof VtsManifestSchema>;
 
-export const VtsVariableSchema = z.object({
+const VtsVariableSchema = z.object({
   type: z.enum(['boolean', 'number', 'string']),
   defaultValue: VariableValueSchema,
   description: z.string().optional(),
@@ -45,7 +45,7 @@ export type VtsVariable = z.infer<typeof VtsVariableSchema>;
 export const VtsVariablesSchema = freeMap(VtsVariableSchema);
 export type VtsVariables = z.infer<typeof VtsVariablesSchema>;
 
-export const VtsItemSchema = z.object({
+const VtsItemSchema = z.object({
   id: z.string(),
   type: z.enum(['item', 'clue']),
   name: z.string(),
@@ -58,7 +58,7 @@ export const VtsItemSchema = z.object({
 export const VtsItemsSchema = z.object({ items: z.array(VtsItemSchema) });
 export type VtsItems = z.infer<typeof VtsItemsSchema>;
 
-export const VtsEndingSchema = z.object({
+const VtsEndingSchema = z.object({
   id: z.string(),
   type: z.enum(['true_ending', 'bad_ending', 'hidden_ending', 'normal_ending']),
   title: z.string(),
@@ -77,14 +77,14 @@ export const VtsAssetsSchema = z.object({
 });
 export type VtsAssets = z.infer<typeof VtsAssetsSchema>;
 
-export const VtsTransitionSchema = z.object({
+const VtsTransitionSchema = z.object({
   nextNodeId: z.string(),
   seekTime: z.number().optional(),
   transitionAnimation: z.enum(['fade_black', 'cross_dissolve', 'seek_directly', 'none']).optional(),
 });
 export type VtsTransition = z.infer<typeof VtsTransitionSchema>;
 
-export const VtsEffectSchema = z.object({
+const VtsEffectSchema = z.object({
   type: z.enum([
     'setVariable',
     'addVariable',
@@ -118,19 +118,9 @@ export const VtsEffectSchema = z.object({
 });
 export type VtsEffect = z.infer<typeof VtsEffectSchema>;
 
-export const ConditionOperatorSchema = z.enum([
-  '==',
-  '!=',
-  '>',
-  '<',
-  '>=',
-  '<=',
-  'hasItem',
-  'hasClue',
-  'isEndingUnlocked',
-]);
+const ConditionOperatorSchema = z.enum(['==', '!=', '>', '<', '>=', '<=', 'hasItem', 'hasClue', 'isEndingUnlocked']);
 
-export const VtsConditionSchema = z.object({
+const VtsConditionSchema = z.object({
   type: z.enum(['variable', 'inventory', 'system']),
   key: z.string().optional(),
   operator: ConditionOperatorSchema,
@@ -141,14 +131,14 @@ export const VtsConditionSchema = z.object({
 export type VtsCondition = z.infer<typeof VtsConditionSchema>;
 
 /** Unlike the authoring format's clip it has no defaults: the producer writes every member that matters. */
-export const VtsCinematicClipSchema = z.object({
+const VtsCinematicClipSchema = z.object({
   preset: CinematicPresetSchema,
   intensity: CinematicIntensitySchema,
   /** Milliseconds; absent means the player's own duration for the preset. */
   durationMs: z.int().min(80).max(2000).optional(),
 });
 
-export const VtsCinematicFxSchema = z.object({
+const VtsCinematicFxSchema = z.object({
   enter: VtsCinematicClipSchema.optional(),
   idle: VtsCinematicClipSchema.optional(),
   listening: VtsCinematicClipSchema.optional(),
@@ -158,10 +148,10 @@ export const VtsCinematicFxSchema = z.object({
 });
 export type VtsCinematicFx = z.infer<typeof VtsCinematicFxSchema>;
 
-export const VtsSceneCinematicFxSchema = VtsCinematicFxSchema.pick({ enter: true, exit: true });
+const VtsSceneCinematicFxSchema = VtsCinematicFxSchema.pick({ enter: true, exit: true });
 export type VtsSceneCinematicFx = z.infer<typeof VtsSceneCinematicFxSchema>;
 
-export const VtsHandleSchema = z.object({
+const VtsHandleSchema = z.object({
   id: z.string(),
   /** Seconds into the scene video. */
   timestamp: z.number(),
@@ -172,7 +162,7 @@ export const VtsHandleSchema = z.object({
   loopVolume: percent.optional(),
 });
 
-export const VtsSceneNodeSchema = z.object({
+const VtsSceneNodeSchema = z.object({
   id: z.string(),
   type: z.literal('scene'),
   title: z.string(),
@@ -187,7 +177,7 @@ export const VtsSceneNodeSchema = z.object({
 });
 export type VtsSceneNode = z.infer<typeof VtsSceneNodeSchema>;
 
-export const VtsOptionSchema = z.object({
+const VtsOptionSchema = z.object({
   id: z.string(),
   text: z.string(),
   conditions: z.array(VtsConditionSchema).optional(),
@@ -196,7 +186,7 @@ export const VtsOptionSchema = z.object({
 });
 export type VtsOption = z.infer<typeof VtsOptionSchema>;
 
-export const VtsInteractionNodeSchema = z.object({
+const VtsInteractionNodeSchema = z.object({
   id: z.string(),
   type: z.literal('interaction'),
   prompt: z.string(),

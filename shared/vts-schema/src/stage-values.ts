@@ -56,7 +56,7 @@ export function readStageVariable(name: string | null | undefined, options: Read
   return belongsToOther || options.allowUnscopedFallback === false ? undefined : get(variables, bareName);
 }
 
-export function numericValue(input: StageNumericInput, variables: StageVariableStore): unknown {
+function numericValue(input: StageNumericInput, variables: StageVariableStore): unknown {
   if (input.sourceType === 'fixed') return input.value;
   return readStageVariable(input.variableName, {
     variables,

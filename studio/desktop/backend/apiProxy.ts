@@ -69,7 +69,7 @@ export function prepareAuthorizedFetch(payload: ApiRequestPayload, token: string
   return { headers, body: buildRequestBody(payload, headers), timeoutMs: timeoutFor(payload.url) };
 }
 
-export const isAgentApiUrl = (address: string): boolean => address.includes('/agent/');
+const isAgentApiUrl = (address: string): boolean => address.includes('/agent/');
 
 function timeoutFor(address: string): number {
   if (address.includes('/analyze-video')) return VIDEO_ANALYSIS_TIMEOUT_MS;
@@ -77,7 +77,7 @@ function timeoutFor(address: string): number {
 }
 
 /** The first form of body that is present; adds the content type that the body needs. */
-export function buildRequestBody(
+function buildRequestBody(
   payload: ApiRequestPayload,
   headers: Record<string, string>,
 ): string | Uint8Array<ArrayBuffer> | undefined {
@@ -94,7 +94,7 @@ export function buildRequestBody(
   return buildMultipartBody(payload.bodyFormData, boundary);
 }
 
-export function buildMultipartBody(parts: ApiFormPart[], boundary: string): Uint8Array<ArrayBuffer> {
+function buildMultipartBody(parts: ApiFormPart[], boundary: string): Uint8Array<ArrayBuffer> {
   const chunks = parts.flatMap((part) => {
     const name = `--${boundary}\r\nContent-Disposition: form-data; name="${escapeMultipartValue(part.name)}"`;
     if (part.kind === 'field') return [Buffer.from(`${name}\r\n\r\n${part.value}\r\n`)];
@@ -104,7 +104,7 @@ export function buildMultipartBody(parts: ApiFormPart[], boundary: string): Uint
   return new Uint8Array(Buffer.concat([...chunks, Buffer.from(`--${boundary}--\r\n`)]));
 }
 
-export function escapeMultipartValue(text: string): string {
+function escapeMultipartValue(text: string): string {
   return text.replace(/[\r\n]/g, ' ').replaceAll('"', '%22');
 }
 
@@ -116,6 +116,6 @@ export function collectResponseHeaders(answer: Response): Record<string, string>
   return Object.fromEntries(answer.headers);
 }
 
-export function outageKey(address: string): string {
+function outageKey(address: string): string {
   return `apiProxy:${URL.canParse(address) ? new URL(address).origin : address}`;
 }

@@ -7,8 +7,8 @@ import { VTS_API_BASE } from './reachability.ts';
 import { postCodeExchange, type SignInReply, tokenFromReply } from './token.ts';
 
 /** The deployment's identity provider, and the name by which it knows the studio. */
-export const DEFAULT_SSO_ISSUER = process.env.VTS_SSO_ISSUER ?? 'https://account.corvellina.invalid';
-export const DEFAULT_SSO_CLIENT_ID = process.env.VTS_SSO_CLIENT_ID ?? '';
+const DEFAULT_SSO_ISSUER = process.env.VTS_SSO_ISSUER ?? 'https://account.corvellina.invalid';
+const DEFAULT_SSO_CLIENT_ID = process.env.VTS_SSO_CLIENT_ID ?? '';
 
 export const SIGN_IN_TIMEOUT_MS = 120_000;
 
@@ -131,14 +131,14 @@ function authorizationAddress(issuer: string, clientId: string, { verifier, stat
   return `${issuer.replace(/\/+$/, '')}/api/sso/authorize?${query.toString()}`;
 }
 
-export const randomString = (bytes = 32): string => randomBytes(bytes).toString('hex');
+const randomString = (bytes = 32): string => randomBytes(bytes).toString('hex');
 
 export const computePkceChallenge = (verifier: string): string =>
   createHash('sha256').update(verifier).digest('base64url');
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 
-export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
+const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 
 function sendPage(response: ServerResponse, { status, heading, text }: BrowserPage): void {
   const isDone = status === 200;

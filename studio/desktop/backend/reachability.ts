@@ -10,7 +10,7 @@ export const getOssBaseUrl = (): string => VTS_OSS_BASE_URL;
 export const BACKEND_START_HINT =
   '后端未启动：请运行 npm run dev，它会同时启动桌面端与 127.0.0.1:3010 上的本地后端；或将环境变量 VTS_API_BASE 指向可用的后端后重启桌面端。';
 
-export const ERRNO_HINTS: ReadonlyMap<string, string> = new Map([
+const ERRNO_HINTS: ReadonlyMap<string, string> = new Map([
   ['ECONNREFUSED', '端口无人监听，后端服务未启动或端口配置不对'],
   ['ENOTFOUND', '域名解析失败，DNS 或网络不可用'],
   ['EAI_AGAIN', 'DNS 临时解析失败，稍后重试'],
@@ -23,7 +23,7 @@ export const ERRNO_HINTS: ReadonlyMap<string, string> = new Map([
 const MAX_CAUSE_DEPTH = 3;
 
 /** The code of the error itself or of one of its nested causes. */
-export function findErrnoCode(error: unknown, depth = 0): string | undefined {
+function findErrnoCode(error: unknown, depth = 0): string | undefined {
   if (typeof error !== 'object' || error === null || depth > MAX_CAUSE_DEPTH) return undefined;
   const { code, cause } = error as { code?: unknown; cause?: unknown };
   return typeof code === 'string' && code ? code : findErrnoCode(cause, depth + 1);

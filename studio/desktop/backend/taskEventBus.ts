@@ -3,8 +3,8 @@ import { clearOutage, describeNetworkFailure, isOutageActive, logOutageOnce } fr
 import type { DesktopTokens } from './token.ts';
 import { messageOf } from '../unknownValues.ts';
 
-export const RECONNECT_BASE_MS = 1000;
-export const RECONNECT_MAX_MS = 30_000;
+const RECONNECT_BASE_MS = 1000;
+const RECONNECT_MAX_MS = 30_000;
 const BUS_OUTAGE_KEY = 'taskEventBus';
 
 type Tokens = Pick<DesktopTokens, 'ensureValidToken' | 'getCurrentToken'>;

@@ -11,8 +11,8 @@ import {
 } from './reachability.ts';
 
 /** A token about to expire counts as gone, so that no call is sent with one that ends on the way. */
-export const TOKEN_TTL_BUFFER_MS = 120_000;
-export const SESSION_OUTAGE_KEY = 'desktopAuth:/api/auth/me';
+const TOKEN_TTL_BUFFER_MS = 120_000;
+const SESSION_OUTAGE_KEY = 'desktopAuth:/api/auth/me';
 const WEEK_SECONDS = 604_800;
 
 /** The operating system's credential encryption. */
@@ -202,7 +202,7 @@ export class DesktopTokens {
   }
 }
 
-export function argvTokenToDesktopToken({ jwt, expiresAt }: ArgvToken): DesktopToken {
+function argvTokenToDesktopToken({ jwt, expiresAt }: ArgvToken): DesktopToken {
   return { jwt, expiresAt, vtsUserId: '', nickname: '' };
 }
 

@@ -13,7 +13,7 @@ export interface Transport {
 /**
  * Turns a table into the page's object. Its text is sent into the page, so it may use nothing from outside itself.
  */
-export function buildBridge(table: Members, transport: Transport): object {
+function buildBridge(table: Members, transport: Transport): object {
   const build = (members: Members): object =>
     Object.freeze(
       Object.fromEntries(

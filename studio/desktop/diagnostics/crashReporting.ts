@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import type { HardwareProfile } from '../bridge/records.ts';
 import { isRecord, messageOf } from '../unknownValues.ts';
 
-export const QUEUE_DIR_NAME = 'crash-reports';
+const QUEUE_DIR_NAME = 'crash-reports';
 export const MAX_QUEUED_REPORTS = 50;
-export const UPLOAD_TIMEOUT_MS = 15_000;
+const UPLOAD_TIMEOUT_MS = 15_000;
 
 export interface CrashInput {
   kind: string;

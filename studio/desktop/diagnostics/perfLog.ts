@@ -1,8 +1,8 @@
 import { appendFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 
-export const RETENTION_DAYS = 7;
-export const SESSION_NAME_MAX = 96;
+const RETENTION_DAYS = 7;
+const SESSION_NAME_MAX = 96;
 const DAY_MS = 86_400_000;
 
 /** The performance logs that pages keep: one file of text lines for each session, named by the page. */

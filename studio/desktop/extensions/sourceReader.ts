@@ -6,13 +6,13 @@ import type { InstalledSourceEntry } from '../bridge/extensions.ts';
 import { isExtensionId } from './manifest.ts';
 
 export const EXTENSION_SOURCE_FILE_LIMIT = 8 * 1024 * 1024;
-export const EXTENSION_SOURCE_ENTRY_LIMIT = 4096;
+const EXTENSION_SOURCE_ENTRY_LIMIT = 4096;
 const MAX_PATH_LENGTH = 1024;
 
 /** Windows drops a name's last dots and blanks, and would read another file. */
 const isRefusedSegment = (segment: string) => segment === '' || /[\\:\0]|[. ]$/.test(segment);
 
-export async function resolveSourcePath(root: string, id: string, path: string): Promise<string> {
+async function resolveSourcePath(root: string, id: string, path: string): Promise<string> {
   if (!isExtensionId(id)) throw new Error('非法扩展 id');
   if (typeof path !== 'string' || path.length > MAX_PATH_LENGTH) throw new Error('非法扩展相对路径');
   const segments = path === '' ? [] : path.split('/');

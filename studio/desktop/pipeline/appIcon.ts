@@ -10,7 +10,7 @@ const MAX_REMEMBERED = 16;
 /** By content and size, the least recently used first. */
 const conversions = new Map<string, Promise<Buffer | null>>();
 
-export const isPng = (bytes: Buffer): boolean => bytes.length > 24 && bytes.toString('latin1', 0, 4) === '\x89PNG';
+const isPng = (bytes: Buffer): boolean => bytes.length > 24 && bytes.toString('latin1', 0, 4) === '\x89PNG';
 const isPicture = (bytes: Buffer): boolean =>
   isPng(bytes) || /^(?:\xff\xd8\xff|GIF8|RIFF.{4}WEBP)/s.test(bytes.toString('latin1', 0, 12));
 

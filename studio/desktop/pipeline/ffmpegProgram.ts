@@ -1,6 +1,6 @@
 // Where ffmpeg is, and what it can do on this machine. Found out once, in the background: the first to need an answer waits for
 // it without holding up anybody else.
-import { execFile, spawnSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -15,39 +15,12 @@ interface Outcome {
   succeeded: boolean;
   output: string;
 }
-/** A probe that yields the program runs it needs; the caller runs them synchronously or asynchronously. */
+/** A probe that yields the program runs it needs, and is given how each went. */
 export type Enquiry<T> = Generator<Run, T, Outcome>;
 
-class Finding<T> {
-  #answer?: { value: T };
-  #pending?: Promise<T>;
-
-  constructor(private readonly enquire: () => Enquiry<T>) {}
-
-  now(forceRefresh = false): T {
-    if (!this.#answer || forceRefresh) this.#answer = { value: answerNow(this.enquire()) };
-    return this.#answer.value;
-  }
-
-  soon(): Promise<T> {
-    this.#pending ??= answerInBackground(this.enquire()).then((value) => (this.#answer ??= { value }).value);
-    return this.#answer ? Promise.resolve(this.#answer.value) : this.#pending;
-  }
-}
-
-function answerNow<T>(enquiry: Enquiry<T>): T {
-  let step = enquiry.next();
-  while (!step.done) {
-    const { program, args, timeoutMs } = step.value;
-    const { status, stdout } = spawnSync(program, args, {
-      timeout: timeoutMs,
-      stdio: ['ignore', 'pipe', 'ignore'],
-      encoding: 'utf8',
-      windowsHide: true,
-    });
-    step = enquiry.next({ succeeded: status === 0, output: stdout ?? '' });
-  }
-  return step.value;
+function askedOnce<T>(enquire: () => Enquiry<T>): () => Promise<T> {
+  let answer: Promise<T> | undefined;
+  return () => (answer ??= answerInBackground(enquire()));
 }
 
 async function answerInBackground<T>(enquiry: Enquiry<T>): Promise<T> {
@@ -106,11 +79,10 @@ export function getFfmpegPath(): string {
 
 const LISTING = ['-encoders'];
 
-const webp = new Finding(function* (): Enquiry<boolean> {
+export const findLibwebpSupport = askedOnce(function* (): Enquiry<boolean> {
   const { output } = yield { program: getFfmpegPath(), args: LISTING, timeoutMs: 3000 };
   return output.includes('libwebp');
 });
-export const findLibwebpSupport = (): Promise<boolean> => webp.soon();
 
 /** The first that works is taken. `hwaccel` is what the test decodes with. */
 const HARDWARE_ENCODERS: { encoder: string; hwaccel?: string; gpuDescription: string }[] = [
@@ -154,6 +126,4 @@ export function* enquireHardware(program = getFfmpegPath()): Enquiry<HardwarePro
   };
 }
 
-const hardware = new Finding(enquireHardware);
-export const probeHardwareAccelerators = (forceRefresh = false): HardwareProbeResult => hardware.now(forceRefresh);
-export const findHardwareAccelerators = (): Promise<HardwareProbeResult> => hardware.soon();
+export const findHardwareAccelerators = askedOnce(enquireHardware);

@@ -142,7 +142,7 @@ export const isCancellation = (error: unknown): boolean =>
   error instanceof Error && error.message === TRANSCODE_CANCELLED;
 
 /** Options in the one form that their key is made of. */
-export function stableValue(value: unknown): unknown {
+function stableValue(value: unknown): unknown {
   if (value === null || typeof value === 'string' || typeof value === 'boolean' || Number.isFinite(value)) return value;
   if (Array.isArray(value)) return value.map(stableValue);
   if (typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value) as object | null)) {

@@ -11,7 +11,7 @@ export function clampInt(value: unknown, min: number, max: number, fallback: num
   return Number.isFinite(rounded) ? Math.min(max, Math.max(min, rounded)) : fallback;
 }
 
-export const getTranscodeThreadLimit = (): number => settings.transcodeThreads;
+const getTranscodeThreadLimit = (): number => settings.transcodeThreads;
 
 /** The limit belongs to the output, whose path comes last. */
 export function withThreadLimit(args: string[]): string[] {

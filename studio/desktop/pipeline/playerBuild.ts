@@ -9,7 +9,7 @@ import { findRepoRoot, type Installation, runProgram } from './installation.ts';
 import { logLine, type Notify } from './packagingJobs.ts';
 import { messageOf } from '../unknownValues.ts';
 
-export const PLAYER_MANIFEST_NAME = 'player-build-manifest.json';
+const PLAYER_MANIFEST_NAME = 'player-build-manifest.json';
 const BUILD_FOLDER = 'dist/player';
 const SOURCE_FOLDERS = ['player/src', 'shared/vts-player-core/src', 'shared/vts-schema/src'];
 const REBUILD = 'npm run build:player';

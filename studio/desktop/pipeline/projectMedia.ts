@@ -114,7 +114,7 @@ export async function getProjectThumbnail(
 
 // Frames for the assistant to look at
 
-export const VISION_FRAME_QUALITY_PRESETS = {
+const VISION_FRAME_QUALITY_PRESETS = {
   original: { maxWidth: 1920, jpegQuality: 2 },
   hd: { maxWidth: 1280, jpegQuality: 3 },
   sd: { maxWidth: 854, jpegQuality: 5 },
@@ -128,7 +128,7 @@ const MAX_FRAMES_PER_CALL = 12;
 const withThrottle = createQueue();
 
 /** The first twelve different times, in hundredths of a second, the earliest first. */
-export function normalizeFrameTimestamps(raw: unknown): number[] {
+function normalizeFrameTimestamps(raw: unknown): number[] {
   const times = new Set<number>();
   for (const item of Array.isArray(raw) ? (raw as unknown[]) : []) {
     const seconds = typeof item === 'object' && item !== null ? Number.NaN : Number(item);

@@ -12,7 +12,7 @@ interface Entry<T> {
 }
 
 /** Bounds how many thumbnails are made at once, and ends those of a project that is closed. One run serves all who ask for the same. */
-export class ThumbnailQueue<T> {
+class ThumbnailQueue<T> {
   readonly #waiting: Entry<T>[] = [];
   readonly #running = new Set<Entry<T>>();
   readonly #inFlight = new Map<string, Promise<T>>();

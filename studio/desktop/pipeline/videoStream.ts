@@ -79,13 +79,13 @@ const LEVEL_LIMITS = [
   { idc: 52, maxFs: 36_864, maxMbps: 2_073_600 },
 ];
 
-export function requiredLevelIdc(width: number, height: number, fps: number): number {
+function requiredLevelIdc(width: number, height: number, fps: number): number {
   const frame = Math.max(1, Math.ceil(width / 16)) * Math.max(1, Math.ceil(height / 16));
   const rate = frame * Math.max(1, fps);
   return LEVEL_LIMITS.find(({ maxFs, maxMbps }) => maxFs >= frame && maxMbps >= rate)?.idc ?? 52;
 }
 
-export const formatLevel = (idc: number): string => `${Math.floor(idc / 10)}.${idc % 10}`;
+const formatLevel = (idc: number): string => `${Math.floor(idc / 10)}.${idc % 10}`;
 
 const isAboveZero = (value: number | undefined): value is number => Number.isFinite(value) && value! > 0;
 

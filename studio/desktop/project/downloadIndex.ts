@@ -35,7 +35,7 @@ export function loadDownloadIndex(root: string): CloudDownloadIndex {
   return index;
 }
 
-export function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
+function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
   const file = join(root, INDEX_FILE);
   try {
     mkdirSync(dirname(file), { recursive: true });
@@ -64,7 +64,7 @@ export function recordDownload(root: string, key: string, entry: CloudDownload):
 }
 
 /** The nearest folder above a path that keeps an index. */
-export function findDownloadIndexRoot(path: string): string | null {
+function findDownloadIndexRoot(path: string): string | null {
   let folder = dirname(path);
   for (let i = 0; i < MAX_FOLDERS_UPWARDS; i++) {
     if (existsSync(join(folder, INDEX_FILE))) return folder;

@@ -24,14 +24,14 @@ import {
 } from './storyFiles.ts';
 import { dropMarkedFolder, forAll, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
 
-export const JOURNAL_DIR = '.HV';
-export const INCOMING_DIR = 'incoming';
-export const LAST_GOOD_DIR = 'last-good';
-export const LAST_GOOD_NEXT_DIR = 'last-good.next';
-export const LAST_GOOD_BAK_DIR = 'last-good.bak';
-export const MANIFEST_FILE = 'MANIFEST';
-export const READY_FILE = 'READY';
-export const COMPLETE_FILE = 'COMPLETE';
+const JOURNAL_DIR = '.HV';
+const INCOMING_DIR = 'incoming';
+const LAST_GOOD_DIR = 'last-good';
+const LAST_GOOD_NEXT_DIR = 'last-good.next';
+const LAST_GOOD_BAK_DIR = 'last-good.bak';
+const MANIFEST_FILE = 'MANIFEST';
+const READY_FILE = 'READY';
+const COMPLETE_FILE = 'COMPLETE';
 /** Holds a newer save while an older one that could not be installed still lies in the staging folder. */
 const INCOMING_NEXT_DIR = 'incoming.next';
 /** Marks a staged file's second copy. */
@@ -46,7 +46,7 @@ const JOURNAL_FOLDERS = [
   LAST_GOOD_BAK_DIR,
 ];
 
-export function journalPaths(projectRoot: string) {
+function journalPaths(projectRoot: string) {
   const at = (name: string) => join(projectRoot, JOURNAL_DIR, name);
   return {
     incoming: at(INCOMING_DIR),
@@ -137,7 +137,7 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRec
 // What a caller hands in
 
 /** The path in its one form, or null for a safe path that is no story file. */
-export function assertSafeRelPath(relPath: string): string | null {
+function assertSafeRelPath(relPath: string): string | null {
   try {
     return isPloqSnapshotRelPath(relPath) ? normalizePloqRelPath(relPath) : null;
   } catch (error) {
@@ -372,7 +372,7 @@ async function bringBackMissingFiles(projectRoot: string): Promise<void> {
 }
 
 /** The live files may be newer than the copy, after a sync for example: as few as will do are replaced, and none is lost. */
-export async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<SnapshotRecovery | null> {
+async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<SnapshotRecovery | null> {
   const { lastGood } = journalPaths(projectRoot);
   if (!(await needsLastGoodRestore(projectRoot, lastGood))) return null;
   if ((await listStoryFiles(lastGood)).length === 0) return null;
@@ -387,7 +387,7 @@ export async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Pro
 }
 
 /** Whether the live story cannot be opened, or has lost all its chapters while the copy has some. */
-export async function needsLastGoodRestore(projectRoot: string, lastGood: string): Promise<boolean> {
+async function needsLastGoodRestore(projectRoot: string, lastGood: string): Promise<boolean> {
   if (!(await exists(join(projectRoot, MAIN_FILE)))) return true;
   const main = await readMain(projectRoot);
   if (!main) return true;
@@ -397,7 +397,7 @@ export async function needsLastGoodRestore(projectRoot: string, lastGood: string
 }
 
 /** Installs the copy like any other save, so that a cut in between is finished at the next opening. */
-export async function restoreLastGood(projectRoot: string): Promise<void> {
+async function restoreLastGood(projectRoot: string): Promise<void> {
   const { incoming, lastGood } = journalPaths(projectRoot);
   const files = new Map<string, Uint8Array>();
   for (const path of await listStoryFiles(lastGood)) {

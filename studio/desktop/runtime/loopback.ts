@@ -12,7 +12,7 @@ import type { Session } from './pipeClient.ts';
 /** Origin of the studio's own pages. Stable, so that page storage survives restarts; no server listens there. */
 export const PAGE_ORIGIN = 'http://studio.localhost';
 /** The scheme name under which the studio's own pages are answered. */
-export const PAGE_SCHEME = 'page';
+const PAGE_SCHEME = 'page';
 const KEY_HEADER = 'x-runtime-key';
 
 /** Asked for every document that a page or one of its frames is about to show. */

@@ -6,7 +6,7 @@ const MIB = 1024 * 1024;
 export const TEMPLATE_ASSET_LIMIT = 512 * MIB;
 /** For one story file, and for one JSON animation. */
 export const TEMPLATE_TEXT_LIMIT = MIB;
-export const TEMPLATE_TEXT_TOTAL_LIMIT = MIB;
+const TEMPLATE_TEXT_TOTAL_LIMIT = MIB;
 export const TEMPLATE_FILE_LIMIT = 2000;
 export const TEMPLATE_DOWNLOAD_TOTAL_LIMIT = 16 * 1024 * MIB;
 export const TEMPLATE_DOWNLOAD_TIMEOUT = 10 * 60 * 1000;

@@ -33,17 +33,14 @@ export function isVtsApiPath(input: unknown): boolean {
   return extractApiPath(input).startsWith('/api/');
 }
 
-export function extractApiPath(input: RequestInfo | URL): string {
+function extractApiPath(input: RequestInfo | URL): string {
   const address = input instanceof Request ? input.url : String(input);
   if (address.startsWith('/api/') || !URL.canParse(address, location.origin)) return address;
   const { pathname, search, hash } = new URL(address, location.origin);
   return `${pathname}${search}${hash}`;
 }
 
-export async function buildApiRequestPayload(
-  input: RequestInfo | URL,
-  init: RequestInit = {},
-): Promise<ApiRequestPayload> {
+async function buildApiRequestPayload(input: RequestInfo | URL, init: RequestInit = {}): Promise<ApiRequestPayload> {
   const request = input instanceof Request ? input : undefined;
   const headers = new Headers(request?.headers);
   new Headers(init.headers).forEach((value, name) => headers.set(name, value));
@@ -89,7 +86,7 @@ export function shouldStreamApiRequest(address: string, body?: string): boolean 
 }
 
 /** The head comes as the answer, the body as events, which may arrive before the head. */
-export async function desktopStreamFetch(
+async function desktopStreamFetch(
   bridge: VantoroDesktop,
   payload: ApiRequestPayload,
   signal?: AbortSignal | null,

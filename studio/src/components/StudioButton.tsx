@@ -11,7 +11,7 @@ export interface StudioButtonProps extends ComponentProps<'button'> {
   loading?: boolean;
 }
 
-export function studioButtonClassName(
+function studioButtonClassName(
   variant: ButtonVariant = 'secondary',
   size: ButtonSize = 'default',
   loading = false,

@@ -23,13 +23,13 @@ import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
 import { type ChapterGraph, connectionsFrom, getChapterGraph, getWaysOut } from './chapterGraph.ts';
 
-export const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
-export const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
-export const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
+const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
+const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
+const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
 /** Of connections that no player can take. */
 export const CONNECTIVITY_UNREACHABLE_COLOR = STUDIO_TOKEN.err;
 
-export const DEFAULT_MAX_STATES = 10_000;
+const DEFAULT_MAX_STATES = 10_000;
 
 export interface ConnectivityResult {
   /** By edge id, for every connection of every chapter. */
@@ -247,24 +247,24 @@ function summarize(search: Search): ConnectivityResult {
   };
 }
 
-export function defaultEdgeColor(chapter: PloqChapter, { source, sourceHandle }: PloqConnection): string {
+function defaultEdgeColor(chapter: PloqChapter, { source, sourceHandle }: PloqConnection): string {
   if (sourceHandle === TIMEOUT_HANDLE_ID) return TIMEOUT_EDGE_COLOR;
   return getChapterGraph(chapter).interactions.has(source) ? OPTION_EDGE_COLOR : HANDLE_EDGE_COLOR;
 }
 
-export function createConnectivityNodeKey(chapterIndex: number, nodeId: string): string {
+function createConnectivityNodeKey(chapterIndex: number, nodeId: string): string {
   return `${chapterIndex}\0${nodeId}`;
 }
 
 /** A scene without a video can't be played. */
-export function hasConfiguredVideo(snapshot: PloqSnapshot, { videoAssetId }: PloqScene): boolean {
+function hasConfiguredVideo(snapshot: PloqSnapshot, { videoAssetId }: PloqScene): boolean {
   return resolveSceneVideoUrl(snapshot.resources, videoAssetId).trim() !== '';
 }
 
 const fingerprints = new WeakMap<StoryVariables, string>();
 
 /** Equal for equal variables. */
-export function fingerprint(variables: StoryVariables): string {
+function fingerprint(variables: StoryVariables): string {
   const known = fingerprints.get(variables);
   if (known !== undefined) return known;
   const names = [...variables.keys()].sort();

@@ -16,7 +16,7 @@ const JPEG_QUALITIES = [0.88, 0.72, 0.55];
 
 export const isVisionImagePath = (path: string): boolean => /\.(?:png|jpe?g|webp)$/i.test(path);
 
-export function rasterMime(bytes: Uint8Array): string {
+function rasterMime(bytes: Uint8Array): string {
   const head = String.fromCharCode(...bytes.subarray(0, 12));
   if (head.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png';
   if (head.startsWith('\xff\xd8\xff')) return 'image/jpeg';

@@ -7,7 +7,7 @@ export interface SimulatorPlayerControl {
   isReady: () => boolean;
 }
 
-export interface SimulatorViewportControl {
+interface SimulatorViewportControl {
   /** Shows the whole device, ready to be captured. */
   fit: () => void;
   getDeviceInfo: () => { width: number; height: number };

@@ -21,8 +21,6 @@ interface ConsoleLog {
 
 const store = createSignalStore<ConsoleLog>({ logs: [], maxLogs: DEFAULT_MAX_LOGS });
 
-export const subscribe = store.subscribe;
-
 export function pushLog(level: ConsoleLine['level'], msg: string): void {
   const ts = Date.now();
   const id = `log-${ts.toString(36)}-${Math.random().toString(36).slice(2, 8)}`;

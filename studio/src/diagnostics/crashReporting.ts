@@ -71,7 +71,7 @@ function reportLostContext({ target }: Event): void {
   });
 }
 
-export function report(input: PageCrashReport): void {
+function report(input: PageCrashReport): void {
   const reportCrash = globalThis.vantoroDesktop?.reportCrash;
   if (!reportCrash || !shouldReport(`${input.kind}|${input.message ?? ''}`)) return;
   const detail = { ...input.detail, context, breadcrumbs: getRecentLogs(BREADCRUMB_COUNT) };

@@ -1,2 +1,2 @@
-export { pushLog, clearLogs, getRecentLogs, setMaxLogs, useConsoleLog, type ConsoleLine } from './consoleLog.ts';
+export { clearLogs, getRecentLogs } from './consoleLog.ts';
 export { installCrashReporting, reportRendererError, updateCrashContext } from './crashReporting.ts';

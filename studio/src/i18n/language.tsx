@@ -35,7 +35,7 @@ export function interpolate(text: string, values?: TextValues): string {
   );
 }
 
-export function readInitialLang(storageKey: string): Lang {
+function readInitialLang(storageKey: string): Lang {
   try {
     return localStorage.getItem(storageKey) === 'en' ? 'en' : 'zh';
   } catch {

@@ -320,7 +320,7 @@ function registerMenu(registry: MenuRegistry, menuId: string, items: Item[]): vo
   for (const entry of items) registry.register({ ...entry, menuId });
 }
 
-export function registerBuiltinResourcePoolMenus(registry: MenuRegistry): void {
+function registerBuiltinResourcePoolMenus(registry: MenuRegistry): void {
   registerMenu(registry, 'resource-pool-context', RESOURCE_POOL_ITEMS);
 }
 

@@ -7,7 +7,7 @@ const redo = () => editHistory.redo();
 const push: typeof editHistory.push = (command) => editHistory.push(command);
 const clear = () => editHistory.clear();
 
-export function useEditHistory() {
+function useEditHistory() {
   const state = useSyncExternalStore(editHistory.subscribe, editHistory.getState);
   return useMemo(() => ({ ...state, undo, redo, push, clear }), [state]);
 }

@@ -1,5 +1,5 @@
 export * from './childOrder.ts';
-export { collectRewindEdgeKeys, type LayoutEdge } from './graph.ts';
+export { collectRewindEdgeKeys } from './graph.ts';
 export * from './layoutBlueprintNodes.ts';
 export * from './layoutNodes.ts';
 export * from './nodeSize.ts';

@@ -13,7 +13,7 @@ export interface BlueprintPosition {
 /** Top-left corners by node id. */
 export type BlueprintPositions = Record<string, BlueprintPosition>;
 
-export const DEFAULTS = { nodeWidth: 240, nodeHeight: 165, columnGap: 140, rowGap: 40, startX: 40, startY: 0 } as const;
+const DEFAULTS = { nodeWidth: 240, nodeHeight: 165, columnGap: 140, rowGap: 40, startX: 40, startY: 0 } as const;
 
 export interface BlueprintLayoutOptions extends Partial<Record<keyof typeof DEFAULTS, number>> {
   entryIds?: readonly string[];

@@ -5,7 +5,7 @@ import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
 import type { BlueprintPosition, BlueprintPositions } from './layoutBlueprintNodes.ts';
 import { DEFAULT_NODE } from './nodeSize.ts';
 
-export const ROW_H = 205;
+const ROW_H = 205;
 
 const COLUMN_GAP = 140;
 const NODE_GAP = 80;
@@ -35,7 +35,7 @@ export interface LayoutNodesOptions {
 }
 
 /** Left edge of each node: its column is the longest way to it. */
-export function computeRankX(
+function computeRankX(
   nodeIds: readonly string[],
   edges: readonly LayoutEdge[],
   nodeSize: { width: number } = DEFAULT_NODE,
@@ -56,14 +56,14 @@ export function computeRankX(
   return Object.fromEntries([...columns].map(([id, column]) => [id, START_X + column * (nodeSize.width + COLUMN_GAP)]));
 }
 
-export interface InteractionParent {
+interface InteractionParent {
   parentSceneId: string;
   /** When the scene leaves for the node, in seconds. */
   ts: number;
 }
 
 /** For each node that follows a scene, that scene and the moment of leaving it. */
-export function collectInteractionParents(
+function collectInteractionParents(
   snapshot: LayoutSnapshot,
   edges: readonly BranchEdge[],
 ): Record<string, InteractionParent> {

@@ -57,7 +57,7 @@ export function resolveEndingStage(
 }
 
 /** The stage of a scene whose author made none. */
-export function healEndingStage(
+function healEndingStage(
   _scene: SceneEnding | null | undefined,
   variant: EndingCopyVariant,
   presentation: EndingThemePresentation,

@@ -51,7 +51,7 @@ interface OfficialViews {
   bindings: PloqExtensionBinding[];
 }
 
-export function isOfficialViewActive(entry: Omit<OfficialViews, 'views'>, view: View): boolean {
+function isOfficialViewActive(entry: Omit<OfficialViews, 'views'>, view: View): boolean {
   return entry.enabled && isViewActive(entry.bindings, view);
 }
 

@@ -31,7 +31,7 @@ export interface BuiltinAdoptions {
 }
 
 /** The views of an ordinary extension that the official one lacks. */
-export function viewMismatch(
+function viewMismatch(
   artifact: Pick<PloqRuntimeExtension, 'views'>,
   definition: Pick<OfficialExtensionDefinition, 'views'>,
 ): string[] {

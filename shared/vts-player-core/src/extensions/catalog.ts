@@ -57,11 +57,11 @@ export const OFFICIAL_STARCHART_ID = 'ext.vantoro.starchart';
 export const OFFICIAL_CHAPTERS_ID = 'ext.vantoro.chapters';
 export const OFFICIAL_DETECTIVE_ID = 'ext.vantoro.detective-present';
 export const OFFICIAL_VOICE_ID = 'ext.vantoro.voice-intent';
-export const OFFICIAL_COMMERCE_ID = 'ext.vantoro.commerce';
+const OFFICIAL_COMMERCE_ID = 'ext.vantoro.commerce';
 
 export const DEFAULT_CONFRONTATION_PROMPT = '请出示证明嫌疑人不在场证明造假的物证';
 
-export const DETECTIVE_PRESENT_INSPECTOR_SCHEMA: ConfigSchema = {
+const DETECTIVE_PRESENT_INSPECTOR_SCHEMA: ConfigSchema = {
   enabled: { type: 'boolean', label: '启用证物对质模式', default: true },
   prompt: {
     type: 'string',
@@ -71,7 +71,7 @@ export const DETECTIVE_PRESENT_INSPECTOR_SCHEMA: ConfigSchema = {
   },
 };
 
-export const VOICE_INPUT_INSPECTOR_SCHEMA: ConfigSchema = {
+const VOICE_INPUT_INSPECTOR_SCHEMA: ConfigSchema = {
   hideDefaultFab: { type: 'boolean', label: '隐藏默认悬浮按钮', default: false },
   mode: {
     type: 'select',

@@ -11,8 +11,6 @@ import {
   type OfficialExtensionDefinition,
 } from './catalog.ts';
 
-export { parseOfficialVersion };
-
 /** A host may be newer than the work within the same major version, never older. */
 export function isOfficialVersionCompatible(recorded: string, catalog: string): boolean {
   const wanted = parseOfficialVersion(recorded);

@@ -12,12 +12,12 @@ import {
 import { OFFICIAL_VOICE_ID, type OfficialExtensionCatalog, officialExtensionCatalog } from './catalog.ts';
 import { defaultOfficialBindingsFor, materializeOfficialCatalogDefaults } from './officialRecords.ts';
 
-export interface VoiceHealing {
+interface VoiceHealing {
   officialExtensions: PloqOfficialExtension[];
   healedNodes: { chapterIndex: number; interactionId: string }[];
 }
 
-export function healVoiceLayerBindings(
+function healVoiceLayerBindings(
   snapshot: Pick<PloqSnapshot, 'chapters' | 'officialExtensions'>,
   catalog: OfficialExtensionCatalog = officialExtensionCatalog,
 ): VoiceHealing {

@@ -1,5 +1,5 @@
 /** Marks the one style element that holds the glow's keyframes. */
-export const FLOW_GLOW_STYLE_FLAG = 'data-vts-flow-glow';
+const FLOW_GLOW_STYLE_FLAG = 'data-vts-flow-glow';
 
 /** The looping animations of the glow's shapes; the custom properties come from the shapes' own styles. */
 export const FLOW_GLOW_CSS = `

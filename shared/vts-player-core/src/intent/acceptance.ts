@@ -1,7 +1,7 @@
 import type { IntentMatch } from './match.ts';
 
 /** How far the best option must lead the runner-up where the interaction doesn't say. */
-export const LEAD_MARGIN = 0.12;
+const LEAD_MARGIN = 0.12;
 
 /** A lower score is no answer at all. */
 export const MIN_USABLE_SCORE = 0.15;

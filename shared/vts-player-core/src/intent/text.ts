@@ -1,7 +1,7 @@
 // How two sentences compare: without case, spaces and punctuation, and never across a "not".
 
 /** Any of these turns a sentence round. */
-export const NEGATION_WORDS = [
+const NEGATION_WORDS = [
   '不要',
   '不行',
   '不可',

@@ -58,7 +58,7 @@ export function isModuleAddress(value: unknown): value is ModuleAddress {
   return isObject(value) && isName(value.module) && isModuleTarget(value.target);
 }
 
-export function isModuleTarget(value: unknown): value is ModuleTarget {
+function isModuleTarget(value: unknown): value is ModuleTarget {
   if (!isObject(value)) return false;
   const { kind, chapterIndex, nodeId, bindingId } = value;
   switch (kind) {

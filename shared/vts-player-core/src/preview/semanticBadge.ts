@@ -13,7 +13,7 @@ export function getSemanticVar(role: SemanticRole): string {
 }
 
 /** A faint background in the role's colour. */
-export function getSemanticRingVar(role: SemanticRole): string {
+function getSemanticRingVar(role: SemanticRole): string {
   if (role === 'accent' || role === 'accent2') return 'rgba(255, 255, 255, 0.16)';
   return role === 'muted' ? 'var(--panel-2)' : `var(--${role}-ring)`;
 }

@@ -73,7 +73,7 @@ function runPipeline(context: StageReceiverContext): void {
   else for (const item of actions) executeSingleActionItem(item, context);
 }
 
-export function executeSingleActionItem(item: ActionItem, context: StageActionContext): void {
+function executeSingleActionItem(item: ActionItem, context: StageActionContext): void {
   const { entity, onLog, onScheduleDelay } = context;
   const { delaySec = 0, actionType = 'unknown' } = item;
   if (delaySec <= 0 || !onScheduleDelay) {
@@ -98,7 +98,7 @@ export function entityExitKey(entityId: string): string {
 type Action = (item: ActionItem, context: StageActionContext) => void;
 
 /** Carries out one action now; a payload that its type does not find is no action. */
-export function runActionItem(item: ActionItem, context: StageActionContext): void {
+function runActionItem(item: ActionItem, context: StageActionContext): void {
   if (item.actionType && Object.hasOwn(ACTIONS, item.actionType)) ACTIONS[item.actionType](item, context);
 }
 

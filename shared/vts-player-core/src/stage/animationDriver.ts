@@ -23,7 +23,7 @@ export interface StageAnimationDriverOptions {
   onEnded?: () => void;
 }
 
-export function clampStageUnitProgress(value: number | undefined): number {
+function clampStageUnitProgress(value: number | undefined): number {
   return Math.min(1, Math.max(0, value ?? 0));
 }
 

@@ -48,22 +48,6 @@ export function isContinuousPreset(preset: string): boolean {
   return Object.hasOwn(PRESET_SPECS, preset) && PRESET_SPECS[preset as Preset].continuous;
 }
 
-/** Whether letting go of a press-and-hold control now cancels it: yes while the pointer is outside. */
-export interface HoldCancelState {
-  leave(): boolean;
-  enter(): boolean;
-  cancelled(): boolean;
-}
-
-export function createHoldCancelState(): HoldCancelState {
-  let outside = false;
-  return {
-    leave: () => (outside = true),
-    enter: () => (outside = false),
-    cancelled: () => outside,
-  };
-}
-
 /** Whether a point lies in a rectangle, edges included; nothing when that cannot be told. */
 export function rectContains(
   rect: { left: number; top: number; right: number; bottom: number } | null | undefined,

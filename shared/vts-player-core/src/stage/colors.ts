@@ -12,7 +12,7 @@ export interface StageColor {
 }
 
 /** The only colour names that stages know. */
-export const NAMED_COLORS: Readonly<Record<string, string>> = {
+const NAMED_COLORS: Readonly<Record<string, string>> = {
   black: '#000000',
   white: '#ffffff',
   red: '#ff0000',
@@ -30,7 +30,7 @@ export const NAMED_COLORS: Readonly<Record<string, string>> = {
 
 const TRANSPARENT: Readonly<StageColor> = { r: 0, g: 0, b: 0, a: 0 };
 
-export function hexColor(text: string): StageColor | undefined {
+function hexColor(text: string): StageColor | undefined {
   if (!/^#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/i.test(text)) return undefined;
   const digits = text.slice(1);
   const pairs = (digits.length < 6 ? digits.replace(/./g, '$&$&') : digits).match(/../g) ?? [];

@@ -29,7 +29,7 @@ export interface StageLayoutBoxes extends StageAnchorBoxes {
 }
 
 /** Keeps the container's short side full and lets the other follow from the ratio, which may be too long or too short. */
-export function computeAxisLockedFitRect(containerWidth: number, containerHeight: number, ratio?: number): StageBox {
+function computeAxisLockedFitRect(containerWidth: number, containerHeight: number, ratio?: number): StageBox {
   if (!ratio || !(ratio > 0) || !(containerWidth > 0) || !(containerHeight > 0)) {
     return { left: 0, top: 0, width: containerWidth, height: containerHeight };
   }

@@ -22,7 +22,7 @@ export interface KeyframeStop {
   values: Partial<Record<KeyframeValueKey, KeyframeArgument>>;
 }
 
-export const TRANSFORM_KEYS: ReadonlyMap<string, KeyframeValueKey> = new Map([
+const TRANSFORM_KEYS: ReadonlyMap<string, KeyframeValueKey> = new Map([
   ['scale', 'scale'],
   ['rotate', 'rotateDeg'],
   ['skewx', 'skewXDeg'],

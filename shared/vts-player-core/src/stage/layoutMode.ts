@@ -27,7 +27,7 @@ export interface StageLayoutPlacement {
   height: number;
 }
 
-export function stickerPixelSize(
+function stickerPixelSize(
   { transform }: Pick<StageEntity, 'transform'>,
   devBox: StageBox,
 ): { width: number; height: number } {
@@ -103,7 +103,7 @@ export function computeLayoutModePositions(
 }
 
 /** The transforms of the placed buttons as they show on the device. */
-export function resolveEffectiveTransforms(
+function resolveEffectiveTransforms(
   entities: readonly StageEntity[],
   context: StageLayoutContext,
 ): Map<string, StageTransform> {
@@ -121,10 +121,7 @@ export function resolveEffectiveTransforms(
   return transforms;
 }
 
-export function applyLayoutModeTransforms(
-  entities: readonly StageEntity[],
-  context: StageLayoutContext,
-): StageEntity[] {
+function applyLayoutModeTransforms(entities: readonly StageEntity[], context: StageLayoutContext): StageEntity[] {
   const transforms = resolveEffectiveTransforms(entities, context);
   return entities.map((entity) => {
     const transform = transforms.get(entity.id);

@@ -93,7 +93,7 @@ export const EMPTY_STAGE_MEDIA: StageMedia = {
 };
 
 /** An interaction plays over its own waiting video, or over the moment at which the scene before it was left. */
-export function resolveAdvancedBackground(
+function resolveAdvancedBackground(
   interaction: PloqInteraction | null | undefined,
   snapshot: PloqSnapshot,
   resources: Resources,

@@ -11,7 +11,7 @@ import {
 import { areStageOutputConditionsMet, type VariableReader } from './conditions.ts';
 
 /** Actions that a motion stream feeds continuously, instead of running once. */
-export const STAGE_STREAM_ACTION_TYPES = Object.freeze([
+const STAGE_STREAM_ACTION_TYPES = Object.freeze([
   'takeover_animation',
   'stream_opacity',
   'stream_rotation',

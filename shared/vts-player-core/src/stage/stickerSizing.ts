@@ -48,7 +48,7 @@ export type StickerLayoutModePatch = Partial<
   >
 >;
 
-export function isResizeIntent(patch: StageEntityPatch, current: StageEntity, themeLayout?: ThemeLayout): boolean {
+function isResizeIntent(patch: StageEntityPatch, current: StageEntity, themeLayout?: ThemeLayout): boolean {
   // What a button in layout mode stores as its size does not show.
   const shown = current.layoutMode === 'layout' ? buttonSizeFromLayout(themeLayout) : current.transform;
   return changes(patch.transform?.w, shown.w) || changes(patch.transform?.h, shown.h);
@@ -115,7 +115,7 @@ const anchorFields = ({ anchorMode, anchorCanvasId, referenceRatio }: StickerAnc
   referenceRatio,
 });
 
-export function toLayoutPatch(current: StageEntity): StickerLayoutModePatch {
+function toLayoutPatch(current: StageEntity): StickerLayoutModePatch {
   const { anchorMode, anchorCanvasId, referenceRatio } = current;
   const isPlainDevice = anchorMode === 'device' && anchorCanvasId === undefined && referenceRatio === undefined;
   const freeAnchor = {
@@ -131,7 +131,7 @@ export function toLayoutPatch(current: StageEntity): StickerLayoutModePatch {
   };
 }
 
-export function toFreePatch(
+function toFreePatch(
   current: StageEntity,
   patch: StageEntityPatch,
   entities: readonly StageEntity[],

@@ -31,7 +31,7 @@ const LOADING_TEXT_VARIABLES: StageSystemTexts = {
   'loading.button': '__boot_button_text',
 };
 
-export function resolveStageSystemText(
+function resolveStageSystemText(
   key: StageSystemTextKey | '' | undefined,
   systemTexts: StageSystemTexts,
   variables: StageVariableStore,

@@ -11,7 +11,7 @@ export function isEntityInTimeWindow(entity: StageEntity, timeSec: number): bool
 }
 
 /** Whether a time receiver's threshold is reached between two moments. Its operator is not consulted. */
-export function isTimeReceiverEdgeTriggered(
+function isTimeReceiverEdgeTriggered(
   receiver: StageSignalReceiver,
   prevElapsed: number,
   elapsed: number,
@@ -29,7 +29,7 @@ export function isTimeReceiverEdgeTriggered(
 const firedKey = (entity: StageEntity, position: number) => `${entity.id}_${position}`;
 
 /** Lets the time receivers that lie ahead again fire once more. */
-export function rearmTimeWatchers(
+function rearmTimeWatchers(
   entities: readonly StageEntity[],
   elapsed: number,
   videoRel: number,
@@ -69,7 +69,7 @@ export function evaluateTimeWatchers(
 }
 
 /** Whether some entity enters or leaves its time window between two moments. */
-export function hasEntityVisibilityCrossedBoundary(
+function hasEntityVisibilityCrossedBoundary(
   entities: readonly StageEntity[],
   prevElapsed: number,
   prevVideoRel: number,

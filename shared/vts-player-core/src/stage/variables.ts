@@ -41,7 +41,7 @@ export function computeMutatedValue(
 }
 
 /** Where a write goes: a bare name is local when the stage holds or declares it. */
-export function resolveStageVariableTarget(
+function resolveStageVariableTarget(
   name: string,
   local: ReadonlyMap<string, VariableValue>,
   declarations: readonly StageLocalVariable[],

@@ -58,7 +58,7 @@ const ceilGrid = (length: number) => Math.ceil(length / GRID) * GRID;
 const roundGrid = (length: number) => Math.round(length / GRID) * GRID;
 
 /** Roughly what a label takes up; letters of Latin script are half as wide as others. */
-export function chartLabelWidth(label: string): number {
+function chartLabelWidth(label: string): number {
   let units = 0;
   for (const letter of label) units += letter > '\u{2E80}' ? 1 : 0.56;
   return Math.min(MAX_LABEL, Math.ceil(units * 11) + 14);

@@ -14,7 +14,7 @@ export function voiceBandLevels(spectrum: ArrayLike<number>): number[] {
 }
 
 /** Over the bins from `from` to `to` inclusive, as far as the spectrum has them. */
-export function bandAverage(spectrum: ArrayLike<number>, from: number, to: number): number {
+function bandAverage(spectrum: ArrayLike<number>, from: number, to: number): number {
   const bins = Array.from(spectrum).slice(from, to + 1);
   const sum = bins.reduce((total, bin) => total + (Number.isFinite(bin) ? bin : 0), 0);
   return bins.length > 0 ? sum / bins.length : 0;

@@ -1,3 +1,3 @@
-export { bandAverage, voiceBandLevels } from './bandLevels.ts';
+export { voiceBandLevels } from './bandLevels.ts';
 export * from './levelDisplay.ts';
 export * from './billingKeyNeed.ts';

@@ -3,8 +3,8 @@ const EDITOR_ONLY_KEYS: ReadonlySet<string> = new Set(['isLocked', 'editorHidden
 const BACKUP_KEYS: ReadonlySet<string> = new Set(['freeTransform', 'freeAnchor']);
 
 /** A deep copy without the members of these names, whatever record they belong to. */
-export function stripWith<T>(value: T, keys: ReadonlySet<string>): T;
-export function stripWith(value: unknown, keys: ReadonlySet<string>): unknown {
+function stripWith<T>(value: T, keys: ReadonlySet<string>): T;
+function stripWith(value: unknown, keys: ReadonlySet<string>): unknown {
   if (Array.isArray(value)) return value.map((member) => stripWith(member, keys));
   if (typeof value !== 'object' || value === null) return value;
   const kept = Object.entries(value).filter(([key]) => !keys.has(key));

@@ -71,7 +71,7 @@ function inOptionOrder(outputs: unknown[], options: readonly { id: string }[]): 
 }
 
 /** Stickers that the theme arranges stand on the device; where they stood before is kept for their way back. */
-export function healStageLayoutEntities(entities: readonly StageEntity[]): readonly StageEntity[] {
+function healStageLayoutEntities(entities: readonly StageEntity[]): readonly StageEntity[] {
   const needsHealing = ({ layoutMode, anchorMode, anchorCanvasId, referenceRatio }: StageEntity) =>
     layoutMode === 'layout' &&
     (anchorMode !== 'device' || anchorCanvasId !== undefined || referenceRatio !== undefined);

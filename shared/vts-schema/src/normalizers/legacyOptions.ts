@@ -190,7 +190,7 @@ function anchorOf(canvas: AdvancedBranchCanvas, nodeVideoAssetId: unknown): Stag
 }
 
 /** A stage entity in the place of one piece of an advanced option's canvas. */
-export function migrateEntity(
+function migrateEntity(
   piece: AdvancedEntity,
   id: string,
   outputId: string,
@@ -222,7 +222,7 @@ export function migrateEntity(
   });
 }
 
-export function buttonVisual(piece: AdvancedButtonEntity, text: string): Partial<StageVisualConfig> {
+function buttonVisual(piece: AdvancedButtonEntity, text: string): Partial<StageVisualConfig> {
   const border = piece.optionShowBorder;
   const shadow = piece.optionShowShadow;
   return {

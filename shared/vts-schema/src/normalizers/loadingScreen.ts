@@ -27,7 +27,7 @@ function readActiveTheme(themes: unknown): PloqTheme[] {
 }
 
 /** Gives a screen that once followed the theme that theme's look for good. */
-export function applyLoadingScreenTheme(
+function applyLoadingScreenTheme(
   screen: PloqLoadingScreen,
   themes: readonly PloqTheme[] | undefined,
 ): PloqLoadingScreen {
@@ -57,7 +57,7 @@ export function applyLoadingScreenTheme(
 }
 
 /** Equal in every member that has a value, in any order. */
-export function sameValue(a: unknown, b: unknown): boolean {
+function sameValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== 'object' || a === null || typeof b !== 'object' || b === null) return false;
   if (Array.isArray(a) !== Array.isArray(b)) return false;
@@ -73,7 +73,7 @@ const CONTROLS = 5;
  * Older versions stored the default screen with controls that scale with the device. Exactly such screens get the fixed
  * sizes of today; a screen that its author has touched stays as it is.
  */
-export function healDefaultLoadingScreenSizing(screen: PloqLoadingScreen): PloqLoadingScreen {
+function healDefaultLoadingScreenSizing(screen: PloqLoadingScreen): PloqLoadingScreen {
   const { entities, orientation } = screen.stage;
   if (screen.inheritTheme || screen.background) return screen;
   const today = createDefaultLoadingScreen(undefined, orientation).stage.entities;

@@ -45,7 +45,7 @@ export function resolveMountedResultVariables(
   return [...mounts.values()];
 }
 
-export function interactionViews(
+function interactionViews(
   extension: PloqRuntimeExtension,
   binding: PloqExtensionBinding,
 ): PloqRuntimeExtension['views'] {
@@ -93,7 +93,7 @@ export function pruneOrphanExtensionResultVariables(snapshot: PloqSnapshot): voi
   }
 }
 
-export function ensureStage(interaction: PloqInteraction): UniversalStageData {
+function ensureStage(interaction: PloqInteraction): UniversalStageData {
   if (!isPlainObject(interaction.stage)) interaction.stage = UniversalStageDataSchema.parse({});
   if (!Array.isArray(interaction.stage.localVariables)) interaction.stage.localVariables = [];
   return interaction.stage;

@@ -22,7 +22,7 @@ export type SalvageResult<T> =
   | { success: false; issues: Issue[] };
 
 /** Issues by which a newer version's value shows itself; the list element around it means nothing without the value. */
-export const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
+const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
 
 // Issues appear inside Chinese warnings and load errors.
 export const inChinese = { error: z.locales.zhCN().localeError };
@@ -156,7 +156,7 @@ export function isPlainObject(value: unknown): value is Record<string, unknown> 
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-export function resolveContainer(root: unknown, path: Path): unknown {
+function resolveContainer(root: unknown, path: Path): unknown {
   let current = root;
   for (const segment of path) {
     if (Array.isArray(current) && typeof segment === 'number') current = current[segment];
@@ -167,7 +167,7 @@ export function resolveContainer(root: unknown, path: Path): unknown {
 }
 
 /** The innermost list element that contains the path. */
-export function nearestArrayElementPath(root: unknown, path: Path): Path | undefined {
+function nearestArrayElementPath(root: unknown, path: Path): Path | undefined {
   for (let end = path.length; end > 0; end--) {
     const position = path[end - 1];
     const list = resolveContainer(root, path.slice(0, end - 1));
@@ -179,7 +179,7 @@ export function nearestArrayElementPath(root: unknown, path: Path): Path | undef
 }
 
 /** Removes what lies at the path, or else the nearest thing around it that can go. Never removes the root. */
-export function pruneAt(root: unknown, path: Path): boolean {
+function pruneAt(root: unknown, path: Path): boolean {
   for (let end = path.length; end > 0; end--) {
     const parent = resolveContainer(root, path.slice(0, end - 1));
     const last = path[end - 1] as PropertyKey;
@@ -192,7 +192,7 @@ export function pruneAt(root: unknown, path: Path): boolean {
   return false;
 }
 
-export function formatPath(path: Path): string {
+function formatPath(path: Path): string {
   return path.map(String).join('.');
 }
 

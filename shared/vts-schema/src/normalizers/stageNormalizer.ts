@@ -179,7 +179,7 @@ export function normalizeVisual(raw: unknown): RawRecord {
 const PROGRESS_DIRECTION = vocabulary(StageProgressConfigSchema.shape.direction);
 const NUMERIC_SOURCE = vocabulary(StageNumericInputSchema.shape.sourceType);
 
-export function normalizeStageProgress(raw: unknown): StageProgressConfig {
+function normalizeStageProgress(raw: unknown): StageProgressConfig {
   const progress = isRawRecord(raw) ? raw : {};
   return StageProgressConfigSchema.parse({
     input: numericInput(progress.input, 0),
@@ -191,7 +191,7 @@ export function normalizeStageProgress(raw: unknown): StageProgressConfig {
   });
 }
 
-export function numericInput(raw: unknown, fallback: number) {
+function numericInput(raw: unknown, fallback: number) {
   const input = isRawRecord(raw) ? raw : {};
   return {
     sourceType: known(NUMERIC_SOURCE, input.sourceType),
@@ -203,7 +203,7 @@ export function numericInput(raw: unknown, fallback: number) {
 const VIDEO_SOURCE = vocabulary(StageVideoConfigSchema.shape.sourceType);
 const VIDEO_FIT = vocabulary(StageVideoConfigSchema.shape.fit);
 
-export function normalizeStageVideo(raw: unknown): StageVideoConfig {
+function normalizeStageVideo(raw: unknown): StageVideoConfig {
   const video = isRawRecord(raw) ? raw : {};
   return StageVideoConfigSchema.parse({
     sourceType: known(VIDEO_SOURCE, video.sourceType),
@@ -296,7 +296,7 @@ export function normalizeReceiver(raw: unknown): RawRecord {
   return receiver;
 }
 
-export function normalizeReceiverActionItem(raw: unknown): RawRecord {
+function normalizeReceiverActionItem(raw: unknown): RawRecord {
   if (!isRawRecord(raw)) return { actionType: 'play_animation' };
   const item: RawRecord = { ...raw, actionType: currentActionType(raw.actionType) };
   healPresent(item, ITEM_VOCABULARIES);

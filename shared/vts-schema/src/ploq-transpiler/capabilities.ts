@@ -2,7 +2,7 @@
 import type { PloqOfficialExtension } from '../ploq/extensions.ts';
 import type { PloqSnapshot } from '../ploq/main.ts';
 
-export const VTS_CAPABILITIES = {
+const VTS_CAPABILITIES = {
   VIDEO: 'video',
   CHOICE: 'choice',
   VARIABLES: 'variables',
@@ -11,7 +11,7 @@ export const VTS_CAPABILITIES = {
   INPUT_FREEFORM: 'input.freeform',
 } as const;
 
-export const VTS_CAPABILITY_LABELS: Readonly<Record<string, string>> = {
+const VTS_CAPABILITY_LABELS: Readonly<Record<string, string>> = {
   [VTS_CAPABILITIES.VIDEO]: '视频播放',
   [VTS_CAPABILITIES.CHOICE]: '选项交互',
   [VTS_CAPABILITIES.VARIABLES]: '变量与道具',
@@ -21,17 +21,17 @@ export const VTS_CAPABILITY_LABELS: Readonly<Record<string, string>> = {
 };
 
 /** Every work needs these. */
-export const VTS_BASELINE_CAPABILITIES: readonly string[] = [
+const VTS_BASELINE_CAPABILITIES: readonly string[] = [
   VTS_CAPABILITIES.VIDEO,
   VTS_CAPABILITIES.CHOICE,
   VTS_CAPABILITIES.REWIND,
 ];
 
-export const VTS_PERMISSIONS = { RECORD: 'record' } as const;
+const VTS_PERMISSIONS = { RECORD: 'record' } as const;
 
 const ALL_CAPABILITIES: readonly string[] = Object.values(VTS_CAPABILITIES);
 
-export const VTS_PLATFORM_CAPABILITIES: Readonly<Record<string, readonly string[]>> = {
+const VTS_PLATFORM_CAPABILITIES: Readonly<Record<string, readonly string[]>> = {
   'studio-simulator': ALL_CAPABILITIES,
   h5: ALL_CAPABILITIES,
   'mp-weixin': ALL_CAPABILITIES,
@@ -84,7 +84,7 @@ export interface CapabilityNegotiation {
   degradedOptional: string[];
 }
 
-export function negotiateCapabilities(demand: CapabilityDemand, supported: readonly string[]): CapabilityNegotiation {
+function negotiateCapabilities(demand: CapabilityDemand, supported: readonly string[]): CapabilityNegotiation {
   const isMissing = (capability: string) => !supported.includes(capability);
   const missingRequired = (demand.requiredCapabilities ?? []).filter(isMissing);
   const degradedOptional = (demand.optionalCapabilities ?? []).filter(isMissing);

@@ -78,12 +78,12 @@ export function findOptionTransition(
   return connection && { nextNodeId: connection.target };
 }
 
-export function mapCondition({ variableName, operator, value }: PloqCondition): VtsCondition {
+function mapCondition({ variableName, operator, value }: PloqCondition): VtsCondition {
   return { type: 'variable', key: variableName, operator: mapConditionOperator(operator), value };
 }
 
 /** Players know every operator of the authoring format under the same name. */
-export function mapConditionOperator(operator: PloqCondition['operator']): VtsCondition['operator'] {
+function mapConditionOperator(operator: PloqCondition['operator']): VtsCondition['operator'] {
   return operator;
 }
 
@@ -104,7 +104,7 @@ export function mapEffect({ variableName: key, operator, value }: PloqVariableEf
 
 const FX_SLOTS = ['enter', 'idle', 'listening', 'urgency', 'hit', 'exit'] as const;
 
-export function toWireFx(fx?: CinematicFx | null): VtsCinematicFx | undefined {
+function toWireFx(fx?: CinematicFx | null): VtsCinematicFx | undefined {
   const wire: VtsCinematicFx = {};
   for (const slot of FX_SLOTS) {
     const clip = fx?.[slot];

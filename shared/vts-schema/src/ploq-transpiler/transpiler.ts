@@ -36,7 +36,7 @@ export interface VtsPackage {
   issues: VtsIssue[];
 }
 
-export const LENGTH_HINT_MINUTES: Readonly<Record<string, number>> = { 短片: 5, 中篇: 20, 长篇: 60 };
+const LENGTH_HINT_MINUTES: Readonly<Record<string, number>> = { 短片: 5, 中篇: 20, 长篇: 60 };
 
 /** Runs after every edit: reads the snapshot once, changes nothing in it and builds the nodes that have changed. */
 export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {

@@ -9,7 +9,7 @@ export const CONTROL_ITEM_EVIDENCE = 'ext:ext.vantoro.detective-present:handbook
 export const CONTROL_ITEM_STARMAP = 'ext:ext.vantoro.starchart:button';
 
 /** Ids of the official buttons in older works. */
-export const LEGACY_CONTROL_ITEM_IDS: ReadonlyMap<string, string> = new Map([
+const LEGACY_CONTROL_ITEM_IDS: ReadonlyMap<string, string> = new Map([
   ['builtin:evidence', CONTROL_ITEM_EVIDENCE],
   ['builtin:starmap', CONTROL_ITEM_STARMAP],
 ]);
@@ -24,28 +24,28 @@ export function parseExtControlItemId(id: string): { extensionId: string; viewId
   return extensionId && viewId && more.length === 0 ? { extensionId, viewId } : undefined;
 }
 
-export function migrateControlItemId(id: string): string {
+function migrateControlItemId(id: string): string {
   return LEGACY_CONTROL_ITEM_IDS.get(id) ?? id;
 }
 
-export function isOfficialControlItemId(id: string): boolean {
+function isOfficialControlItemId(id: string): boolean {
   return id.startsWith('ext:ext.vantoro.');
 }
 
-export const HUD_BUTTON_SIZES = ['s', 'm', 'l', 'xl'] as const;
+const HUD_BUTTON_SIZES = ['s', 'm', 'l', 'xl'] as const;
 export type HudButtonSize = (typeof HUD_BUTTON_SIZES)[number];
 
 /** Names of the sizes in older works. */
-export const LEGACY_HUD_SIZE: ReadonlyMap<unknown, HudButtonSize> = new Map([
+const LEGACY_HUD_SIZE: ReadonlyMap<unknown, HudButtonSize> = new Map([
   ['sm', 's'],
   ['md', 'm'],
   ['lg', 'l'],
 ]);
 
-export const HUD_BUTTON_GAP_DEFAULT = 8;
+const HUD_BUTTON_GAP_DEFAULT = 8;
 export const HUD_BUTTON_GAP_MAX = 64;
 /** Older works named the gap by a size. */
-export const HUD_BUTTON_GAP_PX: ReadonlyMap<unknown, number> = new Map([
+const HUD_BUTTON_GAP_PX: ReadonlyMap<unknown, number> = new Map([
   ['s', 4],
   ['m', 8],
   ['l', 12],
@@ -56,7 +56,7 @@ export const HUD_BUTTON_GAP_PX: ReadonlyMap<unknown, number> = new Map([
 ]);
 
 /** Most cells of the button row that one button may take. */
-export const HUD_BUTTON_MAX_SPAN = 3;
+const HUD_BUTTON_MAX_SPAN = 3;
 
 /** The least distance of the button row from the top; a device's status bar may push it further down. */
 export const HUD_MIN_TOP_DEFAULT = 8;
@@ -125,12 +125,12 @@ export type PloqEscapeDialogRef = z.infer<typeof PloqEscapeDialogRefSchema>;
 
 type Extension = Pick<PloqRuntimeExtension, 'id' | 'views' | 'bindings'>;
 
-export function mountedViewIds(extension: Extension): Set<string> {
+function mountedViewIds(extension: Extension): Set<string> {
   return new Set(extension.bindings.flatMap(({ enabled, viewId }) => (enabled && viewId ? [viewId] : [])));
 }
 
 /** The mounted HUD buttons, ranked by the order that their views ask for; those without one come last. */
-export function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank: number }[] {
+function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank: number }[] {
   const entries = extensions.flatMap((extension) => {
     const mounted = mountedViewIds(extension);
     return extension.views
@@ -141,7 +141,7 @@ export function legacyHudEntries(extensions: readonly Extension[]): { id: string
 }
 
 /** The mounted overlays in the order of their bindings. */
-export function legacyOverlayIds(extensions: readonly Extension[]): string[] {
+function legacyOverlayIds(extensions: readonly Extension[]): string[] {
   return extensions.flatMap(({ id, views, bindings }) =>
     bindings.flatMap(({ enabled, viewId }) => {
       const view = enabled && viewId ? views.find((candidate) => candidate.id === viewId) : undefined;
@@ -150,12 +150,12 @@ export function legacyOverlayIds(extensions: readonly Extension[]): string[] {
   );
 }
 
-export function migrateIdList(ids: readonly string[]): string[] {
+function migrateIdList(ids: readonly string[]): string[] {
   return [...new Set(ids.map(migrateControlItemId))];
 }
 
 /** The author's order holds; new mounts go to the end. Official buttons stay even while their extension is off. */
-export function reconcileIdList(stored: readonly string[], mounted: readonly string[]): string[] {
+function reconcileIdList(stored: readonly string[], mounted: readonly string[]): string[] {
   const kept = migrateIdList(stored).filter((id) => mounted.includes(id) || isOfficialControlItemId(id));
   return [...new Set([...kept, ...mounted])];
 }

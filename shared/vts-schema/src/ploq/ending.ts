@@ -90,7 +90,7 @@ const LEGACY_COPY: Record<EndingCopyVariant, { headlines: string[]; subtexts: st
 };
 
 /** Empties the texts of a stored presentation that are old built-in copy, so that today's copy shows. */
-export function normalizePresentation(variant: EndingCopyVariant, raw: unknown): unknown {
+function normalizePresentation(variant: EndingCopyVariant, raw: unknown): unknown {
   if (!isPlainObject(raw)) return raw;
   const legacy = LEGACY_COPY[variant];
   const presentation = { ...raw };

@@ -41,7 +41,7 @@ interface Bounds {
   to?: VersionTriple;
 }
 
-export function satisfiesToken(version: VersionTriple, token: string): boolean {
+function satisfiesToken(version: VersionTriple, token: string): boolean {
   const bounds = parseToken(token);
   if (!bounds) return false;
   const { from, to } = bounds;

@@ -2,7 +2,7 @@
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 
 /** #rgb, #rgba, #rrggbb or #rrggbbaa. */
-export const COLOR_RE = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/i;
+const COLOR_RE = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/i;
 
 export const CONFIG_FIELD_TYPES = [
   'number',

@@ -51,7 +51,7 @@ function mapEntries<T>(map: Record<string, unknown>, read: (key: string, value: 
   return Object.fromEntries(Object.entries(map).map(([key, value]) => [key, read(key, value)]));
 }
 
-export function validateConfigFieldSchema(name: string, value: unknown): ConfigField {
+function validateConfigFieldSchema(name: string, value: unknown): ConfigField {
   const path = `configSchema[${JSON.stringify(name)}]`;
   if (!isPlainObject(value)) refuse(`${path} 必须是字段声明对象`);
   const field = readField(value, path);
@@ -197,12 +197,12 @@ export function configOptionChoices(
   return normalizeInteractionExits(interaction).map(({ id, name }) => ({ value: id, label: name }));
 }
 
-export const INTERACTION_RESULT_VARIABLE_TYPES = ['number', 'boolean', 'string'] as const;
+const INTERACTION_RESULT_VARIABLE_TYPES = ['number', 'boolean', 'string'] as const;
 
-export const InteractionResultValueSchema = VariableValueSchema;
+const InteractionResultValueSchema = VariableValueSchema;
 
 /** A value that an interaction view reports when it finishes. */
-export const InteractionResultVariableSchema = z
+const InteractionResultVariableSchema = z
   .object({
     name: z.string().min(1),
     label: z.string().min(1),

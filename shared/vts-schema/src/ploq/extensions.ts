@@ -22,7 +22,7 @@ export const PloqExtensionBindingSchema = z.object({
 export type PloqExtensionBinding = z.infer<typeof PloqExtensionBindingSchema>;
 
 /** "ext.<publisher>.<name>". */
-export const OFFICIAL_EXTENSION_ID_RE = /^ext\.[a-z0-9][a-z0-9-]*\.[a-z0-9][a-z0-9-]*$/;
+const OFFICIAL_EXTENSION_ID_RE = /^ext\.[a-z0-9][a-z0-9-]*\.[a-z0-9][a-z0-9-]*$/;
 
 /** An extension that the player brings along: the work records its use, never its code. */
 export const PloqOfficialExtensionSchema = z.object({
@@ -51,7 +51,7 @@ export const PloqExtensionCapabilitySchema = z.enum([
 ]);
 export type PloqExtensionCapability = z.infer<typeof PloqExtensionCapabilitySchema>;
 
-export const PloqExtensionSlotSchema = z.enum([
+const PloqExtensionSlotSchema = z.enum([
   'entry',
   'overlay',
   'interaction',
@@ -65,7 +65,7 @@ export const PloqExtensionSlotSchema = z.enum([
 export type PloqExtensionSlot = z.infer<typeof PloqExtensionSlotSchema>;
 
 /** Geometry and look of a HUD button. */
-export const PloqExtensionButtonSchema = z.object({
+const PloqExtensionButtonSchema = z.object({
   /** Cells of the button row; nothing else decides the width. */
   span: z.int().min(1).max(3).optional(),
   kind: z.enum(['icon', 'label', 'image', 'custom']).optional(),
@@ -81,7 +81,7 @@ export const PloqExtensionButtonSchema = z.object({
 });
 export type PloqExtensionButton = z.infer<typeof PloqExtensionButtonSchema>;
 
-export const PloqExtensionViewSchema = z.object({
+const PloqExtensionViewSchema = z.object({
   id: requiredText,
   slot: PloqExtensionSlotSchema,
   /** The surface that a HUD button opens. */
@@ -103,7 +103,7 @@ export const PloqExtensionViewSchema = z.object({
 export type PloqExtensionView = z.infer<typeof PloqExtensionViewSchema>;
 
 /** The complete authoring folder, so that a work can always be taken up again. */
-export const PloqExtensionSourceSchema = z.object({
+const PloqExtensionSourceSchema = z.object({
   kind: z.literal('ordinary').default('ordinary'),
   channel: z.enum(['agent', 'dev', 'installed']),
   entry: requiredText,
@@ -240,7 +240,7 @@ function ownedSurface({ id, slot, surface = id }: PloqExtensionView): string | u
   return slot === 'modal' || slot === 'drawer' ? surface : undefined;
 }
 
-export const RuntimeExtensionManifestRuntimeSchema = z.object({
+const RuntimeExtensionManifestRuntimeSchema = z.object({
   entry: requiredText,
   /** Any names: the manifest's reader decides which of them there are. */
   capabilities: z.array(z.string()).optional(),
@@ -265,10 +265,6 @@ export const EXTENSION_SLOT_TAGS = [
   'overlay',
 ] as const;
 export type ExtensionSlotTag = (typeof EXTENSION_SLOT_TAGS)[number];
-
-export function isExtensionSlotTag(value: unknown): value is ExtensionSlotTag {
-  return EXTENSION_SLOT_TAGS.some((tag) => tag === value);
-}
 
 export function deriveExtensionSlotTags(
   views: readonly Pick<PloqExtensionView, 'slot' | 'surface'>[],

@@ -7,25 +7,19 @@ import { z } from 'zod';
 import { isPlainObject, salvageParse } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
 
-export const InteractionTitlePositionSchema = z.enum(['top', 'center']);
-export type InteractionTitlePosition = z.infer<typeof InteractionTitlePositionSchema>;
+const InteractionTitlePositionSchema = z.enum(['top', 'center']);
 
-export const InteractionOptionsPositionSchema = z.enum(['center', 'bottom']);
-export type InteractionOptionsPosition = z.infer<typeof InteractionOptionsPositionSchema>;
+const InteractionOptionsPositionSchema = z.enum(['center', 'bottom']);
 
-export const InteractionExpandDirectionSchema = z.enum(['downward', 'center-out', 'upward']);
-export type InteractionExpandDirection = z.infer<typeof InteractionExpandDirectionSchema>;
+const InteractionExpandDirectionSchema = z.enum(['downward', 'center-out', 'upward']);
 
-export const InteractionImageFitSchema = z.enum(['cover', 'contain', 'fill', 'repeat', 'center']);
-export type InteractionImageFit = z.infer<typeof InteractionImageFitSchema>;
+const InteractionImageFitSchema = z.enum(['cover', 'contain', 'fill', 'repeat', 'center']);
 
-export const InteractionOptionTextAlignSchema = z.enum(['left', 'center', 'right']);
-export type InteractionOptionTextAlign = z.infer<typeof InteractionOptionTextAlignSchema>;
+const InteractionOptionTextAlignSchema = z.enum(['left', 'center', 'right']);
 
-export const InteractionOptionsSizingSchema = z.enum(['percent', 'px']);
-export type InteractionOptionsSizing = z.infer<typeof InteractionOptionsSizingSchema>;
+const InteractionOptionsSizingSchema = z.enum(['percent', 'px']);
 
-export const InteractionOptionsJustifySchema = z.enum([
+const InteractionOptionsJustifySchema = z.enum([
   'flex-start',
   'center',
   'flex-end',
@@ -33,12 +27,10 @@ export const InteractionOptionsJustifySchema = z.enum([
   'space-around',
   'space-evenly',
 ]);
-export type InteractionOptionsJustify = z.infer<typeof InteractionOptionsJustifySchema>;
 
-export const InteractionCountdownPositionSchema = z.enum(['top', 'bottom', 'overlay-edge']);
-export type InteractionCountdownPosition = z.infer<typeof InteractionCountdownPositionSchema>;
+const InteractionCountdownPositionSchema = z.enum(['top', 'bottom', 'overlay-edge']);
 
-export const InteractionAnchorSchema = z.object({
+const InteractionAnchorSchema = z.object({
   /** Percent of the container height. */
   originLine: clampedNumber(0, 100).default(100),
   expandDirection: InteractionExpandDirectionSchema.default('upward'),

@@ -39,13 +39,10 @@ export const AdvancedButtonEntitySchema = z.object({
 });
 export type AdvancedButtonEntity = z.infer<typeof AdvancedButtonEntitySchema>;
 
-export const AdvancedEntitySchema = z.discriminatedUnion('type', [
-  AdvancedImageEntitySchema,
-  AdvancedButtonEntitySchema,
-]);
+const AdvancedEntitySchema = z.discriminatedUnion('type', [AdvancedImageEntitySchema, AdvancedButtonEntitySchema]);
 export type AdvancedEntity = z.infer<typeof AdvancedEntitySchema>;
 
-export const AdvancedBranchCanvasSchema = z.object({
+const AdvancedBranchCanvasSchema = z.object({
   entities: z.array(AdvancedEntitySchema).default([]),
   canvasMode: z.enum(['free', 'letterbox']).default('letterbox'),
   bgType: z.enum(['image', 'video']).default('image'),

@@ -11,7 +11,7 @@ import { createDefaultThemes, PloqThemeSchema } from './theme.ts';
 import type { PloqVariablesFile } from './variables.ts';
 import { freeMap } from './reading.ts';
 
-export const PloqScreenOrientationSchema = z.enum(['landscape', 'portrait']);
+const PloqScreenOrientationSchema = z.enum(['landscape', 'portrait']);
 export type PloqScreenOrientation = z.infer<typeof PloqScreenOrientationSchema>;
 
 /** Falls back silently, alone among the records: an unknown rate is no reason to bother anybody with a warning. */
@@ -22,7 +22,7 @@ export const PloqLongPressSpeedSchema = z
   })
   .catch(() => ({ enabled: true, rate: 1.5 as const }));
 
-export const PloqBriefSchema = z.object({
+const PloqBriefSchema = z.object({
   premise: z.string(),
   genres: z.array(z.string()),
   audience: z.string(),
@@ -31,14 +31,14 @@ export const PloqBriefSchema = z.object({
   notes: z.string().default(''),
 });
 
-export const PloqBibleEntrySchema = z.object({
+const PloqBibleEntrySchema = z.object({
   id: z.string(),
   category: z.enum(['character', 'world', 'setting', 'prop', 'relationship']),
   name: z.string(),
   description: z.string(),
 });
 
-export const PloqMetaSchema = z.object({
+const PloqMetaSchema = z.object({
   schemaVersion: z.string(),
   kind: z.literal('kestrin-interactive-play-snapshot'),
   /** Also the work's storage key on the server. */
@@ -69,7 +69,7 @@ export type PloqMeta = z.infer<typeof PloqMetaSchema>;
 export const PloqEntryRef = z.object({ path: z.string(), checksum: z.string() });
 export type PloqEntryRef = z.infer<typeof PloqEntryRef>;
 
-export const PloqChapterRefSchema = z.object({
+const PloqChapterRefSchema = z.object({
   index: z.number(),
   /** Ties the reference to its chapter, wherever either moves. */
   unitId: z.string(),

@@ -17,7 +17,7 @@ import { PloqVariablesFileSchema } from './variables.ts';
 /** `crypto` is missing from some hosts, and `randomUUID` from pages that were not loaded securely. */
 const { crypto } = globalThis as { crypto?: { randomUUID?: () => string } };
 
-export function generateDraftBundleId(): string {
+function generateDraftBundleId(): string {
   const uuid = crypto?.randomUUID?.().replaceAll('-', '').slice(0, 16);
   return `draft-${Date.now().toString(36)}-${uuid ?? randomDigits() + randomDigits()}`;
 }
@@ -26,7 +26,7 @@ function randomDigits(): string {
   return Math.random().toString(36).slice(2, 10);
 }
 
-export function currentIsoTimestamp(): string {
+function currentIsoTimestamp(): string {
   return new Date().toISOString();
 }
 

@@ -5,7 +5,7 @@ import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 export const PloqAssetKindSchema = z.enum(['images', 'videos', 'audios', 'effects', 'lottie', 'pag', 'animation']);
 export type PloqAssetKind = z.infer<typeof PloqAssetKindSchema>;
 
-export const PloqAssetEntrySchema = z
+const PloqAssetEntrySchema = z
   .object({
     /** What other records store; often a project-relative path. */
     id: z.string(),
@@ -21,7 +21,7 @@ export const PloqAssetEntrySchema = z
   });
 export type PloqAssetEntry = z.infer<typeof PloqAssetEntrySchema>;
 
-export const PloqAssetFolderSchema = z.object({
+const PloqAssetFolderSchema = z.object({
   id: z.string(),
   name: z.string(),
   get children(): z.ZodArray<typeof PloqAssetFolderSchema> {

@@ -4,9 +4,9 @@ import { clampedNumber } from './reading.ts';
 
 const seconds = () => clampedNumber(0, 7200);
 
-export const StageReboundModeSchema = z.enum(['none', 'on_miss', 'always']);
+const StageReboundModeSchema = z.enum(['none', 'on_miss', 'always']);
 
-export const StageReboundSpeedSchema = z.enum(['slow', 'normal', 'fast', 'instant']);
+const StageReboundSpeedSchema = z.enum(['slow', 'normal', 'fast', 'instant']);
 
 /** Where a sliding entity is to arrive, placed like an entity: centre offsets and sizes as fractions of the layout box. */
 export const StageTargetZoneSchema = z.object({
@@ -99,7 +99,7 @@ export const StageAnimatedPropsSchema = z.object({
 export type StageAnimatedProps = z.infer<typeof StageAnimatedPropsSchema>;
 
 /** A vertex as a fraction of the entity's own box, measured from its top left corner. */
-export const StagePolygonPointSchema = z.object({
+const StagePolygonPointSchema = z.object({
   id: z.string(),
   name: z.string().default(''),
   x: clampedNumber(0, 1).default(0),
@@ -115,21 +115,21 @@ export const DEFAULT_STAGE_POLYGON_POINTS: readonly Readonly<StagePolygonPoint>[
 ];
 
 /** The shape at a moment of the stage's media; between two keyframes it moves linearly. */
-export const PolygonKeyframeSchema = z.object({
+const PolygonKeyframeSchema = z.object({
   time: seconds().default(0),
   visible: z.boolean().default(true),
   points: z.array(StagePolygonPointSchema).default([]),
 });
 export type PolygonKeyframe = z.infer<typeof PolygonKeyframeSchema>;
 
-export const PolygonBakeMetaSchema = z.object({
+const PolygonBakeMetaSchema = z.object({
   refTimeSec: seconds().default(0),
   scopeStartSec: seconds().default(0),
   scopeEndSec: seconds().default(0),
   sampleFps: clampedNumber(1, 60, { int: true }).default(15),
 });
 
-export const FlowEffectTypeSchema = z.enum([
+const FlowEffectTypeSchema = z.enum([
   'laser_circuit',
   'neon_pulse',
   'shimmer_sweep',

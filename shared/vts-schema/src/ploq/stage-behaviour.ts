@@ -23,7 +23,7 @@ export const STAGE_SYSTEM_SIGNALS = {
   MEDIA_END: 'SYS:MEDIA_END',
 } as const;
 
-export const STAGE_LISTEN_SOURCE_TYPES = [
+const STAGE_LISTEN_SOURCE_TYPES = [
   'signal',
   'stage_enter',
   'time_elapsed',
@@ -36,10 +36,10 @@ export const STAGE_LISTEN_SOURCE_TYPES = [
   'countdown_progress',
   'countdown_end',
 ] as const;
-export const StageListenSourceTypeSchema = z.enum(STAGE_LISTEN_SOURCE_TYPES);
+const StageListenSourceTypeSchema = z.enum(STAGE_LISTEN_SOURCE_TYPES);
 export type StageListenSourceType = z.infer<typeof StageListenSourceTypeSchema>;
 
-export const STAGE_EMITTER_EVENTS = [
+const STAGE_EMITTER_EVENTS = [
   'click',
   'double_click',
   'hold',
@@ -54,11 +54,11 @@ export const STAGE_EMITTER_EVENTS = [
   'entity_enter',
   'entity_exit',
 ] as const;
-export const StageEmitterEventSchema = z.enum(STAGE_EMITTER_EVENTS);
+const StageEmitterEventSchema = z.enum(STAGE_EMITTER_EVENTS);
 export type StageEmitterEvent = z.infer<typeof StageEmitterEventSchema>;
 
 /** "append", "backspace", "truncate" and "length" work on the value as text. */
-export const StageVariableMutationOperatorSchema = z.enum([
+const StageVariableMutationOperatorSchema = z.enum([
   'set',
   'add',
   'sub',
@@ -71,7 +71,7 @@ export const StageVariableMutationOperatorSchema = z.enum([
 ]);
 export type StageVariableMutationOperator = z.infer<typeof StageVariableMutationOperatorSchema>;
 
-export const StageVariableMutationSchema = z.object({
+const StageVariableMutationSchema = z.object({
   variableName: z.string(),
   operator: StageVariableMutationOperatorSchema.default('add'),
   value: VariableValueSchema.default(1),
@@ -104,7 +104,7 @@ export const StageMultiConditionSchema = z.object({
 });
 export type StageMultiCondition = z.infer<typeof StageMultiConditionSchema>;
 
-export const StageTriggerModeSchema = z.enum(['none', 'output', 'system']);
+const StageTriggerModeSchema = z.enum(['none', 'output', 'system']);
 
 export const StageSystemActionTypeSchema = z.enum(['retry', 'starmap', 'restart']);
 export type StageSystemActionType = z.infer<typeof StageSystemActionTypeSchema>;
@@ -116,7 +116,7 @@ export const StageTriggerBindingSchema = z.object({
   systemAction: StageSystemActionTypeSchema.optional(),
 });
 
-export const STAGE_ACTION_TYPES = [
+const STAGE_ACTION_TYPES = [
   'play_animation',
   'play_audio',
   'show_entity',
@@ -147,7 +147,7 @@ export const STAGE_ACTION_TYPES = [
   'play_motion',
   'press_feedback',
 ] as const;
-export const StageActionTypeSchema = z.enum(STAGE_ACTION_TYPES);
+const StageActionTypeSchema = z.enum(STAGE_ACTION_TYPES);
 export type StageActionType = z.infer<typeof StageActionTypeSchema>;
 
 /** Fields that a receiver and its action items share, in the two runs in which both store them. */

@@ -12,7 +12,7 @@ export const StageExitAnimationPresetSchema = z.enum([
 ]);
 
 /** Moves the entity to these looks and back to its own. */
-export const StageVisualTransitionSchema = z.object({
+const StageVisualTransitionSchema = z.object({
   fontColor: z.string().optional().describe('目标文字色（过渡后回原色）'),
   backgroundColor: z.string().optional().describe('目标底色（过渡后回原色）'),
   opacity: clampedNumber(0, 1).optional().describe('目标透明度（过渡后回原值）'),
@@ -21,7 +21,7 @@ export const StageVisualTransitionSchema = z.object({
 export type StageVisualTransition = z.infer<typeof StageVisualTransitionSchema>;
 
 /** Overrides that stay in force until the state is reset. */
-export const StageEntityStateSchema = z.object({
+const StageEntityStateSchema = z.object({
   scale: clampedNumber(0.1, 3).optional().describe('相对基础尺寸的缩放倍率（保持型，非一次性动画）'),
   opacity: clampedNumber(0, 1).optional().describe('透明度覆写'),
   fontColor: z.string().optional().describe('文字色覆写'),
@@ -33,7 +33,7 @@ export const StageEntityStateSchema = z.object({
 export type StageEntityState = z.infer<typeof StageEntityStateSchema>;
 
 /** The properties a motion may animate. x, y, fontSize and blur are in pixels, rotation in degrees. */
-export const STAGE_MOTION_CHANNELS = [
+const STAGE_MOTION_CHANNELS = [
   'scale',
   'scaleX',
   'scaleY',
@@ -47,12 +47,12 @@ export const STAGE_MOTION_CHANNELS = [
   'fontSize',
   'blur',
 ] as const;
-export const StageMotionChannelSchema = z.enum(STAGE_MOTION_CHANNELS);
+const StageMotionChannelSchema = z.enum(STAGE_MOTION_CHANNELS);
 export type StageMotionChannel = z.infer<typeof StageMotionChannelSchema>;
 
 const ChannelValueSchema = z.union([z.number(), z.string()]);
 
-export const StageMotionChannelTargetSchema = z.object({
+const StageMotionChannelTargetSchema = z.object({
   from: ChannelValueSchema.optional(),
   to: ChannelValueSchema.optional(),
   /** Pairs of a progress from 0 to 1 and the value there. */
@@ -74,7 +74,7 @@ const MotionChannelsSchema = z.preprocess<unknown, z.ZodType<MotionChannelsInput
   z.partialRecord(StageMotionChannelSchema, StageMotionChannelTargetSchema),
 );
 
-export const StageMotionSpringSchema = z.object({
+const StageMotionSpringSchema = z.object({
   stiffness: clampedNumber(1, 2000).default(320),
   damping: clampedNumber(0, 200).default(22),
   mass: clampedNumber(0.1, 10).default(1),
@@ -82,10 +82,10 @@ export const StageMotionSpringSchema = z.object({
 export type StageMotionSpring = z.infer<typeof StageMotionSpringSchema>;
 
 /** What remains when a motion ends: its last sample, a run back to the base, or nothing. */
-export const StageMotionFillSchema = z.enum(['hold', 'reverse', 'none']);
+const StageMotionFillSchema = z.enum(['hold', 'reverse', 'none']);
 
 /** What a new motion does to the one still running: carry on from it, start over, or give way. */
-export const StageMotionInterruptSchema = z.enum(['blend', 'restart', 'ignore']);
+const StageMotionInterruptSchema = z.enum(['blend', 'restart', 'ignore']);
 
 export const StageMotionLeafSpecSchema = z.object({
   id: z.string().optional(),

@@ -12,7 +12,7 @@ import {
 } from './stage-behaviour.ts';
 
 /** The box an entity is placed in: the device screen, the frame of the background, or a canvas entity. */
-export const StageAnchorModeSchema = z.enum(['device', 'reference', 'canvas']);
+const StageAnchorModeSchema = z.enum(['device', 'reference', 'canvas']);
 export type StageAnchorMode = z.infer<typeof StageAnchorModeSchema>;
 
 /** Place as the offset of the centre from the middle of the layout box, size as a share of that box. */
@@ -75,17 +75,7 @@ export const StageVisualConfigSchema = z.object({
 });
 export type StageVisualConfig = z.infer<typeof StageVisualConfigSchema>;
 
-export const StageCanvasPresetRatioSchema = z.enum([
-  '9:19.5',
-  '16:9',
-  '9:16',
-  '4:3',
-  '3:4',
-  '1:1',
-  '21:9',
-  '19.5:9',
-  'free',
-]);
+const StageCanvasPresetRatioSchema = z.enum(['9:19.5', '16:9', '9:16', '4:3', '3:4', '1:1', '21:9', '19.5:9', 'free']);
 export type StageCanvasPresetRatio = z.infer<typeof StageCanvasPresetRatioSchema>;
 
 export const StageCanvasConfigSchema = z.object({

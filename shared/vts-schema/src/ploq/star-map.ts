@@ -6,20 +6,20 @@ const OrientationSchema = z.enum(['horizontal', 'vertical']);
 /** Icon: the built-in glyph; button: a text button; texture: an image of the work. */
 const ButtonModeSchema = z.enum(['icon', 'button', 'texture']);
 
-export const StarChartNodePositionSchema = z.object({
+const StarChartNodePositionSchema = z.object({
   x: z.number(),
   y: z.number(),
   pinned: z.boolean().optional(),
 });
 
-export const StarChartEdgeAnnotationSchema = z.object({
+const StarChartEdgeAnnotationSchema = z.object({
   customLabel: z.string().optional(),
   conditionBadge: z.string().optional(),
   waypoints: z.array(z.object({ x: z.number(), y: z.number() })).optional(),
 });
 
 /** A framed area of the chart. */
-export const StarChartRegionSchema = z.object({
+const StarChartRegionSchema = z.object({
   id: z.string(),
   title: z.string(),
   description: z.string().optional(),
@@ -30,7 +30,7 @@ export const StarChartRegionSchema = z.object({
 export type StarChartRegion = z.infer<typeof StarChartRegionSchema>;
 
 /** A band across the chart; start and size are measured across the flow. */
-export const StarChartLaneSchema = z.object({
+const StarChartLaneSchema = z.object({
   id: z.string(),
   title: z.string(),
   color: z.string().default('rgba(255,255,255,0.03)'),
@@ -38,10 +38,9 @@ export const StarChartLaneSchema = z.object({
   start: z.number(),
   size: z.number(),
 });
-export type StarChartLane = z.infer<typeof StarChartLaneSchema>;
 
 /** The author's free layout of the chart. */
-export const StarChartPresentationSchema = z.object({
+const StarChartPresentationSchema = z.object({
   customLayoutEnabled: z.boolean().default(false),
   showEdgeLabels: z.boolean().default(true),
   /** Between the centres of neighbouring interaction dots. */

@@ -36,7 +36,7 @@ const register = (group: SystemVariableGroup, contexts: SystemVariableContext[],
     }),
   );
 
-export const SYSTEM_VARIABLE_REGISTRY: readonly SystemVariable[] = Object.freeze([
+const SYSTEM_VARIABLE_REGISTRY: readonly SystemVariable[] = Object.freeze([
   ...register(
     'boot',
     ['loading'],

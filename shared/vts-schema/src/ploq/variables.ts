@@ -15,7 +15,7 @@ export const PloqChangeToastSchema = z.object({
 });
 export type PloqChangeToast = z.infer<typeof PloqChangeToastSchema>;
 
-export const RawPloqVariableSchema = z.object({
+const RawPloqVariableSchema = z.object({
   /** The key in conditions, effects and the story state. */
   name: z.string(),
   displayName: z.string(),

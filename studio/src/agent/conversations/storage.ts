@@ -6,7 +6,7 @@ import { type AgentFile, agentFile, safeFileName } from './agentFiles.ts';
 import { type AgentSessionMeta, type AgentUiMessage, closeOpenSteps } from './records.ts';
 import { imageSafeJsonReplacer } from './redaction.ts';
 
-export function getStorageKeys(root: string | null): { indexKey: string; activeKey: string } {
+function getStorageKeys(root: string | null): { indexKey: string; activeKey: string } {
   const name = root?.replaceAll('\\', '/').toLowerCase() ?? '';
   let hash = 0;
   for (let index = 0; index < name.length; index++) hash = (hash * 31 + name.charCodeAt(index)) | 0;

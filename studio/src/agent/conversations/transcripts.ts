@@ -40,7 +40,7 @@ const isChatMessage = (value: unknown): value is AgentChatMessage =>
   ['system', 'user', 'assistant', 'tool'].includes(value.role as string);
 
 /** A damaged line loses nothing else. The older form is one object without a type. */
-export function parseTranscript(raw: string, fileSessionId: string): AgentTranscript | null {
+function parseTranscript(raw: string, fileSessionId: string): AgentTranscript | null {
   const marks: CompactMark[] = [];
   let transcript: AgentTranscript | null = null;
   for (const record of raw.split('\n').map(parseJson).filter(isPlainObject)) {

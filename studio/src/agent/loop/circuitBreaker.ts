@@ -1,7 +1,7 @@
 /** Stops a task that spins. */
 import type { BreakReason } from './events.ts';
 
-export const DEFAULT_CIRCUIT = { maxSameToolRepeats: 3, maxNoProgressRounds: 2, costBudget: Infinity };
+const DEFAULT_CIRCUIT = { maxSameToolRepeats: 3, maxNoProgressRounds: 2, costBudget: Infinity };
 export type CircuitBreakerConfig = typeof DEFAULT_CIRCUIT;
 
 export interface CircuitTrip {

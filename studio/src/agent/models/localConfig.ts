@@ -3,7 +3,7 @@ import type { LocalLlmConfigInput, LocalLlmPublicConfig, VantoroDesktop } from '
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { DEFAULT_LOCAL_LLM_CONFIG } from '../../../desktop/bridge/localModel.ts';
 
-export type { LocalLlmConfigInput, LocalLlmPublicConfig };
+export type { LocalLlmPublicConfig };
 
 export const LOCAL_MODEL_KEY = 'local';
 
@@ -24,14 +24,11 @@ function remember(view: LocalLlmPublicConfig): LocalLlmPublicConfig {
   return view;
 }
 
-export const refreshLocalLlmConfig = async (): Promise<LocalLlmPublicConfig> =>
+const refreshLocalLlmConfig = async (): Promise<LocalLlmPublicConfig> =>
   remember((await globalThis.vantoroDesktop?.llm.getConfig()) ?? DEFAULT_LOCAL_LLM_CONFIG);
 
 export const saveLocalLlmConfig = async (input: LocalLlmConfigInput): Promise<LocalLlmPublicConfig> =>
   remember(await requireLocalLlmBridge().saveConfig(input));
-
-export const clearLocalLlmKey = async (): Promise<LocalLlmPublicConfig> =>
-  remember(await requireLocalLlmBridge().clearKey());
 
 export const setLlmSource = (source: LocalLlmPublicConfig['source']): Promise<LocalLlmPublicConfig> =>
   saveLocalLlmConfig({ source });

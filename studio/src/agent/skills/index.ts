@@ -19,7 +19,7 @@ export const STUDIO_BLUEPRINT_SKILL: AgentSkill = {
   enableThinking: true,
 };
 
-export const STUDIO_CHAT_SKILL: AgentSkill = {
+const STUDIO_CHAT_SKILL: AgentSkill = {
   id: 'studio-chat',
   systemPrompt: STUDIO_CHAT_SYSTEM_PROMPT,
   maxIterations: 6,

@@ -26,7 +26,7 @@ const PHONE_RANGES = [
   [180, 193],
   [195, 199],
 ] as const;
-export const PHONE_CONFIDENT_LENGTH = 7;
+const PHONE_CONFIDENT_LENGTH = 7;
 
 export function identifyAccount(raw: string | null | undefined): AccountIdentity {
   const text = (raw ?? '').trim();
@@ -44,16 +44,16 @@ export function identifyAccount(raw: string | null | undefined): AccountIdentity
   return { kind: 'username', normalized: text, valid: USERNAME_RE.test(text), confident: text !== '' };
 }
 
-export const normalizePhone = (raw: string): string => raw.replace(/[\s()-]/g, '').replace(/^\+?86/, '');
+const normalizePhone = (raw: string): string => raw.replace(/[\s()-]/g, '').replace(/^\+?86/, '');
 
-export function isConfidentPhone(digits: string): boolean {
+function isConfidentPhone(digits: string): boolean {
   const prefix = Number(digits.slice(0, 3));
   return (
     digits.length >= PHONE_CONFIDENT_LENGTH && PHONE_RANGES.some(([first, last]) => prefix >= first && prefix <= last)
   );
 }
 
-export function isConfidentEmail(text: string, at: number): boolean {
+function isConfidentEmail(text: string, at: number): boolean {
   const domain = text.slice(at + 1);
   const dot = domain.indexOf('.');
   return dot > 0 && dot < domain.length - 1;
@@ -71,7 +71,7 @@ export interface PasswordStrength {
   color: string;
 }
 
-export const MIN_PASSWORD_LENGTH = 8;
+const MIN_PASSWORD_LENGTH = 8;
 const LEVELS: readonly PasswordStrength[] = [
   { level: 0, label: '太短', color: 'var(--color-muted)' },
   { level: 1, label: '弱', color: 'var(--color-err)' },

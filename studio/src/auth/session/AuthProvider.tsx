@@ -4,7 +4,7 @@ import { Account } from './account.ts';
 import { AuthContext, type AuthState } from './context.ts';
 import { SESSION_REPLACED_EVENT } from './sessionReplaced.ts';
 
-export const SESSION_CHECK_INTERVAL_MS = 30_000;
+const SESSION_CHECK_INTERVAL_MS = 30_000;
 const FOCUS_CHECK_PAUSE_MS = 15_000;
 
 /** Holds who is signed in, for the whole page. */

@@ -16,7 +16,7 @@ export function installSessionReplacedWatcher(): void {
   };
 }
 
-export async function notifyIfSessionReplaced(response: Response): Promise<void> {
+async function notifyIfSessionReplaced(response: Response): Promise<void> {
   const answer = (await response.json().catch(() => null)) as { code?: unknown } | null;
   if (answer?.code === 'SESSION_REPLACED') window.dispatchEvent(new CustomEvent(SESSION_REPLACED_EVENT));
 }

@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useAuth } from './context.ts';
 
-export const USER_PREFIX = 'brimvale_u_';
+const USER_PREFIX = 'brimvale_u_';
 
 /** Where a user's own setting lies in the page's local storage; "local" holds those of nobody signed in. */
 export function scopedKeyFor(userId: string | null | undefined, key: string): string {

@@ -16,7 +16,7 @@ export function LoginModal() {
   return useAuth().loginModalOpen && <LoginModalContent />;
 }
 
-export function LoginModalContent() {
+function LoginModalContent() {
   const { t } = useLanguage();
   const { loginReason, closeLoginModal } = useAuth();
   const form = useLoginForm();

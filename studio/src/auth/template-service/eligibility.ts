@@ -4,7 +4,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 import { useAuth } from '../session/index.ts';
 import type { EligibilityAnswer } from './request.ts';
 
-export interface Eligibility {
+interface Eligibility {
   status: 'unavailable' | 'pending' | 'available';
   eligible: boolean;
   /** The last finished check passed; holds while the next is under way. */

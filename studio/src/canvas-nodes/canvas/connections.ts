@@ -10,7 +10,7 @@ import { noteCanvasGestureEnd, noteCanvasGestureStart } from './gestureFlag.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { pickConnectionDropTarget } from './snapping.tsx';
 
-export const CONNECT_HOVER_TARGET_CLASS = 'is-connect-hover-target';
+const CONNECT_HOVER_TARGET_CLASS = 'is-connect-hover-target';
 
 interface ScreenPoint {
   clientX: number;
@@ -24,7 +24,7 @@ export function useCanvasConnections(canvas: LiveCanvas) {
   return { connectingHandleType: useSignalStore(connectingHandleType), ...handlers };
 }
 
-export function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow' | 'menu' | 'props'>) {
+function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow' | 'menu' | 'props'>) {
   /** The kind of handle from which the author is dragging. */
   const connectingHandleType = createSignalStore<'source' | 'target' | null>(null);
   let connectSource: ConnectSource | null = null;

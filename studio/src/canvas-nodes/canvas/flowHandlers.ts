@@ -23,7 +23,7 @@ export function useCanvasFlowHandlers(input: FlowHandlersInput) {
   return handlers;
 }
 
-export function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHandlersInput) {
+function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHandlersInput) {
   const { nodes, props } = canvas;
   /** Where the dragged nodes were before, once the author has thought better of it. */
   let wayBack: PositionsById | null = null;
@@ -83,7 +83,7 @@ export function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }:
 }
 
 /** Interactions and endings have a stage to edit; other scenes have none. */
-export function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 'data'>): void {
+function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 'data'>): void {
   if (data.kind === 'interaction') {
     openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: data.label || '交互节点' });
   } else if (!data.isEntry && !data.hasOutgoingConnections) {

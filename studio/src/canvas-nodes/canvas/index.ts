@@ -1,2 +1,1 @@
 export { Canvas } from './Canvas.tsx';
-export type { CanvasProps } from './props.ts';

@@ -9,9 +9,9 @@ import type { CanvasProps } from './props.ts';
 import { deselectEdges } from './selectionSync.ts';
 
 /** How far one press moves the selected nodes. */
-export const NUDGE_STEP = 10;
-export const NUDGE_STEP_LARGE = 50;
-export const NUDGE_STEP_FINE = 1;
+const NUDGE_STEP = 10;
+const NUDGE_STEP_LARGE = 50;
+const NUDGE_STEP_FINE = 1;
 
 interface KeyboardShortcutsInput {
   canvas: LiveCanvas;

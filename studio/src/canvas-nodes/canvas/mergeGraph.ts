@@ -40,7 +40,7 @@ export function mergeEdges(live: StoryCanvasEdge[], built: readonly StoryCanvasE
 }
 
 /** Cards compare what they show by themselves. Their data must be the latest all the same: inspectors start from them. */
-export function sameNodeForRender(a: StoryCanvasNode, b: StoryCanvasNode): boolean {
+function sameNodeForRender(a: StoryCanvasNode, b: StoryCanvasNode): boolean {
   return (
     a === b ||
     (a.data === b.data &&
@@ -52,7 +52,7 @@ export function sameNodeForRender(a: StoryCanvasNode, b: StoryCanvasNode): boole
   );
 }
 
-export function sameEdgeForRender(a: StoryCanvasEdge, b: StoryCanvasEdge): boolean {
+function sameEdgeForRender(a: StoryCanvasEdge, b: StoryCanvasEdge): boolean {
   return (
     a === b ||
     (a.source === b.source &&

@@ -15,7 +15,7 @@ import { chordHint } from './toolbar.tsx';
 
 const HIT_ZOOM = 0.95;
 
-export function flyToNearby(flow: FlowInstance, x: number, y: number, zoom: number, duration: number): void {
+function flyToNearby(flow: FlowInstance, x: number, y: number, zoom: number, duration: number): void {
   if ([x, y, zoom].every(Number.isFinite)) void flow.setCenter(x, y, { zoom, duration });
   else void flow.fitView({ duration: Math.min(200, duration) });
 }

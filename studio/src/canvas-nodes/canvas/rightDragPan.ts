@@ -6,9 +6,9 @@ import { useEffect } from 'react';
 import { CLICK_TOLERANCE } from './flowOptions.ts';
 
 /** Marks an element in which the right button moves the view. */
-export const RIGHT_DRAG_PAN_ZONE_ATTR = 'data-right-drag-pan-zone';
-export const RIGHT_DRAG_PAN_THRESHOLD = CLICK_TOLERANCE;
-export const MENU_SUPPRESS_WINDOW_MS = 500;
+const RIGHT_DRAG_PAN_ZONE_ATTR = 'data-right-drag-pan-zone';
+const RIGHT_DRAG_PAN_THRESHOLD = CLICK_TOLERANCE;
+const MENU_SUPPRESS_WINDOW_MS = 500;
 
 let origin: { x: number; y: number } | null = null;
 let moved = false;
@@ -40,20 +40,20 @@ function armMenuSuppression(): void {
   suppressTimer = setTimeout(clearSuppression, MENU_SUPPRESS_WINDOW_MS);
 }
 
-export function isInRightDragPanZone(target: EventTarget | null | undefined): boolean {
+function isInRightDragPanZone(target: EventTarget | null | undefined): boolean {
   return target instanceof Element && target.closest(`[${RIGHT_DRAG_PAN_ZONE_ATTR}]`) !== null;
 }
 
-export function beginRightDragPan({ button, target, clientX, clientY }: MouseEvent): void {
+function beginRightDragPan({ button, target, clientX, clientY }: MouseEvent): void {
   resetAll();
   if (button === 2 && isInRightDragPanZone(target)) origin = { x: clientX, y: clientY };
 }
 
-export function trackRightDragPanMove({ clientX, clientY }: MouseEvent): void {
+function trackRightDragPanMove({ clientX, clientY }: MouseEvent): void {
   if (origin && !moved) moved = Math.hypot(clientX - origin.x, clientY - origin.y) > RIGHT_DRAG_PAN_THRESHOLD;
 }
 
-export function endRightDragPan({ button, target, clientX, clientY }: MouseEvent): void {
+function endRightDragPan({ button, target, clientX, clientY }: MouseEvent): void {
   if (button !== 2 || !origin) return;
   const isClick = !moved && isInRightDragPanZone(target);
   const menu = heldMenu;
@@ -68,7 +68,7 @@ export function endRightDragPan({ button, target, clientX, clientY }: MouseEvent
 }
 
 /** True when the request for a menu belongs to a drag and must be dropped. One drag drops one menu. */
-export function consumeRightDragPan(target?: EventTarget | null): boolean {
+function consumeRightDragPan(target?: EventTarget | null): boolean {
   const isDrag = isMenuSuppressed || (origin !== null && (moved || !isInRightDragPanZone(target)));
   if (isDrag) clearSuppression();
   resetDragState();

@@ -38,7 +38,7 @@ export function deselectEdges({ edges }: Pick<LiveCanvas, 'edges'>): void {
 const GESTURE_ENDS = ['pointerup', 'pointercancel', 'blur'] as const;
 
 /** While the author draws a marquee, only the canvas follows it; the studio hears of the selection once, at its end. */
-export function createSelectionReport({ nodes, props }: Pick<LiveCanvas, 'nodes' | 'props'>) {
+function createSelectionReport({ nodes, props }: Pick<LiveCanvas, 'nodes' | 'props'>) {
   let marquee: AbortController | undefined;
   let isWaiting = false;
 

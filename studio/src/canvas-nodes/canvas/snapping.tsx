@@ -10,7 +10,7 @@ import type { StoryCanvasNode } from '../graph/index.ts';
 
 type NodeBox = Pick<StoryCanvasNode, 'id' | 'position' | 'measured' | 'width' | 'height' | 'hidden'>;
 
-export function sizeOf({ measured, width, height }: Pick<NodeBox, 'measured' | 'width' | 'height'>) {
+function sizeOf({ measured, width, height }: Pick<NodeBox, 'measured' | 'width' | 'height'>) {
   return { width: measured?.width ?? width ?? 0, height: measured?.height ?? height ?? 0 };
 }
 
@@ -29,7 +29,7 @@ export function pickConnectionDropTarget<T extends NodeBox>(
 }
 
 /** Where a connection enters the node under the pointer. */
-export function resolveConnectionSnapPoint(
+function resolveConnectionSnapPoint(
   nodes: readonly NodeBox[],
   point: XYPosition,
   fromNodeId: string,

@@ -10,7 +10,7 @@ const FAR_ZOOM = 0.7;
 const MAP_ZOOM = 0.3;
 
 /** In twelfths: titles need not follow every pixel of a zoom. */
-export const quantizeZoom = (zoom: number): number => Math.round(12 * (zoom || 1)) / 12;
+const quantizeZoom = (zoom: number): number => Math.round(12 * (zoom || 1)) / 12;
 
 /** Titles shrink and grow less than their cards, so that they can be read from afar and don't shout from near. */
 export function computeTitleZoomVars(zoom: number): { scale: number; gapPx: number; widthPercent: number } {

@@ -12,7 +12,7 @@ import { cancelFlexJob, requestCull, requestMount } from './flexQueue.ts';
 import { useSoftCulling, useStartsCulled } from './softCulling.tsx';
 
 /** A view that only passes by shouldn't cost the previews. */
-export const DEFAULT_CULL_DEBOUNCE_MS = 300;
+const DEFAULT_CULL_DEBOUNCE_MS = 300;
 
 interface KeepAlive {
   acquire: (token: string) => void;
@@ -20,7 +20,7 @@ interface KeepAlive {
 }
 
 /** Content that is busy holds a token, and its layer stays mounted meanwhile. */
-export const FlexKeepAliveContext = createContext<KeepAlive | null>(null);
+const FlexKeepAliveContext = createContext<KeepAlive | null>(null);
 
 interface NodeFlexLayerProps {
   nodeId: string;

@@ -1,7 +1,7 @@
 /** Previews come and go with the view. Dropping one costs little, mounting one much, so few are mounted in one frame. */
 type Job = () => void;
 
-export const config = { cullBatchPerFrame: 99, mountBatchPerFrame: 2 };
+const config = { cullBatchPerFrame: 99, mountBatchPerFrame: 2 };
 
 const cullQueue = new Map<string, Job>();
 const mountQueue = new Map<string, Job>();

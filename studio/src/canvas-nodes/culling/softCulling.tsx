@@ -26,7 +26,7 @@ let isDeliveryDue = false;
 let isMountingAhead = false;
 
 /** Two for all cards of a canvas. */
-export function getSharedObservers(root: Element | null): Observers | null {
+function getSharedObservers(root: Element | null): Observers | null {
   if (typeof IntersectionObserver === 'undefined') return null;
   const known = root && observersOf.get(root);
   if (known) return known;
@@ -62,7 +62,7 @@ function deliver(): void {
 
 const rootOf = (element: Element) => element.closest('.react-flow');
 
-export function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {
+function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {
   const observers = getSharedObservers(rootOf(element));
   if (!observers) return () => undefined;
   let callbacks = registrations.get(element);
@@ -84,7 +84,7 @@ export function registerCullingTarget(element: Element, onVisibility: OnVisibili
 }
 
 /** A node whose element can't be found counts as visible. */
-export function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => void {
+function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => void {
   let detach: (() => void) | undefined;
   let retry = 0;
   const attach = (triesLeft: number) => {

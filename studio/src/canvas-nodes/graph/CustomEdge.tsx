@@ -3,7 +3,7 @@ import { memo } from 'react';
 import type { StoryCanvasEdge } from './model.ts';
 
 /** A connection on the canvas. Selected, it stands out and can be deleted where it is. */
-export const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
+const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
   const { id, style, markerEnd, selected = false, data } = edge;
   const [path, labelX, labelY] = getBezierPath(edge);
   const onDelete = selected ? data?.onDelete : undefined;

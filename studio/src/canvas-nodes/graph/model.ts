@@ -53,7 +53,7 @@ export type InteractionNodeData = PloqInteraction & {
 export type StoryCanvasNode = Node<SceneNodeData | InteractionNodeData, 'story'>;
 
 /** A connection as it is drawn. */
-export interface DerivedCanvasEdge {
+interface DerivedCanvasEdge {
   chapterIndex: number;
   source: string;
   target: string;
@@ -81,7 +81,7 @@ export function getVisibleCanvasChapter(snapshot: PloqSnapshot | null | undefine
 }
 
 /** Connections that lead out of the chapter, or leave through an exit that is gone, stay stored and are not drawn. */
-export function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvasEdge[] {
+function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvasEdge[] {
   const nodes = new Map<string, StoryNode>();
   for (const { scenes, interactions } of snapshot.chapters) {
     for (const node of [...interactions, ...scenes]) nodes.set(node.id, node);
@@ -99,7 +99,7 @@ export function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): Derive
 }
 
 /** Edges carry no text: the exits' names stand on the cards. Those of an interaction's exits are branches of the story. */
-export function deriveEdgeLabel(sourceHandle: string): { label: string; isOption: boolean } {
+function deriveEdgeLabel(sourceHandle: string): { label: string; isOption: boolean } {
   return { label: '', isOption: sourceHandle.startsWith('option-') || sourceHandle === TIMEOUT_HANDLE_ID };
 }
 

@@ -23,7 +23,7 @@ export function storyNodePropsEqual(previous: StoryNodeProps, next: StoryNodePro
       );
 }
 
-export function commonBaseNodePropsEqual(a: StoryNodeProps<unknown>, b: StoryNodeProps<unknown>): boolean {
+function commonBaseNodePropsEqual(a: StoryNodeProps<unknown>, b: StoryNodeProps<unknown>): boolean {
   return a.id === b.id && a.dragging === b.dragging && a.zIndex === b.zIndex;
 }
 
@@ -90,14 +90,11 @@ function whenDrawnAlike<Data extends object>(areAlike: (a: Data, b: Data) => boo
 
 type Consequence = PloqCondition | PloqVariableEffect;
 
-export function areConditionsEqual(
-  a: readonly PloqCondition[] | undefined,
-  b: readonly PloqCondition[] | undefined,
-): boolean {
+function areConditionsEqual(a: readonly PloqCondition[] | undefined, b: readonly PloqCondition[] | undefined): boolean {
   return areConsequencesEqual(a, b);
 }
 
-export function areEffectsEqual(
+function areEffectsEqual(
   a: readonly PloqVariableEffect[] | undefined,
   b: readonly PloqVariableEffect[] | undefined,
 ): boolean {
@@ -112,7 +109,7 @@ function areConsequencesEqual(a: readonly Consequence[] | undefined, b: readonly
 type Stage = UniversalStageData | undefined;
 
 /** The exits as the card lists them. */
-export function areStageOutputsEqual(a: Stage, b: Stage): boolean {
+function areStageOutputsEqual(a: Stage, b: Stage): boolean {
   if (a === b) return true;
   return areListsEqual(
     a?.outputs,
@@ -124,14 +121,14 @@ export function areStageOutputsEqual(a: Stage, b: Stage): boolean {
   );
 }
 
-export function areLocalVariableLabelsEqual(a: Stage, b: Stage): boolean {
+function areLocalVariableLabelsEqual(a: Stage, b: Stage): boolean {
   if (a === b) return true;
   return areListsEqual(a?.localVariables, b?.localVariables, (x, y) =>
     haveSame(['name', 'label', 'description'], x, y),
   );
 }
 
-export function areLabelPairsEqual<T extends object>(
+function areLabelPairsEqual<T extends object>(
   a: readonly T[] | undefined,
   b: readonly T[] | undefined,
   keyField: keyof T,
@@ -142,7 +139,7 @@ export function areLabelPairsEqual<T extends object>(
 
 type Variables = InteractionNodeData['variables'] | undefined;
 
-export function areVariableLabelsEqual(a: Variables, b: Variables): boolean {
+function areVariableLabelsEqual(a: Variables, b: Variables): boolean {
   if (a === b) return true;
   return (
     !!a &&
@@ -152,7 +149,7 @@ export function areVariableLabelsEqual(a: Variables, b: Variables): boolean {
   );
 }
 
-export function areCommercialSummariesEqual(
+function areCommercialSummariesEqual(
   a: CommercialSummaries | undefined = {},
   b: CommercialSummaries | undefined = {},
 ): boolean {

@@ -3,7 +3,7 @@ import { isCanvasGestureMoving } from '../canvas/gestureFlag.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 
 /** How long the pointer has to rest on a preview before its video is fetched. */
-export const HOVER_ARM_DELAY_MS = 200;
+const HOVER_ARM_DELAY_MS = 200;
 
 export type HoverPlayback = ReturnType<typeof useHoverPlayback>;
 

@@ -37,7 +37,7 @@ export function unbindNodeDownload(nodeId: string): void {
   unfollow = undefined;
 }
 
-export const getNodeDownload = (nodeId: string): NodeDownload | undefined => downloads.get(nodeId);
+const getNodeDownload = (nodeId: string): NodeDownload | undefined => downloads.get(nodeId);
 
 export function useNodeDownload(nodeId: string): NodeDownload | undefined {
   return useSyncExternalStore(subscribe, () => getNodeDownload(nodeId));

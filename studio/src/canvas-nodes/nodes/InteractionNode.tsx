@@ -25,7 +25,7 @@ interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
 }
 
 /** Where the player chooses. Each choice is an exit, with what it asks for and what it changes. */
-export function InteractionNode({ id, data }: InteractionNodeProps) {
+function InteractionNode({ id, data }: InteractionNodeProps) {
   const rows = useExitRows(data);
   const layoutKey = JSON.stringify([
     Boolean(data.videoUrl),

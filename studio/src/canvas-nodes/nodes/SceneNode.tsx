@@ -13,7 +13,7 @@ import { StoryCard } from './StoryCard.tsx';
 type SceneNodeProps = StoryNodeProps<SceneNodeData>;
 
 /** A video of the story and the moments at which it can be left. */
-export function SceneNode({ id, data }: SceneNodeProps) {
+function SceneNode({ id, data }: SceneNodeProps) {
   const { handles } = data;
   const exits = useMemo(() => handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)), [handles]);
   useHandleRemeasure(id, exits.map((exit) => exit.id).join(','));

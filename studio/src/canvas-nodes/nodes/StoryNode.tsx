@@ -10,7 +10,7 @@ import { MemoizedInteractionNode } from './InteractionNode.tsx';
 import { MemoizedSceneNode } from './SceneNode.tsx';
 
 /** Draws every node of the canvas. */
-export const StoryNodeComponent = memo(function StoryNode(props: StoryNodeProps) {
+const StoryNodeComponent = memo(function StoryNode(props: StoryNodeProps) {
   return props.data.kind === 'scene' ? (
     <MemoizedSceneNode {...(props as StoryNodeProps<SceneNodeData>)} />
   ) : (

@@ -18,7 +18,7 @@ export function GroupNameTag({ name }: { name: string }) {
 const ZONE_HUES = ['accent', 'accent2', 'ok', 'warn', 'err'].map((token) => `var(--color-${token})`);
 
 /** Nodes with the same music share a colour. */
-export function pickZoneColor(audioAssetId: string): string {
+function pickZoneColor(audioAssetId: string): string {
   let hash = 0;
   for (let index = 0; index < audioAssetId.length; index++) {
     hash = (Math.imul(hash, 31) + audioAssetId.charCodeAt(index)) | 0;
@@ -26,7 +26,7 @@ export function pickZoneColor(audioAssetId: string): string {
   return ZONE_HUES[Math.abs(hash) % ZONE_HUES.length]!;
 }
 
-export const toFileName = (assetId: string): string => assetId.split(/[/\\]/).at(-1) || assetId;
+const toFileName = (assetId: string): string => assetId.split(/[/\\]/).at(-1) || assetId;
 
 /** Under the card's right corner: the music that plays on through the nodes of a zone. */
 export function ZoneMusicBadge({ zoneMusic }: { zoneMusic: PloqZoneMusic | undefined }) {

@@ -18,7 +18,7 @@ export const markScroll = (el: Element): ScrollMark => ({
   atBottom: el.scrollHeight - el.scrollTop - el.clientHeight <= BOTTOM_TOLERANCE_PX,
 });
 
-export const snapshotScroll = (container: Element): ScrollMark[] =>
+const snapshotScroll = (container: Element): ScrollMark[] =>
   [container, ...container.querySelectorAll('*')]
     .filter((el) => el.scrollTop !== 0 || el.scrollLeft !== 0)
     .map(markScroll);

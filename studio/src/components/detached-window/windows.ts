@@ -1,7 +1,7 @@
 /** The page's pop-out windows, one per window id. Each is reference-counted and closes with its last release. */
 import { mirrorDocument } from './mirror-document.ts';
 
-export const DETACHED_FRAME_PREFIX = 'hv-detached:';
+const DETACHED_FRAME_PREFIX = 'hv-detached:';
 const GEOMETRY_KEY_PREFIX = 'hv-detached-win:';
 const CLOSED_POLL_MS = 400;
 

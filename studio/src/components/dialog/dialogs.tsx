@@ -75,7 +75,7 @@ export function DialogHost() {
 type Handler = (...args: unknown[]) => void;
 
 /** Closes a dialog once its opener's handler has run; a handler that throws leaves it open. */
-export function DialogLayer({ instance }: { instance: DialogInstance }) {
+function DialogLayer({ instance }: { instance: DialogInstance }) {
   const { close } = useDialog();
   const { id, props } = instance;
   const View = instance.component as ComponentType<Record<string, unknown>>;

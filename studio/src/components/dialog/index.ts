@@ -1,4 +1,4 @@
 export * from './layers.ts';
-export { clampPos, readStoredPos } from './position.ts';
+export { clampPos } from './position.ts';
 export * from './DialogWindow.tsx';
 export * from './ConfirmDialog.tsx';

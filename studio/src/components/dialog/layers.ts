@@ -1,7 +1,7 @@
 import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
-export const DIALOG_LAYER_BASE = 100000;
+const DIALOG_LAYER_BASE = 100000;
 
 /** Room above each dialog for the menus and help bubbles that belong to it. */
 const LAYER_STEP = 10;
@@ -12,7 +12,7 @@ let handedOut = 0;
 const openLayers = createSignalStore<readonly number[]>([]);
 
 /** A level above every dialog so far, for overlays that stay out of the stack. */
-export function nextDialogZIndex(): number {
+function nextDialogZIndex(): number {
   handedOut += 1;
   return DIALOG_LAYER_BASE + LAYER_STEP * handedOut;
 }
@@ -21,7 +21,7 @@ function addLayer(level: number): void {
   openLayers.set((levels) => [...levels, level]);
 }
 
-export function releaseDialogLayer(level: number): void {
+function releaseDialogLayer(level: number): void {
   openLayers.set((levels) => (levels.includes(level) ? levels.filter((open) => open !== level) : levels));
 }
 

@@ -11,7 +11,7 @@ const KEPT_IN_VIEW = 48;
 
 const storedPosKey = (storageKey: string) => `hv-pos:${storageKey}`;
 
-export function readStoredPos(storageKey: string): Position | undefined {
+function readStoredPos(storageKey: string): Position | undefined {
   try {
     const stored = JSON.parse(localStorage.getItem(storedPosKey(storageKey)) ?? 'null') as Partial<Position> | null;
     if (typeof stored?.x === 'number' && typeof stored.y === 'number') return { x: stored.x, y: stored.y };

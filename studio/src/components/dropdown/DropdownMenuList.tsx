@@ -104,7 +104,7 @@ function ItemContent({
 /** Long enough to move the pointer from the row into its panel. */
 const SUBMENU_CLOSE_DELAY_MS = 140;
 
-export function DropdownSubmenu({ item, hasIcons, ...pick }: RowProps & PickProps) {
+function DropdownSubmenu({ item, hasIcons, ...pick }: RowProps & PickProps) {
   const { document } = useWindowDocument();
   return (
     <div className="dropdown-submenu">

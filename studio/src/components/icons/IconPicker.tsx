@@ -57,14 +57,14 @@ export function IconPicker({
   );
 }
 
-export interface IconPickerPanelProps {
+interface IconPickerPanelProps {
   value?: string;
   iconSize?: number;
   onPick: (name: string) => void;
   onClear: () => void;
 }
 
-export function IconPickerPanel({ value, iconSize = 16, onPick, onClear }: IconPickerPanelProps) {
+function IconPickerPanel({ value, iconSize = 16, onPick, onClear }: IconPickerPanelProps) {
   const { t } = useLanguage();
   const [search, setSearch] = useState('');
   const query = search.trim().toLowerCase();

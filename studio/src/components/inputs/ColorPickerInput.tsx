@@ -150,5 +150,3 @@ export const ColorPickerInput = memo(function ColorPickerInput({
     </Popover.Root>
   );
 });
-
-export { ColorPickerInput as BufferedColorPickerInput };

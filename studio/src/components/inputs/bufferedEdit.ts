@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 export const DEFAULT_DEBOUNCE_MS = 300;
 
 /** For this long after a key press, a value from outside doesn't replace what is being typed. */
-export const TYPE_GUARD_MS = 1000;
+const TYPE_GUARD_MS = 1000;
 
 /**
  * One commit that waits for a pause, with an endless one until the edit ends. It isn't lost when its field goes away

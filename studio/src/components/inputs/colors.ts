@@ -12,7 +12,7 @@ const BLACK: RgbaColor = { r: 0, g: 0, b: 0, a: 1 };
 const COLOR_CACHE = new Map<string, RgbaColor>();
 const COLOR_CACHE_LIMIT = 500;
 
-export const clampAlpha = (alpha: number): number => Math.min(1, Math.max(0, alpha));
+const clampAlpha = (alpha: number): number => Math.min(1, Math.max(0, alpha));
 
 /** Reads any CSS colour; what is none counts as black. */
 export function parseToRgba(text: string | null | undefined): RgbaColor {

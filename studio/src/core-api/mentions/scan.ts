@@ -1,20 +1,17 @@
 /** Finds the at-mentions in what an author writes: files of the work by their path, and anything else by its name. */
 
-export const FILE_PATH_KINDS = ['docs', 'code', 'assets'] as const;
+const FILE_PATH_KINDS = ['docs', 'code', 'assets'] as const;
 
-export const FILE_EXT_GROUP =
+const FILE_EXT_GROUP =
   'docx|doc|markdown|md|tsx|ts|jsx|js|json|css|scss|html|vue|yaml|yml|xml|txt|pdf|' +
   'jpeg|jpg|png|webp|gif|svg|bmp|mp4|mov|webm|mkv|m4v|avi|mp3|wav|aac|ogg|flac|m4a';
 
-export const PATH_PREFIX_RE = new RegExp(`@(?:${FILE_PATH_KINDS.join('|')})/`, 'g');
+const PATH_PREFIX_RE = new RegExp(`@(?:${FILE_PATH_KINDS.join('|')})/`, 'g');
 
 /** The path after such a prefix. It may hold blanks, and ends at the first ending that a mark or a blank follows. */
-export const FILE_MENTION_BODY_RE = new RegExp(
-  String.raw`^[^\n@]+?\.(?:${FILE_EXT_GROUP})(?=$|[\s,，。.!！?？;；:：@])`,
-  'i',
-);
+const FILE_MENTION_BODY_RE = new RegExp(String.raw`^[^\n@]+?\.(?:${FILE_EXT_GROUP})(?=$|[\s,，。.!！?？;；:：@])`, 'i');
 
-export const GENERIC_MENTION_RE = /@[\w\u4e00-\u9fa5/.:()（）[\]【】#+?？!！%-]+/g;
+const GENERIC_MENTION_RE = /@[\w\u4e00-\u9fa5/.:()（）[\]【】#+?？!！%-]+/g;
 
 export interface MentionHit {
   /** With its "@". */
@@ -24,7 +21,7 @@ export interface MentionHit {
   end: number;
 }
 
-export const overlaps = (a: MentionHit, b: MentionHit): boolean => a.start < b.end && a.end > b.start;
+const overlaps = (a: MentionHit, b: MentionHit): boolean => a.start < b.end && a.end > b.start;
 
 /** In the order of the text, each mention once. */
 export function extractAtMentionHits(text: string): MentionHit[] {

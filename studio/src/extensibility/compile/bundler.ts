@@ -23,7 +23,7 @@ export interface ModuleSource {
 let startUp: Promise<void> | undefined;
 
 /** Once for each page, on first use; a failed start stays failed. Under Node the bundler starts by itself. */
-export function ensureExtensionCompilerInitialized(): Promise<void> {
+function ensureExtensionCompilerInitialized(): Promise<void> {
   if (typeof document === 'undefined') return Promise.resolve();
   startUp ??= import('esbuild-wasm/esbuild.wasm?url').then(({ default: address }) =>
     initialize({ wasmURL: new URL(address, import.meta.url).href }),

@@ -114,11 +114,6 @@ const loadInTurn = (projectRoot: string, item: DevExtensionItem, run: Run) =>
       await loadDevExtension(projectRoot, item, run);
   });
 
-export const activateDevExtensionItem = (projectRoot: string, item: DevExtensionItem): Promise<void> =>
-  loadInTurn(projectRoot, item, activateExtension).catch((error: unknown) =>
-    reportExtensionFailure(item.manifest.id, '打包', errorText(error)),
-  );
-
 /** By the author's own hand, which is a yes to its code. */
 export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
   reportingFailure(item.manifest.id, async () => {

@@ -18,10 +18,6 @@ export async function readDevExtensionsState(projectRoot: string): Promise<DevEx
   return isPlainObject(localState?.devExtensions) ? localState.devExtensions : {};
 }
 
-export async function readEnabledMap(projectRoot: string): Promise<Record<string, boolean>> {
-  return (await readDevExtensionsState(projectRoot)).enabled ?? {};
-}
-
 /** Each write replaces the whole record, so it waits for the one before. */
 const inProjectOrder = createQueues();
 

@@ -49,7 +49,7 @@ const sink = createPlace<RuntimeArtifactSink>('Runtime artifact sink');
 export const registerRuntimeExtensionWorkspace = workspace.register;
 export const registerRuntimeArtifactSink = sink.register;
 
-export const isRuntimeExtensionWorkspaceRegistered = (): boolean => workspace.get() !== undefined;
+const isRuntimeExtensionWorkspaceRegistered = (): boolean => workspace.get() !== undefined;
 
 /** Bound to the work that is open now: ask again for each operation. */
 export const getRuntimeExtensionWorkspaceContext: WorkspaceProvider = () => workspace.get()?.();

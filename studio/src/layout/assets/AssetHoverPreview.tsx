@@ -34,7 +34,7 @@ const GAP = 10;
 const MARGIN = 12;
 
 /** Beside the row, to its left where the right has no room. */
-export function placePreview(
+function placePreview(
   rect: HoverPreviewTarget['rect'],
   view: { innerWidth: number; innerHeight: number },
 ): { left: number; top: number } {
@@ -94,7 +94,7 @@ function Medium({ target, address, isMoving }: { target: HoverPreviewTarget; add
   return <video key={address} autoPlay loop muted playsInline {...media} />;
 }
 
-export function StaticMediaPlaceholder({ name }: { name: string }) {
+function StaticMediaPlaceholder({ name }: { name: string }) {
   return (
     <span title={name} className="text-faint">
       <Film size={28} />

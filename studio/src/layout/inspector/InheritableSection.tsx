@@ -48,7 +48,7 @@ export function InheritableSection({ schema, context }: { schema: ComponentSchem
   );
 }
 
-export interface InheritanceRowProps {
+interface InheritanceRowProps {
   label: string;
   inherited: boolean;
   sourceLabel: string;
@@ -59,7 +59,7 @@ export interface InheritanceRowProps {
 }
 
 /** Says where a section's values come from, and changes that. */
-export function InheritanceRow({ label, inherited, sourceLabel, onOverride, onRestore, extra }: InheritanceRowProps) {
+function InheritanceRow({ label, inherited, sourceLabel, onOverride, onRestore, extra }: InheritanceRowProps) {
   const { t } = useLanguage();
   const source = inherited
     ? t('inspector.inherit.from', '继承自{source}', { source: sourceLabel })

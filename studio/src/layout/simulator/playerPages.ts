@@ -1,7 +1,7 @@
 /** Where the pages of the player lie that the studio shows in frames. */
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 
-export const MODULE_PAGE_PATH = {
+const MODULE_PAGE_PATH = {
   simulator: 'pages/simulator/index',
   starchart: 'pages/starchart/index',
   'stage-preview': 'pages/stage-preview/index',
@@ -9,9 +9,9 @@ export const MODULE_PAGE_PATH = {
 } as const;
 
 /** Tells the player that a studio is around it. */
-export const STUDIO_PREVIEW_QUERY = 'studioPreview=1';
+const STUDIO_PREVIEW_QUERY = 'studioPreview=1';
 
-export function withStudioPreviewFlag(address: string): string {
+function withStudioPreviewFlag(address: string): string {
   const [, page = '', fragment = ''] = /^([^#]*)(.*)$/s.exec(address)!;
   return `${page}${page.includes('?') ? '&' : '?'}${STUDIO_PREVIEW_QUERY}${fragment === '#' ? '' : fragment}`;
 }

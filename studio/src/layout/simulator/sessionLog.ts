@@ -12,9 +12,9 @@ export interface VariableDelta {
 
 const MAX_LABEL_LEN = 40;
 
-export const clip = (text: string): string => (text.length > MAX_LABEL_LEN ? `${text.slice(0, MAX_LABEL_LEN)}…` : text);
+const clip = (text: string): string => (text.length > MAX_LABEL_LEN ? `${text.slice(0, MAX_LABEL_LEN)}…` : text);
 
-export function composeNodeName(
+function composeNodeName(
   { number, label, slugline }: Partial<Pick<PloqScene | PloqInteraction, 'number' | 'label' | 'slugline'>>,
   id: string,
 ): string {
@@ -28,17 +28,17 @@ function nodeLabel(work: Work, kind: 'scenes' | 'interactions', id: string): str
   return node ? composeNodeName(node, id) : id;
 }
 
-export const sceneLabel = (work: Work, sceneId: string): string => nodeLabel(work, 'scenes', sceneId);
+const sceneLabel = (work: Work, sceneId: string): string => nodeLabel(work, 'scenes', sceneId);
 export const interactionLabel = (work: Work, interactionId: string): string =>
   nodeLabel(work, 'interactions', interactionId);
 
 const LOCAL = 'local:';
 
-export const stripKeyPrefix = (key: string): string => key.replace(/^(global|local):/, '');
+const stripKeyPrefix = (key: string): string => key.replace(/^(global|local):/, '');
 
 const findProp = (work: Work, key: string) => work?.variables.props.find(({ id }) => id === stripKeyPrefix(key));
 
-export function variableLabel(work: Work, key: string): string {
+function variableLabel(work: Work, key: string): string {
   const bare = stripKeyPrefix(key);
   const variable = work?.variables.importantInfo.find(({ name }) => name === bare);
   if (variable) return clip(variable.displayName || variable.name);
@@ -47,9 +47,9 @@ export function variableLabel(work: Work, key: string): string {
   return key.startsWith(LOCAL) ? `[临时] ${bare}` : bare;
 }
 
-export const isPropKey = (work: Work, key: string): boolean => Boolean(findProp(work, key));
+const isPropKey = (work: Work, key: string): boolean => Boolean(findProp(work, key));
 
-export function formatValue(value: VariableValue | undefined): string {
+function formatValue(value: VariableValue | undefined): string {
   if (value === undefined) return '未定义';
   if (typeof value === 'boolean') return value ? '是' : '否';
   return String(value);

@@ -19,7 +19,7 @@ export interface SimulatorSettings {
 
 type Saved = Partial<SimulatorSettings> | null | undefined;
 
-export function resolveInitialSimulatorState(
+function resolveInitialSimulatorState(
   saved: Saved,
   screenOrientation: PloqScreenOrientation = 'portrait',
 ): SimulatorSettings {

@@ -8,7 +8,7 @@ import * as chart from '#studio/state/star-map/edits.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 
 /** Quick edits replace each other's notices. */
-export const tellChartEdit = (text: string): void => void notify('success', text, { id: 'star-chart' });
+const tellChartEdit = (text: string): void => void notify('success', text, { id: 'star-chart' });
 
 export function useStarChartEdits() {
   const work = useOpenWork();

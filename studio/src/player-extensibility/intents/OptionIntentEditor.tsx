@@ -18,7 +18,7 @@ export interface OptionIntentEditorProps {
 }
 
 /** Splits what an author types into entries: by commas of every kind and by lines. */
-export const parseList = (text: string): string[] =>
+const parseList = (text: string): string[] =>
   text
     .split(/[,，、\r\n]+/)
     .map((entry) => entry.trim())

@@ -37,7 +37,7 @@ const VIA_LABELS: Record<IntentMatchVia, string> = {
   none: '未匹配',
 };
 
-export const toPercent = (share: number): number => Math.round(share * 100);
+const toPercent = (share: number): number => Math.round(share * 100);
 
 export interface VerdictInput {
   mode: 'text' | 'voice';

@@ -81,7 +81,7 @@ export function followMounts(draft: PloqSnapshot): void {
 }
 
 /** Gives interactions the variables that their mounted views fill, and takes back those of views that are gone. */
-export function syncRuntimeExtensionResultVariables(draft: PloqSnapshot): void {
+function syncRuntimeExtensionResultVariables(draft: PloqSnapshot): void {
   const work = { ...draft, officialViewResultVariables: officialViewResultVariables() };
   syncExtensionResultVariables(work);
   pruneOrphanExtensionResultVariables(work);

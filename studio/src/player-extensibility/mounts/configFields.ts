@@ -65,7 +65,7 @@ const field = z.union([
   }),
 ]);
 
-export function normalizeField(key: string, raw: unknown): ExtensionConfigField | undefined {
+function normalizeField(key: string, raw: unknown): ExtensionConfigField | undefined {
   const reading = field.safeParse(raw);
   if (!reading.success) return undefined;
   const members = Object.entries(reading.data).filter(([, member]) => member !== undefined);

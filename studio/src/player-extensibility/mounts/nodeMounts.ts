@@ -1,8 +1,6 @@
 /** Where the views of a work's extensions are mounted. */
 import { getOfficialExtension, isArtifactViewActive } from '#core';
 import {
-  extControlItemId,
-  healControlLayout,
   normalizeInteractionExits,
   normalizeInteractionNode,
   type PloqExtensionBinding,
@@ -56,30 +54,6 @@ export function listSlotMounts(snapshot: Work, slot: PloqExtensionSlot): Extensi
   return listMounts(snapshot, slot)
     .filter(({ binding }) => binding.enabled)
     .map((mount) => ({ ...mount, scope: mount.binding.nodeId ? 'node' : 'global' }));
-}
-
-export interface HudItemMount {
-  extensionId: string;
-  bindingId: string;
-  viewId: string;
-  order?: number;
-}
-
-/** The buttons of extensions in the order of the player's button row. */
-export function listHudItemMounts(snapshot: Work): HudItemMount[] {
-  if (!snapshot) return [];
-  const { hudItems } = healControlLayout(snapshot.main, snapshot.runtimeExtensions).controlLayout;
-  const places = new Map(hudItems.map((id, index) => [id, index]));
-  const placeOf = ({ extensionId, viewId }: HudItemMount) =>
-    places.get(extControlItemId(extensionId, viewId)) ?? hudItems.length;
-  return listSlotMounts(snapshot, 'hudItem')
-    .map(({ extension, binding, view }) => ({
-      extensionId: extension.id,
-      bindingId: binding.id,
-      viewId: view.id,
-      order: view.order,
-    }))
-    .toSorted((a, b) => placeOf(a) - placeOf(b));
 }
 
 /** How many mounts of enabled extensions each story node carries, also those that are switched off for the moment. */

@@ -59,7 +59,7 @@ function findReusableBinding(
   return ofView.find((binding) => binding.nodeId === nodeId) ?? ofView.find((binding) => !binding.nodeId);
 }
 
-export function nextInspectorBindingId(usedIds: readonly string[], viewId: string): string {
+function nextInspectorBindingId(usedIds: readonly string[], viewId: string): string {
   const base = `inspector:${viewId}`;
   let id = base;
   for (let number = 2; usedIds.includes(id); number++) id = `${base}#${number}`;

@@ -2,7 +2,7 @@
 import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag, type PloqExtensionSlot, type PloqExtensionView } from '#schema';
 
 /** In the order in which menus list them. */
-export const MOUNT_SLOT_LABELS: Readonly<Record<PloqExtensionSlot, string>> = {
+const MOUNT_SLOT_LABELS: Readonly<Record<PloqExtensionSlot, string>> = {
   entry: '开始页皮肤',
   hudItem: '控制器按钮',
   'module:starchart': '星路图替换',
@@ -15,7 +15,7 @@ export const MOUNT_SLOT_LABELS: Readonly<Record<PloqExtensionSlot, string>> = {
 
 export const MOUNT_SLOT_TYPES = Object.keys(MOUNT_SLOT_LABELS) as PloqExtensionSlot[];
 
-export function isMountSlotType(value: unknown): value is PloqExtensionSlot {
+function isMountSlotType(value: unknown): value is PloqExtensionSlot {
   return MOUNT_SLOT_TYPES.some((slot) => slot === value);
 }
 

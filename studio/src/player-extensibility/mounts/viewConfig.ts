@@ -9,7 +9,7 @@ type Declarations = Sources & Pick<PloqRuntimeExtension, 'views' | 'configSchema
 
 const asMap = (value: unknown): Manifest | undefined => z.record(z.string(), z.unknown()).safeParse(value).data;
 
-export function readManifestRecord({ source }: Sources): Manifest | undefined {
+function readManifestRecord({ source }: Sources): Manifest | undefined {
   const file = source.files['manifest.json'];
   if (file?.encoding !== 'utf8') return undefined;
   try {
@@ -28,11 +28,11 @@ export function runtimeExtensionDisplayName(extension: Sources & Pick<PloqRuntim
 }
 
 /** Records of older studios lack the declarations; the manifest among their sources has them. */
-export function resolveViewConfigSchemas(extension: Declarations): unknown {
+function resolveViewConfigSchemas(extension: Declarations): unknown {
   return extension.viewConfigSchemas ?? readManifestRuntime(extension)?.viewConfigSchemas;
 }
 
-export function resolveExtensionConfigSchema(extension: Declarations): unknown {
+function resolveExtensionConfigSchema(extension: Declarations): unknown {
   if (Object.keys(extension.configSchema ?? {}).length > 0) return extension.configSchema;
   return readManifestRuntime(extension)?.configSchema ?? readManifestRecord(extension)?.configSchema;
 }

@@ -7,7 +7,7 @@ const projectBridge = () => globalThis.vantoroDesktop?.project;
 /** Patches of one project wait for each other: each rewrites the record of all extensions. */
 const lastPatch = new Map<string, Promise<void>>();
 
-export async function readAllExtensionsState(projectRoot: string): Promise<Record<string, ExtensionState>> {
+async function readAllExtensionsState(projectRoot: string): Promise<Record<string, ExtensionState>> {
   const localState = await projectBridge()?.readLocalState(projectRoot);
   return (localState?.extensions ?? {}) as Record<string, ExtensionState>;
 }

@@ -5,7 +5,7 @@ import {
 } from '#studio/registries/handlers.ts';
 import type { CommandRegistry, EvalContext } from '#studio/registries/index.ts';
 
-export const toMenuCtx = ({ node, depth }: EvalContext): ResourcePoolCommandContext => ({
+const toMenuCtx = ({ node, depth }: EvalContext): ResourcePoolCommandContext => ({
   node: (node as ResourcePoolCommandContext['node'] | undefined) ?? null,
   depth: (depth as number | undefined) ?? 0,
 });

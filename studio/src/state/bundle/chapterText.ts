@@ -12,7 +12,7 @@ export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Pro
 }
 
 /** The same text as `JSON.stringify(chapter, null, 2)`, node by node. Joining it but once saves copying megabytes. */
-export function* writeChapter(chapter: PloqChapter): Steps<string> {
+function* writeChapter(chapter: PloqChapter): Steps<string> {
   const parts: string[] = [];
   for (const [name, value] of Object.entries(chapter) as [string, unknown][]) {
     if (value === undefined) continue;

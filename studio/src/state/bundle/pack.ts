@@ -16,7 +16,7 @@ import {
 } from '#schema';
 import { buildChapterPath, chapterExportCache, type ExportEntry, jsonExportCache } from './storyFiles.ts';
 
-export type ChapterExportEntry = ExportEntry & { path: string };
+type ChapterExportEntry = ExportEntry & { path: string };
 
 export interface StoryExportEntries {
   variables: ExportEntry;
@@ -60,7 +60,7 @@ export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
 }
 
 /** Without a source there is nothing to remember the text by. */
-export function getJsonExportEntry(source: object | null | undefined, serialize: () => string): ExportEntry {
+function getJsonExportEntry(source: object | null | undefined, serialize: () => string): ExportEntry {
   const known = source && jsonExportCache.get(source);
   if (known) return known;
   const entry = exportEntry(serialize());
@@ -68,7 +68,7 @@ export function getJsonExportEntry(source: object | null | undefined, serialize:
   return entry;
 }
 
-export function getChapterExportEntry(chapter: PloqChapter): ChapterExportEntry {
+function getChapterExportEntry(chapter: PloqChapter): ChapterExportEntry {
   const known = chapterExportCache.get(chapter);
   if (known) return known;
   const entry = { path: buildChapterPath(chapter), ...exportEntry(toJson(chapter)) };
@@ -89,7 +89,7 @@ function exportChapters(chapters: readonly PloqChapter[]): ChapterExportEntry[] 
 }
 
 /** The manifest as it was stored, with its references and checksums renewed. */
-export function buildMain(
+function buildMain(
   { main, chapters, ...rest }: PloqSnapshot,
   entries: StoryExportEntries,
   chapterEntries: readonly ChapterExportEntry[],

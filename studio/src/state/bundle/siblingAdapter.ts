@@ -93,7 +93,7 @@ function interactionHandle({ stage, options }: RawRecord, handle: string): strin
 }
 
 /** Completes a scene or an interaction in place. */
-export function fillRequiredSceneLikeFields(node: RawRecord): void {
+function fillRequiredSceneLikeFields(node: RawRecord): void {
   for (const name of ['number', 'slugline', 'unitId']) if (!isText(node[name])) node[name] = '';
   if (typeof node.isEntry !== 'boolean') node.isEntry = false;
   if (node.endingType !== 'victory' && node.endingType !== 'failure') {

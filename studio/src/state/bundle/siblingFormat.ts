@@ -2,7 +2,7 @@
 
 export const KESTRIN_KIND = 'kestrin-interactive-play-snapshot';
 export const DEFAULT_SCENE_DURATION_SECONDS = 5;
-export const STUDIO_BIBLE_CATEGORIES = ['character', 'world', 'setting', 'prop', 'relationship'] as const;
+const STUDIO_BIBLE_CATEGORIES = ['character', 'world', 'setting', 'prop', 'relationship'] as const;
 export type BibleCategory = (typeof STUDIO_BIBLE_CATEGORIES)[number];
 const BIBLE_CATEGORY_ALIASES = new Map<string, BibleCategory>([
   ['location', 'setting'],

@@ -30,7 +30,7 @@ export interface CommercialRuleParams extends CommercialTargetParams {
 
 type Context = Pick<StudioExecutionContext, 'getSnapshot' | 'commitSnapshotPatch' | 'getActiveChapterIndex'>;
 
-export function resolveTarget(
+function resolveTarget(
   { chapterIndex, interactionId, exitId }: CommercialTargetParams,
   context: Context,
 ): { target: PloqCommercialTarget; label: string } {

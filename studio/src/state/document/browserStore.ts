@@ -32,7 +32,7 @@ function getBucket(userId: string): Bucket {
 }
 
 /** Answers nothing where the works are held in memory. */
-export function openDb(userId: string): Promise<IDBPDatabase<WorksSchema> | undefined> {
+function openDb(userId: string): Promise<IDBPDatabase<WorksSchema> | undefined> {
   const bucket = getBucket(userId);
   bucket.opening ??= openWorks(userId).catch((error: unknown) => {
     console.warn('[browserStore] 浏览器存储不可用，作品仅保留在内存中', error);

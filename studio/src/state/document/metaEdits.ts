@@ -14,7 +14,7 @@ export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
   return { ...snapshot, main: { ...main, meta, ...(loadingScreen && { loadingScreen }) } };
 }
 
-export function syncLoadingScreenOrientation(
+function syncLoadingScreenOrientation(
   loadingScreen: PloqMain['loadingScreen'],
   orientation: PloqMeta['screenOrientation'],
 ): PloqMain['loadingScreen'] {

@@ -13,9 +13,9 @@ import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.
 import { createRenderCoalescer } from './renderCoalescer.ts';
 import { bindSnapshotToRoot } from './snapshotRoots.ts';
 
-export const RENDER_COALESCE_MS = 100;
+const RENDER_COALESCE_MS = 100;
 export const AGENT_STAGE_COALESCE_MS = 400;
-export const COMPILE_DEBOUNCE_MS = 300;
+const COMPILE_DEBOUNCE_MS = 300;
 
 /** What the views show. It follows the document at most once in each window. */
 export interface DocumentView {
@@ -160,7 +160,7 @@ function compile(snapshot: PloqSnapshot): Pick<DocumentView, 'vtsResult' | 'tran
 const NO_GAME_ASSETS = { gameCoverAssetId: '', gameVideoAssetId: '' };
 
 /** Fills what older works in the page's storage may lack. */
-export function normalizeSnapshot(snapshot: PloqSnapshot | null): PloqSnapshot | null {
+function normalizeSnapshot(snapshot: PloqSnapshot | null): PloqSnapshot | null {
   if (!snapshot) return null;
   const { main, resources, ...rest } = normalizePloqSnapshot(snapshot);
   return {

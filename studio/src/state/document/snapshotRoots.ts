@@ -12,10 +12,6 @@ export function bindSnapshotToRoot(snapshot: PloqSnapshot, projectRoot: string):
   roots.set(snapshot, projectRoot);
 }
 
-export function snapshotRootOf(snapshot: PloqSnapshot | null): string | undefined {
-  return snapshot ? roots.get(snapshot) : undefined;
-}
-
 /** False only for a snapshot that is known to come from another folder. */
 export function belongsToRoot(snapshot: PloqSnapshot, projectRoot: string): boolean {
   const root = roots.get(snapshot);

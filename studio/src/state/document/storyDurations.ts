@@ -54,13 +54,13 @@ export function describeDurations(
 
 const toHundredths = (seconds: number) => Math.round(seconds * 100) / 100;
 
-export function getSceneDuration(scene: PloqScene | undefined): number {
+function getSceneDuration(scene: PloqScene | undefined): number {
   const duration = scene?.totalDuration;
   return typeof duration === 'number' && duration > 0 ? duration : 0;
 }
 
 /** Where loops cross, the ways through them can't all be walked: the longest found within so many steps counts. */
-export const MAX_PATH_STEPS = 50_000;
+const MAX_PATH_STEPS = 50_000;
 
 export interface PathTrace {
   /** The positions on the way to the present one, each with the number of its visit. */
@@ -71,7 +71,7 @@ export interface PathTrace {
   maxSteps: number;
 }
 
-export function createPathTrace(maxSteps = MAX_PATH_STEPS): PathTrace {
+function createPathTrace(maxSteps = MAX_PATH_STEPS): PathTrace {
   return {
     stack: new Map(),
     openVisits: new Set(),
@@ -93,7 +93,7 @@ interface Measure {
 /** Of a measure that holds for the moment only. */
 const NEVER_AGAIN = Infinity;
 
-export interface PathResult {
+interface PathResult {
   v: number;
   /** False when a loop or the budget cut the way short. */
   ok: boolean;

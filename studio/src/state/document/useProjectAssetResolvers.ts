@@ -11,7 +11,7 @@ import { abortAndClearProjectThumbnails } from '../media/thumbnails.ts';
 import { projectFileRewrites, toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
 /** Stands for the open bundle where there are no project folders. */
-export const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
+const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
 
 /** Lets the references in the open work lead to its media. Views that hold addresses ask again when the version changes. */
 export function useProjectAssetResolvers(

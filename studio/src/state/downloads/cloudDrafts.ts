@@ -9,7 +9,7 @@ import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 export { CLOUD_DRAFT_MARKER, type CloudDraftManifest };
 
 /** Signed addresses expire. */
-export const CLOUD_SIGN_REFRESH_AFTER_MS = 6 * 60 * 60 * 1000;
+const CLOUD_SIGN_REFRESH_AFTER_MS = 6 * 60 * 60 * 1000;
 
 export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
 
@@ -66,7 +66,7 @@ export function listPendingCloudAssets(projectRoot: string): string[] {
 export const isFullyLocalized = ({ assets }: CloudDraftManifest): boolean =>
   Object.values(assets).every((asset) => asset.downloaded);
 
-export const isCloudSignStale = ({ signedAt }: CloudDraftManifest, now = Date.now()): boolean =>
+const isCloudSignStale = ({ signedAt }: CloudDraftManifest, now = Date.now()): boolean =>
   signedAt === undefined || now - signedAt > CLOUD_SIGN_REFRESH_AFTER_MS;
 
 /** Has the main process fetch new addresses when these are old; it writes them into the marker. */
@@ -95,6 +95,6 @@ export function subscribeCloudDraftManifests(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-export function notifyManifestChange(): void {
+function notifyManifestChange(): void {
   [...listeners].forEach((listener) => listener());
 }

@@ -50,7 +50,7 @@ export function extractClipboard(
   });
 }
 
-export interface ClonedNodes {
+interface ClonedNodes {
   scenes: PloqScene[];
   interactions: PloqInteraction[];
   connections: PloqConnection[];
@@ -66,7 +66,7 @@ interface Copy<T> {
   exitIds: ExitIds;
 }
 
-export function cloneForPaste(
+function cloneForPaste(
   payload: NodeClipboardPayload,
   chapter: PloqChapter,
   offset: PloqCanvasPosition,

@@ -52,7 +52,7 @@ export function buildDeletedNodesSnapshot(
   };
 }
 
-export function captureDeletedCommercialPoints(
+function captureDeletedCommercialPoints(
   { main }: PloqSnapshot,
   chapterUnitId: string,
   nodeIds: ReadonlySet<string>,
@@ -132,7 +132,7 @@ function isExitFree(chapter: PloqChapter, { source, sourceHandle }: PloqConnecti
 }
 
 /** With the identities that they had: what players have unlocked stays unlocked. */
-export function restoreDeletedCommercialPoints(
+function restoreDeletedCommercialPoints(
   commercial: PloqCommercial | undefined,
   points: readonly PloqCommercialPoint[] = [],
 ): PloqCommercial | undefined {

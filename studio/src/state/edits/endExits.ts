@@ -1,12 +1,12 @@
 /** A scene's end exit stands for its clip having played to the end, and is where connections go that name no exit. */
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
 
-export const END_EXIT_LABEL = '场景完播';
+const END_EXIT_LABEL = '场景完播';
 
 /** Seconds. */
 export const TIME_EPSILON = 0.01;
 
-export function endExitId(sceneId: string): string {
+function endExitId(sceneId: string): string {
   return `h-default-${sceneId}`;
 }
 

@@ -58,7 +58,7 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
 }
 
 /** The two names of a scene's length, and a node's label and slugline, change together unless both are given. */
-export function normalizeNodeUpdateFields(fields: NodeFields): NodeFields {
+function normalizeNodeUpdateFields(fields: NodeFields): NodeFields {
   const { duration, totalDuration, label, slugline } = fields;
   const seconds = totalDuration ?? duration;
   return {
@@ -70,7 +70,7 @@ export function normalizeNodeUpdateFields(fields: NodeFields): NodeFields {
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 
-export function createNodeFieldsMerger(fields: NodeFields, isVideoAssetChanged: boolean): NodeUpdate['mergeFields'] {
+function createNodeFieldsMerger(fields: NodeFields, isVideoAssetChanged: boolean): NodeUpdate['mergeFields'] {
   return (previous: NodeFields) => ({
     ...fields,
     ...(fields.bgm && { bgm: { ...(previous.bgm ?? SILENCE), ...fields.bgm } }),

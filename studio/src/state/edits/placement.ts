@@ -18,14 +18,14 @@ export const NODE_GAP_X = 360;
 /** What two nodes keep free between them, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
 /** How near to the row of its mount a wanted point snaps to it. */
-export const MAGNET_RADIUS_Y = 120;
-export const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
-export const SEARCH_COLS = 10;
-export const SEARCH_ROWS = 12;
+const MAGNET_RADIUS_Y = 120;
+const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
+const SEARCH_COLS = 10;
+const SEARCH_ROWS = 12;
 
 /** Shown on an interaction's card in place of a video. */
-export const INTERACTION_STANDBY_BAND_HEIGHT = 122;
-export const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
+const INTERACTION_STANDBY_BAND_HEIGHT = 122;
+const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
 
 export interface NodeSize {
   width: number;
@@ -50,7 +50,7 @@ export function interactionNodeSize(exitCount: number, hasVideo = true): NodeSiz
 }
 
 /** The height of an interaction's card before it has been drawn. */
-export function estimateCanvasInteractionHeight(
+function estimateCanvasInteractionHeight(
   interaction: Pick<PloqInteraction, 'options' | 'stage' | 'videoAssetId'>,
 ): number {
   return interactionNodeSize(interactionExitCount(interaction), Boolean(interaction.videoAssetId)).height;
@@ -111,11 +111,7 @@ export function placeFreeRect(wanted: PloqCanvasPosition, size: NodeSize, taken:
   return roundPosition({ x: wanted.x + (SEARCH_COLS + 1) * NODE_GAP_X, y: wanted.y });
 }
 
-export function placeRightOf(
-  origin: PloqCanvasPosition,
-  taken: readonly Box[],
-  size = sceneNodeSize(),
-): PloqCanvasPosition {
+function placeRightOf(origin: PloqCanvasPosition, taken: readonly Box[], size = sceneNodeSize()): PloqCanvasPosition {
   return placeFreeRect({ x: origin.x + NODE_GAP_X, y: origin.y }, size, taken);
 }
 
@@ -135,12 +131,7 @@ function exitOrder(node: StoryNode, handleId: string | undefined): number {
 const SCENE_RAIL_INSET = 14;
 
 /** The top of a node of that size which is level with an exit of its mount. */
-export function exitRowTop(
-  chapter: PloqChapter,
-  mount: NodeRect,
-  handleId: string | undefined,
-  size: NodeSize,
-): number {
+function exitRowTop(chapter: PloqChapter, mount: NodeRect, handleId: string | undefined, size: NodeSize): number {
   const node = findStoryNode(chapter, mount.id);
   return mount.y + (node ? exitRowCentre(node, mount, handleId) : mount.height / 2) - size.height / 2;
 }
@@ -158,7 +149,7 @@ export function exitRowCentre(node: StoryNode, { height }: Pick<NodeSize, 'heigh
 }
 
 /** Where the story goes on from an exit: beside it, or next to what already hangs on the exits above or below. */
-export function extendDesiredPosition(
+function extendDesiredPosition(
   chapter: PloqChapter,
   placed: readonly NodeRect[],
   mountNodeId: string,

@@ -10,7 +10,7 @@ export interface RecycleBinEntry extends DeletedNodesRecord {
   deletedAt: number;
 }
 
-export const RECYCLE_BIN_LIMIT_PER_CHAPTER = 20;
+const RECYCLE_BIN_LIMIT_PER_CHAPTER = 20;
 
 export function recycleBinPath(projectRoot: string): string {
   return `${projectRoot}/.HV/recycle-bin.json`;

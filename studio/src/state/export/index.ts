@@ -1,6 +1,5 @@
 export * from './assetReferences.ts';
 export * from './buildDist.ts';
-export type { BootSplash } from './buildPayload.ts';
 export * from './exportBundle.ts';
 export type { ExportProgressEvent } from './exportProgress.ts';
 export * from './extensionRelease.ts';

@@ -171,7 +171,7 @@ const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
  * Knows what holds in one state of the boot. It has no entities of its own and is never started, so nothing runs; the
  * story's variables are missing, as they are before the story begins.
  */
-export function createEvaluator(
+function createEvaluator(
   { main }: Pick<PloqSnapshot, 'main'>,
   state: LoadingPreviewState,
   progress = 100,
@@ -185,7 +185,7 @@ export function createEvaluator(
   });
 }
 
-export function receiverEnabled(
+function receiverEnabled(
   { variableConditions, variableCondition }: StageSignalReceiver,
   evaluator: StageRuntimeEngine,
 ): boolean {
@@ -194,11 +194,7 @@ export function receiverEnabled(
 }
 
 /** The boot actions that one click reaches at once, in order; none when its signals run in a circle. */
-export function clickActions(
-  entity: StageEntity,
-  entities: readonly StageEntity[],
-  evaluator: StageRuntimeEngine,
-): string[] {
+function clickActions(entity: StageEntity, entities: readonly StageEntity[], evaluator: StageRuntimeEngine): string[] {
   const reached: string[] = [];
   const sending = new Set<string>();
   let isCircular = false;
@@ -237,13 +233,7 @@ export function clickActions(
 }
 
 /** Why players may be unable to click an entity at some moment. */
-export function unusableReasons({
-  ignoreEvents,
-  defaultVisibility,
-  transform,
-  visual,
-  timeWindow,
-}: StageEntity): string[] {
+function unusableReasons({ ignoreEvents, defaultVisibility, transform, visual, timeWindow }: StageEntity): string[] {
   const isTemporary = timeWindow !== undefined && (timeWindow.from > 0 || timeWindow.to !== -1);
   const reasons: [boolean, string][] = [
     [ignoreEvents, 'ignoreEvents 禁用交互'],

@@ -40,7 +40,7 @@ function reachableNodes({ main, chapters }: PloqSnapshot): ReadonlySet<string> {
   return reached;
 }
 
-export function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqChapter {
+function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqChapter {
   const isReached = ({ id }: { id: string }) => reached.has(id);
   const scenes = filterChanged(chapter.scenes, isReached);
   const interactions = filterChanged(chapter.interactions, isReached);
@@ -53,7 +53,7 @@ export function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>):
 }
 
 /** An asset stays in the pool when its id stands anywhere in the work: extensions keep ids in fields of their own. */
-export function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
+function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
   const { resources, ...story } = snapshot;
   if (!resources) return snapshot;
   const texts = new Set<string>();

@@ -9,8 +9,8 @@ import {
 } from '#schema';
 
 /** An exit this close to the end of its scene counts as lying there. */
-export const VIDEO_TAIL_PAD_TRIGGER_TOLERANCE_SEC = 0.35;
-export const VIDEO_TAIL_PAD_SEC = 0.4;
+const VIDEO_TAIL_PAD_TRIGGER_TOLERANCE_SEC = 0.35;
+const VIDEO_TAIL_PAD_SEC = 0.4;
 
 /**
  * Seconds by which scene videos are drawn out in a build, by video. Where an interaction without a video of its own waits
@@ -28,7 +28,7 @@ export function collectVideoTailPads({ chapters }: Pick<PloqSnapshot, 'chapters'
   return Object.fromEntries(padded.map(({ scene }) => [scene.videoAssetId, VIDEO_TAIL_PAD_SEC]));
 }
 
-export function handleNeedsTailPad(handle: PloqHandle, scene: PloqScene, chapter: PloqChapter): boolean {
+function handleNeedsTailPad(handle: PloqHandle, scene: PloqScene, chapter: PloqChapter): boolean {
   const exit = chapter.connections.find(
     ({ source, sourceHandle }) => source === scene.id && sourceHandle === handle.id,
   );

@@ -1,12 +1,5 @@
 /** Which files are media, sources or neither, and how those that enter a work's asset pool are named. */
-import {
-  BOOT_ACTIONS,
-  createEmptyPloqResources,
-  type PloqAssetFolder,
-  type PloqResources,
-  resolveAssetUrl,
-  type StageEntity,
-} from '#schema';
+import { createEmptyPloqResources, type PloqAssetFolder, type PloqResources, resolveAssetUrl } from '#schema';
 
 // Media bound to variables, and the loading screen's states
 
@@ -17,24 +10,6 @@ export function mediaUrl(kind: 'images' | 'videos', value: string, resources: Pl
   if (!value || ADDRESS.test(value)) return value;
   return resolveAssetUrl(resources, kind, value) || value;
 }
-
-/** The names of the variables that an entity's video and background are bound to, empty when they aren't. */
-export function videoBindings({ video, visual }: Pick<StageEntity, 'video' | 'visual'>) {
-  return [
-    { kind: 'videos', name: video?.sourceType === 'variable' ? (video.variableName ?? '') : '' },
-    {
-      kind: 'images',
-      name: visual?.backgroundSourceType === 'variable' ? (visual.backgroundVariableName ?? '') : '',
-    },
-  ] as const;
-}
-
-/** In which states a loading screen must offer a control, and for what. */
-export const REQUIRED_STATES = [
-  { state: 'ready', action: BOOT_ACTIONS.advance, label: '待开始' },
-  { state: 'permission', action: BOOT_ACTIONS.advance, label: '待授权' },
-  { state: 'error', action: BOOT_ACTIONS.retry, label: '错误重试' },
-] as const;
 
 // The asset pool
 

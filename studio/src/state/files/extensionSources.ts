@@ -41,7 +41,7 @@ export function sourceText(files: SourceArchive['files'], path: string): string 
 export const byPath = <T>(entries: Iterable<readonly [string, T]>): Record<string, T> =>
   Object.fromEntries([...entries].toSorted(([a], [b]) => a.localeCompare(b)));
 
-export async function listExtensionDirectoryFiles(fs: StudioFsBridge, directory: string): Promise<string[]> {
+async function listExtensionDirectoryFiles(fs: StudioFsBridge, directory: string): Promise<string[]> {
   const files: string[] = [];
   const walk = async (folder: string) => {
     for (const { name, isDirectory } of await fs.listDirectory(folder ? `${directory}/${folder}` : directory)) {

@@ -91,7 +91,7 @@ function scopeKey(scope: string): string {
   return /^(?:[A-Za-z]:\/|\/\/)/.test(path) ? path.toLowerCase() : path;
 }
 
-export async function generateKeyedImage(
+async function generateKeyedImage(
   fs: StudioFsBridge,
   source: Uint8Array<ArrayBuffer>,
   output: string,
@@ -141,7 +141,7 @@ export function keyOutBackground(pixels: Uint8ClampedArray, mode: KeyMode, thres
 const PNG_START = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 13, 0x49, 0x48, 0x44, 0x52];
 const PNG_HEADER_LENGTH = 33;
 
-export function readPngDimensions(bytes: Uint8Array): { width: number; height: number } {
+function readPngDimensions(bytes: Uint8Array): { width: number; height: number } {
   if (bytes.length < PNG_HEADER_LENGTH || PNG_START.some((byte, i) => bytes[i] !== byte)) {
     throw new StudioApiError('INVALID_ASSET', '已有去背景产物不是有效的 PNG，请移除损坏文件后重试');
   }

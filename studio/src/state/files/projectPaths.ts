@@ -6,13 +6,13 @@ import { logicalAssetPath } from '#schema';
 import { StudioApiError } from '../operations/studioApi.ts';
 
 /** The only project folders that the agent's code tools may write into. */
-export const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
+const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
 /** First folders that no tool may read or write. */
-export const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
+const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
 /** Folders that no written path may pass through. */
-export const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
+const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
 // prettier-ignore
-export const MEDIA_FILE_EXTS: readonly string[] = [
+const MEDIA_FILE_EXTS: readonly string[] = [
   '.mp4', '.webm', '.mov', '.m4v', '.avi', '.mkv',
   '.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.avif', '.ico',
   '.mp3', '.wav', '.aac', '.m4a', '.flac', '.ogg', '.opus',

@@ -31,10 +31,6 @@ export interface RuntimeManifest {
   };
 }
 
-/** What an extension may ask the player for. */
-export const ORDINARY_EXTENSION_CAPABILITIES: readonly PloqExtensionCapability[] =
-  PloqExtensionCapabilitySchema.options;
-
 /** The one form of a path inside an extension's folder, which it may not leave. */
 export function normalizeRuntimePath(path: string): string {
   if (!path || /[\\:\0?#]/.test(path) || path.startsWith('/')) throw new Error(`非法扩展相对路径：${path}`);
@@ -48,7 +44,7 @@ export function normalizeRuntimePath(path: string): string {
   return kept.join('/');
 }
 
-export function readStringRecord(value: unknown, label: string): Record<string, string> {
+function readStringRecord(value: unknown, label: string): Record<string, string> {
   if (value === undefined) return {};
   if (!isPlainObject(value)) throw new Error(`${label} 必须是字符串映射`);
   for (const [key, text] of Object.entries(value)) {

@@ -13,7 +13,7 @@ export const DEFAULT_CURVE: Curve = [
 ];
 export const DEFAULT_CURVES: CurveSet = { master: DEFAULT_CURVE, r: DEFAULT_CURVE, g: DEFAULT_CURVE, b: DEFAULT_CURVE };
 
-export const isCurveDefault = (curve: Curve): boolean =>
+const isCurveDefault = (curve: Curve): boolean =>
   curve.length === 2 && curve.every(({ x, y }, index) => x === index * 255 && y === x);
 
 export const isCurvesActive = (curves: CurveSet): boolean => !Object.values(curves).every(isCurveDefault);

@@ -64,7 +64,7 @@ export async function persistLayerImageBlob(blob: Blob, place: LayerPlace): Prom
 export const aiLayerAssetDirectory = (sourceName: string): string =>
   `${EDITED_IMAGES}/${cleanAssetBaseName(sourceName) || '图层任务'}-分层`;
 
-export const cleanAssetBaseName = (name: string): string =>
+const cleanAssetBaseName = (name: string): string =>
   name
     .replace(/\.[a-z0-9]+$/i, '')
     .replace(/[\\/:*?"<>|]/g, '')

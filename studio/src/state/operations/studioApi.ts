@@ -64,7 +64,7 @@ export class StudioApiError extends Error {
 
 type Reach = Pick<StudioApiDefinition, 'access' | 'writeClass' | 'requiresConfirmation'>;
 
-export function resolveApiWriteClass({ access, writeClass }: Reach): ApiWriteClass {
+function resolveApiWriteClass({ access, writeClass }: Reach): ApiWriteClass {
   return writeClass ?? (access === 'query' ? 'read' : 'workspace');
 }
 

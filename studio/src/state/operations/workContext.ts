@@ -8,7 +8,7 @@ import type { StudioExecutionContext } from './executionContext.ts';
 import { createStudioFsBridge } from './projectFiles.ts';
 import { StudioApiError } from './studioApi.ts';
 
-export function requireSnapshot(getSnapshot: () => PloqSnapshot | null | undefined): PloqSnapshot {
+function requireSnapshot(getSnapshot: () => PloqSnapshot | null | undefined): PloqSnapshot {
   const snapshot = getSnapshot();
   if (!snapshot) throw new StudioApiError('NO_ACTIVE_SNAPSHOT', '当前没有打开的作品快照，无法执行该操作');
   return snapshot;

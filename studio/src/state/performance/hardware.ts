@@ -64,7 +64,7 @@ function browserRamGb(): number {
 let profile: Promise<HardwareProfile> | undefined;
 
 /** Asked once for the life of the page. */
-export function fetchHardwareProfile(): Promise<HardwareProfile> {
+function fetchHardwareProfile(): Promise<HardwareProfile> {
   return (profile ??= readHardwareProfile());
 }
 

@@ -22,7 +22,7 @@ import {
   setPerfState,
 } from './knobs.ts';
 
-export const PERF_MODES: readonly PerfMode[] = ['auto', 'quality', 'balanced', 'eco', 'custom'];
+const PERF_MODES: readonly PerfMode[] = ['auto', 'quality', 'balanced', 'eco', 'custom'];
 const STORAGE_KEY = 'vantoro.perf-profile.v1';
 
 // From the machine to the knobs
@@ -91,7 +91,7 @@ const RANGES = {
   transcodeThreads: [0, 16],
 } as const;
 
-export function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
+function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
   const sane = { ...knobs, saveDelayMs: clampSaveDelay(knobs.saveDelayMs) };
   for (const name of Object.keys(RANGES) as (keyof typeof RANGES)[]) {
     const [min, max] = RANGES[name];
@@ -103,7 +103,7 @@ export function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
 /** Set by hand. They stay while a preset is in force, for the author to come back to. */
 let customKnobs: Partial<PerfKnobs> | null = null;
 
-export function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
+function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
   const derived = dims ? deriveKnobs(dims) : { ...BALANCED_KNOBS };
   if (mode === 'custom') return customKnobs ? sanitizeKnobs({ ...derived, ...customKnobs }) : derived;
   return mode === 'auto' || !dims ? derived : applyPresetWithCpuGuard(PRESET_KNOBS[mode satisfies PerfPreset], dims);

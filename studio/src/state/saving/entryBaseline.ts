@@ -21,7 +21,7 @@ export function forgetEntryBaseline(projectRoot: string): void {
   baselines.delete(normalizeRootKey(projectRoot));
 }
 
-export function diffDirtyEntries(projectRoot: string, entries: StoryEntries): Map<string, string> {
+function diffDirtyEntries(projectRoot: string, entries: StoryEntries): Map<string, string> {
   const baseline = baselines.get(normalizeRootKey(projectRoot));
   return new Map([...entries].filter(([path, text]) => baseline?.get(path) !== text));
 }

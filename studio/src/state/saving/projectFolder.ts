@@ -36,7 +36,7 @@ const RECOVERY_NOTICE_MS = 30_000;
 // Saving
 
 /** Sends the changed story files; the main process installs them all or none. */
-export async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
+async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
   await commitEntriesDelta(projectRoot, entries, getProjectBridge().commitSnapshot);
 }
 
@@ -197,7 +197,7 @@ async function explainDamagedFile(projectRoot: string, error: unknown): Promise<
 }
 
 /** Null for an ordinary project, and for a marker that cannot be read. */
-export async function readCloudDraftManifest(projectRoot: string): Promise<CloudDraftManifest | null> {
+async function readCloudDraftManifest(projectRoot: string): Promise<CloudDraftManifest | null> {
   try {
     const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${CLOUD_DRAFT_MARKER}`);
     return text === null ? null : parseCloudDraftMarker(text);

@@ -10,8 +10,8 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
 
 const DEFAULT_SAVE_DELAY = 3000;
-export const SAVE_DELAY_MIN = 2000;
-export const SAVE_DELAY_MAX = 30_000;
+const SAVE_DELAY_MIN = 2000;
+const SAVE_DELAY_MAX = 30_000;
 /** After the last of them only a new edit, the author or a flush tries again. */
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 

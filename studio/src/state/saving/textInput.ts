@@ -78,7 +78,7 @@ export function bindProjectSaveInput({
 }
 
 /** The field that an event's target is or lies in; null for anything that takes no text. */
-export function textTarget(target: EventTarget | null): Element | null {
+function textTarget(target: EventTarget | null): Element | null {
   if (!(target instanceof Element)) return null;
   if (target instanceof HTMLTextAreaElement) return target;
   if (target instanceof HTMLInputElement) return TEXT_INPUT_TYPES.includes(target.type) ? target : null;

@@ -44,12 +44,12 @@ const NAMED_KEY =
 
 type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
-export function codeToKeyName(code: string): string | undefined {
+function codeToKeyName(code: string): string | undefined {
   const [, letter, digit, keypadDigit] = /^(?:Key([A-Z])|Digit(\d)|Numpad(\d))$/.exec(code) ?? [];
   return letter ?? digit ?? (keypadDigit && `Num${keypadDigit}`) ?? KEY_BY_CODE.get(code) ?? NAMED_KEY.exec(code)?.[0];
 }
 
-export const isModifierOnlyEvent = ({ key }: Pick<KeyboardEvent, 'key'>): boolean => MODIFIER_KEYS.has(key);
+const isModifierOnlyEvent = ({ key }: Pick<KeyboardEvent, 'key'>): boolean => MODIFIER_KEYS.has(key);
 
 /** Null while only modifiers are held. */
 export function chordFromEvent(event: KeyPress, isMac = IS_MAC): string | null {

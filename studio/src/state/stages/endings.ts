@@ -32,7 +32,7 @@ export type StageAddress = Pick<StageTarget, 'targetType' | 'targetId' | 'ending
 export const copyVariantOf = (variant: EndingType): EndingCopyVariant =>
   variant === 'victory' ? 'completion' : 'failure';
 
-export function findActiveEndingIndex(themes: readonly PloqTheme[]): number {
+function findActiveEndingIndex(themes: readonly PloqTheme[]): number {
   const active = resolveActiveTheme(themes, 'ending');
   return active ? themes.indexOf(active) : -1;
 }

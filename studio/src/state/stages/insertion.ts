@@ -22,7 +22,7 @@ export function appendStageDataContents(stage: UniversalStageData, source: unkno
   };
 }
 
-export function cloneAndReidStageData(source: unknown, beside: Contents): Contents {
+function cloneAndReidStageData(source: unknown, beside: Contents): Contents {
   const read = salvageParse(UniversalStageDataSchema, normalizeUniversalStageData(source));
   if (!read.success) throw new Error('预制件没有有效的画面编排数据');
   const { localVariables, entities, outputs } = read.data;

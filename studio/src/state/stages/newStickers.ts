@@ -93,7 +93,7 @@ export function uniqueTimeId(prefix: string, taken: readonly { id: string }[]): 
   return id;
 }
 
-export const uniqueEntityId = (stickers: readonly { id: string }[]): string => uniqueTimeId('ent', stickers);
+const uniqueEntityId = (stickers: readonly { id: string }[]): string => uniqueTimeId('ent', stickers);
 
 export function nextCopyName(name: string, stickers: readonly { name: string }[]): string {
   const copy = `${name.replace(/\s*副本(\s*\d+)?$/, '') || name} 副本`;

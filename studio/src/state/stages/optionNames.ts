@@ -1,7 +1,7 @@
 import { normalizeInteractionExits, type StageEntity, type UniversalStageData } from '#schema';
 
 /** The stickers that show a text of their own. */
-export const TEXT_STICKER_TYPES: ReadonlySet<StageEntity['type']> = new Set(['button', 'counter', 'qte']);
+const TEXT_STICKER_TYPES: ReadonlySet<StageEntity['type']> = new Set(['button', 'counter', 'qte']);
 
 /** Stickers that still carry the exit's name take the next one; a text that the author wrote for a sticker stays. */
 export function syncOptionNameToBoundStickers(

@@ -62,7 +62,7 @@ export function handleLeftActiveTabChange(panelId: string | null): void {
 }
 
 /** Opens one tab of the panel about the work as a whole. */
-export const showWorkPane = (forcePaneTab: string): void => setView({ forceLeftTab: OUTLINE_PANEL, forcePaneTab });
+const showWorkPane = (forcePaneTab: string): void => setView({ forceLeftTab: OUTLINE_PANEL, forcePaneTab });
 
 export function jumpToThemes(nodeType?: string): void {
   showWorkPane('themes');

@@ -1,6 +1,6 @@
 import type { StageEditorRequest } from './navigation.ts';
 
-export const OPEN_STAGE_EDITOR_EVENT = 'open-stage-editor';
+const OPEN_STAGE_EDITOR_EVENT = 'open-stage-editor';
 
 /** Asks the workbench to show the stage of a node. */
 export function openStageEditor(request: StageEditorRequest): void {

@@ -11,7 +11,7 @@ const OUTLINE = 'builtin.panel.outline';
 const VARIABLES = 'builtin.panel.variables';
 
 /** Of equally good matches the first place wins. */
-export const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
+const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   outline: {
     label: '编剧面板',
     hint: '左侧栏「作品与资产」→「章节大纲」',

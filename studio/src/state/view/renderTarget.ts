@@ -22,7 +22,7 @@ export interface RenderTarget {
   progress?: ModuleProgress | undefined;
 }
 
-export const renderTargetStore = createSignalStore<RenderTarget>({ target: 'starchart', revision: 0 });
+const renderTargetStore = createSignalStore<RenderTarget>({ target: 'starchart', revision: 0 });
 
 export const useRenderTarget = (): RenderTarget => useSignalStore(renderTargetStore);
 

@@ -41,7 +41,7 @@ function PosterImage({ coverUrl, fallbackIcon: Icon = Clapperboard }: PosterProp
 }
 
 /** The 16:9 picture of every card. A new address gets a new try, whatever became of the last. */
-export const WelcomeCardPoster = (props: PosterProps) => <PosterImage key={props.coverUrl ?? ''} {...props} />;
+const WelcomeCardPoster = (props: PosterProps) => <PosterImage key={props.coverUrl ?? ''} {...props} />;
 
 export interface WelcomeContentCardProps extends PosterProps {
   title: string;
@@ -126,7 +126,7 @@ export function WelcomeContentCard({
 }
 
 /** Marks a work whose media are still online. */
-export function WelcomeCloudDraftTag({ pendingCount }: { pendingCount: number }) {
+function WelcomeCloudDraftTag({ pendingCount }: { pendingCount: number }) {
   const { t } = useLanguage();
   const tip =
     pendingCount > 0

@@ -10,7 +10,7 @@ import type { StageAnimatedProps, StagePlayMode, StageSegmentedConfig } from '#s
 import { errorText } from '#studio/platform/errorText.ts';
 import { AssetDiskCache } from './diskCache.ts';
 
-export interface AnimationPlayerOptions extends Partial<
+interface AnimationPlayerOptions extends Partial<
   Pick<StageAnimatedProps, 'autoplay' | 'speed' | 'playMode' | 'segmentedConfig' | 'endBehavior' | 'freezeTimeSec'>
 > {
   /** Says the same as an `endBehavior` of "loop". */
@@ -26,7 +26,7 @@ export interface AnimationPlayerOptions extends Partial<
 }
 
 /** An address, the bytes of a file, or Lottie JSON as an object. */
-export type AnimationSource = string | ArrayBuffer | object;
+type AnimationSource = string | ArrayBuffer | object;
 
 /** For a host that has no size yet. */
 const DEFAULT_SIDE = 300;

@@ -25,7 +25,7 @@ const EXTENSION_OF_MIME: Readonly<Record<string, string>> = {
 const PREVIEW_SYNTH_EXT = { image: '.png', video: '.mp4', audio: '.mp3', animation: '.lottie' };
 const TYPE_FOLDERS: Readonly<Record<string, string>> = { image: '图片', video: '视频', audio: '音频' };
 
-export const extFor = ({ mimeType = '', fileExt, name }: CloudAssetItem): string =>
+const extFor = ({ mimeType = '', fileExt, name }: CloudAssetItem): string =>
   EXTENSION_OF_MIME[mimeType] || fileExt || (/\.[a-z\d]{1,8}$/i.exec(name)?.[0].toLowerCase() ?? '');
 
 /** A name by whose ending the preview chooses its viewer. */
@@ -35,7 +35,7 @@ export function previewRelPathFor({ name, type }: CloudAssetItem): string {
 }
 
 /** A folder whose name began with a dot would be hidden, and a path with two in a row is refused. */
-export const sanitizePathSegment = (name: string): string =>
+const sanitizePathSegment = (name: string): string =>
   name
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, '')
     .replace(/\.{2,}/g, '.')

@@ -26,7 +26,7 @@ interface Command {
 
 const textOf = (label: ReactNode): string => (typeof label === 'string' ? label : '');
 
-export function flattenItems(items: readonly MenuEntry[]): Command[] {
+function flattenItems(items: readonly MenuEntry[]): Command[] {
   let group = '';
   const commands: Command[] = [];
   for (const { id, label, hint, header, separator, disabled, danger = false } of items) {
@@ -36,7 +36,7 @@ export function flattenItems(items: readonly MenuEntry[]): Command[] {
   return commands;
 }
 
-export function findCommands(commands: readonly Command[], query: string): readonly Command[] {
+function findCommands(commands: readonly Command[], query: string): readonly Command[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return commands;
   return commands.filter(({ label, group }) => `${textOf(label)} ${group}`.toLowerCase().includes(wanted));

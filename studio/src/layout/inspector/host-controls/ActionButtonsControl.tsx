@@ -25,7 +25,7 @@ export interface ActionButtonsControlProps {
   disabled?: boolean;
 }
 
-export function toStudioVariant(variant: InspectorActionSchema['variant']): ButtonVariant {
+function toStudioVariant(variant: InspectorActionSchema['variant']): ButtonVariant {
   return variant === 'primary' || variant === 'danger' ? variant : 'secondary';
 }
 

@@ -18,7 +18,7 @@ const SPANS = [
   { value: 3, label: '3 格', description: '占 3 格宽' },
 ];
 
-export function HudButtonStyleHost({ value, onChange, context, config, label = '按钮外观' }: HostInspectorProps) {
+function HudButtonStyleHost({ value, onChange, context, config, label = '按钮外观' }: HostInspectorProps) {
   const modes = allowedModesFromConfig(config);
   const style = readHudButtonStyle(value ?? { mode: config.defaultMode }, modes);
   const change = (changed: Partial<HudButtonStyle>) => onChange({ ...style, ...changed });

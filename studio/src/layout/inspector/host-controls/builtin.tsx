@@ -6,7 +6,7 @@ import { registerHudButtonStyleHostInspector } from './HudButtonStyleHost.tsx';
 import { registerPickerHostInspectors } from './pickers.tsx';
 import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
 
-export function OptionIntentsHost({ value, onChange, context, node }: HostInspectorProps) {
+function OptionIntentsHost({ value, onChange, context, node }: HostInspectorProps) {
   return (
     <OptionIntentEditor options={node.options} value={hintsOf(value)} onChange={onChange} prompt={promptOf(context)} />
   );
@@ -15,12 +15,12 @@ export function OptionIntentsHost({ value, onChange, context, node }: HostInspec
 const DEFAULT_LEAD_MARGIN = 30;
 
 /** In percent. */
-export function resolveLeadMargin(value: unknown): number {
+function resolveLeadMargin(value: unknown): number {
   const margin = Number(value);
   return Number.isFinite(margin) && margin > 0 ? margin : DEFAULT_LEAD_MARGIN;
 }
 
-export function IntentTrialHost({ context, node }: HostInspectorProps) {
+function IntentTrialHost({ context, node }: HostInspectorProps) {
   const { name, title } = context.hostNodeData ?? {};
   const nodeTitle = [name, title].find((text) => typeof text === 'string' && text !== '');
   return (

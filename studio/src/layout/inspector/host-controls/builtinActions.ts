@@ -14,7 +14,7 @@ import {
 import type { InspectorContext } from '#studio/components/inspector/index.ts';
 
 /** Finds out which option a sentence means: by plain rules, and by a language model where those are not sure. */
-export async function runProbe(args: HostActionArgs): Promise<IntentProbeResult> {
+async function runProbe(args: HostActionArgs): Promise<IntentProbeResult> {
   const { options, hints, prompt, leadMargin, signal, onLocal } = args;
   const text = args.text?.trim() ?? '';
   const threshold = resolveLeadThreshold(leadMargin);

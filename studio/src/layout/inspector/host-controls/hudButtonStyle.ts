@@ -1,6 +1,6 @@
 import { asRecord } from '#studio/registries/host-inspector/hostContext.ts';
 
-export const MODES = ['icon', 'texture', 'custom'] as const;
+const MODES = ['icon', 'texture', 'custom'] as const;
 export type HudButtonMode = (typeof MODES)[number];
 
 /** How a button of the player's bar looks. */

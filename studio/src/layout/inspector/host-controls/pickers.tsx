@@ -13,7 +13,7 @@ interface PickerDropdownProps {
 
 const UNSPECIFIED = '未指定';
 
-export function PickerDropdown({ label, value, items, onChange }: PickerDropdownProps) {
+function PickerDropdown({ label, value, items, onChange }: PickerDropdownProps) {
   return (
     <RowSelect
       ariaLabel={label}
@@ -37,13 +37,13 @@ function PickerRow({ value, ...rest }: Omit<PickerDropdownProps, 'value'> & { va
 }
 
 /** One of the branches of the interaction that hosts the record. */
-export function OptionPickerHost({ value, onChange, node, config, label = '分支' }: HostInspectorProps) {
+function OptionPickerHost({ value, onChange, node, config, label = '分支' }: HostInspectorProps) {
   const none = config.allowRandom === true ? '未命中时随机选择（保持沉浸）' : UNSPECIFIED;
   const items = node.options.map(({ id, text }) => ({ value: id, label: text || id }));
   return <PickerRow label={label} value={value} items={[{ value: '', label: none }, ...items]} onChange={onChange} />;
 }
 
-export function PropPickerHost({ value, onChange, context, label = '物证' }: HostInspectorProps) {
+function PropPickerHost({ value, onChange, context, label = '物证' }: HostInspectorProps) {
   const items = (context.snapshot?.variables.props ?? []).map(({ id, name, category }) => ({
     value: id,
     label: `${name}（${getPropCategoryLabel(category)}）`,
@@ -53,7 +53,7 @@ export function PropPickerHost({ value, onChange, context, label = '物证' }: H
   );
 }
 
-export function VariablePickerHost({ value, onChange, context, config, label = '变量' }: HostInspectorProps) {
+function VariablePickerHost({ value, onChange, context, config, label = '变量' }: HostInspectorProps) {
   const items = (context.snapshot?.variables.importantInfo ?? [])
     .filter(({ initialValue }) => config.numericOnly !== true || typeof initialValue === 'number')
     .map(({ name, displayName }) => ({ value: name, label: displayName || name }));
@@ -62,7 +62,7 @@ export function VariablePickerHost({ value, onChange, context, config, label = '
   );
 }
 
-export function IconPickerHost({ value, onChange, config, label = '图标' }: HostInspectorProps) {
+function IconPickerHost({ value, onChange, config, label = '图标' }: HostInspectorProps) {
   const name = textOf(value);
   return (
     <PropertyRow label={label}>

@@ -14,7 +14,7 @@ export type ExtensionMountAction =
   | { kind: 'pick'; views: PloqExtensionView[] }
   | { kind: 'unavailable'; reason: 'no-eligible-view' | 'already-mounted' };
 
-export function resolveExtensionMountAction(extension: PloqRuntimeExtension, nodeId: string): ExtensionMountAction {
+function resolveExtensionMountAction(extension: PloqRuntimeExtension, nodeId: string): ExtensionMountAction {
   const eligible = viewsForSlot(extension.views, 'interaction');
   if (eligible.length === 0) return { kind: 'unavailable', reason: 'no-eligible-view' };
   const [view, ...others] = eligible.filter((candidate) => !isViewTargetBound(extension, candidate, nodeId));

@@ -45,7 +45,7 @@ export function AddComponentMenu({ triggerLabel, triggerTitle, sections }: AddCo
   );
 }
 
-export function GroupHeader({ children }: { children: ReactNode }) {
+function GroupHeader({ children }: { children: ReactNode }) {
   return <div className="dropdown-section-header">{children}</div>;
 }
 

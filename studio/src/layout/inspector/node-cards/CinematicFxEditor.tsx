@@ -44,10 +44,10 @@ const ALL_SLOTS = Object.keys(SLOT_LABELS) as FxSlot[];
 const INTENSITIES = Object.keys(INTENSITY_LABELS) as CinematicIntensity[];
 
 /** Moments that pass at once: an effect that lasts has no place there. */
-export const ONE_SHOT_SLOTS: ReadonlySet<FxSlot> = new Set<FxSlot>(['enter', 'hit', 'exit']);
+const ONE_SHOT_SLOTS: ReadonlySet<FxSlot> = new Set<FxSlot>(['enter', 'hit', 'exit']);
 
 /** Keeps the strength for the new effect; its length was chosen for the old one. */
-export function withFxPreset(fx: CinematicFx, slot: FxSlot, preset: CinematicPreset): CinematicFx {
+function withFxPreset(fx: CinematicFx, slot: FxSlot, preset: CinematicPreset): CinematicFx {
   if (preset === 'none') return withoutField(fx, slot);
   return { ...fx, [slot]: { preset, intensity: fx[slot]?.intensity ?? 'm' } };
 }

@@ -49,7 +49,7 @@ export function createNodeGroupComponentSchema(t: TranslateFn, existingGroupName
 }
 
 /** A name typed freely or taken from the property's options. */
-export function NodeGroupComboboxField({ schema, value, onChange, context }: CustomControlProps) {
+function NodeGroupComboboxField({ schema, value, onChange, context }: CustomControlProps) {
   const { t } = context;
   const current = asText(value);
   const names = resolveOptions(schema, context).flatMap(({ label }) => (label.trim() ? [label] : []));

@@ -18,7 +18,7 @@ export interface MultiNodeInspectorPaneProps {
 }
 
 /** The chapter's nodes among the selected ones; some may have gone meanwhile. */
-export function matchSelection(chapter: PloqChapter | undefined, selectedNodeIds: readonly string[]) {
+function matchSelection(chapter: PloqChapter | undefined, selectedNodeIds: readonly string[]) {
   const ids = new Set(selectedNodeIds);
   const isSelected = ({ id }: StoryNode) => ids.has(id);
   return {

@@ -6,12 +6,12 @@ const GROUP_ROOM = 24;
 const SECTION_ROOM = 48;
 
 /** Headings may take a third of the height. */
-export function pinnedTiers(scrollerHeight: number, headHeight: number): { groups: boolean; sections: boolean } {
+function pinnedTiers(scrollerHeight: number, headHeight: number): { groups: boolean; sections: boolean } {
   const budget = scrollerHeight / 3;
   return { groups: budget >= headHeight + GROUP_ROOM, sections: budget >= headHeight + SECTION_ROOM };
 }
 
-export function pinHeadings(scroller: HTMLElement, head: HTMLElement): () => void {
+function pinHeadings(scroller: HTMLElement, head: HTMLElement): () => void {
   let frame = 0;
   let headHeight = 0;
 

@@ -10,17 +10,17 @@ import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { CustomControlProps } from '#studio/components/inspector/schema.ts';
 import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/state/media/durationProbe.ts';
 
-export const SCENE_DURATION_PRESETS = [5, 10, 15, 30] as const;
+const SCENE_DURATION_PRESETS = [5, 10, 15, 30] as const;
 
 /** Seconds by which a scene and its video may differ without a word. */
-export const ALIGN_EPSILON = 0.05;
+const ALIGN_EPSILON = 0.05;
 
 const FIXED_DURATION = 15;
 
-export const isNumericPresetActive = (value: unknown, preset: number): boolean =>
+const isNumericPresetActive = (value: unknown, preset: number): boolean =>
   typeof value === 'number' && Number.isFinite(value) && Math.abs(value - preset) < 0.001;
 
-export const oneDecimal = (seconds: number): number => Math.round(seconds * 10) / 10;
+const oneDecimal = (seconds: number): number => Math.round(seconds * 10) / 10;
 
 /** Seconds of the scene's video; null when it can't be read, and nothing while it is being read or without a video. */
 function useVideoDuration(videoAssetId: string, resources: PloqResources | undefined): number | null | undefined {
@@ -40,7 +40,7 @@ function useVideoDuration(videoAssetId: string, resources: PloqResources | undef
 }
 
 /** What is to be said about a scene's length, and the one click that mends it. */
-export function describeSceneDuration(
+function describeSceneDuration(
   duration: number,
   hasVideo: boolean,
   videoSeconds: number | null | undefined,

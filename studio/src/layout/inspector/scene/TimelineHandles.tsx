@@ -24,7 +24,7 @@ export function TimelineHandleList({ handles, duration, onUpdateHandle, onRemove
   ));
 }
 
-export interface TimelineHandleEditorProps {
+interface TimelineHandleEditorProps {
   handle: PloqHandle;
   index: number;
   /** Seconds of the scene. */
@@ -34,7 +34,7 @@ export interface TimelineHandleEditorProps {
 }
 
 /** A point of the scene's video from which the story can go on. */
-export function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemove }: TimelineHandleEditorProps) {
+function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemove }: TimelineHandleEditorProps) {
   const { t } = useLanguage();
   const end = roundTime(duration);
   const time = roundTime(handle.timestamp);

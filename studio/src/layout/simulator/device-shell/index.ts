@@ -1,4 +1,3 @@
 export * from './devices.ts';
-export { fitScale, type ScaleMode, type Size } from './geometry.ts';
-export { SimulatorRuler } from './SimulatorRuler.tsx';
-export { UniversalDeviceSimulator, type UniversalDeviceSimulatorProps } from './UniversalDeviceSimulator.tsx';
+export { type ScaleMode, type Size } from './geometry.ts';
+export { UniversalDeviceSimulator } from './UniversalDeviceSimulator.tsx';

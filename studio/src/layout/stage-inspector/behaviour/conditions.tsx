@@ -17,7 +17,7 @@ export function createCondition(
   return { variableName, operator: '==', compareType: 'value', compareValue, compareVariable: '' };
 }
 
-export function readCompareValue(text: string): VariableValue {
+function readCompareValue(text: string): VariableValue {
   if (text === 'true' || text === 'false') return text === 'true';
   return readNumber(text) ?? text;
 }

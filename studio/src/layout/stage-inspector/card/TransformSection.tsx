@@ -10,7 +10,7 @@ import type { StickerSectionProps } from './edits.ts';
 import { Measure, Section, SelectRow } from './rows.tsx';
 
 /** The format keeps 0 to 360. A button that the theme places stays there, whatever size it has stored. */
-export function rotateSticker({ transform, layoutMode }: StageEntity, degrees: number): StickerPatch {
+function rotateSticker({ transform, layoutMode }: StageEntity, degrees: number): StickerPatch {
   const rotation = degrees >= 0 && degrees <= 360 ? degrees : ((degrees % 360) + 360) % 360;
   return { transform: { ...transform, rotation }, ...(layoutMode === 'layout' && { layoutMode }) };
 }

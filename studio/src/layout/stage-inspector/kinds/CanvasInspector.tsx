@@ -31,7 +31,7 @@ export const canvasRatioOf = ({ canvasConfig }: StageEntity): StageCanvasPresetR
 const wholeDegrees = (rotation: number) => Math.round(rotation) % 360;
 
 /** The format knows four orientations, and drops a canvas that has any other. */
-export function shapeCanvas(canvas: StageEntity, aspectRatio: StageCanvasPresetRatio, rotation: number): StickerPatch {
+function shapeCanvas(canvas: StageEntity, aspectRatio: StageCanvasPresetRatio, rotation: number): StickerPatch {
   const orientation = StageCanvasConfigSchema.shape.orientation.catch('0').parse(String(wholeDegrees(rotation)));
   return { canvasConfig: { aspectRatio, orientation }, transform: { ...canvas.transform, rotation } };
 }

@@ -10,7 +10,7 @@ import type { VariableMutation } from './actionList.ts';
 const OPERATORS = optionsOf({ add: '+', sub: '-', mul: '*', div: '/', set: '=', append: '追加' });
 
 /** Unlike in a condition, "true" stays a text here and a blank field counts as 0. */
-export const readMutationValue = (text: string): VariableValue => (text.trim() === '' ? 0 : (readNumber(text) ?? text));
+const readMutationValue = (text: string): VariableValue => (text.trim() === '' ? 0 : (readNumber(text) ?? text));
 
 interface MutationFieldsProps {
   mutation: VariableMutation;

@@ -24,7 +24,7 @@ export function getStageLayoutRestoreKind({ targetType, presetKind }: StageTarge
 }
 
 /** Only the stickers are replaced. */
-export function restoreStageToolbarLayout(
+function restoreStageToolbarLayout(
   stage: UniversalStageData,
   snapshot: PloqSnapshot,
   target: StageTarget,

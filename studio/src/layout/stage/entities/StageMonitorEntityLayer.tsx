@@ -87,7 +87,7 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
 }
 
 /** The same list for as long as it holds the same things. */
-export function useSameList<Item>(list: Item[]): Item[] {
+function useSameList<Item>(list: Item[]): Item[] {
   const [kept, keep] = useState(list);
   if (kept.length === list.length && kept.every((item, index) => item === list[index])) return kept;
   keep(list);

@@ -19,14 +19,7 @@ function corridorRadii({ width, height }: Size, { corridorHalfWidth, maxStretch,
 }
 
 /** The outline around two circles. */
-export function buildSweptCorridorSvgPath(
-  x1: number,
-  y1: number,
-  r1: number,
-  x2: number,
-  y2: number,
-  r2: number,
-): string {
+function buildSweptCorridorSvgPath(x1: number, y1: number, r1: number, x2: number, y2: number, r2: number): string {
   const distance = Math.hypot(x2 - x1, y2 - y1);
   if (distance <= Math.abs(r1 - r2) + 0.0001) {
     const [x, y, r] = r1 >= r2 ? [x1, y1, r1] : [x2, y2, r2];

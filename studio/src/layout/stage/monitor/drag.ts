@@ -43,7 +43,7 @@ const SNAP_REACH = 0.015;
 const LEAST_SHARE = { w: 0.04, h: 0.02 };
 const LEAST_FIXED_PX = 10;
 
-export const canInferAnchor = ({ type, referenceRatio, anchorMode }: StageEntity): boolean =>
+const canInferAnchor = ({ type, referenceRatio, anchorMode }: StageEntity): boolean =>
   type !== 'canvas' && referenceRatio === undefined && anchorMode !== 'canvas';
 
 /** `sticker` is the one that is drawn, for the theme places and sizes buttons. */

@@ -21,7 +21,7 @@ function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): 
   });
 }
 
-export function isStageCanvasConditionMet(
+function isStageCanvasConditionMet(
   { defaultVisibility, visibilityCondition }: StageEntity,
   values: VariableValues,
 ): boolean {

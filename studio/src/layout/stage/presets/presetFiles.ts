@@ -68,7 +68,7 @@ export const saveEndingPreset = (
 ): Promise<void> => savePreset(projectRoot, ENDING_PRESETS, name, { endingStage: { victory, failure } });
 
 /** Listings leave out names that begin with a dot. */
-export const sanitizePresetFileName = (name: string): string =>
+const sanitizePresetFileName = (name: string): string =>
   name.replace(/[\\/:*?"<>|]/g, '_').replace(/^\.+/, (dots) => '_'.repeat(dots.length));
 
 async function savePreset(

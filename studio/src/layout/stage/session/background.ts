@@ -68,7 +68,7 @@ export function resolveStageDuration(background: StageMedia, timeoutSeconds: num
   return (background.mode !== 'scene_freeze_frame' && (measured ?? background.mediaDuration)) || 10;
 }
 
-export function clampUpstreamAnchorTime(sceneDuration: number, time: number): number {
+function clampUpstreamAnchorTime(sceneDuration: number, time: number): number {
   return round2(clamp(Number.isFinite(time) ? time : 0, 0, sceneDuration > 0 ? sceneDuration : Infinity));
 }
 

@@ -39,7 +39,7 @@ export function orientationOn(presetId: string, stage: UniversalStageData, now: 
 }
 
 /** Sizes of stickers and fonts rest on the frame, so it stays once there is a sticker. */
-export function resolveStageFramePatch(stage: UniversalStageData, next: { width: number; height: number }) {
+function resolveStageFramePatch(stage: UniversalStageData, next: { width: number; height: number }) {
   if (stage.entities.length > 0 && hasValidFrame(stage))
     return { baseWidth: stage.baseWidth, baseHeight: stage.baseHeight };
   const { width, height } = stage.entities.length > 0 ? resolveStageBaseBoxes(stage).devBox : next;

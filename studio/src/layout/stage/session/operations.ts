@@ -12,8 +12,6 @@ export interface EditedStage {
   getSetting: () => edits.StickerSetting;
 }
 
-export type StageOperations = ReturnType<typeof createStageOperations>;
-
 const setSelectedEntityId = (selectedEntityId: string | null): void => setView({ selectedEntityId });
 
 export function createStageOperations({

@@ -38,7 +38,6 @@ subscribeView(refresh);
 openDocument.subscribe(refresh);
 
 export const getStageSession = session.get;
-export const subscribeStageSession = session.subscribe;
 
 /** Draws again only when the selected part changes. `select` must not make a new object. */
 export function useStageSession<Part = StageSession>(select?: (session: StageSession) => Part): Part {

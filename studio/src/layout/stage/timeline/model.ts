@@ -4,7 +4,7 @@ import type { StageEntity, StageEntityType } from '#schema';
 import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
 export const FPS = 25;
-export const MEDIA_ROW_HEIGHT = 22;
+const MEDIA_ROW_HEIGHT = 22;
 export const TRIGGER_ROW_HEIGHT = 26;
 
 const ACTION_PREFIX = 'action-';

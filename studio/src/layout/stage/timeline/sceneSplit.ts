@@ -20,8 +20,7 @@ export function sceneUnderStage({ context, bgContext, snapshot }: StageSession):
   return sceneId === undefined ? undefined : findScene(snapshot, sceneId);
 }
 
-export const isSplittableTime = (time: number, duration: number): boolean =>
-  time > 0.1 && time < round2(duration - 0.1);
+const isSplittableTime = (time: number, duration: number): boolean => time > 0.1 && time < round2(duration - 0.1);
 
 /** Seconds into the scene; null where it can't be cut. */
 export function splitTimeOf({ transportController, bgContext }: StageSession, scene: PloqScene): number | null {

@@ -9,7 +9,7 @@ import {
 import { isPlainObject, type RawRecord } from '#schema';
 
 /** The first version had other names for its times. */
-export function healPreviewStageWireV1(message: RawRecord): RawRecord {
+function healPreviewStageWireV1(message: RawRecord): RawRecord {
   const renamed = (record: RawRecord, old: string, name: string): RawRecord => {
     const { [old]: value, ...rest } = record;
     return name in record || !(old in record) ? record : { ...rest, [name]: value };

@@ -3,7 +3,7 @@
 export type TimeoutMode = 'unlimited' | 'auto' | 'countdown';
 
 export const TIMEOUT_COUNTDOWN_PRESETS = [5, 10, 15] as const;
-export const DEFAULT_COUNTDOWN_SECONDS = 10;
+const DEFAULT_COUNTDOWN_SECONDS = 10;
 
 export function timeoutSecondsToMode(seconds: unknown): TimeoutMode {
   if (typeof seconds !== 'number' || Number.isNaN(seconds) || seconds < 0) return 'unlimited';

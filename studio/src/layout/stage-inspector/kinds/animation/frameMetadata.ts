@@ -36,7 +36,7 @@ export function useFrameMetadata(url: string, format: 'lottie' | 'pag'): FrameMe
 
 const whole = (count: number) => Math.max(1, Math.round(count));
 
-export async function readFrameMetadata(url: string, format: 'lottie' | 'pag'): Promise<FrameMetadata> {
+async function readFrameMetadata(url: string, format: 'lottie' | 'pag'): Promise<FrameMetadata> {
   const response = /^[^?]*\.json(\?|$)/i.test(url) ? await fetch(url) : undefined;
   if (!response?.ok) return probe(url, format);
   const { fr, ip, op } = (await response.json()) as Record<string, unknown>;

@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import {
+  canOverwriteButtonTheme,
   overwriteThemeButtonStyle,
   type PloqTheme,
   resolveActiveTheme,
@@ -108,7 +109,7 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
   const { edit } = useOpenWork();
   const isInteraction = useView((view) => view.stageContext?.targetType === 'interaction');
   const [asked, setAsked] = useState<Overwrite | null>(null);
-  const writable = isInteraction ? theme : undefined;
+  const writable = isInteraction && canOverwriteButtonTheme(theme) ? theme : undefined;
 
   const overwrite = (request: Overwrite) => {
     setAsked(null);

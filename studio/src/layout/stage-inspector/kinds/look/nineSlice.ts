@@ -11,7 +11,7 @@ export interface ImageSize {
 }
 
 export const NINE_SLICE_SIDES = ['top', 'right', 'bottom', 'left'] as const;
-export const NINE_SLICE_MAX = 500;
+const NINE_SLICE_MAX = 500;
 
 export function clampNineSliceInset(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) return 0;
