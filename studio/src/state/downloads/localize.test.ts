@@ -38,9 +38,10 @@ test('a draft is renewed first, shows each file in the download centre, and ends
   vi.stubGlobal('dispatchEvent', ({ type }: Event) => did.push(type));
   const rows = () =>
     listTasks()
-      .filter(({ projectRoot }) => projectRoot === '/cloud')
       .map(({ label, phase }) => `${label} ${phase}`)
       .toSorted();
+  // The list belongs to the page, which earlier test files have used too.
+  removeTasks(listTasks());
   onTestFinished(() => {
     removeTasks(listTasks());
     setCloudDraftManifest('/cloud', null);
