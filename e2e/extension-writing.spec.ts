@@ -77,6 +77,18 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
     await playUntil('金格 77', /^(开始游戏|开始|上船)$/);
   });
 
+  await test.step('the skin preview follows the pane beside it, which leaves the mounted game alone', async () => {
+    await button(page, '皮肤预览').click();
+    await page.getByTitle('选择此视口渲染的模块').click();
+    for (const name of ['第三方扩展', 'jump', 'minigame']) await page.getByRole('menuitem', { name }).click();
+    const preview = page.locator('.skin-surface iframe').contentFrame();
+    await expect(preview.getByText('金格 50')).toBeVisible();
+    await expect(page.getByText('正在载入预览')).toBeHidden();
+    await page.getByRole('spinbutton', { name: '金格分数' }).fill('61');
+    await page.keyboard.press('Enter');
+    await expect(preview.getByText('金格 61')).toBeVisible();
+  });
+
   /** Replaces a line of the open file, by its number, and saves. */
   const retype = async (line: number, text: string) => {
     await page.locator('.viewer .view-line').first().click();

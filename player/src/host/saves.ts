@@ -1,4 +1,4 @@
-import { EMPTY_PROGRESS, type Progress, type SavedPlace } from '../story/progress.ts';
+import { EMPTY_PROGRESS, joinProgress, type Progress, type SavedPlace } from '../story/progress.ts';
 
 export interface Save extends SavedPlace {
   id: string;
@@ -43,6 +43,10 @@ export class Saves {
   readonly #onWarning: (message: string) => void;
   readonly #listeners = new Set<(saves: SaveSummary[]) => void>();
   #game: SavedGame;
+  /** The record as this page has last read or written it. */
+  #text: string | null = null;
+  /** What another page with the same work has explored. */
+  #elsewhere: Progress | undefined;
   #hasFailed = false;
 
   constructor(
@@ -55,28 +59,41 @@ export class Saves {
     this.#storage = storage;
     this.#onWrite = onWrite;
     this.#onWarning = onWarning;
-    this.#game = this.#read();
+    this.#game = this.#read() ?? NOTHING_SAVED;
   }
 
   get game(): SavedGame {
     return this.#game;
   }
 
-  #read(): SavedGame {
+  /** Undefined when there is nothing new to read. */
+  #read(): SavedGame | undefined {
     try {
       const text = this.#storage.getItem(keyOf(this.scope));
-      const game = text ? (JSON.parse(text) as Partial<SavedGame>) : undefined;
-      if (game?.version !== 1) return NOTHING_SAVED;
+      if (!text || text === this.#text) return undefined;
+      this.#text = text;
+      const game = JSON.parse(text) as Partial<SavedGame>;
+      if (game.version !== 1) return undefined;
       return { ...NOTHING_SAVED, ...game, progress: { ...EMPTY_PROGRESS, ...game.progress } };
     } catch (error) {
       this.#onWarning(`存档无法读取，从头开始：${(error as Error).message}`);
-      return NOTHING_SAVED;
+      return undefined;
     }
   }
 
-  keepPlace(progress: Progress, place: SavedPlace | null): void {
+  /** Before every write: the work may be open in a second tab, whose saves must not be written over. */
+  #catchUp(): SavedGame {
+    // A storage that cannot even be read was told of at the start.
+    const stored = this.#hasFailed && this.#text === null ? undefined : this.#read();
+    if (stored) [this.#game, this.#elsewhere] = [stored, stored.progress];
+    return this.#game;
+  }
+
+  keepPlace(explored: Progress, place: SavedPlace | null): void {
+    const game = this.#catchUp();
+    const progress = this.#elsewhere ? joinProgress(this.#elsewhere, explored) : explored;
     const auto = place && { ...place, id: AUTO_ID, label: '自动存档', savedAt: new Date().toISOString() };
-    this.#write({ ...this.#game, progress, auto });
+    this.#write({ ...game, progress, auto });
   }
 
   get #all(): Save[] {
@@ -104,7 +121,7 @@ export class Saves {
 
   /** Throws when the storage has no room: the viewer must not rely on a save that the next start won't find. */
   create(place: SavedPlace, label = ''): SaveSummary {
-    const { slots } = this.#game;
+    const { slots } = this.#catchUp();
     const number = Math.max(0, ...slots.map(({ id }) => Number(id.split('-')[1]) || 0)) + 1;
     const id = `slot-${number}-${Date.now().toString(36)}`;
     const save = { ...place, id, label: label.trim() || `存档 ${number}`, savedAt: new Date().toISOString() };
@@ -115,11 +132,12 @@ export class Saves {
   }
 
   rename(id: string, label: string): void {
-    this.#write({ ...this.#game, slots: this.#game.slots.map((save) => (save.id === id ? { ...save, label } : save)) });
+    const { slots } = this.#catchUp();
+    this.#write({ ...this.#game, slots: slots.map((save) => (save.id === id ? { ...save, label } : save)) });
   }
 
   remove(id: string): void {
-    const { auto, slots } = this.#game;
+    const { auto, slots } = this.#catchUp();
     this.#write({ ...this.#game, auto: id === AUTO_ID ? null : auto, slots: slots.filter((save) => save.id !== id) });
   }
 
@@ -145,6 +163,7 @@ export class Saves {
       const text = JSON.stringify(version);
       try {
         this.#storage.setItem(keyOf(this.scope), text);
+        this.#text = text;
         this.#onWrite(text);
         return true;
       } catch (error) {

@@ -83,6 +83,19 @@ export const withChapterWon = (
   chapterEntries: { ...progress.chapterEntries, [nextIndex]: variables },
 });
 
+/** Where both have entered a node or chapter, the second holds. */
+export function joinProgress(first: Progress, second: Progress): Progress {
+  const both = <T>(pick: (progress: Progress) => T[]) => [...new Set([...pick(first), ...pick(second)])];
+  return {
+    visitedNodeIds: both((progress) => progress.visitedNodeIds),
+    exploredEdgeIds: both((progress) => progress.exploredEdgeIds),
+    completedSceneIds: both((progress) => progress.completedSceneIds),
+    unlockedChapters: both((progress) => progress.unlockedChapters),
+    chapterEntries: { ...first.chapterEntries, ...second.chapterEntries },
+    lastEntries: { ...first.lastEntries, ...second.lastEntries },
+  };
+}
+
 export const toRecord = (variables: StoryVariables): Record<string, VariableValue> => Object.fromEntries(variables);
 
 /** The way by which a player last got to a node: each step tells where it came from. */

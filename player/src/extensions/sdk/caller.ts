@@ -13,15 +13,23 @@ import { type Player, type PlayerNews, Refusal } from './player.ts';
 
 let activations = 0;
 
-const covers = new WeakMap<PloqSnapshot, Set<string | undefined>>();
+const handedOut = new WeakMap<PloqSnapshot, Set<string | undefined>>();
 
-/** The data source hands out the covers of scenes, which may be files of the project that the pool doesn't list. */
-function isCover(snapshot: PloqSnapshot, reference: string): boolean {
-  if (!covers.has(snapshot)) {
-    const scenes = snapshot.chapters.flatMap((chapter) => chapter.scenes);
-    covers.set(snapshot, new Set(scenes.map(({ coverAssetId }) => coverAssetId)));
+/** The sdk names covers, films and music, which may be files of the project that the pool doesn't list. */
+function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
+  if (!handedOut.has(snapshot)) {
+    const { main, chapters } = snapshot;
+    const scenes = chapters.flatMap((chapter) => chapter.scenes);
+    const interactions = chapters.flatMap((chapter) => chapter.interactions);
+    const references = [
+      main.meta.gameCoverAssetId,
+      ...scenes.map(({ coverAssetId }) => coverAssetId),
+      ...[...scenes, ...interactions].flatMap(({ videoAssetId, zoneMusic }) => [videoAssetId, zoneMusic?.audioAssetId]),
+      ...[...main.themes, ...interactions].map(({ bgm }) => bgm?.audioAssetId),
+    ];
+    handedOut.set(snapshot, new Set(references));
   }
-  return covers.get(snapshot)!.has(reference);
+  return handedOut.get(snapshot)!.has(reference);
 }
 
 export class Activation {
@@ -57,11 +65,11 @@ export class Activation {
 
   /** Of a file of the extension or an asset of the work; empty when there is none. */
   addressOf(reference: string): string {
-    if (typeof reference !== 'string') return '';
+    if (typeof reference !== 'string' || !reference) return '';
     const { snapshot } = this.player.host.work;
     const { resources } = snapshot;
     const { artifact } = this.extension;
-    if (!artifact || isCover(snapshot, reference)) return findAssetAddress(resources, reference);
+    if (!artifact || isHandedOut(snapshot, reference)) return findAssetAddress(resources, reference);
     const assetId = Object.hasOwn(artifact.assets, reference) ? artifact.assets[reference]! : reference;
     if (!findAssetInAnyTree(resources, logicalAssetPath(assetId))) return '';
     const address = findAssetAddress(resources, assetId);

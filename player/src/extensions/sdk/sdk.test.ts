@@ -376,3 +376,26 @@ test('a page over the story moves the film behind it, but not past a decision', 
   session.frame(0.01);
   expect([session.runner.view?.node.id, probe.sdk.x!.media.video.seek(0)]).toEqual(['ask', false]);
 });
+
+test('the references that the sdk hands out lead to files, also where the pool lists none', async () => {
+  setLocalPathResolver(projectFiles('/film'));
+  const scene = buildScene('a', { isEntry: true, videoAssetId: 'a.mp4', zoneMusic: { audioAssetId: 'sea.m4a' } });
+  const more = { chapters: [buildChapter({ scenes: [scene] })], meta: { gameCoverAssetId: 'cover.jpg' } };
+  await play([extension('x', [HUD])], more);
+  const { assets, media, work } = probe.sdk.x!;
+  const references = [work.get().coverRef!, media.get().video.assetRef!, 'sea.m4a', 'other.png'];
+  const addresses = ['cover.jpg', 'a.mp4', 'sea.m4a'].map((name) => `vantoro-local://local/film/${name}`);
+  expect(references.map(assets.url)).toEqual([...addresses, '']);
+});
+
+test('a work that is open twice keeps the slots and the explored ways of both pages', async () => {
+  const [first, second] = [await play([]), await play([])];
+  second.jump('won');
+  second.createSave('第二页');
+  first.jump('lost');
+  first.createSave('第一页');
+  first.jump('a');
+  const { slots, progress } = open([]).saves.game;
+  expect(slots.map(({ label }) => label)).toEqual(['第一页', '第二页']);
+  expect(progress.visitedNodeIds).toEqual(['a', 'won', 'lost']);
+});
