@@ -127,6 +127,9 @@ test('a work is played by messages alone, from its arrival to its ending', async
   expect(await page.say({ type: 'RESTART' })).toEqual(['VARIABLES_CHANGE {"gold":0}', 'SCENE_CHANGE a']);
   expect(await page.say({ type: 'PAUSE' })).toEqual([]);
   expect(page.screen().isRunning).toBe(false);
+
+  await page.say(init(makeWork(), { clearSaves: true }));
+  expect(await page.say({ type: 'PLAY' })).toContain('VARIABLES_CHANGE {"gold":0}');
 });
 
 test('an edit goes on where the story is; a work without changes is only acknowledged', async () => {

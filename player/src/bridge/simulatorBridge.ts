@@ -167,6 +167,8 @@ export class SimulatorBridge {
     if (!session) return;
     switch (event.type) {
       case 'ready':
+        // The studio begins its list of variables anew.
+        this.#toldVariables = {};
         this.#send({ type: 'STORY_READY', bundleId: session.work.scope });
         if (this.#autoTour || session.startsAtOnce) session.begin();
         return;
