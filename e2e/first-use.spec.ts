@@ -26,6 +26,7 @@ test('hints lead a newcomer to a played story; they stay done, and changed keys 
   const [x, y] = await centreOf(bubble);
   await drag(page, await centreOf(scene().locator('[data-hint-target]')), [x - 80, y]);
   await page.getByRole('menuitem', { name: '新建并自动连合交互' }).click();
+  await expect(page.locator('.react-flow__node').last()).toBeInViewport({ ratio: 0.99 });
   await expect(page.getByRole('tooltip', { name: '体验试玩与分支选择' })).toBeVisible();
   await page.locator('[data-hint-target]').click();
   const frame = page.locator('iframe').first();
@@ -33,7 +34,9 @@ test('hints lead a newcomer to a played story; they stay done, and changed keys 
   await expect(frame.contentFrame().getByText('分支 1')).toBeVisible();
   await expect(page.locator('.hint-bubble')).toHaveCount(0);
 
-  await page.getByRole('button', { name: '蓝图', exact: true }).click();
+  // The device still has the focus.
+  await page.keyboard.press('Alt+1');
+  await expect(page.getByRole('button', { name: '蓝图', exact: true })).toHaveAttribute('aria-pressed', 'true');
   const opening = page.context().waitForEvent('page');
   await page.keyboard.press('F1');
   const settings = await opening;

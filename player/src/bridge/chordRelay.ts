@@ -7,7 +7,8 @@ export function relayChords(studio: StudioLink, page: Window): void {
     const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
     const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]');
     const isOfTimeline = page.location.hash.includes('/stage-preview/') && !event.repeat;
-    if (isText || event.defaultPrevented || !(ctrlKey || metaKey || isOfTimeline)) return;
+    const isOfStudio = ctrlKey || metaKey || altKey || /^F\d+$/.test(key);
+    if (isText || event.defaultPrevented || !(isOfStudio || isOfTimeline)) return;
     const message: PlayerChordMessage = {
       source: PLAYER_CHORD_SOURCE,
       chord: { key, code, ctrlKey, metaKey, shiftKey, altKey },

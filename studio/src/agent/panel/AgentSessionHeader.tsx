@@ -7,6 +7,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { visibleUserText } from '../attachments/visibleText.ts';
 import type { AgentSessionMeta, AgentUiMessage } from '../conversations/index.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
@@ -24,6 +25,8 @@ const describe = ({ messageCount, totalCostCredits }: AgentSessionMeta) =>
 
 export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSessionHeaderProps) {
   const { t } = useLanguage();
+  const searchText = t('agent_sidebar.search_open', '搜索聊天记录');
+  const searchChord = useShortcutLabel('agent.findInChat');
   const isMcpReady = Boolean(useProjectRoot());
   const { sessions, running } = session;
   const total = sessions.reduce((sum, { totalCostCredits }) => sum + (totalCostCredits || 0), 0);
@@ -48,7 +51,7 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
         )}
       </DropdownMenu>
       <IconButton
-        label={t('agent_sidebar.search_open', '搜索聊天记录 (Ctrl+F)')}
+        label={searchChord ? `${searchText} (${searchChord})` : searchText}
         data-hint-anchor="agent-chat-search"
         onClick={onOpenSearch}
       >

@@ -10,6 +10,7 @@ import { useCanvasConnectivity } from './useCanvasConnectivity.ts';
 import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { useCanvasAddBranch } from './addBranch.ts';
+import { addNodeInView } from './addInView.ts';
 import { AssetDropHintOverlay, useCanvasAssetDrop } from './assetDrop.tsx';
 import { useCanvasBatchDialogs } from './batchDialogs.tsx';
 import { useCanvasConnections } from './connections.ts';
@@ -88,14 +89,14 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const { onDeleteNode, onDeleteNodes } = props;
   useEffect(() => {
     setCanvasCommandHandlers({
-      onAddNode,
+      onAddNode: addNodeInView(canvas),
       onDeleteNode,
       onDeleteNodes,
       onAddBranch,
       onBatchZoneMusic: setZoneMusicTargets,
       onBatchGroupName: setGroupNameTargets,
     });
-  }, [onAddNode, onDeleteNode, onDeleteNodes, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
+  }, [canvas, onDeleteNode, onDeleteNodes, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
   const onboarding = useCanvasOnboardingGate();
   const controlLabels = useControlLabels();
   const addScene = useCallback(() => void onAddNode?.('scene'), [onAddNode]);

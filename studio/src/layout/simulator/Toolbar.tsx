@@ -66,7 +66,7 @@ export function SimulatorToolbar({
         />
         <StudioButton variant="ghost" size="compact" title="旋转屏幕/切换横竖屏" onClick={onRotate}>
           <RotateCw />
-          旋转
+          <span className="simulator-tool-name">旋转</span>
         </StudioButton>
       </div>
       <div className="simulator-tools">
@@ -89,7 +89,7 @@ export function SimulatorToolbar({
           onClick={onToggleFullscreen}
         >
           {isFullscreen ? <Minimize /> : <Maximize />}
-          {isFullscreen ? '退出全屏' : '全屏'}
+          <span className="simulator-tool-name">{isFullscreen ? '退出全屏' : '全屏'}</span>
         </StudioButton>
       </div>
       <SimulatorDebugConfigMenu {...debugging} />

@@ -33,6 +33,13 @@ test('hints are remembered for each user, and a reset brings all of them back', 
   unsubscribe();
 });
 
+test('what was done while signed out stays done after the first sign-in, until a reset', () => {
+  markHintDone('tip');
+  expect(markHintSeen('other', 'ann').records).toMatchObject({ tip: { status: 'done' } });
+  resetOnboardingState('ann');
+  expect(loadOnboardingState('ann').records).toEqual({});
+});
+
 test('a checklist dismissed in an older studio stays so; damaged records are begun anew', () => {
   localStorage.setItem(`brimvale_u_local_${LEGACY_CANVAS_DISMISSED_KEY}`, '1');
   localStorage.setItem('brimvale_u_local_vts-onboarding-state-v1', '{"records":');

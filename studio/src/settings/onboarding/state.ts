@@ -50,7 +50,10 @@ export function isHintOver({ records }: OnboardingState, hintId: string): boolea
 function readState(userId?: string, currentVersion?: string): OnboardingState {
   const stored = parseState(read(userId, ONBOARDING_STORAGE_KEY));
   if (stored) return stored;
-  if (read(userId, LEGACY_CANVAS_DISMISSED_KEY) !== '1') return createInitialState(currentVersion);
+  if (read(userId, LEGACY_CANVAS_DISMISSED_KEY) !== '1') {
+    // Whoever signs in for the first time goes on from what they have learnt while signed out.
+    return userId ? readState(undefined, currentVersion) : createInitialState(currentVersion);
+  }
   const dismissed: HintRecord = { status: 'dismissed', seenCount: 1, lastSeenAt: Date.now() };
   return { ...createInitialState(FIRST_VERSION), records: { [CANVAS_CHECKLIST_HINT_ID]: dismissed } };
 }

@@ -1,18 +1,21 @@
 import { Mouse, Search, X } from 'lucide-react';
 import { useState } from 'react';
+import { useAuth } from '#studio/auth/session/index.ts';
 import { Checkbox } from '#studio/components/inputs/index.ts';
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { buildChordIndex } from '#studio/state/shortcuts/bindings.ts';
 import type { ShortcutDefinition } from '#studio/state/shortcuts/definitions.ts';
 import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { findShortcuts } from './search.ts';
+import { findShortcuts, labelOf } from './search.ts';
 import { type EditedLayer, ShortcutRow } from './ShortcutRow.tsx';
 import { useChordCapture } from './useChordCapture.ts';
 
 /** Every action with its keys, and the search over them. */
 export function ShortcutList() {
   const { t } = useLanguage();
+  const { user } = useAuth();
   const shortcuts = useShortcutContext();
   const { bindings, syncError, isAdmin, siteOverrides } = shortcuts;
   const [query, setQuery] = useState('');
@@ -33,8 +36,22 @@ export function ShortcutList() {
     layer.rebind(actionId, mode === 'append' ? [...(bindings[actionId] ?? []), chord] : [chord]);
   });
   const holdsRecorded = (id = '') => recorded && bindings[id]?.includes(recorded.chord);
-  const takenFrom = (id: string) =>
-    recorded?.actionId === id && holdsRecorded(id) && !holdsRecorded(recorded.rival?.id) ? recorded.rival : undefined;
+  const remarksOn = ({ id, scope }: ShortcutDefinition): string[] => {
+    if (recorded?.actionId !== id || !holdsRecorded(id)) return [];
+    const { chord, rival } = recorded;
+    const remarks: string[] = [];
+    if (rival && !holdsRecorded(rival.id)) {
+      remarks.push(t('shortcuts.taken_from', '该键位原属「{name}」，已从那里解除。', { name: labelOf(t, rival) }));
+    }
+    // Actions of other scopes keep the chord, and the first in turn gets the key.
+    const holders = buildChordIndex(bindings).get(chord) ?? [];
+    const sharer = holders.find((holder) => holder.scope !== scope);
+    if (sharer) {
+      const names = { name: labelOf(t, sharer), first: labelOf(t, holders[0]!) };
+      remarks.push(t('shortcuts.shared_with', '「{name}」也用这个键位；两者都可用时，只执行「{first}」。', names));
+    }
+    return remarks;
+  };
 
   const { groups, gestures } = findShortcuts(query, bindings, t);
   const placeholder = t('shortcuts.search_placeholder', '搜索快捷键、动作名称 (如 ⌘Z、缩放)...');
@@ -57,7 +74,9 @@ export function ShortcutList() {
       </div>
       {syncError && (
         <p role="alert" className="text-warn">
-          {t('shortcuts.sync_failed', '无法同步到服务器，当前修改仅在本机生效：{reason}', { reason: syncError })}
+          {t('shortcuts.sync_failed', '无法同步到服务器，当前修改仅在本机生效：{reason}', {
+            reason: user ? syncError : t('shortcuts.signed_out', '尚未登录'),
+          })}
         </p>
       )}
       {isAdmin && (
@@ -75,7 +94,7 @@ export function ShortcutList() {
                 layer={layer}
                 capturing={capture?.actionId === action.id ? capture.mode : undefined}
                 onCapture={(mode) => toggleCapture({ actionId: action.id, mode })}
-                takenFrom={takenFrom(action.id)}
+                remarks={remarksOn(action)}
               />
             ))}
           </SettingsGroup>

@@ -21,11 +21,11 @@ interface ShortcutRowProps {
   /** While this row waits for keys. */
   capturing: Capture['mode'] | undefined;
   onCapture: (mode: Capture['mode']) => void;
-  /** The action that has just lost its chord to this one. */
-  takenFrom: ShortcutDefinition | undefined;
+  /** What the chord that was just recorded means for other actions. */
+  remarks: string[];
 }
 
-export function ShortcutRow({ action, layer, capturing, onCapture, takenFrom }: ShortcutRowProps) {
+export function ShortcutRow({ action, layer, capturing, onCapture, remarks }: ShortcutRowProps) {
   const { t } = useLanguage();
   const { bindings, readOnly, findConflicts } = useShortcutContext();
   const { id, configurable } = action;
@@ -88,9 +88,9 @@ export function ShortcutRow({ action, layer, capturing, onCapture, takenFrom }: 
           <RotateCcw />
         </IconButton>
       </span>
-      {takenFrom && (
+      {remarks.length > 0 && (
         <p role="status" className="col-span-full text-right text-warn">
-          {t('shortcuts.taken_from', '该键位原属「{name}」，已从那里解除。', { name: labelOf(t, takenFrom) })}
+          {remarks.join(' ')}
         </p>
       )}
     </div>

@@ -48,6 +48,13 @@ test('a recorded chord is taken from its owner, and a clash after a reset is nam
   await expect.element(row('向上微调节点（细调）').getByTitle('与「适应视图」冲突')).toBeVisible();
 });
 
+test('a chord that an action of another scope has too is named, with the action that gets the key', async () => {
+  await open();
+  await press('查找节点', '修改');
+  await userEvent.keyboard('{F1}');
+  await expect.element(row('查找节点').getByRole('status')).toHaveTextContent('只执行「快捷键帮助」');
+});
+
 test('Escape and typing in the search end the wait without a change; site mode writes the site', async () => {
   const { saved, onCancel } = await open();
   await press('撤销', '修改');
