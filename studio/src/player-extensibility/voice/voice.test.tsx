@@ -9,16 +9,7 @@ import {
   releaseMicrophone,
   useVoiceHoldToTalk,
 } from './index.ts';
-
-/** A microphone that hears a steady tone. */
-function toneStream(): MediaStream {
-  const context = new AudioContext();
-  const output = context.createMediaStreamDestination();
-  const tone = new OscillatorNode(context);
-  tone.connect(output);
-  tone.start();
-  return output.stream;
-}
+import { toneStream } from './testMicrophone.ts';
 
 const capture = vi.fn<typeof navigator.mediaDevices.getUserMedia>();
 beforeEach(() => {

@@ -1,44 +1,20 @@
-import { useEffect } from 'react';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqInteraction, PloqPropSchema, PloqVariableSchema } from '#schema';
 import { editHistory } from '#studio/state/history/index.ts';
-import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
-import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
-import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
-import { NodeInspectorPanel } from '../node-pane/index.ts';
+import { inspectNewInteraction } from '../node-pane/testInspector.tsx';
 
 beforeAll(() => page.viewport(340, 900));
 afterAll(() => page.viewport(414, 896));
 
 afterEach(() => openDocument.close());
 
-const editor = () => chapterEditorOf(openDocument.work);
-
-function Inspector() {
-  useEffect(() => keepSelectionInStep(), []);
-  return <NodeInspectorPanel />;
-}
-
 async function openNewInteraction(): Promise<() => PloqInteraction> {
-  const screen = await render(
-    <DialogProvider>
-      <ShortcutProvider>
-        <ProjectRootProvider>
-          <Inspector />
-        </ProjectRootProvider>
-      </ShortcutProvider>
-    </DialogProvider>,
-  );
   const work = createMinimalPloqSnapshot();
   work.variables.importantInfo = [PloqVariableSchema.parse({ name: 'trust', displayName: '好感', initialValue: 0 })];
   work.variables.props = [PloqPropSchema.parse({ id: 'key', name: '钥匙', defaultValue: false })];
-  openDocument.open(work, null);
-  editor().handleAddNode('interaction');
-  await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
+  await inspectNewInteraction(work);
   return () => openDocument.current!.chapters[0]!.interactions[0]!;
 }
 

@@ -6,6 +6,7 @@ import { buildChapter, buildInteraction, buildWork } from '#schema/testing/work-
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/index.ts';
 import { releaseMicrophone } from '#studio/player-extensibility/voice/index.ts';
 import { SimulatorVoiceSession } from './SimulatorVoiceSession.ts';
+import { toneStream } from '#studio/player-extensibility/voice/testMicrophone.ts';
 
 const exit = (id: string, name: string) => ({ id, name, requiredConditions: [], variableEffects: [] });
 const button = (id: string) => ({ id: `b-${id}`, type: 'button', triggerBinding: { mode: 'output', outputId: id } });
@@ -44,14 +45,7 @@ function openSession() {
 beforeEach(() => {
   for (const mock of [resolveVoiceIntent, setVoiceAudioLevels, backend]) mock.mockReset();
   vi.stubGlobal('fetch', backend);
-  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
-    const context = new AudioContext();
-    const output = context.createMediaStreamDestination();
-    const tone = new OscillatorNode(context);
-    tone.connect(output);
-    tone.start();
-    return output.stream;
-  });
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => toneStream());
 });
 afterEach(() => {
   releaseMicrophone();

@@ -1,0 +1,31 @@
+import { useEffect } from 'react';
+import { expect } from 'vitest';
+import { render } from 'vitest-browser-react/pure';
+import type { PloqSnapshot } from '#schema';
+import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
+import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { NodeInspectorPanel } from './index.ts';
+
+function Inspector() {
+  useEffect(() => keepSelectionInStep(), []);
+  return <NodeInspectorPanel />;
+}
+
+/** Opens the work, adds an interaction to it and waits until the inspector shows that. */
+export async function inspectNewInteraction(work: PloqSnapshot): Promise<void> {
+  const screen = await render(
+    <DialogProvider>
+      <ShortcutProvider>
+        <ProjectRootProvider>
+          <Inspector />
+        </ProjectRootProvider>
+      </ShortcutProvider>
+    </DialogProvider>,
+  );
+  openDocument.open(work, null);
+  chapterEditorOf(openDocument.work).handleAddNode('interaction');
+  await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
+}
