@@ -110,7 +110,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   ]);
   await page.locator('.agent-composer textarea').fill('做一个悬浮层');
   await page.keyboard.press('Enter');
-  for (const asked of [folderSlug, 'openExtension']) {
+  for (const asked of [folderSlug, '预览扩展视图']) {
     await expect(page.getByLabel('待确认操作')).toContainText(asked, COMPILING);
     await button(page, '允许一次').click();
   }

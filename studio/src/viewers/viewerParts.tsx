@@ -28,7 +28,7 @@ export function ViewerBar({ icon, relativePath, name, badge, facts, children }: 
     <header className="viewer-bar">
       {icon}
       <strong title={relativePath}>{name ?? fileNameOf(relativePath)}</strong>
-      {badge && <span className="asset-badge">{badge}</span>}
+      {badge && <span className="studio-badge">{badge}</span>}
       {facts}
       <div className="viewer-actions">{children}</div>
     </header>

@@ -69,7 +69,7 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
         <div className="truncate font-medium">{name}</div>
         <div className="flex items-center gap-2 text-xs text-muted">
           <span className="min-w-0 flex-1 truncate">{relativePath}</span>
-          <span className="asset-badge">{badgeOf(target)}</span>
+          <span className="studio-badge">{badgeOf(target)}</span>
         </div>
       </div>
     </div>,

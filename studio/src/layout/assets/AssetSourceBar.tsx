@@ -41,5 +41,5 @@ export function AssetSourceBar({ projectRoot, view, onViewChange }: AssetSourceB
 
 function CloudDownloadTabBadge({ projectRoot }: { projectRoot: string }) {
   const count = tasksForProject(useCloudDownloadCenter().tasks, projectRoot).filter(isUnfinished).length;
-  return count > 0 && <span className="asset-badge is-accent">{count}</span>;
+  return count > 0 && <span className="studio-badge is-accent">{count}</span>;
 }

@@ -19,7 +19,7 @@ export function DetectivePropList() {
   return (
     <section className="detective-block">
       <h3>
-        案件物证库 <span className="detective-badge">{props.length}</span>
+        案件物证库 <span className="studio-badge">{props.length}</span>
         <StudioButton size="compact" className="ml-auto" onClick={() => setCreating(true)}>
           <Plus /> 录入物证
         </StudioButton>
@@ -62,7 +62,7 @@ function PropCard({ prop }: { prop: PloqProp }) {
     <article className="detective-card" aria-label={name}>
       <div className="detective-card-row">
         <strong title={name}>{name}</strong>
-        <span className="detective-badge">{getPropCategoryLabel(category)}</span>
+        <span className="studio-badge max-w-[45%]">{getPropCategoryLabel(category)}</span>
       </div>
       {relatedCharacters.length > 0 && <p>涉案人物：{relatedCharacters.join('、')}</p>}
       {description && <p>{description}</p>}

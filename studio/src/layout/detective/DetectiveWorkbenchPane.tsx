@@ -79,7 +79,7 @@ function DetectivePresetsSection() {
           </div>
           <p>{card.description}</p>
           <div className="detective-card-row justify-between">
-            <span className="detective-badge">{card.tag}</span>
+            <span className="studio-badge max-w-[45%]">{card.tag}</span>
             <StudioButton size="compact" onClick={() => run(card)}>
               一键插入画布
             </StudioButton>

@@ -32,7 +32,7 @@ export function InterrogationNodeList() {
   return (
     <section className="detective-block">
       <h3>
-        审讯对质场次 <span className="detective-badge">{items.length}</span>
+        审讯对质场次 <span className="studio-badge">{items.length}</span>
       </h3>
       {items.length === 0 && <p className="prop-note">当前工程尚未设置对质节点，可在画布中选中交互节点一键挂载</p>}
       {items.map(({ id, label, prompt, propId, chapterIndex, chapterTitle }) => (
@@ -45,7 +45,7 @@ export function InterrogationNodeList() {
         >
           <span className="detective-card-row">
             <strong>{label || id}</strong>
-            <span className="detective-badge">{chapterTitle}</span>
+            <span className="studio-badge max-w-[45%]">{chapterTitle}</span>
           </span>
           <span>“{prompt || '请出示现场证据'}”</span>
           <span>关键物证：{props?.find((prop) => prop.id === propId)?.name ?? '未指定'}</span>

@@ -39,7 +39,7 @@ function ExtensionTabs({ lists }: { lists: ExtensionLists }) {
   const ids = [...builtinItems, ...lists.installed, ...lists.devItems].map(({ manifest }) => manifest.id);
   const installedLabel = (
     <>
-      已安装<span className="extension-badge">{ids.length}</span>
+      已安装<span className="studio-badge">{ids.length}</span>
     </>
   );
   return (

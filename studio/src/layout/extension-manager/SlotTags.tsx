@@ -31,7 +31,7 @@ export function SlotTagChips({ chosen, onChange, children }: SlotTagChipsProps) 
 
 export function SlotTagBadges({ tags }: { tags: readonly ExtensionSlotTag[] }) {
   return tags.map((tag) => (
-    <span key={tag} className="extension-badge">
+    <span key={tag} className="studio-badge">
       {SLOT_TAG_LABELS[tag]}
     </span>
   ));

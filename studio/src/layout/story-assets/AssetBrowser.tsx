@@ -91,7 +91,7 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
         <h2>{t('left_sidebar.story_assets.title', '作品与资产')}</h2>
         {pool && (
           <>
-            <span className="asset-badge mr-auto ml-1" title="当前筛选素材数">
+            <span className="studio-badge mr-auto ml-1" title="当前筛选素材数">
               {files.length}
             </span>
             {VIEW_MODES.map(({ mode, label, icon }) => (

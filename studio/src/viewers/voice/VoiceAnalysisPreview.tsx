@@ -29,7 +29,7 @@ export function VoiceAnalysisPreview({ projectRoot, relativePath }: ProjectFileP
         relativePath={relativePath}
         name={facts.fileName}
         badge="AI 语音识别调试"
-        facts={facts.modelKey && <span className="asset-badge is-accent">{facts.modelKey}</span>}
+        facts={facts.modelKey && <span className="studio-badge is-accent">{facts.modelKey}</span>}
       >
         {facts.transcription && (
           <BarButton title="复制识别文字" onClick={() => copyText(facts.transcription, 'transcription')}>

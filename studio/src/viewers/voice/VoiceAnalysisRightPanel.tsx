@@ -42,7 +42,7 @@ function Verdict({ matchedId, matchedText, confidence, reason, rawContent, candi
         <VoiceCard
           icon={matchedId ? <CircleCheck /> : <CircleAlert />}
           title={matchedId ? '模型判定命中有效分支' : '未命中任何候选分支'}
-          extra={confidence !== null && <span className="asset-badge">置信得分 {confidence}%</span>}
+          extra={confidence !== null && <span className="studio-badge">置信得分 {confidence}%</span>}
         >
           {matchedText && <p>命中分支：{matchedText}</p>}
         </VoiceCard>
@@ -97,7 +97,7 @@ function Hints({ label, hints, className }: { label: string; hints: string[]; cl
     <p className="flex flex-wrap items-center gap-1">
       <small>{label}</small>
       {hints.map((hint, index) => (
-        <span key={index} className={clsx('asset-badge shrink whitespace-normal', className)}>
+        <span key={index} className={clsx('studio-badge shrink whitespace-normal', className)}>
           {hint}
         </span>
       ))}

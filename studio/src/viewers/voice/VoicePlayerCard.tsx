@@ -40,7 +40,7 @@ export function VoicePlayerCard({ audioUrl, facts, loadingMeta, copiedKey, onCop
   const isCopied = copiedKey === 'asr_inner';
   return (
     <div className="voice-column">
-      <VoiceCard icon={<Layers />} title="来源定位溯源" extra={<span className="asset-badge">{facts.origin}</span>}>
+      <VoiceCard icon={<Layers />} title="来源定位溯源" extra={<span className="studio-badge">{facts.origin}</span>}>
         <p className="voice-trail">
           <Step label="章节" value={facts.chapter} />
           <ArrowRight />
@@ -52,7 +52,7 @@ export function VoicePlayerCard({ audioUrl, facts, loadingMeta, copiedKey, onCop
       <VoiceCard
         icon={<Mic />}
         title="语音录音播放与波形"
-        extra={<span className="asset-badge">{`${formatSec(currentTime)} / ${formatSec(duration)}`}</span>}
+        extra={<span className="studio-badge">{`${formatSec(currentTime)} / ${formatSec(duration)}`}</span>}
       >
         <Waveform playback={playback} fileName={facts.fileName} />
         <input

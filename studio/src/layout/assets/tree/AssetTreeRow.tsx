@@ -110,7 +110,7 @@ function FileCells({ file, projectRoot }: { file: FsFile; projectRoot: string })
       </Sign>
       <span className="asset-row-name">{file.name}</span>
       {file.cloudPending && (
-        <span className="asset-badge is-accent" title={t('welcomeTemplates.cloudTag', '云端素材，尚未下载到本地')}>
+        <span className="studio-badge is-accent" title={t('welcomeTemplates.cloudTag', '云端素材，尚未下载到本地')}>
           {t('welcomeTemplates.cloudTagShort', '云')}
         </span>
       )}

@@ -82,7 +82,7 @@ function ActivationErrorBadge({ extensionId }: { extensionId: string }) {
   return (
     <button
       type="button"
-      className="extension-badge is-error"
+      className="studio-badge is-error"
       title={description}
       onClick={() => notify('error', label, { id: `activation:${extensionId}`, description })}
     >
@@ -113,8 +113,8 @@ export function BuiltinExtensionRow({ item, onClick }: { item: BuiltinExtensionC
   return (
     <li className="extension-row" aria-label={name}>
       <RowSummary name={name} details={[publisher, `v${version}`, item.categoryLabel]} onClick={onClick}>
-        <span className="extension-badge is-accent">{badge}</span>
-        <span className="extension-badge">{item.tierLabel}</span>
+        <span className="studio-badge is-accent">{badge}</span>
+        <span className="studio-badge">{item.tierLabel}</span>
       </RowSummary>
       {id === OFFICIAL_DETECTIVE_ID ? (
         <StudioButton

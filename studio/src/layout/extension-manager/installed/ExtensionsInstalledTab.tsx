@@ -104,7 +104,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
               key={item.folderPath}
               {...rowOf(devItems, index, (id, order) => setDevExtensionOrder(projectRoot, id, order))}
               badge={
-                <span className="extension-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>
+                <span className="studio-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>
               }
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
@@ -165,7 +165,7 @@ function Group({ title, children }: { title: string; children: ReactNode[] }) {
     <section className="extension-group" aria-label={title}>
       <h3>
         {title}
-        <span className="extension-badge">{children.length}</span>
+        <span className="studio-badge">{children.length}</span>
       </h3>
       <ul>{children}</ul>
     </section>

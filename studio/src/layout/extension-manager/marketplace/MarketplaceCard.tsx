@@ -24,9 +24,9 @@ export function MarketplaceCard({ pkg, categoryName, isInstalled, onOpenDetail, 
           {name}
         </button>
         <div className="extension-badges">
-          {badge && <span className="extension-badge is-accent">{badge}</span>}
+          {badge && <span className="studio-badge is-accent">{badge}</span>}
           <SlotTagBadges tags={slotTags} />
-          {categoryName && <span className="extension-badge">{categoryName}</span>}
+          {categoryName && <span className="studio-badge">{categoryName}</span>}
         </div>
         {summary && <p>{summary}</p>}
         <footer>

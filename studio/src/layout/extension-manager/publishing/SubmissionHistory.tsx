@@ -1,3 +1,4 @@
+import { clsx } from 'clsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { Submission } from './submissionApi.ts';
 
@@ -8,6 +9,8 @@ const STATUS_LABELS: Record<Submission['status'], string> = {
   rejected: '已驳回',
   withdrawn: '已撤回',
 };
+
+const STATUS_TONES: Partial<Record<Submission['status'], string>> = { pending_review: 'is-accent', approved: 'is-ok', rejected: 'is-error' };
 
 interface SubmissionHistoryProps {
   submissions: readonly Submission[];
@@ -21,7 +24,7 @@ export function SubmissionHistory({ submissions, onWithdraw }: SubmissionHistory
       {submissions.length === 0 && <p className="text-faint">还没有投稿记录</p>}
       <ul>
         {submissions.map(({ id, name, extensionId, version, status, reviewReason }) => (
-          <li key={id} className="extension-row flex-wrap" data-status={status}>
+          <li key={id} className="extension-row flex-wrap">
             <div className="extension-summary">
               <span>
                 <strong>{name}</strong>
@@ -30,7 +33,7 @@ export function SubmissionHistory({ submissions, onWithdraw }: SubmissionHistory
                 {extensionId} · v{version}
               </small>
             </div>
-            <span className="extension-badge">{STATUS_LABELS[status]}</span>
+            <span className={clsx('studio-badge', STATUS_TONES[status])}>{STATUS_LABELS[status]}</span>
             {(status === 'draft' || status === 'pending_review') && (
               <StudioButton variant="ghost" size="compact" onClick={() => onWithdraw(id)}>
                 撤回

@@ -94,7 +94,7 @@ export function BatchChoices({ paths, choice, onChange }: ChoiceProps & { paths:
             ) : (
               <>
                 <p className="flex items-center gap-2 text-xs text-muted">
-                  <span className="asset-badge is-accent">{tab.badge}</span>
+                  <span className="studio-badge is-accent">{tab.badge}</span>
                   {tab.metrics}
                 </p>
                 <p>{tab.text}</p>

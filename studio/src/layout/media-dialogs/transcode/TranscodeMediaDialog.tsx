@@ -77,7 +77,7 @@ export function TranscodeMediaDialog({
       icon={<Sparkles />}
       titleExtra={
         hardware && (
-          <span className={clsx('asset-badge', hardware.hasGpuAcceleration && 'is-accent')}>
+          <span className={clsx('studio-badge', hardware.hasGpuAcceleration && 'is-accent')}>
             {hardware.gpuDescription || (hardware.hasGpuAcceleration ? 'GPU 加速已就绪' : 'CPU 软编')}
           </span>
         )
