@@ -27,7 +27,7 @@ test('a window goes after its page has saved, asked once however often the user 
   const window = openWindow('none');
   const other = openWindow();
   for (let i = 0; i < 3; i++) window.close();
-  expect(window.sent).toEqual([['project:flush-before-close', { id: 1, timeoutMs: 1500 }]]);
+  expect(window.sent).toEqual([['project:flush-before-close', { id: 1, timeoutMs: 6000 }]]);
   runtime.post(other, 'project:flush-ack', { id: 1, ok: true });
   runtime.post(window, 'project:flush-ack', { id: 0, ok: true });
   runtime.post(window, 'project:flush-ack', null);
@@ -38,10 +38,10 @@ test('a window goes after its page has saved, asked once however often the user 
   expect(window.isDestroyed).toBe(true);
 });
 
-test('a page that hangs is given 1.5 seconds, a page that is gone none', async () => {
+test('a page that hangs is given 6 seconds, a page that is gone none', async () => {
   const hanging = openWindow('none');
   hanging.close();
-  await vi.advanceTimersByTimeAsync(1499);
+  await vi.advanceTimersByTimeAsync(5999);
   expect(hanging.isDestroyed).toBe(false);
   await vi.advanceTimersByTimeAsync(1);
   expect(hanging.isDestroyed).toBe(true);
@@ -116,7 +116,7 @@ test('quitting asks all windows at once and waits for writes that have begun', a
   flush.installAppQuitFlush(() => windows);
   runtime.app.quit();
   runtime.app.quit();
-  await vi.advanceTimersByTimeAsync(1500);
+  await vi.advanceTimersByTimeAsync(6000);
   expect(windows.map(({ sent }) => sent.length)).toEqual([1, 1, 1]);
   expect(runtime.hasQuit).toBe(false);
   endWrites();

@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DISCARD_OFFER_MS } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
-const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 1500;
+/** Right after an edit a large work, or a busy machine, silences a healthy page for seconds, and that edit is not written yet. */
+const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 6000;
 /** A page that says again and again that it is still saving gets no more than this. */
 const LONGEST_FLUSH_MS = 60_000;
 /** Writes that the main process has already begun may take this much longer before it ends. */

@@ -17,7 +17,7 @@ import {
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 
 const TITLE_DELAY_MS = 400;
-/** The main process gives up a page that it hasn't heard of for 1.5 seconds. */
+/** The main process gives up a page that it hasn't heard of for some seconds. */
 const STILL_SAVING_MS = 500;
 
 /** Opening writes nothing: what the loader has filled in or brought up to date goes to the disk with the first edit. */

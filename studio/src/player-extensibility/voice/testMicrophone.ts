@@ -7,4 +7,3 @@ export function toneStream(): MediaStream {
   tone.start();
   return output.stream;
 }
-

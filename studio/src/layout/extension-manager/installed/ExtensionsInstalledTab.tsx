@@ -103,9 +103,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             <ExtensionRow
               key={item.folderPath}
               {...rowOf(devItems, index, (id, order) => setDevExtensionOrder(projectRoot, id, order))}
-              badge={
-                <span className="studio-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>
-              }
+              badge={<span className="studio-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>}
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
                 const { manifest, folderPath } = item;

@@ -10,7 +10,11 @@ const STATUS_LABELS: Record<Submission['status'], string> = {
   withdrawn: '已撤回',
 };
 
-const STATUS_TONES: Partial<Record<Submission['status'], string>> = { pending_review: 'is-accent', approved: 'is-ok', rejected: 'is-error' };
+const STATUS_TONES: Partial<Record<Submission['status'], string>> = {
+  pending_review: 'is-accent',
+  approved: 'is-ok',
+  rejected: 'is-error',
+};
 
 interface SubmissionHistoryProps {
   submissions: readonly Submission[];
