@@ -14,7 +14,9 @@ const NO_DOCUMENT = 'null';
 
 export class DocumentController {
   readonly #editor: ImageEditor;
-  readonly #folder: DocumentFolder;
+  #folder: DocumentFolder;
+  /** Those of the picture's earlier paths. Restored layers are shown from them until the editor goes. */
+  readonly #formerFolders: DocumentFolder[] = [];
   /** The document that was last read or written. */
   #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
   /** Its content as text; empty after a write that failed, so that the next flush tries again. */
@@ -73,6 +75,18 @@ export class DocumentController {
     await this.flush();
   }
 
+  /** The picture has another path. The old manifest goes only when the new one is written. */
+  async moveTo(folder: DocumentFolder): Promise<void> {
+    const former = this.#folder;
+    this.#folder = folder;
+    // A manifest that could not be read is not this editor's to remove.
+    if (this.#isStopped || this.#signature === NO_DOCUMENT) return;
+    this.#signature = '';
+    await this.flush();
+    await former.remove('manifest');
+    this.#formerFolders.push(former);
+  }
+
   /** The layers have become part of the picture. */
   discard(): Promise<void> {
     this.#isStopped = true;
@@ -83,7 +97,9 @@ export class DocumentController {
   /** The last write of an editor that goes. */
   async close(): Promise<void> {
     const written = this.flush();
-    await Promise.all([written, this.#hasRemovedManifest && this.#folder.remove('folder')]).catch(reportFailedWrite);
+    await Promise.all([written, this.#hasRemovedManifest && this.#folder.remove('folder')])
+      .then(() => Promise.all(this.#formerFolders.map((folder) => folder.removeLeftovers())))
+      .catch(reportFailedWrite);
   }
 
   /** Takes over what was changed on the disk meanwhile, unless that would undo the author's own work. */

@@ -27,7 +27,8 @@ export class ImageEditor {
   readonly subscribe: SignalStore<EditorState>['subscribe'];
 
   constructor(
-    readonly file: ImageFile,
+    /** Replaced when the picture is renamed or moved. */
+    public file: ImageFile,
     initial: EditorState,
   ) {
     this.#store = createSignalStore(initial);

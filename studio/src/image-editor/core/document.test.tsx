@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createSticker, type StickerLayer } from '../layers/records.ts';
 import { stubEditors } from '../testEditor.ts';
 import { appendStickerLayers, deleteLayer, updateSticker } from './layerEdits.ts';
+import { moveDocuments, moveSession } from './moves.ts';
 import { overwriteImage } from './session.ts';
 
 const FOLDER = '/film/.HV/edits/a_png';
@@ -119,4 +120,32 @@ test('an overwrite drops the document, whose layers are in the picture now', asy
   await overwriteImage(session);
   await session.close();
   expect(namesIn(FOLDER)).toEqual([]);
+});
+
+test('the layers of a picture in a renamed folder go with it', async () => {
+  const { open, namesIn } = await withLayer();
+  const first = await open('old/背景.png');
+  appendStickerLayers(first.editor, [layerOf('y')]);
+  await first.close();
+  await (await open('new/背景.png')).close();
+  await moveDocuments('/film', { oldRelPath: 'old', newRelPath: 'new' });
+  expect(await bytesOf((await open('new/背景.png')).editor.state.edit.stickerLayers[0]!)).toBe('y');
+  expect(namesIn('/film/.HV/edits').filter((name) => name.startsWith('old'))).toEqual([]);
+});
+
+test('an editor follows its renamed picture with its layers, and writes over the new path alone', async () => {
+  const { open, files, namesIn } = await withLayer();
+  const session = await open();
+  const original = files.get('/film/a.png')!;
+  session.editor.change({ filterPreset: 'bw' });
+  files.set('/film/wait...png', original).delete('/film/a.png');
+  await moveSession(session, 'wait...png');
+  expect(namesIn('/film/.HV/edits/wait___png')).toEqual(['layers/x.png', 'manifest.json']);
+  expect(await bytesOf(session.editor.state.edit.stickerLayers[0]!)).toBe('x');
+
+  updateSticker(session.editor, 'x', { hidden: true });
+  await overwriteImage(session);
+  await session.close();
+  expect(namesIn('/film')).toEqual(['wait...png']);
+  expect(files.get('/film/wait...png')).not.toBe(original);
 });

@@ -65,6 +65,13 @@ export class DocumentFolder {
     );
   }
 
+  /** The layer files that a removed manifest left. A document that has been written there since stays. */
+  removeLeftovers(): Promise<void> {
+    return this.#inFolder(async (folder, manifest) => {
+      if (!manifest) await getProjectBridge().deletePath(this.#absolute(folder));
+    });
+  }
+
   /** Gives the file's name in the folder. `stored` are the layers before it. */
   async #storeLayer(folder: string, layer: StickerLayer, stored: StickerLayer[]): Promise<string> {
     const { projectRoot } = this.file;

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { editImage } from '#studio/core-api/image/edit.ts';
+import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
 import { DEFAULT_ADJUST, DEFAULT_TRANSFORM } from '#studio/state/images/adjustments.ts';
 import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -111,6 +113,25 @@ test('only a save that got through writes over the picture, which then has anoth
   const address = toProjectFileUrl('/film', 'b.png');
   await overwriteImage(session);
   expect(toProjectFileUrl('/film', 'b.png')).not.toBe(address);
+});
+
+test('an animation is written over only after a question', async () => {
+  const { open, files, project } = stubEditors();
+  const twoFrames =
+    'R0lGODlhAgACAPAAAP8AAAAAACH5BAAAAAAAIf8LTkVUU0NBUEUyLjADAQAAACwAAAAAAgACAAACAoRRACH5BAAAAAAALAAAAAACAAIAgAAA/wAAAAIChFEAOw==';
+  files.set('/film/a.gif', new Blob([decodeBase64ToBytes(twoFrames)], { type: 'image/gif' }));
+  const session = await open('a.gif');
+  session.editor.change({ filterPreset: 'bw' });
+  const ask = vi.spyOn(dialogRegistry, 'open');
+  for (const [answer, writes] of [
+    ['onCancel', 0],
+    ['onConfirm', 1],
+  ] as const) {
+    ask.mockImplementationOnce((_, props) => (props as Record<string, () => never>)[answer]!());
+    await overwriteImage(session);
+    expect(project.writeBinaryFile).toHaveBeenCalledTimes(writes);
+    expect(session.onClose).toHaveBeenCalledTimes(writes);
+  }
 });
 
 test('the baked preview stays while layers move, and goes with the settings that it shows', async () => {

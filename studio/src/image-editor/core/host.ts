@@ -3,12 +3,14 @@ import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { type PathChange, resolveRenamedPath } from '#studio/state/files/renamedPaths.ts';
 import { lastWrites, leavingQuestions } from '#studio/state/saving/lastWrites.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView, subscribeView } from '#studio/state/view/viewState.ts';
 import { reportFailedWrite } from './DocumentController.ts';
 import { inDocumentOrder } from './documentFolder.ts';
 import type { ImageFile } from './ImageEditor.ts';
+import { moveDocuments, moveSession } from './moves.ts';
 import { type EditorSession, endSession, openSession, reportFailedLoad, safeClose } from './session.ts';
 import { type EditorState, hasWorkToLose } from './state.ts';
 
@@ -44,8 +46,9 @@ function followWorkbench(): void {
 async function open(file: ImageFile): Promise<void> {
   hosted = file;
   const close = () => {
+    const { mediaEditAsset } = getView();
     setView({ mediaEditAsset: null });
-    if (getView().viewportTab === 'media-edit') previewFile(file.relativePath);
+    if (mediaEditAsset && getView().viewportTab === 'media-edit') previewFile(mediaEditAsset);
   };
   try {
     const session = await openSession(file, close);
@@ -55,6 +58,23 @@ async function open(file: ImageFile): Promise<void> {
     notify('error', errorText(error));
     if (hosted === file) close();
   }
+}
+
+export async function followMovedFiles(projectRoot: string, all: readonly PathChange[]): Promise<void> {
+  const changes = all.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath);
+  const path = resolveRenamedPath(getView().mediaEditAsset, changes);
+  const session = hostedSession.get();
+  const moves: Promise<void>[] = [];
+  if (session && path) {
+    moves.push(moveSession(session, path));
+    hosted = session.editor.file;
+    // Another record, so that the views draw the new name.
+    hostedSession.set({ ...session });
+  }
+  if (path) setView({ mediaEditAsset: path });
+  const openPath = hostedSession.get()?.editor.file.relativePath;
+  moves.push(...changes.map((change) => moveDocuments(projectRoot, change, openPath)));
+  await Promise.all(moves).catch(reportFailedWrite);
 }
 
 async function askBeforeLeaving(): Promise<boolean> {

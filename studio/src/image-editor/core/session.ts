@@ -1,13 +1,14 @@
 /** An editor together with its files: how it opens, saves and ends. */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { blobToBase64 } from '#studio/platform/base64.ts';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
-import { loadCanvasImage } from '#studio/state/images/pictures.ts';
+import { isAnimatedPicture, loadCanvasImage } from '#studio/state/images/pictures.ts';
 import { persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
-import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
 import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
 import { askAuthor } from './commands.ts';
 import { IMAGE_LOAD_ERROR } from './cropping.ts';
@@ -69,29 +70,44 @@ export async function safeClose({ editor, onClose }: EditorSession): Promise<boo
 export const overwriteImage = (session: EditorSession): Promise<void> =>
   save(session, ['save_failed', '保存失败，请重试'], async () => {
     const { editor, layerDocument } = session;
-    if (isUnchanged(editor.state)) return;
+    if (isUnchanged(editor.state)) return true;
+    if (!(await mayLoseAnimation(editor))) return false;
+    const content = await blobToBase64(await renderEdit(editor));
+    // Read only now: the picture may have been renamed during the bake.
     const { projectRoot, relativePath } = editor.file;
-    const bytes = new Uint8Array(await (await renderEdit(editor)).arrayBuffer());
-    await createStudioFsBridge(projectRoot).writeBinaryFile(relativePath, bytes);
+    // Not through the tools' path rules, which refuse a name such as "wait...png".
+    await getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot);
     await layerDocument.discard();
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
     notify('success', `已覆盖保存：${relativePath}`);
+    return true;
   });
+
+/** The editor shows a picture moving, but saves its first frame. */
+async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {
+  // A file that is gone has no frames to lose.
+  const isAnimated = await editor.fetchImageAsBlob(editor.state.opened.url).then(isAnimatedPicture, () => false);
+  return !isAnimated || askAuthor('animation_overwrite_confirm', '这是一张动图，覆盖后只保留第一帧。是否继续？');
+}
 
 export const saveAsNewAsset = (session: EditorSession): Promise<void> =>
   save(session, ['create_node_failed', '保存为新素材失败，请重试'], async () => {
     const { relativePath } = await persistImageBlob(await renderEdit(session.editor), session.editor.file);
     notify('success', `已另存为新素材：${relativePath}`);
+    return true;
   });
 
-/** After a failure the editor stays open with everything as it was. */
-async function save({ editor, onClose }: EditorSession, [key, failure]: [string, string], write: () => Promise<void>) {
+/** After a failure the editor stays open with everything as it was, and so it does when `write` gives false. */
+async function save(
+  { editor, onClose }: EditorSession,
+  [key, failure]: [string, string],
+  write: () => Promise<boolean>,
+) {
   if (isLocked(editor.state)) return;
   editor.set({ isBaking: true, ...NOTHING_BEING_DRAWN });
   try {
-    await write();
-    if (!editor.signal.aborted) onClose();
+    if ((await write()) && !editor.signal.aborted) onClose();
   } catch (error) {
     const reason = editor.signal.aborted ? '' : errorText(error);
     notify('error', reason || translate(`canvas.image_node.crop_tool.${key}`, failure));

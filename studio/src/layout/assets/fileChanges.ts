@@ -7,6 +7,7 @@ import { dialogRegistry } from '#studio/registries/index.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
 import { fileNameOf, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { normalizePath, type PathChange, refactorAssetPathsInSnapshot } from '#studio/state/files/renamedPaths.ts';
 import { projectSaveController } from '#studio/state/saving/index.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
@@ -73,6 +74,7 @@ function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathCha
   }
   const previewed = changes.find(({ oldRelPath }) => oldRelPath === localPreview());
   if (previewed) setView({ previewAsset: previewed.newRelPath });
+  for (const follower of pathFollowers) follower(projectRoot, changes);
 }
 
 export const createFolder = (pool: AssetPool, parent: string, name: string) =>

@@ -44,6 +44,18 @@ export const loadImageSize = (url: string): Promise<Size | undefined> =>
     () => undefined,
   );
 
+/** False also for what the decoder can't read. */
+export async function isAnimatedPicture(blob: Blob): Promise<boolean> {
+  if (!/^image\/(?:gif|webp|a?png|avif)$/.test(blob.type)) return false;
+  const decoder = new ImageDecoder({ data: await blob.arrayBuffer(), type: blob.type, preferAnimation: true });
+  return decoder.tracks.ready
+    .then(
+      () => (decoder.tracks.selectedTrack?.frameCount ?? 1) > 1,
+      () => false,
+    )
+    .finally(() => decoder.close());
+}
+
 /** A canvas in main memory: its pixels are read back, and must not depend on the graphics card. */
 export function createPen(width: number, height: number): Pen {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });

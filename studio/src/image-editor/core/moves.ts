@@ -1,0 +1,35 @@
+/** When pictures are renamed or moved, an open editor and the layer documents go with them. */
+import { getProjectBridge, type TreeNode } from '#studio/platform/desktopBridge.ts';
+import { isStaticImageFile } from '#studio/state/files/assetKinds.ts';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import type { PathChange } from '#studio/state/files/renamedPaths.ts';
+import { DocumentFolder } from './documentFolder.ts';
+import type { EditorSession } from './session.ts';
+
+/** The edit and its history stay. The editor has its new file at once; the promise is of the layer document. */
+export function moveSession({ editor, layerDocument }: EditorSession, relativePath: string): Promise<void> {
+  editor.file = { ...editor.file, relativePath };
+  editor.set(({ opened: former, cropHistory }) => {
+    const opened = { ...former, url: projectAssetUrl(editor.file.projectRoot, relativePath) };
+    return { opened, cropHistory: cropHistory.map((image) => (image === former ? opened : image)) };
+  });
+  return layerDocument.moveTo(new DocumentFolder(editor.file));
+}
+
+/** Of a picture, or of all in a folder. `openPath` is the new path of the one that an editor takes along. */
+export async function moveDocuments(projectRoot: string, change: PathChange, openPath?: string): Promise<void> {
+  const moved = await getProjectBridge().readDirTreeIfExists(`${projectRoot}/${change.newRelPath}`);
+  const paths = moved ? filesOf(moved, change.newRelPath) : [];
+  const move = async (relativePath: string) => {
+    const oldPath = change.oldRelPath + relativePath.slice(change.newRelPath.length);
+    const former = new DocumentFolder({ projectRoot, relativePath: oldPath });
+    const document = await former.load();
+    if (!document) return;
+    await new DocumentFolder({ projectRoot, relativePath }).save(document);
+    await former.remove('folder');
+  };
+  await Promise.all(paths.filter((path) => isStaticImageFile(path) && path !== openPath).map(move));
+}
+
+const filesOf = (node: TreeNode, path: string): string[] =>
+  node.isDir ? node.children.flatMap((child) => filesOf(child, `${path}/${child.name}`)) : [path];
