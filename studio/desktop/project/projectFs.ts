@@ -116,6 +116,9 @@ export function isPathInsideRoot(root: string, candidate: string): boolean {
 
 const inChineseOrder = new Intl.Collator('zh-CN');
 
+/** The temporary file of a write that is under way, or that a kill cut short. */
+const UNFINISHED_WRITE = /\.tmp-\d+-\d{13}-\w+$/;
+
 /** Hidden entries are left out, and so are the named ones of the top folder. A missing folder is an empty one. */
 export async function readDirTree(rootPath: string, leftOut?: string[]): Promise<TreeNode> {
   const root = await readNode(rootPath, '', [], { leftOut });
@@ -159,7 +162,7 @@ async function readNode(
   const children = await Promise.all(
     entries.map(async (entry) => {
       const child = join(path, entry.name);
-      if (entry.name.startsWith('.') || leftOut?.includes(entry.name)) return null;
+      if (entry.name.startsWith('.') || UNFINISHED_WRITE.test(entry.name) || leftOut?.includes(entry.name)) return null;
       if (within && entry.isSymbolicLink() && !(await staysInProject(within, child))) return null;
       return readNode(child, relativePath ? `${relativePath}/${entry.name}` : entry.name, [...above, real], { within });
     }),
