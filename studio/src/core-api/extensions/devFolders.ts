@@ -67,7 +67,10 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
   if (!folderSlug) throw new StudioApiError('INVALID_SLUG', '扩展文件夹名称不能为空且仅允许小写英文、数字与连字符');
   const folder = `${EXTENSIONS_DEV_DIR}/${folderSlug}`;
   const present = new Set((await fs.listDirectory(folder)).map(({ name }) => name));
-  if (present.has(MANIFEST_FILE)) {
+  const id = `ext.author.${folderSlug}`;
+  // Two folders of one id would take each other's place.
+  const isTaken = (await listDevExtensions(context)).some(({ manifest }) => manifest?.id === id);
+  if (isTaken || present.has(MANIFEST_FILE)) {
     throw new StudioApiError('EXTENSION_ALREADY_EXISTS', '扩展已存在，禁止覆盖；请用 writeFile 修改已有源码');
   }
   const template = getDevExtensionTemplate(wanted.templateType);
@@ -76,7 +79,7 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
   const { runtime } = template;
   const engineRange = `^${VTS_ENGINE_VERSION}`;
   const manifest: ExtensionManifest = {
-    id: `ext.author.${folderSlug}`,
+    id,
     publisher: 'author',
     name: wanted.name || folderSlug,
     version: '0.1.0',

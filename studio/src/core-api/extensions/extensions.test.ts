@@ -48,7 +48,11 @@ test('a runtime extension is created, compiled into the work and mounted; a brok
 });
 
 test('creating keeps the sources that a folder has, and gives them no leave to run', async () => {
-  const { call, files, context } = openStudio({ 'extensions-dev/found/index.tsx': 'foreign' });
+  const { call, refusal, files, context } = openStudio({
+    'extensions-dev/found/index.tsx': 'foreign',
+    'extensions-dev/other/manifest.json': '{"id": "ext.author.twin"}',
+  });
+  expect(await refusal('extensions.createDev', { folderSlug: 'twin', name: '' })).toMatch(/^EXTENSION_ALREADY_EXISTS/);
   for (const folderSlug of ['found', 'fresh']) await call('extensions.createDev', { folderSlug, name: '甲' });
   expect(files['extensions-dev/found/index.tsx']).toBe('foreign');
   const mayRun = (name: string) => {
