@@ -20,6 +20,7 @@ function startExtensions(): void {
   provideUpperParts(async () => ({ api: await loadStudioApis(), ui: await loadInspectorKit() }));
   startRuntimeArtifactWorkspace();
   lifecycle.activateInstalledExtensions().catch(report);
+  addEventListener('focus', () => void lifecycle.followInstalledExtensions().catch(report));
 
   let followed: { work: unknown; bundleId?: string; leave?: () => void } | undefined;
   const follow = () => {

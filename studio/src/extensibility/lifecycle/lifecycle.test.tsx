@@ -113,6 +113,23 @@ test('a created extension runs, its id is taken, and a work that closes during i
   expect(panelRegistry.getAll()).toHaveLength(panels);
 });
 
+test('an editor extension follows what another window does with it in the store', async () => {
+  let enabled = true;
+  const code = `export const activate = (host) => host.commandRegistry.register({ id: 'ext.me.b.go', run() {} })`;
+  Object.assign(vantoroDesktop!.extensions, {
+    list: async () => [{ manifest: { id: 'ext.me.b', main: 'index.js' }, enabled }],
+    readFile: async () => code,
+  });
+  await lifecycle.followInstalledExtensions();
+  const command = commandRegistry.get('ext.me.b.go');
+  expect(command).toBeDefined();
+  await lifecycle.followInstalledExtensions();
+  expect(commandRegistry.get('ext.me.b.go')).toBe(command);
+  enabled = false;
+  await lifecycle.followInstalledExtensions();
+  expect(commandRegistry.has('ext.me.b.go')).toBe(false);
+});
+
 test('a runtime extension settles its manifest once, and a copy of an installed one is not compiled', async () => {
   const { manifest } = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
   await lifecycle.activateDevExtensions(ROOT);

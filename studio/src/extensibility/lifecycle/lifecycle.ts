@@ -51,13 +51,19 @@ async function reportingFailure(id: string, reload: () => Promise<void>): Promis
 
 // Installed extensions
 
-const runInstalledEditorExtension = (id: string, main: string, run: Run) =>
-  inCompileOrder(INSTALLED, () =>
+/** The editor extensions that this window has started from the user's store. */
+const startedFromStore = new Set<string>();
+
+function runInstalledEditorExtension(id: string, main: string, run: Run): Promise<void> {
+  startedFromStore.add(id);
+  return inCompileOrder(INSTALLED, () =>
     runEditorExtension(id, (compilers) => compilers.bundleInstalledExtension(id, main), run),
   );
+}
 
 /** All of them, or `only` those with these ids. */
 export async function activateInstalledExtensions(only?: readonly string[]): Promise<void> {
+  if (only?.length === 0) return;
   for (const { manifest, enabled } of await listInstalled()) {
     if (!enabled || hasRuntimeManifest(manifest) || only?.includes(manifest.id) === false) continue;
     rememberExtensionName(manifest.id, manifest.name);
@@ -65,6 +71,18 @@ export async function activateInstalledExtensions(only?: readonly string[]): Pro
       reportExtensionFailure(manifest.id, '打包', errorText(error)),
     );
   }
+}
+
+/** Catches up with what another window has installed, switched or removed. One that runs in its development version stays. */
+export async function followInstalledExtensions(): Promise<void> {
+  const wanted = (await listInstalled()).flatMap(({ manifest, enabled }) => (enabled ? manifest.id : []));
+  const isDeveloped = (id: string) => [...knownDevExtensionIdsByProject.values()].some((ids) => ids.has(id));
+  for (const id of startedFromStore) {
+    if (wanted.includes(id)) continue;
+    startedFromStore.delete(id);
+    if (!isDeveloped(id)) deactivateExtension(id);
+  }
+  await activateInstalledExtensions(wanted.filter((id) => !startedFromStore.has(id) && !isDeveloped(id)));
 }
 
 const findInstalledRecord = (context: StudioExecutionContext | undefined, id: string) =>

@@ -1,5 +1,6 @@
 import { CloudUpload, Layers, RefreshCw, Store } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { useSignedInUserId } from '#studio/auth/template-service/eligibility.ts';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -13,18 +14,24 @@ import { type ExtensionLists, useExtensionLists } from './useExtensionLists.ts';
 export function ExtensionsPane() {
   const { t } = useLanguage();
   const lists = useExtensionLists();
+  const [refreshes, setRefreshes] = useState(0);
+  const backendReading = `${useSignedInUserId()}:${refreshes}`;
+  const refresh = () => {
+    setRefreshes(refreshes + 1);
+    void lists?.refresh();
+  };
   return (
     <div className="side-pane">
       <header className="side-pane-head pr-2">
         <h2 className="flex-1">{t('left_sidebar.extensions.section_title', '扩展')}</h2>
         {lists && (
-          <IconButton label={t('common.refresh', '刷新')} onClick={() => void lists.refresh()}>
+          <IconButton label={t('common.refresh', '刷新')} onClick={refresh}>
             <RefreshCw />
           </IconButton>
         )}
       </header>
       {lists ? (
-        <ExtensionTabs lists={lists} />
+        <ExtensionTabs lists={lists} backendReading={backendReading} />
       ) : (
         <p className="panel-empty">{t('left_sidebar.resources.loading', '读取中…')}</p>
       )}
@@ -32,7 +39,8 @@ export function ExtensionsPane() {
   );
 }
 
-function ExtensionTabs({ lists }: { lists: ExtensionLists }) {
+/** What comes from the backend is read again when `backendReading` changes: at a sign-in, and at the refresh button. */
+function ExtensionTabs({ lists, backendReading }: { lists: ExtensionLists; backendReading: string }) {
   const { t } = useLanguage();
   const [tab, setTab] = useState<'market' | 'publish' | 'installed'>('market');
   const builtinItems = useMemo(() => getBuiltinExtensions(t), [t]);
@@ -56,9 +64,14 @@ function ExtensionTabs({ lists }: { lists: ExtensionLists }) {
       />
       <div key={tab} className="side-pane-body extension-tab">
         {tab === 'market' && (
-          <ExtensionsMarketplaceTab installedIds={ids} onRefreshInstalled={lists.refresh} onSwitchTab={setTab} />
+          <ExtensionsMarketplaceTab
+            backendReading={backendReading}
+            installedIds={ids}
+            onRefreshInstalled={lists.refresh}
+            onSwitchTab={setTab}
+          />
         )}
-        {tab === 'publish' && <ExtensionsPublishTab lists={lists} />}
+        {tab === 'publish' && <ExtensionsPublishTab lists={lists} backendReading={backendReading} />}
         {tab === 'installed' && <ExtensionsInstalledTab lists={lists} builtinItems={builtinItems} />}
       </div>
     </>

@@ -160,7 +160,9 @@ test('what the author typed for a submission stays until another extension is ch
   await page.getByLabelText('一句话简介').fill('我写的');
   await page.getByLabelText('本次更新说明').fill('修了');
   installed = installed.slice(0, 2);
+  answer = () => ({ success: true, items: [{ id: 's', name: 'a', status: 'rejected', reviewReason: '缺少说明' }] });
   await button('刷新').click();
+  await expect.element(page.getByText('缺少说明')).toBeVisible();
   await expect.element(button('已安装')).toHaveTextContent('7');
   await expect.element(page.getByLabelText('一句话简介')).toHaveValue('我写的');
   await button('打包并提交审核').click();

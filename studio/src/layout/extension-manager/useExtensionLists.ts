@@ -33,6 +33,12 @@ export function useExtensionLists(): ExtensionLists | null {
   // An undo or the agent may switch, add or remove an extension too.
   const inWork = useWork((work) => work.runtimeExtensions?.map(({ id, enabled }) => `${id}:${enabled}`).join());
   useEffect(() => void refresh(), [refresh, activationErrors, inWork]);
+  // And so may another window.
+  useEffect(() => {
+    const follow = () => void refresh();
+    addEventListener('focus', follow);
+    return () => removeEventListener('focus', follow);
+  }, [refresh]);
   return lists?.projectRoot === projectRoot ? { ...lists, refresh } : null;
 }
 

@@ -107,7 +107,8 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
                 const { manifest, folderPath } = item;
-                openOnce('builtin.dialog.devExtensionDetail', { manifest, folderPath, projectRoot });
+                // A reload by hand in there switches a received extension on.
+                openOnce('builtin.dialog.devExtensionDetail', { manifest, folderPath, projectRoot, onCancel: refresh });
               }}
             >
               <IconButton

@@ -20,6 +20,7 @@ import { MarketplaceCard } from './MarketplaceCard.tsx';
 import { useMarketplaceCategories, useMarketplaceListing } from './useMarketplace.ts';
 
 interface ExtensionsMarketplaceTabProps {
+  backendReading: string;
   /** Of the built-in, the installed and the project's own extensions. */
   installedIds: readonly string[];
   onRefreshInstalled: () => Promise<void>;
@@ -31,8 +32,8 @@ const NO_FILTERS: Filters = { slots: [], slotMode: 'all', category: 'all', keywo
 
 export function ExtensionsMarketplaceTab(props: ExtensionsMarketplaceTabProps) {
   const [filters, setFilters] = useState(NO_FILTERS);
-  const categories = useMarketplaceCategories();
-  const listing = useMarketplaceListing(filters);
+  const categories = useMarketplaceCategories(props.backendReading);
+  const listing = useMarketplaceListing(filters, props.backendReading);
   const [installingIds, setInstallingIds] = useState<readonly string[]>([]);
 
   async function handleInstallPackage(pkg: MarketplacePackage) {

@@ -40,7 +40,8 @@ export interface MarketplaceQuery {
 
 async function ask(path: string, failure: string, method = 'GET'): Promise<unknown> {
   const response = await fetch(`${API_BASE}/api/marketplace/${path}`, { method, credentials: 'include' });
-  if (!response.ok) throw new Error(`${failure}（HTTP ${response.status}）`);
+  if (!response.ok)
+    throw new Error(`${failure}（HTTP ${response.status}）${response.status === 401 ? '，请先登录' : ''}`);
   return response.json().catch(() => undefined);
 }
 

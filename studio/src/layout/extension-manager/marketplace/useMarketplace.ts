@@ -13,7 +13,7 @@ const TYPING_PAUSE_MS = 180;
 type Listing = { packages: MarketplacePackage[] } | { error: string };
 
 /** Null while the answer to this very query is on its way. A copy of the query asks again. */
-export function useMarketplaceListing(query: MarketplaceQuery): Listing | null {
+export function useMarketplaceListing(query: MarketplaceQuery, backendReading: string): Listing | null {
   const [answer, setAnswer] = useState<{ query: MarketplaceQuery; listing: Listing }>();
   useEffect(() => {
     let isWanted = true;
@@ -28,13 +28,13 @@ export function useMarketplaceListing(query: MarketplaceQuery): Listing | null {
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [query]);
+  }, [query, backendReading]);
   return answer?.query === query ? answer.listing : null;
 }
 
 /** Empty when they can't be had: finding and publishing work without them. */
-export function useMarketplaceCategories(): MarketplaceCategory[] {
+export function useMarketplaceCategories(backendReading: string): MarketplaceCategory[] {
   const [categories, setCategories] = useState<MarketplaceCategory[]>([]);
-  useEffect(() => void fetchMarketplaceCategories().then(setCategories, () => setCategories([])), []);
+  useEffect(() => void fetchMarketplaceCategories().then(setCategories, () => setCategories([])), [backendReading]);
   return categories;
 }

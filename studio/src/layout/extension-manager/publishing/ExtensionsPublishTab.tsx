@@ -12,9 +12,10 @@ import { detectSlotTags, listPublishSources, publish, type PublishForm, type Pub
 import { extensionSubmissionApi, type Submission } from './submissionApi.ts';
 import { SubmissionHistory } from './SubmissionHistory.tsx';
 
-export function ExtensionsPublishTab({ lists }: { lists: ExtensionLists }) {
+export function ExtensionsPublishTab({ lists, backendReading }: { lists: ExtensionLists; backendReading: string }) {
   const sources = listPublishSources(lists);
-  if (sources.length > 0) return <Publishing sources={sources} onPublished={lists.refresh} />;
+  if (sources.length > 0)
+    return <Publishing sources={sources} backendReading={backendReading} onPublished={lists.refresh} />;
   return (
     <ExtensionsEmptyState
       icon={<PackagePlus />}
@@ -53,10 +54,16 @@ function usePublishForm(first: PublishSource) {
   return { sourceKey: chosen.key, isDetecting: detected !== chosen, form, change, choose };
 }
 
-function Publishing({ sources, onPublished }: { sources: PublishSource[]; onPublished: () => Promise<void> }) {
+interface PublishingProps {
+  sources: PublishSource[];
+  backendReading: string;
+  onPublished: () => Promise<void>;
+}
+
+function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
   const { sourceKey, isDetecting, form, change, choose } = usePublishForm(sources[0]!);
   const source = sources.find(({ key }) => key === sourceKey);
-  const categories = useMarketplaceCategories();
+  const categories = useMarketplaceCategories(backendReading);
   const [submissions, setSubmissions] = useState<Submission[]>([]);
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [error, setError] = useState('');
@@ -64,12 +71,15 @@ function Publishing({ sources, onPublished }: { sources: PublishSource[]; onPubl
   const readHistory = useCallback(
     () =>
       extensionSubmissionApi.mine().then(
-        ({ items }) => setSubmissions(items),
+        ({ items }) => {
+          setSubmissions(items);
+          setError('');
+        },
         (failure: unknown) => setError(errorText(failure)),
       ),
     [],
   );
-  useEffect(() => void readHistory(), [readHistory]);
+  useEffect(() => void readHistory(), [readHistory, backendReading]);
 
   async function submit() {
     if (!source) return void notify('error', '请选择要投稿的扩展');
