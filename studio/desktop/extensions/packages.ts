@@ -1,9 +1,12 @@
 // An extension's folder as one ZIP file, and that file's way to and from the marketplace's storage.
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream, openAsBlob } from 'node:fs';
-import { mkdir, readdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { createReadStream, createWriteStream, openAsBlob } from 'node:fs';
+import { mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
 import { packFolder } from '../archive.ts';
 import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
@@ -71,7 +74,7 @@ const explain =
   (failure: string) =>
   (cause: NodeJS.ErrnoException): never => {
     if (cause.syscall) throw cause;
-    const isLate = cause.name === 'TimeoutError';
+    const isLate = ['TimeoutError', 'AbortError'].includes(cause.name);
     throw new Error(
       `${failure}：${isLate ? '存储服务响应超时，请稍后重试' : '连接中断或地址被重定向，请检查网络后重试'}`,
       { cause },
@@ -86,17 +89,17 @@ export async function installExtensionFromUrl(
   if (!URL.canParse(url)) throw new Error('扩展包地址不合法');
   if (new URL(url).protocol !== 'https:') throw new Error('扩展包必须通过 HTTPS 下载');
   if (!SHA256.test(sha256)) throw new Error('缺少合法的包摘要（SHA-256）');
-  const response = await storageFetch(url, {
-    redirect: 'error',
-    signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
-  }).catch(explain('下载扩展包失败'));
+  const signal = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS);
+  const response = await storageFetch(url, { redirect: 'error', signal }).catch(explain('下载扩展包失败'));
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`下载扩展包失败（HTTP ${response.status}）`);
   }
   const download = join(tmpdir(), `vantoro-ext-${randomUUID()}.zip`);
   try {
-    await writeFile(download, response.body ?? '').catch(explain('下载扩展包失败'));
+    // After a garbage collection `fetch` no longer passes the signal on to its body, and a stall would last for ever.
+    const body = response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]);
+    await pipeline(body, createWriteStream(download), { signal }).catch(explain('下载扩展包失败'));
     if ((await readExtensionPackageDigest(download)).sha256 !== sha256.toLowerCase()) {
       throw new Error('扩展包校验失败：SHA-256 与商城记录不一致');
     }

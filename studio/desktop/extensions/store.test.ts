@@ -85,11 +85,10 @@ test.for<[string, Record<string, string>, object?]>([
 
 test.for<[string, typeof fetch]>([
   ['连接中断或地址被重定向', () => Promise.reject(new TypeError('fetch failed'))],
-  [
-    '存储服务响应超时',
-    async () => new Response(new ReadableStream({ pull: (body) => body.error(new DOMException('', 'TimeoutError')) })),
-  ],
+  ['存储服务响应超时', async () => new Response(new ReadableStream())],
 ])('a download that fails says why: %s', async ([message, storage]) => {
+  const soon = AbortSignal.timeout(50);
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(soon);
   const request = { url: 'https://store.test/a', sha256: '0'.repeat(64) };
   const store = new ExtensionStore(await folderWith());
   await expect(packages.installExtensionFromUrl(store, request, storage)).rejects.toThrow(`下载扩展包失败：${message}`);

@@ -160,7 +160,17 @@ test('what the author typed for a submission stays until another extension is ch
   await page.getByLabelText('一句话简介').fill('我写的');
   await page.getByLabelText('本次更新说明').fill('修了');
   installed = installed.slice(0, 2);
-  answer = () => ({ success: true, items: [{ id: 's', name: 'a', status: 'rejected', reviewReason: '缺少说明' }] });
+  const sent = {
+    id: 's',
+    extensionId: 'a',
+    version: '1',
+    name: 'a',
+    category: '',
+    slotTags: [],
+    packageUrl: null,
+    createdAt: '',
+  };
+  answer = () => ({ success: true, items: [{ ...sent, status: 'rejected', reviewReason: '缺少说明' }] });
   await button('刷新').click();
   await expect.element(page.getByText('缺少说明')).toBeVisible();
   await expect.element(button('已安装')).toHaveTextContent('7');
