@@ -47,7 +47,7 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
   const device = page.locator('iframe[title="试玩"]');
   const screen = device.contentFrame();
   const logged = (text: string | RegExp) => page.getByText(text).last();
-  /** Presses what leads there; each compile loads the simulator anew, and so back to the start page. */
+  /** Presses what leads there: the simulator starts anew whenever its tab comes back. */
   const playUntil = async (goal: string, steps: RegExp) => {
     await button(page, '试玩').click();
     await expect(async () => {

@@ -1,6 +1,8 @@
 // Manifests from the backend and media from the storage. Media are hashed while they stream to the disk.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import type { ReadableStream } from 'node:stream/web';
 import type { StorageFetch } from '../backend/objectStorage.ts';
 import { type TemplateManifest, type TemplateManifestAsset, validateTemplateManifest } from './manifest.ts';
 import { TEMPLATE_ASSET_CONCURRENCY, TEMPLATE_MANIFEST_LIMIT } from './rules.ts';
@@ -60,7 +62,7 @@ export class TemplateSource {
     try {
       const file = await open(target, 'wx');
       try {
-        for await (const chunk of body as AsyncIterable<Uint8Array>) {
+        for await (const chunk of chunksOf(body, cancel)) {
           received += chunk.length;
           if (received > size) throw new RangeError('More bytes than the manifest says');
           hash.update(chunk);
@@ -88,6 +90,10 @@ export class TemplateSource {
   }
 }
 
+/** After a garbage collection `fetch` no longer passes the signal on to its body, and a stall would last for ever. */
+const chunksOf = (body: unknown, signal: AbortSignal): AsyncIterable<Uint8Array> =>
+  Readable.fromWeb(body as ReadableStream, { signal });
+
 /** The work's signal also fires when it hasn't reported data for too long. */
 async function untilStalled<T>(cancel: AbortSignal, work: (signal: AbortSignal, onData: () => void) => Promise<T>) {
   const stall = new AbortController();
@@ -104,7 +110,7 @@ async function readManifest({ body }: Response, cancel: AbortSignal, onData: () 
   const chunks: Uint8Array[] = [];
   let size = 0;
   try {
-    for await (const chunk of body as AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunksOf(body, cancel)) {
       cancel.throwIfAborted();
       onData();
       size += chunk.length;
