@@ -93,6 +93,12 @@ test.each<[Record<string, object[]>, string[]]>([
   expect(idsOf(newlyDoneHints(createInitialState(), { snapshot: workWith(chapter) }))).toEqual(expected);
 });
 
+test('dragging out a node finishes the hint on it, although the new node takes the selection', () => {
+  const snapshot = workWith({ scenes: [{ id: 's' }, { id: 'new' }], connections: [{ source: 's', target: 'new' }] });
+  const done = newlyDoneHints(createInitialState(), { snapshot, selectedNodeId: 'new' });
+  expect(idsOf(done)).toEqual(['canvas.drag-branch']);
+});
+
 function Screen({ context, anchors }: { context: HintContext; anchors: string[] }) {
   return (
     <>

@@ -15,11 +15,11 @@ export const hasAnyBranch: HintTest = (context) => readFirstFlow(firstChapter(co
 export const isSceneSelected: HintTest = ({ selectedNodeId, selectedNodeType }) =>
   Boolean(selectedNodeId) && selectedNodeType === 'scene';
 
-/** In whichever chapter the node is: a connected scene needs no word on connecting. */
-export const selectionLeadsOn: HintTest = ({ snapshot, selectedNodeId }) =>
+/** At either end and in whichever chapter: a connection dropped on the canvas selects the node that it makes. */
+export const selectionIsConnected: HintTest = ({ snapshot, selectedNodeId }) =>
   Boolean(
     selectedNodeId &&
-    snapshot?.chapters.some(({ connections }) => connections.some(({ source }) => source === selectedNodeId)),
+    snapshot?.chapters.some(({ connections }) => connections.some(({ source, target }) => [source, target].includes(selectedNodeId))),
   );
 
 export const selectedScene = (context: HintContext) =>

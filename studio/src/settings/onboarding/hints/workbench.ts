@@ -10,7 +10,7 @@ import {
   hasValues,
   isSceneSelected,
   lacksSceneCover,
-  selectionLeadsOn,
+  selectionIsConnected,
 } from './workFacts.ts';
 
 const isAgentShown: HintTest = ({ isAgentPanelShown = false }) => isAgentPanelShown;
@@ -34,8 +34,8 @@ export const canvasHints = [
     placement: 'right',
     priority: 80,
     texts: 'drag_branch',
-    when: all(isSceneSelected, not(selectionLeadsOn)),
-    isDone: selectionLeadsOn,
+    when: all(isSceneSelected, not(selectionIsConnected)),
+    isDone: selectionIsConnected,
   }),
 ];
 
