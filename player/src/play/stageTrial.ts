@@ -76,7 +76,10 @@ export class StageTrial {
     const warn = (message: string) => host.tell({ type: 'PREVIEW_LOG', level: 'warn', message });
     this.#sounds = host.sounds(warn);
     this.screen = host.screen({
-      onFilmEnd: () => this.#endFilm(),
+      onFilmEnd: () => {
+        // A film that is held at its last frame says so too, whenever it is set there.
+        if (this.#payload.background.mode !== 'scene_freeze_frame') this.#endFilm();
+      },
       onFailure: (message) =>
         host.tell({ type: 'PREVIEW_LOG', level: 'error', message: `背景视频无法播放：${message}` }),
       onWaiting: () => undefined,

@@ -19,7 +19,9 @@ export const isSceneSelected: HintTest = ({ selectedNodeId, selectedNodeType }) 
 export const selectionIsConnected: HintTest = ({ snapshot, selectedNodeId }) =>
   Boolean(
     selectedNodeId &&
-    snapshot?.chapters.some(({ connections }) => connections.some(({ source, target }) => [source, target].includes(selectedNodeId))),
+    snapshot?.chapters.some(({ connections }) =>
+      connections.some(({ source, target }) => [source, target].includes(selectedNodeId)),
+    ),
   );
 
 export const selectedScene = (context: HintContext) =>
