@@ -30,7 +30,9 @@ const newSession = (number: number, title = `${DEFAULT_TITLE} ${number}`): Agent
 });
 
 function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMessage[]): AgentSessionMeta {
-  const opening = session.title.startsWith(DEFAULT_TITLE) && messages.find(({ role }) => role === 'user')?.text;
+  // A message may be nothing but attached files.
+  const hasWords = ({ role, text }: AgentUiMessage) => role === 'user' && visibleUserText(text) !== '';
+  const opening = session.title.startsWith(DEFAULT_TITLE) && messages.find(hasWords)?.text;
   const cost = messages.reduce((sum, { costCredits }) => sum + (costCredits ?? 0), session.clearedCostCredits ?? 0);
   return {
     ...session,

@@ -8,6 +8,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { parseAttachRefs } from '../attachments/mentions.ts';
 import { visibleUserText } from '../attachments/visibleText.ts';
 import type { AgentSessionMeta, AgentUiMessage } from '../conversations/index.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
@@ -105,7 +106,7 @@ export function TurnNavigator({ messages, scroller }: { messages: readonly Agent
   );
   const textOf = (turn: number) => {
     const { text } = messages[questions[turn]!]!;
-    return visibleUserText(text) || text;
+    return visibleUserText(text) || parseAttachRefs(text).map(({ fileName }) => fileName).join('、');
   };
   const goTo = (turn: number) => scroller.scrollToMessage(questions[turn]!);
   const toItem = (turn: number) => ({ id: `${turn}`, label: `#${turn + 1} ${textOf(turn)}`, checked: turn === active });

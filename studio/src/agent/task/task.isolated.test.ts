@@ -206,6 +206,12 @@ test('a compaction by hand shortens the next request; clearing leaves no file of
   await expect.poll(leftovers).toEqual([]);
 });
 
+test('a conversation that begins with a file alone is named after the first words', async () => {
+  await ask('@docs/agent-uploads/script.md', { text: '读完了' });
+  await ask('写第二幕', { text: '好' });
+  expect(agentSessionStore.getActiveSession().title).toBe('写第二幕');
+});
+
 test('an older conversation list is taken over, and a damaged file is moved aside', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const older = [

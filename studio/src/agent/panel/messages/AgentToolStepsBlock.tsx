@@ -27,17 +27,20 @@ export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: Step
   if (state.running !== running) setState({ running, open: running || state.open });
 
   const operations = steps.filter(({ kind }) => kind !== 'compact');
-  const active = operations.find(({ status }) => status === 'running' || status === 'confirm') ?? operations.at(-1);
+  const active =
+    operations.find(({ status }) => status === 'running' || status === 'confirm') ?? operations.at(-1) ?? steps.at(-1);
   const has = (wanted: AgentToolStep['status']) => steps.some(({ status }) => status === wanted);
   let status: keyof typeof ICONS = has('error') ? 'error' : 'success';
   if (has('confirm')) status = 'confirm';
   else if (running) status = 'running';
-  const title = {
+  const progress = {
     confirm: `等待确认：${active?.displayName || '高风险操作'}`,
     running: `正在执行：${active?.displayName || '操作中...'}`,
     error: `已执行 ${operations.length} 个操作（部分失败）`,
     success: `已完成 ${operations.length} 个操作`,
   }[status];
+  // A compaction alone would read as none done.
+  const title = operations.length > 0 ? progress : active?.displayName;
 
   return (
     <div className="agent-steps">

@@ -59,6 +59,7 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
             {t('inspector.extView.table_generate_from_exits', '按本节点出口生成行')}
           </StudioButton>
         )}
+        {rows.length === 0 && <small className="truncate text-muted">{t('inspector.extView.table_empty', '还没有数据行')}</small>}
       </PropertyRow>
       {rows.length > 0 && (
         <div className="config-table" style={{ '--columns': field.columns.length } as CSSProperties}>
@@ -89,6 +90,12 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
   );
 }
 
+function exitSummary(exit: InteractionExit | undefined): string | undefined {
+  if (!exit) return undefined;
+  const held = Object.entries({ 条件: exit.requiredConditions, 效果: exit.variableEffects, 贴片: exit.boundEntityIds });
+  return [exit.name, ...held.flatMap(([name, { length }]) => (length > 0 ? `${name} ${length}` : []))].join(' · ');
+}
+
 interface CellProps {
   column: ConfigTableColumn;
   value: unknown;
@@ -117,6 +124,7 @@ function Cell({ column: { type, label }, value, exits, onChange }: CellProps) {
           options={exits.map(({ id, name }) => ({ value: id, label: name }))}
           onChange={onChange}
           ariaLabel={label}
+          title={exitSummary(exits.find(({ id }) => id === value))}
           placeholder={t('inspector.extView.select_placeholder', '请选择')}
         />
       );

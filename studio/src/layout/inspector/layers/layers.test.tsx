@@ -69,3 +69,16 @@ test('an extension with several views asks which one the node gets', async () =>
   await page.getByRole('button', { name: '移除此组件' }).click();
   await expect.element(cardOf('翻牌')).not.toBeInTheDocument();
 });
+
+test('a table gets one row for each exit, and each row tells what its exit holds', async () => {
+  const columns = [{ key: 'exit', label: '出口', type: 'option' } as const];
+  const configSchema = { odds: { type: 'table', label: '赔率', columns } as const };
+  await openNewInteraction(createTestExtension('dice', ['roll'], { name: '骰子', configSchema }));
+  await openMenu();
+  await page.getByRole('menuitem', { name: '骰子' }).click();
+  await expect.element(page.getByText('还没有数据行')).toBeVisible();
+  const generate = page.getByRole('button', { name: '按本节点出口生成行' });
+  await generate.click();
+  await expect.element(generate).toBeDisabled();
+  await expect.element(page.getByRole('group', { name: '赔率 1' }).getByTitle('分支 1 · 贴片 1')).toBeVisible();
+});
