@@ -1,13 +1,13 @@
 import clsx from 'clsx';
 import { ArrowDown, Plug, Sparkles, TriangleAlert, X } from 'lucide-react';
-import { useCallback, useLayoutEffect, useSyncExternalStore } from 'react';
+import { useLayoutEffect, useSyncExternalStore } from 'react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import type { AgentUiMessage } from '../../conversations/index.ts';
 import type { AgentSessionControls } from '../../task/controls.ts';
-import { askToRevertStep, askToRevertTurn } from '../revertQuestions.ts';
+import { useRevertQuestions } from '../useRevertQuestions.tsx';
 import { AgentMessageBubble } from './AgentMessageBubble.tsx';
 import { ChatScroller } from './ChatScroller.ts';
 import { buildChatSnippet } from './chatText.ts';
@@ -22,7 +22,7 @@ interface AgentMessageListProps {
 
 export function AgentMessageList({ session, search, scroller, disabled }: AgentMessageListProps) {
   const { t } = useLanguage();
-  const { messages, activeSessionId, running, runningTaskId, revertModification, revertStep } = session;
+  const { messages, activeSessionId, running, runningTaskId } = session;
   const { attach, scrolled, jumpToLatest } = scroller;
   const page = ChatScroller.pageOf(
     useSyncExternalStore(scroller.subscribe, scroller.getPage),
@@ -32,8 +32,7 @@ export function AgentMessageList({ session, search, scroller, disabled }: AgentM
   const isAway = useSignalStore(scroller.isAwayFromLatest);
   useLayoutEffect(() => scroller.drawn(page, messages, search.filterMode));
 
-  const onRevertTurn = useCallback((index: number) => askToRevertTurn(index, revertModification), [revertModification]);
-  const onRevertStep = useCallback((index: number, id: string) => askToRevertStep(index, id, revertStep), [revertStep]);
+  const { onRevertTurn, onRevertStep, dialog } = useRevertQuestions(session);
   const toBubble = (message: AgentUiMessage, offset: number) => {
     const index = page.mounted + offset;
     const isLive = running && message.role === 'assistant' && message.taskId === runningTaskId;
@@ -74,6 +73,7 @@ export function AgentMessageList({ session, search, scroller, disabled }: AgentM
           <ArrowDown />
         </IconButton>
       )}
+      {dialog}
     </div>
   );
 }

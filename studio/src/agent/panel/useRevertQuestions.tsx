@@ -1,0 +1,84 @@
+/** A revert asks first whenever it takes more with it than what was clicked. */
+import { useMemo, useState } from 'react';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { agentSessionStore } from '../conversations/index.ts';
+import { countRevertCascade, isWorkAsAgentLeftIt } from '../revert/index.ts';
+import { revertibleSteps } from '../revert/marks.ts';
+import type { AgentSessionControls } from '../task/controls.ts';
+
+interface Question {
+  title: string;
+  message: string;
+  detail: string;
+  takesMore: boolean;
+}
+
+interface AskedQuestion extends Question {
+  sessionId: string;
+  mayDropHandEdits: boolean;
+  revert: () => unknown;
+}
+
+/** The question is drawn inside the panel: popped out, the panel may hide the studio's window and its dialogs. */
+export function useRevertQuestions({ activeSessionId, revertModification, revertStep }: AgentSessionControls) {
+  const [asked, setAsked] = useState<AskedQuestion | null>(null);
+  // An outside client can switch conversations while the question stands.
+  if (asked && asked.sessionId !== activeSessionId) setAsked(null);
+
+  const handlers = useMemo(() => {
+    function revertAfterAsking(index: number, question: Question, revert: () => unknown): void {
+      const { id: sessionId, messages } = agentSessionStore.getActiveSession();
+      const mayDropHandEdits = !isWorkAsAgentLeftIt(messages[index]?.taskId);
+      if (question.takesMore || mayDropHandEdits) setAsked({ ...question, sessionId, mayDropHandEdits, revert });
+      else revert();
+    }
+    return {
+      onRevertTurn: (index: number) => revertAfterAsking(index, turnQuestion(index), () => revertModification(index)),
+      onRevertStep: (index: number, toolCallId: string) =>
+        revertAfterAsking(index, stepQuestion(index, toolCallId), () => revertStep(index, toolCallId)),
+    };
+  }, [revertModification, revertStep]);
+
+  const dialog = asked && (
+    <ConfirmDialog
+      open
+      danger
+      title={asked.title}
+      message={asked.message}
+      detail={asked.detail}
+      note={asked.mayDropHandEdits && '此后你手动做的修改（如果有）也会一并还原。'}
+      confirmLabel="确认撤销"
+      cancelLabel="取消"
+      onCancel={() => setAsked(null)}
+      onConfirm={() => {
+        setAsked(null);
+        asked.revert();
+      }}
+    />
+  );
+  return { ...handlers, dialog };
+}
+
+function turnQuestion(index: number): Question {
+  const turns = countRevertCascade(agentSessionStore.getActiveSession().messages, index);
+  return {
+    title: '撤销此轮修改',
+    message: turns > 0 ? `将回滚到本轮开始前，并连带撤销之后 ${turns} 轮的改动。` : '将回滚到本轮开始前。',
+    detail: '蓝图与代码轨会还原到本轮之前，相关轮次标记为已撤销，AI 上下文同步失效。',
+    takesMore: turns > 0,
+  };
+}
+
+function stepQuestion(index: number, toolCallId: string): Question {
+  const { messages } = agentSessionStore.getActiveSession();
+  const message = messages[index];
+  const steps = message ? revertibleSteps(message, toolCallId).length - 1 : 0;
+  const turns = countRevertCascade(messages, index);
+  const scope = [steps > 0 && `同轮后续 ${steps} 步`, turns > 0 && `之后 ${turns} 轮`].filter(Boolean).join('、');
+  return {
+    title: '撤销此步',
+    message: scope ? `将回到此步之前，并连带撤销${scope}的改动。` : '将回到此步之前。',
+    detail: '蓝图会还原到此步之前，相关步骤与轮次标记为已撤销，AI 上下文同步失效。',
+    takesMore: scope !== '',
+  };
+}
