@@ -155,7 +155,10 @@ test('an outside client hands over a task, and one that a kill cut short can sti
   await expect.poll(holds('.HV/agent-sessions', '沉船')).toBe(true);
   const again = await restart(studio, backend, 'SIGKILL');
   await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 2, { timeout: 30_000 });
-  await button(again, '撤销此轮修改').click();
-  await button(again, '确认撤销').click();
+  const opened = again.context().waitForEvent('page');
+  await button(again, '弹出独立窗口').click();
+  const popOut = await opened;
+  await button(popOut, '撤销此轮修改').click();
+  await button(popOut, '确认撤销').click();
   await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1);
 });

@@ -106,7 +106,12 @@ export function TurnNavigator({ messages, scroller }: { messages: readonly Agent
   );
   const textOf = (turn: number) => {
     const { text } = messages[questions[turn]!]!;
-    return visibleUserText(text) || parseAttachRefs(text).map(({ fileName }) => fileName).join('、');
+    return (
+      visibleUserText(text) ||
+      parseAttachRefs(text)
+        .map(({ fileName }) => fileName)
+        .join('、')
+    );
   };
   const goTo = (turn: number) => scroller.scrollToMessage(questions[turn]!);
   const toItem = (turn: number) => ({ id: `${turn}`, label: `#${turn + 1} ${textOf(turn)}`, checked: turn === active });

@@ -1,6 +1,6 @@
 /** A revert asks first whenever it takes more with it than what was clicked. */
 import { useMemo, useState } from 'react';
-import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { agentSessionStore } from '../conversations/index.ts';
 import { countRevertCascade, isWorkAsAgentLeftIt } from '../revert/index.ts';
 import { revertibleSteps } from '../revert/marks.ts';

@@ -59,7 +59,9 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
             {t('inspector.extView.table_generate_from_exits', '按本节点出口生成行')}
           </StudioButton>
         )}
-        {rows.length === 0 && <small className="truncate text-muted">{t('inspector.extView.table_empty', '还没有数据行')}</small>}
+        {rows.length === 0 && (
+          <small className="truncate text-muted">{t('inspector.extView.table_empty', '还没有数据行')}</small>
+        )}
       </PropertyRow>
       {rows.length > 0 && (
         <div className="config-table" style={{ '--columns': field.columns.length } as CSSProperties}>
