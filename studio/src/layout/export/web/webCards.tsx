@@ -4,6 +4,7 @@ import { RowSelect } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { isMac } from '#studio/components/windowControls.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { BuildDistResult, BuildTarget } from '#studio/state/export/index.ts';
@@ -141,7 +142,7 @@ export function WebsiteResult({ result, target }: { result: BuildDistResult; tar
       <Fact label="运行与部署" tone={target === 'platform-web' ? 'warn' : 'ok'}>
         {target === 'platform-web'
           ? t('runtimeExport.platformDone')
-          : '• 本地双击试玩：运行解包目录中的 start-web.sh (Mac) 或 start-web.bat (Win)\n' +
+          : `• 本地双击试玩：运行解包目录中的 ${isMac() ? 'start-web.sh (Mac) 或 ' : ''}start-web.bat (Win)\n` +
             '• 免费快速上线：直接拖拽上方作品总包 (.zip) 至 Vercel 或 Netlify Drop'}
       </Fact>
     </Card>
