@@ -239,6 +239,7 @@ describe('files of a project', () => {
       'work/乙.txt': '22',
       'work/甲.txt': '',
       'work/z/.x': '',
+      'work/z/b.tmp-30460-1798304612323-14': 'half',
       'work/z/b': '',
     });
     await symlink(at('work'), at('work/z/up'));

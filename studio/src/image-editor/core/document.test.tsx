@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createSticker, type StickerLayer } from '../layers/records.ts';
 import { stubEditors } from '../testEditor.ts';
 import { appendStickerLayers, deleteLayer, updateSticker } from './layerEdits.ts';
-import { moveDocuments, moveSession } from './moves.ts';
+import { moveDocuments, moveLayerSources, moveSession } from './moves.ts';
 import { overwriteImage } from './session.ts';
 
 const FOLDER = '/film/.HV/edits/a_png';
@@ -131,6 +131,17 @@ test('the layers of a picture in a renamed folder go with it', async () => {
   await moveDocuments('/film', { oldRelPath: 'old', newRelPath: 'new' });
   expect(await bytesOf((await open('new/背景.png')).editor.state.edit.stickerLayers[0]!)).toBe('y');
   expect(namesIn('/film/.HV/edits').filter((name) => name.startsWith('old'))).toEqual([]);
+});
+
+test('layers are drawn from the new place of the assets that they were made of', async () => {
+  const { editor } = await stubEditors().open();
+  const sources = (...paths: string[]) => paths.map((path) => `vantoro-local://local/film/${path}`);
+  appendStickerLayers(
+    editor,
+    sources('art/a.png?_cb=1', 'art2/a.png').map((src) => createSticker(src, 1)),
+  );
+  moveLayerSources(editor, { oldRelPath: 'art', newRelPath: 'ui' });
+  expect(editor.state.edit.stickerLayers.map(({ src }) => src)).toEqual(sources('ui/a.png?_cb=1', 'art2/a.png'));
 });
 
 test('an editor follows its renamed picture with its layers, and writes over the new path alone', async () => {

@@ -10,7 +10,7 @@ import { getView, setView, subscribeView } from '#studio/state/view/viewState.ts
 import { reportFailedWrite } from './DocumentController.ts';
 import { inDocumentOrder } from './documentFolder.ts';
 import type { ImageFile } from './ImageEditor.ts';
-import { moveDocuments, moveSession } from './moves.ts';
+import { moveDocuments, moveLayerSources, moveSession } from './moves.ts';
 import { type EditorSession, endSession, openSession, reportFailedLoad, safeClose } from './session.ts';
 import { type EditorState, hasWorkToLose } from './state.ts';
 
@@ -65,6 +65,7 @@ export async function followMovedFiles(projectRoot: string, all: readonly PathCh
   const path = resolveRenamedPath(getView().mediaEditAsset, changes);
   const session = hostedSession.get();
   const moves: Promise<void>[] = [];
+  if (session) for (const change of changes) moveLayerSources(session.editor, change);
   if (session && path) {
     moves.push(moveSession(session, path));
     hosted = session.editor.file;

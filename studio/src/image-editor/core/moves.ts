@@ -3,7 +3,9 @@ import { getProjectBridge, type TreeNode } from '#studio/platform/desktopBridge.
 import { isStaticImageFile } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import type { PathChange } from '#studio/state/files/renamedPaths.ts';
+import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { DocumentFolder } from './documentFolder.ts';
+import type { ImageEditor } from './ImageEditor.ts';
 import type { EditorSession } from './session.ts';
 
 /** The edit and its history stay. The editor has its new file at once; the promise is of the layer document. */
@@ -14,6 +16,18 @@ export function moveSession({ editor, layerDocument }: EditorSession, relativePa
     return { opened, cropHistory: cropHistory.map((image) => (image === former ? opened : image)) };
   });
   return layerDocument.moveTo(new DocumentFolder(editor.file));
+}
+
+/** Until the editor is opened again, a layer is drawn from the asset that it was made of. */
+export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }: PathChange): void {
+  const plain = (url: string) => url.split('?', 1)[0]!;
+  const addressOf = (path: string) => plain(toProjectFileUrl(editor.file.projectRoot, path));
+  const [from, to] = [addressOf(oldRelPath), addressOf(newRelPath)];
+  editor.amendLayers((layers) =>
+    layers.map((layer) =>
+      `${plain(layer.src)}/`.startsWith(`${from}/`) ? { ...layer, src: to + layer.src.slice(from.length) } : layer,
+    ),
+  );
 }
 
 /** Of a picture, or of all in a folder. `openPath` is the new path of the one that an editor takes along. */
