@@ -122,7 +122,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   const { url } = (await page.evaluate(() => vantoroDesktop!.extDebugServer.getInfo()))!;
   expect(studio.output).not.toContain(new URL(url).search);
   const bench = await browser.newPage();
-  await bench.goto(`${url}#/pages/debug/index?ext=${extensionId}&preset=full`);
+  await bench.goto(url);
   await expect(bench.getByText('潮水 1')).toBeVisible();
 
   // The author goes on by hand: the simulator shows each save where it stands.

@@ -11,7 +11,9 @@ const PAGES: Record<string, Page> = {
   '#/pages/debug/index': () => import('./pages/DebugBenchPage.vue'),
 };
 
-export function findPage(hash: string): Page {
-  const [path = ''] = hash.split('?');
+export function findPage({ hash, hostname, search }: Location): Page {
+  // The debug server's own address names no page. On any other host a token is that host's business.
+  const isBench = !hash && hostname === '127.0.0.1' && new URLSearchParams(search).has('token');
+  const [path = ''] = isBench ? ['#/pages/debug/index'] : hash.split('?');
   return PAGES[path] ?? (() => import('./pages/PlayPage.vue'));
 }
