@@ -21,9 +21,12 @@ export function syncOptionNameToBoundStickers(
   if (syncedEntityIds.length === 0) return { entities, syncedEntityIds };
   const synced = new Set(syncedEntityIds);
   return {
-    entities: entities.map((entity) =>
-      synced.has(entity.id) ? { ...entity, visual: { ...entity.visual, text: nextName } } : entity,
-    ),
+    entities: entities.map((entity) => {
+      if (!synced.has(entity.id)) return entity;
+      // Viewers read the sticker's name in the star chart.
+      const name = entity.name === output?.name ? nextName : entity.name;
+      return { ...entity, name, visual: { ...entity.visual, text: nextName } };
+    }),
     syncedEntityIds,
   };
 }

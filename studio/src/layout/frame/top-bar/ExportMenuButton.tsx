@@ -73,7 +73,10 @@ export function ExportMenuButton({
     icon: <FolderArchive />,
     title: t('topbar.export.bundle', '作品工程包 (.ploq)'),
     tag: t('topbar.export.bundle_tag', '工程备份'),
-    desc: t('topbar.export.bundle_desc', '完整导出剧情蓝图结构、节点逻辑与状态数据，用于作品归档或跨设备导入'),
+    desc: t(
+      'topbar.export.bundle_desc',
+      '完整导出剧情蓝图结构、节点逻辑与状态数据，用于作品归档或跨设备导入；不含视频、图片和音频',
+    ),
     run: onExportPloq,
   };
 

@@ -11,7 +11,7 @@ const stage = UniversalStageDataSchema.parse({
     { id: 'go', name: '离开' },
   ],
   entities: [
-    { id: 'plain', visual: { text: '离开' }, ...toBranch('go') },
+    { id: 'plain', name: '离开', visual: { text: '离开' }, ...toBranch('go') },
     { id: 'reworded', visual: { text: '走吧' }, ...toBranch('go') },
     { id: 'bound', visual: { text: '离开' }, dataBinding: { sourceType: 'global_var' }, ...toBranch('go') },
     {
@@ -20,7 +20,12 @@ const stage = UniversalStageDataSchema.parse({
       ...toBranch('go'),
       receivers: [{ actions: [trigger('go'), { actionType: 'play_audio' }] }],
     },
-    { id: 'shared', visual: { text: '离开' }, receivers: [{ actions: [trigger('go'), trigger('stay')] }] },
+    {
+      id: 'shared',
+      name: '舱门',
+      visual: { text: '离开' },
+      receivers: [{ actions: [trigger('go'), trigger('stay')] }],
+    },
     { id: 'other', ...toBranch('stay') },
   ],
 });
@@ -28,6 +33,7 @@ const stage = UniversalStageDataSchema.parse({
 test('a new name reaches the buttons that carried the old one', () => {
   const renamed = changeBranch(stage, 'go', { name: '上岸' })!;
   expect(renamed.entities.map(({ visual }) => visual.text)).toEqual(['上岸', '走吧', '离开', '', '上岸', '']);
+  expect([renamed.entities[0]!.name, renamed.entities[4]!.name]).toEqual(['上岸', '舱门']);
   expect(changeBranch(stage, 'go', { name: '离开' })!.entities).toBe(stage.entities);
   expect(changeBranch(stage, 'gone', { name: '上岸' })).toBeNull();
 });
