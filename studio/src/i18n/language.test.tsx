@@ -1,3 +1,4 @@
+import { useMemo } from 'react';
 import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { I18nProvider, interpolate, lookup, translate, useLanguage } from './language.tsx';
@@ -30,7 +31,8 @@ test.each<[string, Parameters<typeof interpolate>[1], string]>([
 
 function CancelLabel() {
   const { lang, setLang, t } = useLanguage();
-  return <button onClick={() => setLang(lang === 'zh' ? 'en' : 'zh')}>{t('common.cancel', '返回')}</button>;
+  const label = useMemo(() => t('common.cancel', '返回'), [t]);
+  return <button onClick={() => setLang(lang === 'zh' ? 'en' : 'zh')}>{label}</button>;
 }
 
 function SignedInAs({ userId = 'local' }: { userId?: string }) {

@@ -73,7 +73,8 @@ export function I18nProvider({ storageKey, children }: { storageKey: string; chi
         setChoice({ storageKey, lang: next });
         storeLang(storageKey, next);
       },
-      t: translate,
+      // Another function for each language, so that texts which are kept by `t` are looked up anew.
+      t: (...text) => translate(...text),
     }),
     [lang, storageKey],
   );
