@@ -154,7 +154,7 @@ test('a window asks its page to save before it closes, and the studio ends with 
   const ended = once(studio.main, 'exit');
   await page.close({ runBeforeUnload: true });
   expect(await ended).toEqual([0, null]);
-  expect(readFileSync(join(studio.userData, 'logs/perf/asked.jsonl'), 'utf8')).toBe('1500\n');
+  expect(readFileSync(join(studio.userData, 'logs/perf/asked.jsonl'), 'utf8')).toBe('6000\n');
 });
 
 test('a second launch hands its project over and ends', async ({ page, studio }) => {

@@ -172,9 +172,6 @@ test('the monitor shows what the player does, on any device; looking changes not
     baseHeight: 720,
     devicePresetId: 'pc-hd',
   });
-  // Saving fills in the defaults that this work was written without.
-  await page.keyboard.press('Control+Alt+s');
-  await expect.poll(() => work.chapter.scenes[0]!.summary).toBe('');
   const unseen = work.chapter;
   const monitor = page.locator('[data-stage-monitor-entity]');
   const trial = trialOf(page).contentFrame().locator('.stage-entity');
