@@ -1,8 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { commandRegistry, menuRegistry, statusBarRegistry } from '#studio/registries/index.ts';
+import { commandRegistry, menuRegistry, panelRegistry, statusBarRegistry } from '#studio/registries/index.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { choice, story } from '#studio/state/edits/testStory.ts';
+import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 import { activateExtension, deactivateExtension } from './activation.ts';
 import { getExtensionActivationError } from './status.ts';
 
@@ -77,4 +80,24 @@ test('a label, icon or status-bar item that cannot be drawn takes nothing with i
     </p>,
   );
   expect(container.textContent).toBe(`${ID}.m`);
+});
+
+test('a left panel edits the work and leads the author through its props', async () => {
+  openDocument.open(story({ interactions: [choice('door', ['leave'])] }), null);
+  onTestFinished(() => (openDocument.close(), selectChapter(0)));
+  const actions = `onUpdateNode('door', { label: '门' }); onUpdateMarkdown('大纲'); onAddChapter(); onSelectChapter(1);`;
+  vi.stubGlobal('draw', (onClick: () => void, text: string) => <button onClick={onClick}>{text}</button>);
+  await activateExtension(
+    ID,
+    running(`host.panelRegistry.register({ id: '${ID}.p', order: 9, getLabel: () => '',
+      render: ({ snapshot, onUpdateNode, onUpdateMarkdown, onAddChapter, onSelectChapter }) =>
+        draw(() => { ${actions} }, snapshot.chapters.length + ' 章') });`),
+  );
+  const Panel = panelRegistry.get(`${ID}.p`)!.render;
+  const screen = await render(<Panel />);
+  await screen.getByRole('button', { name: '1 章' }).click();
+  await expect.element(screen.getByRole('button', { name: '2 章' })).toBeVisible();
+  await screen.unmount();
+  const { markdown, chapters } = openDocument.current!;
+  expect([markdown, chapters[0]!.interactions[0]!.label, getView().selectedChapterIndex]).toEqual(['大纲', '门', 1]);
 });

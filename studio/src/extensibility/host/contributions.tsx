@@ -16,6 +16,7 @@ import type {
 import { useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
 import { useView } from '#studio/state/view/viewState.ts';
 import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
+import { useLeftPanelProps } from './leftPanelProps.ts';
 
 function assertWhenLists({ id, when, enabledWhen }: { id: string; when?: unknown; enabledWhen?: unknown }): void {
   const isList = (clauses: unknown) => Array.isArray(clauses) && clauses.every(isPlainObject);
@@ -53,7 +54,8 @@ export function adoptPanel(panel: PanelDescriptor): PanelDescriptor {
     const view = useView((whole) => whole);
     return <Panel {...context} {...workContextOfPanels(useOpenWork(), useShownWork(), view)} />;
   };
-  return { ...withSafeLooks(panel), render: PanelWithWork };
+  const LeftPanel: PanelDescriptor['render'] = (context) => <PanelWithWork {...context} {...useLeftPanelProps()} />;
+  return { ...withSafeLooks(panel), render: panel.side === 'right' ? PanelWithWork : LeftPanel };
 }
 
 export function adoptStatusBarItem(item: StatusBarItemDescriptor): StatusBarItemDescriptor {

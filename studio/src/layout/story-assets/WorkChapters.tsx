@@ -1,13 +1,9 @@
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
-import { selectChapter, setView, useView } from '#studio/state/view/viewState.ts';
+import { showChapter } from '#studio/state/view/navigation.ts';
+import { useView } from '#studio/state/view/viewState.ts';
 import { StoryChaptersSection } from '../chapters/index.ts';
-
-function showChapter(index: number): void {
-  selectChapter(index);
-  setView({ forceViewportTab: 'blueprint' });
-}
 
 /** The chapter list of the open work. */
 export function WorkChapters() {

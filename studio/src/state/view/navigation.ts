@@ -9,7 +9,7 @@ import { openDocument } from '../document/openWork.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
 import { type RenderTarget, requestRenderTarget } from './renderTarget.ts';
 import type { SelectedNode } from './selection.ts';
-import { exitFocusMode, getView, selectNode, setView, type StageTarget, type ViewportTab } from './viewState.ts';
+import { exitFocusMode, getView, selectChapter, selectNode, setView, type StageTarget, type ViewportTab } from './viewState.ts';
 
 /** Detail of "open-stage-editor". */
 export interface StageEditorRequest {
@@ -107,6 +107,11 @@ export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterInde
     position: node.canvasPosition ?? { x: 0, y: 0 },
     data: { ...node },
   });
+}
+
+export function showChapter(index: number): void {
+  selectChapter(index);
+  setView({ forceViewportTab: 'blueprint' });
 }
 
 /** Centres a node of the chapter that is shown; one that was just made is waited for. */

@@ -20,7 +20,8 @@ export function workContextOfPanels(
     selectedChapterIndex,
     selectedNode,
     selectedNodeIds,
-    activeTheme: resolveActiveTheme(themes),
-    activeEndingTheme: resolveActiveTheme(themes, 'ending'),
+    defaultScreenOrientation: snapshot?.main.meta.screenOrientation,
+    baseTheme: resolveActiveTheme(themes),
+    baseEndingTheme: resolveActiveTheme(themes, 'ending'),
   };
 }
