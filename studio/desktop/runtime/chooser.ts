@@ -34,7 +34,8 @@ function run({ name, args, env }: Program): Promise<string[]> {
   });
 }
 
-function zenityDialog(kind: ChooserKind, { title, defaultPath, extensions, multiple }: ChooserOptions): Program {
+function zenityDialog(kind: ChooserKind, options: ChooserOptions): Program {
+  const { title, defaultPath, extensions, filterName, multiple } = options;
   const args = ['--file-selection'];
   if (title) args.push(`--title=${title}`);
   // Only with a separator at its end is a folder opened instead of being selected in its parent.
@@ -42,15 +43,16 @@ function zenityDialog(kind: ChooserKind, { title, defaultPath, extensions, multi
   if (kind === 'folder') args.push('--directory');
   if (kind === 'save') args.push('--save');
   if (multiple) args.push('--multiple', '--separator=\n');
-  if (extensions?.length) args.push(`--file-filter=${patterns(extensions)}`);
+  if (extensions?.length) args.push(`--file-filter=${filterName ? `${filterName} | ` : ''}${patterns(extensions)}`);
   return { name: 'zenity', args };
 }
 
-function kdeDialog(kind: ChooserKind, { title, defaultPath, extensions, multiple }: ChooserOptions): Program {
+function kdeDialog(kind: ChooserKind, options: ChooserOptions): Program {
+  const { title, defaultPath, extensions, filterName, multiple } = options;
   const command = { folder: '--getexistingdirectory', files: '--getopenfilename', save: '--getsavefilename' }[kind];
   const args = title ? ['--title', title] : [];
   args.push(command, defaultPath ?? process.env.HOME ?? '/');
-  if (extensions?.length) args.push(patterns(extensions));
+  if (extensions?.length) args.push(filterName ? `${filterName} (${patterns(extensions)})` : patterns(extensions));
   if (multiple) args.push('--multiple', '--separate-output');
   return { name: 'kdialog', args };
 }
@@ -103,7 +105,7 @@ if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
 if ($env:CHOOSE_KIND -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }`;
 
 function windowsDialog(kind: ChooserKind, options: ChooserOptions): Program {
-  const { title = '', defaultPath = '', extensions, multiple } = options;
+  const { title = '', defaultPath = '', extensions, filterName = '*', multiple } = options;
   const isFile = kind === 'save' && defaultPath !== '';
   return {
     name: 'powershell',
@@ -113,7 +115,9 @@ function windowsDialog(kind: ChooserKind, options: ChooserOptions): Program {
       CHOOSE_TITLE: title,
       CHOOSE_FOLDER: isFile ? dirname(defaultPath) : defaultPath,
       CHOOSE_NAME: isFile ? basename(defaultPath) : '',
-      CHOOSE_FILTER: extensions?.length ? `*|${extensions.map((extension) => `*.${extension}`).join(';')}` : '',
+      CHOOSE_FILTER: extensions?.length
+        ? `${filterName}|${extensions.map((extension) => `*.${extension}`).join(';')}`
+        : '',
       CHOOSE_MANY: multiple ? 'yes' : '',
     },
   };

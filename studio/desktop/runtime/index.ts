@@ -185,6 +185,8 @@ export interface ChooserOptions {
   defaultPath?: string;
   /** File name endings without the dot. */
   extensions?: string[];
+  /** What the chooser calls such files; else it shows their endings. */
+  filterName?: string;
   multiple?: boolean;
   /** The window that asks. */
   owner?: DesktopWindow;

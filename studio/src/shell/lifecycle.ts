@@ -23,7 +23,9 @@ export function useStudioContextMirrors(workbenchReady: boolean): void {
 
 declare global {
   /** Set by a performance recorder. */
-  var __vantoroPerf: { setContext?: (context: Record<string, unknown>) => void } | undefined;
+  var __vantoroPerf:
+    | { setContext?: (context: Record<string, unknown>) => void; mark?: (name: string, detail: object) => void }
+    | undefined;
 }
 
 /** Tells crash reports and the performance recorder which view is shown. */

@@ -48,8 +48,10 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
   const orientation = getStarChartOrientation(starMap);
 
   const follow = (event: StarChartEvent) => {
-    if (event.type === 'STARCHART_ZOOM_CHANGED' && typeof event.zoomPercent === 'number')
+    if (event.type === 'STARCHART_ZOOM_CHANGED' && typeof event.zoomPercent === 'number') {
+      globalThis.__vantoroPerf?.mark?.('starchart:zoom', { zoom: event.zoomPercent });
       setZoomPercent(event.zoomPercent);
+    }
     if (event.type === 'STARCHART_NODE_MOVED') edits.edit((work) => moveStarChartNode(work, event.nodeId, event));
     if (event.type === 'STARCHART_REGION_CHANGED')
       edits.edit((work) => resizeStarChartRegion(work, event.regionId, event.rect));

@@ -78,12 +78,11 @@ export function planExtensionViewMount(
   slot: PloqExtensionSlot,
 ): MountPlan {
   if (extension.enabled === false) {
-    const message = `扩展 ${extension.id} 已在作品里停用，请先在扩展面板勾选启用`;
-    throw new StudioApiError('RUNTIME_EXTENSION_DISABLED', message);
+    throw new StudioApiError('RUNTIME_EXTENSION_DISABLED', '该扩展已在扩展库停用，请先启用后再挂载');
   }
   const view = extension.views.find(({ id }) => id === target.view.id);
   if (view?.slot !== slot || target.view.slot !== slot) {
-    const problem = `视图 ${target.view.id} 是「${slotLabelOf(target.view.slot)}」，不能挂到「${slotLabelOf(slot)}」设置位`;
+    const problem = `视图 ${target.view.id} 不是「${slotLabelOf(slot)}」类型，不能挂到该设置位`;
     throw new StudioApiError('RUNTIME_MOUNT_TYPE_MISMATCH', `挂载类型不匹配：${problem}`);
   }
   const claim = findReusableBinding(extension, target);

@@ -9,7 +9,15 @@ import { openDocument } from '../document/openWork.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
 import { type RenderTarget, requestRenderTarget } from './renderTarget.ts';
 import type { SelectedNode } from './selection.ts';
-import { exitFocusMode, getView, selectChapter, selectNode, setView, type StageTarget, type ViewportTab } from './viewState.ts';
+import {
+  exitFocusMode,
+  getView,
+  selectChapter,
+  selectNode,
+  setView,
+  type StageTarget,
+  type ViewportTab,
+} from './viewState.ts';
 
 /** Detail of "open-stage-editor". */
 export interface StageEditorRequest {

@@ -1,4 +1,5 @@
 import { Info } from 'lucide-react';
+import { useAuth } from '#studio/auth/session/index.ts';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import type { SettingsProps } from '../settings.ts';
 import type { AgentModel } from './useModels.ts';
@@ -17,13 +18,20 @@ const CONTEXT_SIZES = [
   { value: '1m', label: '1M', description: '长剧本' },
 ] as const;
 
+/** A session can end while the settings are open. */
+function thinkingUnavailableReason({ supportsThinking, displayName }: AgentModel, isLoggedOut: boolean): string {
+  if (isLoggedOut) return '登录后可配置深度思考';
+  return supportsThinking === false ? `${displayName || '当前模型'} 未确认支持深度思考` : '';
+}
+
 export function AgentThinkingSettings({ model, settings, onChangeSettings }: SettingsProps & { model: AgentModel }) {
-  const isLocked = model.supportsThinking === false;
+  const reason = thinkingUnavailableReason(model, !useAuth().user);
+  const isLocked = reason !== '';
   return (
     <div className="agent-form">
       <small className="agent-line">
         <Info />
-        {isLocked ? `${model.displayName || '当前模型'} 未确认支持深度思考` : '深度思考更准，但更慢、更耗积分。'}
+        {reason || '深度思考更准，但更慢、更耗积分。'}
       </small>
       <h4>深度思考</h4>
       <SegmentedControl
