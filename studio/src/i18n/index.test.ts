@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Dictionary, en, zh } from './index.ts';
+import { type Dictionary, loadDictionary } from './index.ts';
 
 function texts(table: Dictionary, prefix = ''): Map<string, unknown> {
   const pairs = Object.entries(table).flatMap(([segment, entry]): [string, unknown][] =>
@@ -10,8 +10,8 @@ function texts(table: Dictionary, prefix = ''): Map<string, unknown> {
 
 const placeholders = (text: unknown) => (String(text).match(/\{\w+\}/g) ?? []).toSorted();
 
-test('both languages hold the same keys, with the same placeholders and no empty text', () => {
-  const [chinese, english] = [texts(zh), texts(en)];
+test('both languages hold the same keys, with the same placeholders and no empty text', async () => {
+  const [chinese, english] = [texts(await loadDictionary('zh')), texts(await loadDictionary('en'))];
   expect([...english.keys()].toSorted()).toEqual([...chinese.keys()].toSorted());
 
   const faulty = [...chinese].filter(([key, text]) => {

@@ -1,5 +1,4 @@
-import enTexts from './en.json';
-import zhTexts from './zh.json';
+import zh from './zh.json';
 
 export type Lang = 'zh' | 'en';
 
@@ -8,6 +7,9 @@ export interface Dictionary {
   readonly [segment: string]: string | Dictionary;
 }
 
-export const zh: Dictionary = zhTexts;
-export const en: Dictionary = enTexts;
-export const DICT: Readonly<Record<Lang, Dictionary>> = { zh, en };
+/** The dictionaries that are at hand. English is fetched when it becomes the language: the start page shouldn't wait for both. */
+export const DICT: Partial<Record<Lang, Dictionary>> = { zh };
+
+export async function loadDictionary(lang: Lang): Promise<Dictionary> {
+  return (DICT[lang] ??= (await import('./en.json')).default);
+}

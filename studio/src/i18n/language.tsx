@@ -1,5 +1,5 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
-import { DICT, type Dictionary, type Lang } from './index.ts';
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import { DICT, type Dictionary, type Lang, loadDictionary } from './index.ts';
 
 export type TextValues = Readonly<Record<string, string | number | undefined>>;
 
@@ -19,7 +19,7 @@ const speak = (lang: Lang) => void (langSnapshot = lang);
 export const translate: TranslateFn = (key, fallback = '', values) =>
   interpolate(lookup(DICT[langSnapshot], key) ?? fallback, values);
 
-export function lookup(dictionary: Dictionary, key: string): string | undefined {
+export function lookup(dictionary: Dictionary | undefined, key: string): string | undefined {
   let found: string | Dictionary | undefined = dictionary;
   for (const segment of key.split('.')) {
     if (typeof found !== 'object' || !Object.hasOwn(found, segment)) return undefined;
@@ -62,8 +62,10 @@ export function useLanguage(): LanguageState {
 /** Holds the page's language. The choice is stored under `storageKey`, and read anew when that changes. */
 export function I18nProvider({ storageKey, children }: { storageKey: string; children: ReactNode }) {
   const [choice, setChoice] = useState(() => ({ storageKey, lang: readInitialLang(storageKey) }));
-  const lang = choice.storageKey === storageKey ? choice.lang : readInitialLang(storageKey);
-  if (choice.storageKey !== storageKey) setChoice({ storageKey, lang });
+  const chosen = choice.storageKey === storageKey ? choice.lang : readInitialLang(storageKey);
+  if (choice.storageKey !== storageKey) setChoice({ storageKey, lang: chosen });
+  const loaded = useLoadedLang(chosen);
+  const lang = loaded ?? 'zh';
   speak(lang);
 
   const state = useMemo<LanguageState>(
@@ -78,5 +80,23 @@ export function I18nProvider({ storageKey, children }: { storageKey: string; chi
     }),
     [lang, storageKey],
   );
-  return <I18nContext value={state}>{children}</I18nContext>;
+  return <I18nContext value={state}>{loaded && children}</I18nContext>;
+}
+
+/** The chosen language once its dictionary is there. Until then the one before it, and none at the start. */
+function useLoadedLang(chosen: Lang): Lang | null {
+  const [loaded, setLoaded] = useState<Lang | null>(null);
+  useEffect(() => {
+    if (DICT[chosen]) return;
+    loadDictionary(chosen).then(
+      () => setLoaded(chosen),
+      (error: unknown) => {
+        console.error('[i18n] 词典加载失败:', error);
+        setLoaded('zh');
+      },
+    );
+  }, [chosen]);
+  if (!DICT[chosen]) return loaded;
+  if (loaded !== chosen) setLoaded(chosen);
+  return chosen;
 }

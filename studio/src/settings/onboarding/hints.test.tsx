@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { DICT } from '#studio/i18n/index.ts';
+import { loadDictionary } from '#studio/i18n/index.ts';
 import { lookup } from '#studio/i18n/language.tsx';
 import type { HintContext } from './hints/definition.ts';
 import { BUILTIN_HINTS } from './hints/index.ts';
@@ -31,11 +31,12 @@ const onCanvas: HintContext = {
 };
 const idsOf = (hints: { id: string }[]) => hints.map(({ id }) => id);
 
-test('the built-in hints are well formed, and have their texts in both languages', () => {
+test('the built-in hints are well formed, and have their texts in both languages', async () => {
   expect(hintRegistry.getAll()).toHaveLength(BUILTIN_HINTS.length);
   expect(hintRegistry.validate().errors).toEqual([]);
   const keys = BUILTIN_HINTS.flatMap(({ titleKey, bodyKey }) => [titleKey, bodyKey]);
-  expect(keys.filter((key) => !lookup(DICT.zh, key) || !lookup(DICT.en, key))).toEqual([]);
+  const [zh, en] = [await loadDictionary('zh'), await loadDictionary('en')];
+  expect(keys.filter((key) => !lookup(zh, key) || !lookup(en, key))).toEqual([]);
   const faulty = new HintRegistry([{ ...BUILTIN_HINTS[0]!, id: 'x', introducedIn: '1.1' }]);
   expect(faulty.validate().errors).toEqual(['Hint "x" has invalid introducedIn version: "1.1"']);
 });
