@@ -30,6 +30,7 @@ const test = base.extend({
     const studio = new StudioApp();
     const work = studio.copySample();
     writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
+    writeFileSync(join(work, 'lamp.tsx'), 'const lamp = { wick: <b>{ unknown }</b> };\nlamp');
     writeFileSync(join(work, 'script.docx'), HOSTILE_WORD_FILE);
     await studio.start({ args: ['--project', 'work'] });
     await provide(studio);
@@ -85,8 +86,24 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     expect(await page.title()).not.toBe('taken');
   });
 
+  await test.step('code is completed when the author asks, and shows no error marks', async () => {
+    await row('lamp.tsx').click();
+    await page.locator('.viewer .view-line').last().click();
+    await page.keyboard.type('.');
+    // The language service loads after the editor.
+    await expect(async () => {
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('Control+Space');
+      await expect(page.getByLabel(/^wick，字段/)).toBeVisible({ timeout: 5000 });
+    }).toPass({ timeout: 60_000 });
+    await page.keyboard.press('Enter');
+    await expect.poll(() => read('lamp.tsx')).toMatch(/lamp\.wick$/);
+    await expect(page.locator('.viewer .squiggly-error')).toHaveCount(0);
+  });
+
   await test.step('typed text reaches the disk with its marks and line ends, however soon the studio closes', async () => {
     await row('cast.csv').click();
+    await expect(page.locator('.viewer .view-line').first()).toHaveText('name');
     await page.locator('.viewer .view-line').last().click();
     await page.keyboard.type('moth');
     await page.keyboard.press('Control+s');

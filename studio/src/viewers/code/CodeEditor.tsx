@@ -15,6 +15,8 @@ interface CodeEditorProps {
   engine: CodeEngine;
   /** Taken when the editor is made; after that the editor leads. */
   text: string;
+  /** By its ending the language service tells TSX from TypeScript. */
+  relativePath: string;
   language: string;
   readOnly: boolean;
   onChange: (text: string) => void;
@@ -37,6 +39,7 @@ const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
   padding: { top: 8, bottom: 8 },
   renderValidationDecorations: 'off',
   quickSuggestions: false,
+  suggestOnTriggerCharacters: false,
   glyphMargin: false,
   // Chinese punctuation is no mistake.
   unicodeHighlight: { ambiguousCharacters: false },
@@ -46,17 +49,22 @@ const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
 };
 
 export function CodeEditor(props: CodeEditorProps) {
-  const { engine, language, readOnly } = props;
+  const { engine, relativePath, language, readOnly } = props;
   const holder = useRef<HTMLDivElement>(null);
   const latest = useLatest(props);
 
   useEffect(() => {
     let { text } = latest.current;
-    const model = engine.editor.createModel(text, language);
+    const model = engine.editor.createModel(text, language, engine.Uri.file(relativePath));
     model.updateOptions({ tabSize: 2 });
     const textWithMark = () => model.getValue(undefined, true);
     const hasMixedLineEnds = textWithMark() !== text;
-    const editor = engine.editor.create(holder.current!, { ...OPTIONS, model, readOnly });
+    const editor = engine.editor.create(holder.current!, {
+      ...OPTIONS,
+      model,
+      readOnly,
+      lightbulb: { enabled: engine.editor.ShowLightbulbIconMode.Off },
+    });
     editor.onDidChangeModelContent(() => {
       text = hasMixedLineEnds ? keepLineEnds(text, textWithMark()) : textWithMark();
       latest.current.onChange(text);
@@ -77,7 +85,7 @@ export function CodeEditor(props: CodeEditorProps) {
       editor.dispose();
       model.dispose();
     };
-  }, [engine, language, readOnly, latest]);
+  }, [engine, relativePath, language, readOnly, latest]);
 
   return <div ref={holder} className="min-w-0 flex-1 overflow-hidden" />;
 }

@@ -67,6 +67,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
         {mode !== 'preview' && (
           <CodeEditor
             key={file.relativePath}
+            relativePath={file.relativePath}
             {...{ engine, language }}
             text={content}
             readOnly={draft.isForeignEncoding}

@@ -1,4 +1,4 @@
-/** The editor with its features and grammars. No language service is loaded, so no file ever shows error marks. */
+/** The editor with its features, grammars and language services. Those complete and format, but never mark errors. */
 import EditorWorker from 'monaco-editor/editor/editor.worker?worker';
 import 'monaco-editor/features/register.all';
 import 'monaco-editor/languages/definitions/cpp/register';
@@ -20,12 +20,30 @@ import 'monaco-editor/languages/definitions/typescript/register';
 import 'monaco-editor/languages/definitions/xml/register';
 import 'monaco-editor/languages/definitions/yaml/register';
 import { editor } from 'monaco-editor/editor';
+import CssWorker from 'monaco-editor/languages/features/css/css.worker?worker';
+import { cssDefaults, lessDefaults, scssDefaults } from 'monaco-editor/languages/features/css/register';
+import HtmlWorker from 'monaco-editor/languages/features/html/html.worker?worker';
+import 'monaco-editor/languages/features/html/register';
+import JsonWorker from 'monaco-editor/languages/features/json/json.worker?worker';
 import { jsonDefaults } from 'monaco-editor/languages/features/json/register';
+import { javascriptDefaults, typescriptDefaults } from 'monaco-editor/languages/features/typescript/register';
+import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker';
 
-globalThis.MonacoEnvironment = { getWorker: () => new EditorWorker() };
+/** By language. Each starts when a file of its language first asks for something. */
+const WORKERS: Partial<Record<string, new () => Worker>> = {
+  json: JsonWorker,
+  css: CssWorker,
+  scss: CssWorker,
+  less: CssWorker,
+  html: HtmlWorker,
+  typescript: ScriptWorker,
+  javascript: ScriptWorker,
+};
+globalThis.MonacoEnvironment = { getWorker: (_, language) => new (WORKERS[language] ?? EditorWorker)() };
 
-// The grammar of JSON comes with its service; nothing else of that is switched on.
-jsonDefaults.setModeConfiguration({ tokens: true });
+for (const service of [jsonDefaults, cssDefaults, scssDefaults, lessDefaults, typescriptDefaults, javascriptDefaults]) {
+  service.setModeConfiguration({ ...service.modeConfiguration, diagnostics: false });
+}
 
 const tokens = getComputedStyle(document.documentElement);
 editor.defineTheme('studio', {
@@ -36,4 +54,4 @@ editor.defineTheme('studio', {
 });
 editor.setTheme('studio');
 
-export { editor, KeyCode, KeyMod } from 'monaco-editor/editor';
+export { editor, KeyCode, KeyMod, Uri } from 'monaco-editor/editor';

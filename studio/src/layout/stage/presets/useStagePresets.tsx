@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { EndingType } from '#schema';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -29,6 +29,7 @@ export function useStagePresets() {
   const variant = useStageSession(endingVariantOf);
   const [presets, setPresets] = useState<readonly StagePresetEntry[]>([]);
   const [saveCount, setSaveCount] = useState(0);
+  const listedSaves = useRef(0);
   /** A question is about the stage for which it was asked; without a preset it is that for a name. */
   const [asked, setAsked] = useState<{ stageKey: string; preset?: StagePresetEntry } | null>(null);
   if (asked && asked.stageKey !== stageKey) setAsked(null);
@@ -37,9 +38,12 @@ export function useStagePresets() {
   useEffect(() => {
     if (!projectRoot) return undefined;
     let isWanted = true;
+    const isAfterSave = listedSaves.current !== saveCount;
+    listedSaves.current = saveCount;
+    const failure = isAfterSave ? `${variant ? '结局' : ''}预制件已保存，但列表刷新失败` : '读取画面预制件失败';
     (variant ? listEndingPresets(projectRoot, variant) : listStagePresets(projectRoot)).then(
       (listed) => isWanted && setPresets(listed),
-      (error: unknown) => isWanted && fail('读取画面预制件失败', error),
+      (error: unknown) => isWanted && fail(failure, error),
     );
     return () => void (isWanted = false);
   }, [projectRoot, variant, stageKey, saveCount]);
