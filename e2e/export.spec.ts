@@ -116,7 +116,7 @@ test('the website plays to both endings from a sub-folder, and holds nothing but
     const onStage = (text: string) => player.locator('.stage-entity', { hasText: text });
     for (const choice of ['开始', ...choices]) await onStage(choice)[press]();
     await expect(onStage(ending)).toBeVisible(FINISHED);
-    expect(troubles.filter((trouble) => !trouble.endsWith('/app-config.json'))).toEqual([]);
+    expect(troubles).toEqual([]);
   };
   try {
     await Promise.all([
@@ -163,6 +163,7 @@ test("the Android package satisfies Android's own tools, under the author's name
     screenOrientation: 'landscape',
     projectKey: 'project-key-of-key-1',
   });
+  expect(JSON.parse(strFromU8(files['assets/public/bundle.json']!)).exportOptions.hasAppConfig).toBe(true);
   expect(Object.keys(files)).toContain('assets/public/index.html');
   expect(readdirSync(join(work, 'build'))).toEqual(['apk', 'dist']);
   expect(existsSync(join(work, 'build/dist/app-config.json'))).toBe(false);

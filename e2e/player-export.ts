@@ -85,10 +85,20 @@ export class ExportedFolder {
     });
     writeFileSync(join(this.folder, 'studio.html'), STUDIO_PAGE);
     this.write('index.json', Object.fromEntries(index));
-    const exportOptions = { target: 'standalone-web', ordinaryRuntimeCode: 'included', bundledExtensions: [] };
-    this.write('bundle.json', { ...this.snapshot, exportOptions });
+    this.#writeBundle();
     this.write('loading-screen.json', createLoadingScreenBootstrap(this.snapshot));
     this.write('boot-splash.json', { mode: 'none', durationSeconds: 0, customImage: null });
+  }
+
+  /** As in an Android package. */
+  addAppConfig(config: object): void {
+    this.write('app-config.json', config);
+    this.#writeBundle({ hasAppConfig: true });
+  }
+
+  #writeBundle(more = {}): void {
+    const exportOptions = { target: 'standalone-web', ordinaryRuntimeCode: 'included', bundledExtensions: [], ...more };
+    this.write('bundle.json', { ...this.snapshot, exportOptions });
   }
 
   write(name: string, value: unknown): void {

@@ -70,7 +70,7 @@ test.describe('on a phone', () => {
 
   test('holding the picture speeds it up, and a spoken answer is judged by the backend', async ({ page }) => {
     const [work, backend] = [exportCase('portrait'), await startDevBackend()];
-    work.write('app-config.json', { apiBase: backend.url, projectKey: 'project-key-of-key-1' });
+    work.addAppConfig({ apiBase: backend.url, projectKey: 'project-key-of-key-1' });
     const touch = await page.context().newCDPSession(page);
     const lift = () => touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
     const hold = async (target: ReturnType<typeof button>) => {

@@ -7,7 +7,7 @@ const ENTRY = '.';
 
 /** From the ground up. Within a floor, a folder may import those to its left, so that no two import each other. */
 const FLOORS = [
-  ['platform', 'i18n', 'diagnostics'],
+  ['i18n', 'platform', 'diagnostics'],
   ['components', 'registries'],
   ['auth'],
   ['connectivity', 'state'],

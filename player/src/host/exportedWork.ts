@@ -5,19 +5,20 @@ import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
 import type { IntentService } from './intentService.ts';
 
 interface Bundle extends PloqSnapshot {
-  exportOptions?: { target?: string };
+  exportOptions?: { target?: string; hasAppConfig?: boolean };
 }
 
 export interface ExportedWork {
   snapshot: PloqSnapshot;
   target: HostTarget;
+  intentService: IntentService | undefined;
 }
 
 export const readSplash = (): Promise<BootSplash> => readOr('boot-splash.json', DEFAULT_SPLASH);
 export const readLoadingScreen = (): Promise<LoadingScreenBootstrap | null> => readOr('loading-screen.json', null);
 
 /** Only a package whose author has bound a billing key may ask the backend. */
-export async function readIntentService(): Promise<IntentService | undefined> {
+async function readIntentService(): Promise<IntentService | undefined> {
   const { apiBase, projectKey, authorUserId } = await readOr<Partial<IntentService>>('app-config.json', {});
   return apiBase && projectKey ? { apiBase, projectKey, authorUserId } : undefined;
 }
@@ -27,7 +28,8 @@ export async function readExportedWork(): Promise<ExportedWork> {
   const bundle = await readJson<Bundle>('bundle.json').catch(readArchive);
   setLocalPathResolver(exportedFiles(await index));
   const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
-  return { snapshot: bundle, target };
+  const intentService = bundle.exportOptions?.hasAppConfig ? await readIntentService() : undefined;
+  return { snapshot: bundle, target, intentService };
 }
 
 /** The work as its author's file holds it, for a bundle that did not arrive whole. */

@@ -43,7 +43,7 @@ function SignedInAs({ userId = 'local' }: { userId?: string }) {
   );
 }
 
-test('each account has its own language, and a change shows at once everywhere', async () => {
+test('each account has its own language, at first the one on show, and a change shows at once everywhere', async () => {
   localStorage.setItem(keyOf('mei'), 'en');
   localStorage.setItem(keyOf('li'), 'EN');
   const screen = await render(<SignedInAs />);
@@ -52,6 +52,10 @@ test('each account has its own language, and a change shows at once everywhere',
   expect(translate('common.cancel')).toBe('Cancel');
   expect(translate('not.in.any.dictionary', '仍是中文')).toBe('仍是中文');
   expect(localStorage.getItem(keyOf('local'))).toBe('en');
+
+  await screen.rerender(<SignedInAs userId="newcomer" />);
+  await expect.element(screen.getByRole('button', { name: 'Cancel' })).toBeVisible();
+  expect(localStorage.getItem(keyOf('newcomer'))).toBe('en');
 
   await screen.rerender(<SignedInAs userId="li" />);
   await expect.element(screen.getByRole('button', { name: '取消' })).toBeVisible();

@@ -35,13 +35,16 @@ export function interpolate(text: string, values?: TextValues): string {
   );
 }
 
-function readInitialLang(storageKey: string): Lang {
+function storedLang(storageKey: string): Lang | null {
   try {
-    return localStorage.getItem(storageKey) === 'en' ? 'en' : 'zh';
+    const stored = localStorage.getItem(storageKey);
+    return stored === null ? null : stored === 'en' ? 'en' : 'zh';
   } catch {
-    return 'zh';
+    return null;
   }
 }
+
+const readInitialLang = (storageKey: string): Lang => storedLang(storageKey) ?? 'zh';
 
 function storeLang(storageKey: string, lang: Lang): void {
   try {
@@ -62,8 +65,12 @@ export function useLanguage(): LanguageState {
 /** Holds the page's language. The choice is stored under `storageKey`, and read anew when that changes. */
 export function I18nProvider({ storageKey, children }: { storageKey: string; children: ReactNode }) {
   const [choice, setChoice] = useState(() => ({ storageKey, lang: readInitialLang(storageKey) }));
-  const chosen = choice.storageKey === storageKey ? choice.lang : readInitialLang(storageKey);
+  const chosen = choice.storageKey === storageKey ? choice.lang : (storedLang(storageKey) ?? choice.lang);
   if (choice.storageKey !== storageKey) setChoice({ storageKey, lang: chosen });
+  // An account that has never chosen takes over the English in which its author signed in.
+  useEffect(() => {
+    if (chosen === 'en' && !storedLang(storageKey)) storeLang(storageKey, chosen);
+  }, [chosen, storageKey]);
   const loaded = useLoadedLang(chosen);
   const lang = loaded ?? 'zh';
   speak(lang);

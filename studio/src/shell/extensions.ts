@@ -4,6 +4,7 @@ import { loadStudioApis } from '#studio/core-api/index.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { provideUpperParts } from '#studio/extensibility/host/hostApi.ts';
 import * as lifecycle from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { startRuntimeArtifactWorkspace } from '#studio/player-extensibility/saving/workspace.ts';
@@ -11,7 +12,11 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 
 const RELOAD_DELAY_MS = 150;
 
-const report = (error: unknown) => pushLog('error', `[扩展] 无法读取扩展列表：${errorText(error)}`);
+const report = (error: unknown) =>
+  pushLog(
+    'error',
+    translate('left_sidebar.extensions.list_failed', '[扩展] 无法读取扩展列表：{reason}', { reason: errorText(error) }),
+  );
 
 // Once, for the life of the page.
 startExtensions();

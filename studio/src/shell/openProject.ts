@@ -129,7 +129,7 @@ export async function switchTo(read: () => Promise<OpenedProject | null>): Promi
 
 /** Whoever asked from outside hears that the author wants to stay. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
-  if (!(await mayLeave())) throw new Error('当前作品有未保存的修改，未切换作品');
+  if (!(await mayLeave())) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
   await switchTo(read);
 }
 

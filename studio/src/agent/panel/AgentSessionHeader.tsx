@@ -82,7 +82,7 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
         disabled={running}
         onClick={() => session.createSession()}
       >
-        <Plus /> 新建
+        <Plus /> {t('agent_sidebar.new_short', '新建')}
       </StudioButton>
       {session.messages.length > 0 && (
         <StudioButton variant="ghost" size="compact" disabled={running} onClick={session.clear}>

@@ -1,6 +1,7 @@
 /** Takes back a task or a step through the ordinary edit path, so that the revert itself can be undone. */
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { shareUnchanged, copyRecord } from '#studio/state/edits/records.ts';
@@ -57,7 +58,7 @@ async function revert({ description, load, tasks, steps }: Revert): Promise<bool
   const code = tasks.find(({ codeCheckpoint }) => codeCheckpoint)?.codeCheckpoint;
   try {
     const snapshot = await load?.(conversations.root);
-    if (load && !snapshot) throw new Error('找不到修改之前的检查点');
+    if (load && !snapshot) throw new Error(translate('agent_sidebar.no_checkpoint', '找不到修改之前的检查点'));
     const followSources = code ? await restoreSources(work, code) : undefined;
     const before = work.current;
     if (!before) return false;
@@ -65,7 +66,7 @@ async function revert({ description, load, tasks, steps }: Revert): Promise<bool
     else followSources?.();
     noteAgentWrite(before, work.current);
   } catch (error) {
-    notify('error', `无法撤销：${errorText(error)}`);
+    notify('error', translate('agent_sidebar.revert_failed', '无法撤销：{reason}', { reason: errorText(error) }));
     return false;
   }
 

@@ -1,5 +1,6 @@
 import { restoreTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
 import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
@@ -16,7 +17,8 @@ export async function restoreSources(work: OpenWork, checkpoint: string): Promis
     return saved.filter(({ id }) => folders.some(({ manifest }) => manifest.id === id));
   };
   const before = await withFolder();
-  if (!(await restoreTaskCodeCheckpoint(root, checkpoint))) throw new Error('代码文件未能还原');
+  if (!(await restoreTaskCodeCheckpoint(root, checkpoint)))
+    throw new Error(translate('agent_sidebar.code_not_restored', '代码文件未能还原'));
   const after = await withFolder();
   return () => {
     const context = createStudioExecutionContext(work, { caller: { source: 'ui' } });

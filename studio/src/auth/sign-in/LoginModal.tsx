@@ -52,10 +52,10 @@ function LoginModalContent() {
             void form.handleSubmit();
           }}
         >
-          <Field label="账号" icon={<User />}>
+          <Field label={t('settings.group.account', '账号')} icon={<User />}>
             <input
               className="studio-input h-9 pl-8"
-              placeholder="请输入用户名/手机号/邮箱"
+              placeholder={t('auth.account_hint', '请输入用户名/手机号/邮箱')}
               autoComplete="username"
               autoFocus
               value={form.username}
@@ -66,11 +66,11 @@ function LoginModalContent() {
           {isOtpMode ? (
             <CodeFields {...form} />
           ) : (
-            <Field label="密码" icon={<Lock />}>
+            <Field label={t('auth.password_label', '密码')} icon={<Lock />}>
               <input
                 className="studio-input h-9 pl-8"
                 type="password"
-                placeholder="请输入密码"
+                placeholder={t('auth.password_hint', '请输入密码')}
                 autoComplete="current-password"
                 value={form.password}
                 disabled={busy}
@@ -80,7 +80,13 @@ function LoginModalContent() {
           )}
           <StudioButton type="submit" variant="primary" className="mt-1 h-9" disabled={busy}>
             {busy ? <LoaderCircle className="animate-spin" /> : <LogIn />}
-            {sending ? '请稍候…' : loading ? '正在登录…' : isOtpMode ? '登录 / 注册' : '登录'}
+            {sending
+              ? '请稍候…'
+              : loading
+                ? t('auth.signing_in', '正在登录…')
+                : isOtpMode
+                  ? t('auth.sign_in_or_up', '登录 / 注册')
+                  : t('auth.login_button', '登录')}
           </StudioButton>
           {isOtpMode && form.identity.valid && (
             <p className="text-center text-xs text-faint">
@@ -151,12 +157,13 @@ function CodeFields(form: LoginForm) {
 }
 
 function WechatLogin({ disabled }: { disabled: boolean }) {
+  const { t } = useLanguage();
   const { available, pending, error, start } = useWechatLogin();
   if (!available) return null;
   return (
     <div className="flex flex-col items-center gap-3">
       <div className="flex w-full items-center gap-3 text-xs text-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
-        其他登录方式
+        {t('auth.other_ways', '其他登录方式')}
       </div>
       <button
         type="button"

@@ -1,4 +1,5 @@
 import type { XYPosition } from '@xyflow/react';
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/index.ts';
 import { attachCloudAsset, classifyCloudMedia, readCloudAsset } from '../media/index.ts';
@@ -57,7 +58,8 @@ export async function dropOnCanvas(canvas: LiveCanvas, assets: DroppedAssets, po
 
 async function dropCloudAsset({ props }: LiveCanvas, text: string, position: XYPosition): Promise<void> {
   const { projectRoot, onAddNode, onUpdateNode } = props();
-  if (!projectRoot) return void notify('error', '云素材需要桌面端工程环境');
+  if (!projectRoot)
+    return void notify('error', translate('canvas.card.cloud_needs_project', '云素材需要桌面端工程环境'));
   const item = readCloudAsset(text, projectRoot);
   if (!item) return undefined;
   const kind = classifyCloudMedia(item.baseName + item.ext);
@@ -118,7 +120,11 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
     }
     const count = imported.paths.length - unreadable.length;
     if (count > 0) notify('success', `已导入 ${count} 个素材并生成场景节点`);
-    if (unreadable.length > 0) notify('warning', `视频无法读取，文件可能已损坏: ${unreadable.join('、')}`);
+    if (unreadable.length > 0)
+      notify(
+        'warning',
+        translate('canvas.card.unreadable', '视频无法读取，文件可能已损坏: {name}', { name: unreadable.join('、') }),
+      );
     if (imported.failures.length > 0) {
       const names = imported.failures.map((failure) => failure.path.split(/[/\\]/).at(-1));
       notify('error', `导入素材失败: ${names.join('、')}`);

@@ -144,6 +144,8 @@ function importedText(kind: MediaKind): string {
 export function notifyImportFailure(reason: string): void {
   notify(
     'error',
-    translate('canvas.card.import_failed', '外部素材导入失败: {reason}', { reason: reason || '未知错误' }),
+    translate('canvas.card.import_failed', '外部素材导入失败: {reason}', {
+      reason: reason || translate('canvas.imageNode.usePsdImport.unknownError', '未知错误'),
+    }),
   );
 }

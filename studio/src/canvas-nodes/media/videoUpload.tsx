@@ -1,11 +1,12 @@
 import { Upload } from 'lucide-react';
 import { type ChangeEvent, type SyntheticEvent, useRef } from 'react';
+import { notify } from '#studio/components/notice.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useCanvasNodeUpdate } from '../canvas/nodeUpdate.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { KIND_EXTENSIONS, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { notifyImportFailure, pathOnDisk } from './assetDrop.ts';
 import { importFiles } from '#studio/state/files/importFile.ts';
 
@@ -21,10 +22,15 @@ function useNodeVideoUpload(nodeId: string) {
 
   const onFileChange = async ({ currentTarget: input }: ChangeEvent<HTMLInputElement>) => {
     const file = input.files?.[0];
-    const path = file && matchesKindExtension(file.name, 'videos') && pathOnDisk(file);
     // The same file can then be chosen again.
     input.value = '';
-    if (!path || !projectRoot || !updateNode) return;
+    if (!file || !projectRoot || !updateNode) return;
+    if (!matchesKindExtension(file.name, 'videos')) {
+      const types = KIND_EXTENSIONS.videos!.join(', ');
+      return notify('error', translate('canvas.card.unsupported_video', '', { name: file.name, types }));
+    }
+    const path = pathOnDisk(file);
+    if (!path) return notifyImportFailure(file.name);
     try {
       const { first, failed } = await importFiles([path], projectRoot);
       if (first) updateNode(nodeId, { videoAssetId: first });

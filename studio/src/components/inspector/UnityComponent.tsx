@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { ChevronDown, X } from 'lucide-react';
 import { type DragEventHandler, type ReactNode, useState } from 'react';
+import { translate } from '#studio/i18n/language.tsx';
 import { IconButton } from '../StudioButton.tsx';
 import { InspectorHelpPopover } from './InspectorHelpPopover.tsx';
 
@@ -28,7 +29,8 @@ export interface UnityComponentProps {
   appearance?: 'default' | 'card';
 }
 
-const helpLabel = (title: ReactNode, other: string) => `${typeof title === 'string' ? title : other}帮助`;
+const helpLabel = (title: ReactNode, other: string) =>
+  translate('common.help_on', '{title}帮助', { title: typeof title === 'string' ? title : other });
 
 /** The collapsible card that holds one group of properties. */
 export function UnityComponent({

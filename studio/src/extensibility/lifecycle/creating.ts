@@ -1,4 +1,5 @@
 /** The first files of an extension. They bring the starters' texts with them: load this on first use. */
+import { translate } from '#studio/i18n/language.tsx';
 import { EXTENSION_ID_RE, type ExtensionManifest, MANIFEST_FILE, README_FILE } from '#studio/platform/desktopBridge.ts';
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplate } from '../starters/catalogue.ts';
 import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
@@ -43,7 +44,7 @@ export async function createFromTemplate(
   if (!EXTENSION_ID_RE.test(id)) throw new Error(`非法的扩展 id：${id}`);
   const template = getDevExtensionTemplate(templateId);
   if ((await listDevExtensions(projectRoot)).some(({ manifest }) => manifest.id === id)) {
-    throw new Error(`扩展 ${id} 已存在，请换一个文件名`);
+    throw new Error(translate('left_sidebar.extensions.exists', '扩展 {id} 已存在，请换一个文件名', { id }));
   }
   const { runtime } = template;
   const manifest: ExtensionManifest = {

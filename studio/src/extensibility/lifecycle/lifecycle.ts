@@ -1,5 +1,6 @@
 /** Which extensions are activated when: the installed ones, and those that are written inside the open project. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -159,10 +160,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
       const { id, name } = item.manifest;
       rememberExtensionName(id, name);
       if (run === activateExtension && !item.enabled && !hasRuntimeManifest(item.manifest)) {
-        pushLog(
-          'info',
-          `[扩展] 作品内的编辑器扩展「${extensionDisplayName(id)}」未运行：在扩展面板勾选「启用」后才会运行`,
-        );
+        pushLog('info', translate('left_sidebar.extensions.not_run', '', { name: extensionDisplayName(id) }));
       }
       // A copy of an installed extension's sources would be compiled over each of its upgrades.
       const isCopy =

@@ -53,7 +53,10 @@ export async function handleStickerFile(editor: ImageEditor, file: File): Promis
 
 /** `url` is given for a picture that has a lasting address already. */
 async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promise<void> {
-  const { width, height } = await loadBlobImage(blob, '无法识别的图片内容');
+  const { width, height } = await loadBlobImage(
+    blob,
+    translate('canvas.image_node.sticker_panel.not_a_picture', '无法识别的图片内容'),
+  );
   const isLasting = url !== undefined && !isVectorPicture(blob);
   const layer = createSticker(isLasting ? url : editor.hold(await asRaster(blob)), width / height);
   appendStickerLayers(editor, [isLasting ? { ...layer, source: 'upload' } : layer]);

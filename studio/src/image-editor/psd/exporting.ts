@@ -49,7 +49,13 @@ export async function exportToPsd(editor: ImageEditor): Promise<Blob> {
       const name = `贴图 ${stickers.indexOf(layer) + 1}`;
       const image = await loadCanvasImage(layer.src).catch(() => undefined);
       if (image) layers.push({ name, ...(await centred(renderSticker(image, layer, base), layer, base)) });
-      else notify('warning', `图层「${layer.name || name}」无法读取，未写入 PSD`);
+      else
+        notify(
+          'warning',
+          translate('canvas.imageNode.usePsdImport.layerLeftOut', '图层「{name}」无法读取，未写入 PSD', {
+            name: layer.name || name,
+          }),
+        );
     } else if (layer.content.trim()) {
       const pixels = await centred(renderText(layer, base), layer, base);
       layers.push({ name: layer.content.slice(0, 20), ...pixels, text: typeRecordOf(layer, base) });

@@ -1,4 +1,5 @@
 import { AssetHoverPreview } from './AssetHoverPreview.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { collectAll } from './collectAll.ts';
 import { getFileIconUrl } from './fileIcons.ts';
 import { FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
@@ -6,8 +7,6 @@ import { filterTreeByKind, flattenFiles, scopedAssetValue, subtreeAt, workRelati
 import { useAssetHoverPreview } from './useAssetHoverPreview.ts';
 import { useLocalFsTree } from './useLocalFsTree.ts';
 import type { VideoAssetPickerProps } from './VideoAssetPicker.tsx';
-
-export const UNLINKED = '— 未关联 —';
 
 interface AssetCandidatesProps extends Pick<VideoAssetPickerProps, 'root' | 'value' | 'scope'> {
   kind: string;
@@ -18,13 +17,14 @@ interface AssetCandidatesProps extends Pick<VideoAssetPickerProps, 'root' | 'val
 
 /** The list of the asset picker: folders to look through, or what the search finds. */
 export function AssetCandidates(props: AssetCandidatesProps) {
+  const { t } = useLanguage();
   const { root, value, projectRoot, onPick } = props;
   const query = props.query.trim().toLowerCase();
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-auto p-1">
       {!query && (
         <PickerRow isSelected={!value} className="text-muted italic" onClick={() => onPick('')}>
-          {UNLINKED}
+          {t('assetPicker.none', '— 未关联 —')}
         </PickerRow>
       )}
       {projectRoot ? (

@@ -3,6 +3,7 @@ import clsx from 'clsx';
 import { ChevronDown, X } from 'lucide-react';
 import { type DragEvent, useEffect, useRef, useState } from 'react';
 import type { PloqAssetFolder } from '#schema';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { getCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
@@ -12,7 +13,7 @@ import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
-import { AssetCandidates, UNLINKED } from './AssetCandidates.tsx';
+import { AssetCandidates } from './AssetCandidates.tsx';
 import { collectAll } from './collectAll.ts';
 import { flattenFiles, scopedAssetValue, workRelativeAssetValue } from './fsTree.ts';
 import { useLocalFsTree } from './useLocalFsTree.ts';
@@ -40,18 +41,19 @@ export interface VideoAssetPickerProps {
   onReset?: () => void;
 }
 
-const SEARCH_PLACEHOLDERS: Partial<Record<AssetPickerKind, string>> = {
-  audios: '搜索音频资源...',
-  images: '搜索图片资源...',
-};
+const searchPlaceholders = (t: TranslateFn): Partial<Record<AssetPickerKind, string>> => ({
+  audios: t('inspector.interaction.bgm_search_placeholder', '搜索音频资源...'),
+  images: t('assetPicker.search_images', '搜索图片资源...'),
+});
 
 /** Links a file of the work, of whatever kind, to a setting. */
 export function VideoAssetPicker(props: VideoAssetPickerProps) {
+  const { t } = useLanguage();
   const {
     value,
     onChange,
     kind = 'videos',
-    searchPlaceholder = SEARCH_PLACEHOLDERS[kind] ?? '搜索视频资源...',
+    searchPlaceholder = searchPlaceholders(t)[kind] ?? t('assetPicker.search_videos', '搜索视频资源...'),
   } = props;
   const { document } = useWindowDocument();
   const openRoot = useProjectRoot();
@@ -120,7 +122,11 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
                   onChange={(event) => setQuery(event.target.value)}
                 />
                 {query && (
-                  <IconButton className="absolute! top-2.5 right-2.5" label="清除" onClick={() => setQuery('')}>
+                  <IconButton
+                    className="absolute! top-2.5 right-2.5"
+                    label={t('assetPicker.clear_search', '清除')}
+                    onClick={() => setQuery('')}
+                  >
                     <X />
                   </IconButton>
                 )}
@@ -132,10 +138,10 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
       </Popover.Root>
       {link.isMissing && (
         <div className="flex items-center justify-between gap-2 text-xs text-err">
-          关联的资源已不存在
+          {t('assetPicker.missing', '关联的资源已不存在')}
           {props.onReset && (
             <StudioButton variant="ghost" size="compact" onClick={props.onReset}>
-              {props.resetLabel ?? '重置为默认值'}
+              {props.resetLabel ?? t('inspector.extView.reset_default', '重置为默认值')}
             </StudioButton>
           )}
         </div>
@@ -152,7 +158,8 @@ interface Link {
 
 /** What the value leads to, and whether it is still there. */
 function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link {
-  const { value, root, scope, kind, emptyLabel = UNLINKED } = props;
+  const { t } = useLanguage();
+  const { value, root, scope, kind, emptyLabel = t('assetPicker.none', '— 未关联 —') } = props;
   const { tree } = useLocalFsTree(projectRoot);
   if (!value) return { label: emptyLabel, isMissing: false };
 

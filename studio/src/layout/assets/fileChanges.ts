@@ -1,6 +1,6 @@
 /** Changes to the project's files. Each says why when it fails, and has the list of files read again either way. */
 import { notify } from '#studio/components/notice.tsx';
-import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
@@ -43,14 +43,18 @@ async function attempt<Result>(pool: AssetPool, title: string, change: () => Pro
 function assertVisibleName(typed: string): void {
   // The main process drops these characters.
   const name = typed.replace(/[<>:"/\\|?*]/g, '').trim();
-  if (name.startsWith('.')) throw new Error('名称不能以「.」开头');
-  if (STRUCTURE_ENTRIES.has(name)) throw new Error(`「${name}」是工程保留的名称`);
+  if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
+  if (STRUCTURE_ENTRIES.has(name))
+    throw new Error(translate('left_sidebar.resources.name_reserved', '「{name}」是工程保留的名称', { name }));
 }
 
 /** A cloud draft finds its remote files by their paths, so those must stay as they are. */
 function assertDownloaded({ projectRoot }: AssetPool, entries: readonly string[]): void {
   const remote = listPendingCloudAssets(projectRoot).find((path) => entries.some((entry) => isWithin(path, entry)));
-  if (remote) throw new Error(`「${remote}」还在云端，请先下载到本地`);
+  if (remote)
+    throw new Error(
+      translate('left_sidebar.resources.still_in_cloud', '「{name}」还在云端，请先下载到本地', { name: remote }),
+    );
 }
 
 /** A folder takes along what lies in it. */

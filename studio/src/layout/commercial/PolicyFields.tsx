@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { PloqCommercialPolicy } from '#schema';
 import { Checkbox, DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 type Restricted = Extract<PloqCommercialPolicy, { mode: 'restricted' }>;
 type Method = Restricted['methods'][number];
@@ -113,13 +114,17 @@ interface CountRowProps {
 
 /** A whole number from 0. */
 export function CountRow({ label, value, onChange }: CountRowProps) {
+  const { t } = useLanguage();
   const [isRefused, setRefused] = useState(false);
   const commit = (entry: number) => {
     setRefused(!Number.isSafeInteger(entry));
     if (Number.isSafeInteger(entry)) onChange(entry);
   };
   return (
-    <PropertyRow label={label} error={isRefused ? `请输入整数，当前仍为 ${value}` : undefined}>
+    <PropertyRow
+      label={label}
+      error={isRefused ? t('common.whole_number', '请输入整数，当前仍为 {value}', { value }) : undefined}
+    >
       <DebouncedNumberField ariaLabel={label} min={0} value={value} onCommit={commit} />
     </PropertyRow>
   );

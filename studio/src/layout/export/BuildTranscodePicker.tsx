@@ -8,7 +8,7 @@ import {
 } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover, PropertyRow } from '#studio/components/inspector/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import {
   BUILD_LEVELS,
   BUILD_RESOLUTIONS,
@@ -21,20 +21,25 @@ import {
   recipeOfPreset,
 } from '#studio/state/export/recipes.ts';
 
-const RESOLUTION_CHIPS = BUILD_RESOLUTIONS.map((value) => ({
-  value,
-  label: value === 'original' ? '原始' : value.toUpperCase(),
-}));
-const MODE_CHIPS = [
-  { value: false, label: '质量优先（CQ）' },
-  { value: true, label: '目标码率' },
+const resolutionChips = (t: TranslateFn) =>
+  BUILD_RESOLUTIONS.map((value) => ({
+    value,
+    label: value === 'original' ? t('packaging.transcode.resolution_original', '原始') : value.toUpperCase(),
+  }));
+const modeChips = (t: TranslateFn) => [
+  { value: false, label: t('packaging.transcode.mode_quality', '质量优先（CQ）') },
+  { value: true, label: t('packaging.transcode.mode_bitrate', '目标码率') },
 ];
 const BITRATE_CHIPS = [1500, 2500, 3500, 5000, 8000].map((rate) => ({
   value: `${rate}k`,
   label: `${rate / 1000} Mbps`,
 }));
 const CQ_CHIPS = [18, 19, 23, 28].map((value) => ({ value, label: String(value) }));
-const FPS_CHIPS = [30, 60, 0].map((value) => ({ value, label: value ? `${value} FPS` : '原始帧率' }));
+const fpsChips = (t: TranslateFn) =>
+  [30, 60, 0].map((value) => ({
+    value,
+    label: value ? `${value} FPS` : t('packaging.transcode.fps_original', '原始帧率'),
+  }));
 
 interface BuildTranscodePickerProps {
   value: BuildTranscodeSelection;
@@ -86,14 +91,14 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
     <>
       <PropertyRow label={t('packaging.transcode.resolution', '目标分辨率')}>
         <SegmentedControl
-          options={RESOLUTION_CHIPS}
+          options={resolutionChips(t)}
           value={recipe.resolution}
           onChange={(resolution) => edit({ resolution })}
         />
       </PropertyRow>
       <PropertyRow label={t('packaging.transcode.rate_mode', '码率模式')}>
         <SegmentedControl
-          options={MODE_CHIPS}
+          options={modeChips(t)}
           value={hasBitrate}
           onChange={(wanted) => edit({ bitrate: wanted ? recipe.bitrate.trim() || DEFAULT_CUSTOM_RECIPE.bitrate : '' })}
         />
@@ -101,7 +106,7 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
       {hasBitrate ? (
         <PropertyRow key="bitrate" label={bitrateLabel}>
           <SegmentedControl options={BITRATE_CHIPS} value={recipe.bitrate} onChange={(bitrate) => edit({ bitrate })} />
-          <span className="unity-unit">自定义</span>
+          <span className="unity-unit">{t('common.custom', '自定义')}</span>
           {/* Emptied it goes away, so it counts only when the author leaves it. */}
           <DebouncedTextField
             ariaLabel={bitrateLabel}
@@ -115,7 +120,7 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
       ) : (
         <PropertyRow key="quality" label={t('packaging.transcode.cq', '质量因子 CQ（越小越清晰，14~32）')}>
           <SegmentedControl options={CQ_CHIPS} value={recipe.cq} onChange={(cq) => edit({ cq })} />
-          <span className="unity-unit">自定义</span>
+          <span className="unity-unit">{t('common.custom', '自定义')}</span>
           <DebouncedNumberField
             ariaLabel={t('packaging.transcode.cq_label', '质量因子 CQ')}
             min={CQ_MIN}
@@ -127,7 +132,7 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
         </PropertyRow>
       )}
       <PropertyRow label={t('packaging.transcode.max_fps', '帧率上限')}>
-        <SegmentedControl options={FPS_CHIPS} value={recipe.maxFps} onChange={(maxFps) => edit({ maxFps })} />
+        <SegmentedControl options={fpsChips(t)} value={recipe.maxFps} onChange={(maxFps) => edit({ maxFps })} />
       </PropertyRow>
       <PropertyRow label={t('packaging.transcode.level', '等级（H.264 Level）')}>
         <SegmentedControl options={levels} value={recipe.level} onChange={(level) => edit({ level })} />

@@ -4,7 +4,7 @@ import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
 import { PackagingProgressPanel } from './PackagingProgressPanel.tsx';
@@ -13,10 +13,11 @@ import type { PackagingRun } from './usePackagingRun.ts';
 
 export type SetupTab = 'overview' | 'config';
 
-const TABS = [
-  { value: 'overview', label: '快速概览' },
-  { value: 'config', label: '详细参数配置' },
-] as const;
+const setupTabs = (t: TranslateFn) =>
+  [
+    { value: 'overview', label: t('packaging.dialog.overview_tab', '快速概览') },
+    { value: 'config', label: t('packaging.dialog.settings_tab', '详细参数配置') },
+  ] as const;
 
 interface PackagingDialogShellProps {
   icon: ReactNode;
@@ -34,6 +35,7 @@ interface PackagingDialogShellProps {
 
 /** The frame of every export: settings first, then the progress. Nothing closes it while the export runs. */
 export function PackagingDialogShell(props: PackagingDialogShellProps) {
+  const { t } = useLanguage();
   const { run, tabs } = props;
   const { status } = run;
   const outcomeIcons = { done: <CircleCheck className="text-ok" />, error: <CircleAlert className="text-err" /> };
@@ -43,7 +45,7 @@ export function PackagingDialogShell(props: PackagingDialogShellProps) {
       icon={status === 'done' || status === 'error' ? outcomeIcons[status] : props.icon}
       title={props.title}
       titleExtra={
-        status === 'ready' && tabs && <SegmentedControl className="packaging-tabs" options={TABS} {...tabs} />
+        status === 'ready' && tabs && <SegmentedControl className="packaging-tabs" options={setupTabs(t)} {...tabs} />
       }
       width={620}
       height="min(600px, 88vh)"

@@ -14,6 +14,7 @@ interface PackagingProgressPanelProps {
 }
 
 export function PackagingProgressPanel({ steps, run, hasLogHeader = true }: PackagingProgressPanelProps) {
+  const { t } = useLanguage();
   const { status, stage, percent, title, detail, logs } = run;
   const current = Math.max(
     0,
@@ -41,6 +42,11 @@ export function PackagingProgressPanel({ steps, run, hasLogHeader = true }: Pack
         </header>
         <ProgressBar percent={percent} tone={status === 'done' ? 'ok' : status === 'error' ? 'err' : 'busy'} />
         <p>{detail}</p>
+        {status === 'running' && steps[current]?.buildsLauncher && (
+          <p key={title} className="packaging-wait">
+            {t('packaging.dialog.first_build')}
+          </p>
+        )}
       </div>
       <Log entries={logs} hasHeader={hasLogHeader} />
     </>
@@ -57,7 +63,7 @@ const Log = memo(function Log({ entries, hasHeader }: { entries: PackagingLogEnt
     <section className="packaging-log">
       <header hidden={!hasHeader}>
         {t('packaging.dialog.log_title', '打包构建日志')}
-        <span>{entries.length} items</span>
+        <span>{t('packaging.dialog.log_count', '{count} 条', { count: entries.length })}</span>
       </header>
       <div ref={lines} role="log">
         {entries.length === 0 && <em>等待任务启动...</em>}

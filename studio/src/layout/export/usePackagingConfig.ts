@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { useDocumentView } from '#studio/state/document/openWork.ts';
 import {
@@ -39,7 +40,11 @@ export function usePackagingConfig(projectRoot: string, { main: { meta } }: Ploq
     const next = { ...latest.current, ...edit(latest.current) };
     setConfig((latest.current = next));
     savePackagingConfig(projectRoot, next).catch((error: unknown) =>
-      notify('error', `打包设置未能保存：${errorText(error)}`, { id: 'packaging-config' }),
+      notify(
+        'error',
+        translate('packaging.settings_unsaved', '打包设置未能保存：{reason}', { reason: errorText(error) }),
+        { id: 'packaging-config' },
+      ),
     );
   }
 

@@ -8,11 +8,12 @@ import { isPropHeld, readVariables, type VariableReading } from './readings.ts';
 
 /** The live values of variables and props while the work plays in the simulator. */
 export function RuntimeDataPanel() {
+  const { t } = useLanguage();
   return (
     <div className="side-pane">
       <header className="side-pane-head justify-between">
-        <h2 className="truncate">试玩运行时数据</h2>
-        <span className="text-2xs text-ok">● 实时同步</span>
+        <h2 className="truncate">{t('viewport.runtime.panel_title', '试玩运行时数据')}</h2>
+        <span className="text-2xs text-ok">{t('viewport.runtime.live_badge', '● 实时同步')}</span>
       </header>
       <div className="side-pane-body p-3">
         <LiveValues />

@@ -3,6 +3,7 @@ import { type ModuleAddress, type ModuleTarget, parseExtensionModuleToken, PREVI
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { registerPreviewHostBridge } from '#studio/core-api/previewHost.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
 import { ModuleHostClient } from './moduleHostClient.ts';
@@ -22,6 +23,7 @@ interface ModuleHostFrameProps {
 
 /** One module of the player, fed with the open work. Tool operations drive the same page. */
 export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot }: ModuleHostFrameProps) {
+  const { t } = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
   const client = useRef<ModuleHostClient>(null);
   const [isReady, setReady] = useState(false);
@@ -81,7 +83,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
         data-preview-target-id={previewTargetId(mounted.target)}
         data-preview-ready={isReady}
       />
-      {!isDrawn && <p role="status">正在载入预览…</p>}
+      {!isDrawn && <p role="status">{t('viewport.loading.module', '正在载入预览…')}</p>}
     </>
   );
 }

@@ -2,7 +2,7 @@ import { FolderTree, LayoutGrid, RefreshCw, Search, Upload, X } from 'lucide-rea
 import { type ChangeEvent, type ReactNode, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
@@ -19,12 +19,12 @@ import { CloudDraftBanner } from './CloudDraftBanner.tsx';
 const VIEW_MODE_KEY = 'vantoro.resource_view_mode';
 const SOURCE_KEY = 'vantoro.resource_source';
 
-const CATEGORY_TABS = [
-  { value: 'all', label: '全部' },
-  { value: 'videos', label: '视频' },
-  { value: 'images', label: '图片' },
-  { value: 'audios', label: '音频' },
-  { value: 'animation', label: '动效' },
+const categoryTabs = (t: TranslateFn) => [
+  { value: 'all', label: t('left_sidebar.resources.filter_all', '全部') },
+  { value: 'videos', label: t('left_sidebar.resources.tab_videos', '视频') },
+  { value: 'images', label: t('left_sidebar.resources.tab_images', '图片') },
+  { value: 'audios', label: t('left_sidebar.resources.tab_audios', '音频') },
+  { value: 'animation', label: t('left_sidebar.resources.filter_animation', '动效') },
 ];
 
 const VIEW_MODES = [
@@ -114,7 +114,7 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
         <div className="story-assets-pool">
           <div className="story-assets-filters" hidden={view === 'downloads'}>
             <SearchField value={search} onChange={setSearch} />
-            <SegmentedControl options={CATEGORY_TABS} value={category} onChange={setCategory} />
+            <SegmentedControl options={categoryTabs(t)} value={category} onChange={setCategory} />
             {view === 'local' && <CloudDraftBanner projectRoot={pool.projectRoot} onLocal={() => void refresh()} />}
           </div>
           <AssetPanel

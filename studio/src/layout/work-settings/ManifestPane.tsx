@@ -84,6 +84,7 @@ function TextRow({ label, ...field }: TextRowProps) {
 }
 
 function CoreRows({ meta }: { meta: PloqMeta }) {
+  const { t } = useLanguage();
   const { text, set, type, setSpeed } = useManifest();
   const { enabled, rate } = meta.longPressSpeed;
   const orientation = text('orientation', '屏幕方向');
@@ -104,8 +105,8 @@ function CoreRows({ meta }: { meta: PloqMeta }) {
           ariaLabel={orientation}
           value={meta.screenOrientation}
           options={[
-            { value: 'portrait', label: '竖屏' },
-            { value: 'landscape', label: '横屏' },
+            { value: 'portrait', label: t('common.portrait', '竖屏') },
+            { value: 'landscape', label: t('common.landscape', '横屏') },
           ]}
           onChange={(screenOrientation) => set({ screenOrientation })}
         />

@@ -93,7 +93,9 @@ function SummaryCard({ meta, isExpanded, onToggle }: { meta: PloqMeta; isExpande
       <span className="work-summary-line">
         <span className="work-summary-badge">
           {isLandscape ? <Monitor /> : <Smartphone />}
-          {isLandscape ? '横屏 16:9' : '竖屏 9:16'}
+          {isLandscape
+            ? t('left_sidebar.project_meta.landscape', '横屏 16:9')
+            : t('left_sidebar.project_meta.portrait', '竖屏 9:16')}
         </span>
         <span>{meta.logline.trim() || t('left_sidebar.manifest.empty_logline', '点击展开设置标题、封面与方向')}</span>
       </span>

@@ -4,7 +4,7 @@ import { Checkbox, ColorPickerInput, SegmentedControl, SliderInput } from '#stud
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
@@ -79,21 +79,21 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
   );
 }
 
-const COLUMNS = [
-  { value: 1, label: '单列纵排' },
-  { value: 2, label: '双列并排' },
+const columns = (t: TranslateFn) => [
+  { value: 1, label: t('left_sidebar.themes.one_column', '单列纵排') },
+  { value: 2, label: t('left_sidebar.themes.two_columns', '双列并排') },
 ];
-const BORDERS = [
-  { value: 0, label: '无边框' },
-  { value: 1, label: '细 1px' },
-  { value: 2, label: '中 2px' },
+const borders = (t: TranslateFn) => [
+  { value: 0, label: t('left_sidebar.themes.border_none', '无边框') },
+  { value: 1, label: t('left_sidebar.themes.border_thin', '细 1px') },
+  { value: 2, label: t('left_sidebar.themes.border_medium', '中 2px') },
 ];
 /** Each stands for the radii from `from` on. */
-const CORNERS = [
-  { value: 0, from: 0, label: '直角' },
-  { value: 4, from: 2, label: '微圆' },
-  { value: 8, from: 6, label: '圆润' },
-  { value: 20, from: 16, label: '胶囊' },
+const corners = (t: TranslateFn) => [
+  { value: 0, from: 0, label: t('left_sidebar.themes.corners_square', '直角') },
+  { value: 4, from: 2, label: t('left_sidebar.themes.corners_soft', '微圆') },
+  { value: 8, from: 6, label: t('left_sidebar.themes.corners_round', '圆润') },
+  { value: 20, from: 16, label: t('left_sidebar.themes.corners_pill', '胶囊') },
 ];
 
 interface QuickControlsProps {
@@ -116,9 +116,9 @@ function ThemeLayoutQuickControls({ layout, onChoose, onAdjust }: QuickControlsP
   );
   return (
     <>
-      <PropertyRow label="排列布局" tooltip="选项按钮每行显示的个数">
+      <PropertyRow label={t('left_sidebar.themes.row_columns', '排列布局')} tooltip="选项按钮每行显示的个数">
         <SegmentedControl
-          options={COLUMNS}
+          options={columns(t)}
           value={layout.optionsPerRow >= 2 ? 2 : 1}
           onChange={(optionsPerRow) => onChoose({ optionsPerRow })}
         />
@@ -139,24 +139,26 @@ function ThemeLayoutQuickControls({ layout, onChoose, onAdjust }: QuickControlsP
           onChange={(optionsSizing) => onChoose({ optionsSizing })}
         />
       </PropertyRow>
-      {colorRow('文字颜色', 'optionTextColor')}
-      {colorRow('按钮底色', 'optionBackgroundColor', { optionShowBackground: true })}
-      {colorRow('边框颜色', 'optionBorderColor', { optionShowBorder: true })}
-      <PropertyRow label="边框粗细">
+      {colorRow(t('inspector.interaction.layout_option_text_color', '文字颜色'), 'optionTextColor')}
+      {colorRow(t('left_sidebar.themes.row_fill', '按钮底色'), 'optionBackgroundColor', { optionShowBackground: true })}
+      {colorRow(t('inspector.interaction.layout_option_border_color', '边框颜色'), 'optionBorderColor', {
+        optionShowBorder: true,
+      })}
+      <PropertyRow label={t('left_sidebar.starmap.border_width_short', '边框粗细')}>
         <SegmentedControl
-          options={BORDERS}
+          options={borders(t)}
           value={layout.optionBorderWidth > 1 ? 2 : Math.floor(layout.optionBorderWidth)}
           onChange={(width) => onChoose({ optionBorderWidth: width, optionShowBorder: width > 0 })}
         />
       </PropertyRow>
-      <PropertyRow label="按钮圆角">
+      <PropertyRow label={t('left_sidebar.themes.row_corners', '按钮圆角')}>
         <SegmentedControl
-          options={CORNERS}
-          value={CORNERS.findLast(({ from }) => layout.optionRadius >= from)?.value}
+          options={corners(t)}
+          value={corners(t).findLast(({ from }) => layout.optionRadius >= from)?.value}
           onChange={(optionRadius) => onChoose({ optionRadius })}
         />
       </PropertyRow>
-      {colorRow('倒计时条', 'countdownColor')}
+      {colorRow(t('left_sidebar.themes.row_countdown', '倒计时条'), 'countdownColor')}
     </>
   );
 }

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 
 export interface ConnectorKey {
   id: string;
@@ -31,7 +32,7 @@ export function useConnectorKeys(isSignedIn: boolean) {
 
   const load = useCallback(
     () =>
-      askBackend<{ keys: ConnectorKey[] }>('', {}, '读取 MCP 密钥失败')
+      askBackend<{ keys: ConnectorKey[] }>('', {}, translate('settings.mcp_key.load_failed', '读取 MCP 密钥失败'))
         .then(({ keys }) => setActiveKeys(keys.filter(({ revokedAt }) => !revokedAt)))
         // Nobody asked for the list, so nobody is told: the last one stays.
         .catch(() => setActiveKeys((last) => last ?? [])),

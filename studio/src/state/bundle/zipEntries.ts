@@ -1,4 +1,5 @@
 import { inflateSync } from 'fflate';
+import { translate } from '#studio/i18n/language.tsx';
 
 export interface ZipEntry {
   name: string;
@@ -33,7 +34,7 @@ export function listZipEntries(archive: Uint8Array): ZipEntry[] {
   return entries;
 }
 
-const invalidArchive = () => new Error('不是有效的 ZIP 文件');
+const invalidArchive = () => new Error(translate('zip.invalid', '不是有效的 ZIP 文件'));
 
 /** It is the last thing in the archive but for a comment. */
 function findEndRecord(view: DataView): number {
@@ -52,7 +53,8 @@ function readEntry(
   if (view.getUint32(offset, true) !== LOCAL_SIGNATURE) throw invalidArchive();
   const start = offset + 30 + view.getUint16(offset + 26, true) + view.getUint16(offset + 28, true);
   const packed = archive.subarray(start, start + packedSize);
-  if (method !== STORED && method !== DEFLATED) throw new Error(`不支持的 ZIP 压缩方式: ${method}`);
+  if (method !== STORED && method !== DEFLATED)
+    throw new Error(translate('zip.unsupported', '不支持的 ZIP 压缩方式: {method}', { method }));
   const bytes = method === STORED ? packed : inflateSync(packed, { out: new Uint8Array(size) });
   if (bytes.length !== size) throw invalidArchive();
   return bytes;

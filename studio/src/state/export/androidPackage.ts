@@ -18,7 +18,7 @@ import { resolveBuildTranscodeOptions } from './recipes.ts';
 export const ANDROID_PACKAGING_STEPS: PackagingStep[] = [
   { key: 'transcoding', label: '转码与素材优化' },
   { key: 'pack_bundle', label: '剧情快照与数据包' },
-  { key: 'inject_base', label: '免环境母体注入' },
+  { key: 'inject_base', label: '免环境母体注入', buildsLauncher: true },
   { key: 'patch_axml', label: '改写包名与图标' },
   { key: 'sign_apk', label: '免环境 V2 签名' },
 ];
@@ -130,7 +130,7 @@ async function build(options: AndroidPackagingOptions, jobId: string): Promise<v
     title: '正在扫描全案媒体资产并检索增量构建缓存...',
     log: info(`目标应用: ${appName} (${packageName})，转码预设: ${resolveBuildTranscodeOptions(transcode).preset}`),
   });
-  const settings = { splash: config.splash, playerOnly: true };
+  const settings = { splash: config.splash, playerOnly: true, hasAppConfig: true };
   const result = await buildUnderJob(options, jobId, transcode, settings, reportBuild(onProgress));
   onProgress({
     stage: 'pack_bundle',

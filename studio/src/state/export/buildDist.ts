@@ -39,6 +39,8 @@ export interface BuildDistOptions {
   skipWebPackaging?: boolean | undefined;
   /** For packages that serve the player themselves: no launchers and no archive. */
   playerOnly?: boolean | undefined;
+  /** The packager adds an "app-config.json". The player asks for that file only then. */
+  hasAppConfig?: boolean | undefined;
   splash?: BootSplash | undefined;
   /** Where the web archive goes instead of the project's "build" folder. */
   outputDirectory?: string | undefined;
@@ -89,7 +91,7 @@ export async function exportBuildDistToFolder(
   });
   const work = await prepareBuildWork(snapshot, target, build.readDependency);
   const assets = await build.exportAssets(work.snapshot, mediaOptions);
-  await build.writeWork(work, assets.entries, options.splash);
+  await build.writeWork(work, assets.entries, options);
 
   const { title } = snapshot.main.meta;
   const webPlayerInstalled = !skipWebPackaging;
@@ -174,7 +176,7 @@ class BuildFolder {
   async writeWork(
     { snapshot, exportOptions }: BuildWork,
     assets: BuildAssetsResult['entries'],
-    splash: BootSplash | undefined,
+    { splash, hasAppConfig }: BuildDistOptions,
   ): Promise<void> {
     this.report({
       stage: 'remapping_index',
@@ -198,7 +200,7 @@ class BuildFolder {
     if (splash) await this.#writeSplash(splash);
     const { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions } = payload;
     const story = { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions };
-    await this.#write('bundle.json', toJson({ ...story, exportOptions }));
+    await this.#write('bundle.json', toJson({ ...story, exportOptions: { ...exportOptions, hasAppConfig } }));
     await this.#write('loading-screen.json', JSON.stringify(buildLoadingBootstrap(payload, assets)));
     assertGoingOn(this.signal);
   }

@@ -1,4 +1,5 @@
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
 export type BuildTarget = 'standalone-web' | 'platform-web';
 
@@ -30,6 +31,6 @@ export function registerExtensionRelease(next: ExtensionRelease | undefined): vo
 /** Nothing for a work that carries no such code. */
 export function extensionReleaseFor({ runtimeExtensions = [] }: PloqSnapshot): ExtensionRelease | undefined {
   if (runtimeExtensions.every(({ enabled }) => enabled === false)) return undefined;
-  if (!release) throw new Error('扩展编译器尚未就绪，无法导出含运行扩展的作品');
+  if (!release) throw new Error(translate('packaging.no_compiler', '扩展编译器尚未就绪，无法导出含运行扩展的作品'));
   return release;
 }

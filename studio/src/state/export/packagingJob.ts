@@ -1,4 +1,5 @@
 /** Every export writes "build/dist", so each runs under the window's one packaging job from its first step to its last. */
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, type PackagingProgressEvent } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 
@@ -7,6 +8,8 @@ export type ReportPackaging = (event: PackagingProgressEvent) => void;
 export interface PackagingStep {
   key: string;
   label: string;
+  /** The first time, it waits while the program that the export carries is compiled. */
+  buildsLauncher?: boolean;
 }
 
 const ANDROID_PACKAGE_CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
@@ -33,7 +36,7 @@ export async function withPackagingJob<T>(
   const jobId = crypto.randomUUID();
   await begin(jobId).catch((cause: unknown) => {
     throw errorText(cause).includes('already exists')
-      ? new Error('已有导出任务正在进行，请等它结束后重试。', { cause })
+      ? new Error(translate('packaging.busy', '已有导出任务正在进行，请等它结束后重试。'), { cause })
       : cause;
   });
 

@@ -1,3 +1,5 @@
+import { translate } from '#studio/i18n/language.tsx';
+
 /** Viewers hold what they show in memory, so they read only files of a size that the page can bear. */
 
 export const TEXT_LIMIT_MB = 20;
@@ -5,7 +7,7 @@ const FILE_LIMIT_MB = 100;
 
 export class FileTooLargeError extends Error {
   constructor(limitMb: number) {
-    super(`文件超过 ${limitMb} MB，无法在这里打开`);
+    super(translate('viewport.preview.too_large', '文件超过 {size} MB，无法在这里打开', { size: limitMb }));
   }
 }
 

@@ -56,7 +56,7 @@ export function WelcomeHeroCta({
       <div className="flex h-(--spacing-control-sm) items-center gap-2 text-xs text-muted">
         <FolderCog size={14} className="flex-none" aria-hidden />
         <span title={draftsDir} className="truncate">
-          {draftsDir ? `${label}：${draftsDir}` : label}
+          {draftsDir ? t('common.labelled', '{label}：{value}', { label, value: draftsDir }) : label}
         </span>
         <button
           type="button"

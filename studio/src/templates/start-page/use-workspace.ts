@@ -120,7 +120,7 @@ function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Prom
       const restored = await projectBridge().restoreTrashedProject(path);
       hideUndoToastOf(path);
       await refreshBoth();
-      if (!restored) throw new Error(`「${title}」已不在回收站中，无法恢复`);
+      if (!restored) throw new Error(t('welcome.trash.gone', '「{title}」已不在回收站中，无法恢复', { title }));
       notify('success', t('welcome.trash.restored_toast', '已恢复作品「{title}」', { title }));
     });
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { TextFileDraft } from '#studio/state/saving/TextFileDraft.ts';
@@ -11,7 +12,14 @@ export function useDebouncedFileSave({ projectRoot, relativePath }: ProjectFileP
   const flush = useCallback(() => {
     // The status bar may be gone by the time of a failure.
     const warn = (error: unknown) =>
-      notify('error', `「${relativePath}」保存失败：${errorText(error)}`, { id: `unsaved:${relativePath}` });
+      notify(
+        'error',
+        translate('viewport.preview.file_save_failed', '「{name}」保存失败：{reason}', {
+          name: relativePath,
+          reason: errorText(error),
+        }),
+        { id: `unsaved:${relativePath}` },
+      );
     draft.flush().catch(warn);
   }, [draft, relativePath]);
 

@@ -1,11 +1,13 @@
 import { type ChangeEvent, useState } from 'react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { DEFAULT_LOCAL_LLM_CONFIG } from '../../../../desktop/bridge/localModel.ts';
 import { type LocalLlmPublicConfig, saveLocalLlmConfig } from '../../models/localConfig.ts';
 
 /** The author's own endpoint. The key goes to the main process, which never gives it back. */
 export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
+  const { t } = useLanguage();
   const [values, setValues] = useState({
     displayName: config.displayName,
     baseUrl: config.baseUrl,
@@ -64,7 +66,7 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
           placeholder={config.hasKey ? '••••••••' : 'sk-...'}
         />
       </label>
-      {config.keyIsTemporary && <small>此系统没有密钥保管服务：密钥只保留到退出为止，下次启动需重新填写。</small>}
+      {config.keyIsTemporary && <small>{t('agent_sidebar.no_key_service')}</small>}
       {error && (
         <small role="alert" className="is-error">
           {error}

@@ -1,3 +1,5 @@
+import { translate } from '#studio/i18n/language.tsx';
+
 /** The author's outside asset service, reached through the main process, which alone has the keys. */
 
 export type CloudMediaType = 'image' | 'video' | 'audio' | 'animation';
@@ -105,7 +107,8 @@ function cached<T>(keyId: string, path: string, listName: keyof T): Promise<T> {
   const known = listings.get(cacheKey);
   if (known && known.expiresAt > Date.now()) return known.answer as Promise<T>;
   const answer = cloudApiJson<T>(keyId, path).then((listing) => {
-    if (!Array.isArray(listing?.[listName])) throw new Error('素材服务返回了无法识别的内容');
+    if (!Array.isArray(listing?.[listName]))
+      throw new Error(translate('left_sidebar.resources.cloud_unreadable', '素材服务返回了无法识别的内容'));
     return listing as T;
   });
   listings.set(cacheKey, { answer, expiresAt: Infinity });

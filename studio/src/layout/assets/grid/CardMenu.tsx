@@ -69,7 +69,7 @@ export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: Ca
       open
       onOpenChange={onClose}
       anchorPoint={at}
-      ariaLabel="素材操作"
+      ariaLabel={t('left_sidebar.resources.menu_label', '素材操作')}
       items={entries.filter(({ isHidden }) => !isHidden)}
       onPick={(picked) => entries.find(({ id }) => id === picked)?.run?.()}
     />

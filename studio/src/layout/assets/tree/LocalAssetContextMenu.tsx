@@ -47,5 +47,14 @@ export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
       .then(() => commandRegistry.execute(commandId, context))
       .catch((error: Error) => notify('error', error));
   };
-  return <DropdownMenu open onOpenChange={onClose} anchorPoint={at} ariaLabel="素材操作" items={items} onPick={run} />;
+  return (
+    <DropdownMenu
+      open
+      onOpenChange={onClose}
+      anchorPoint={at}
+      ariaLabel={t('left_sidebar.resources.menu_label', '素材操作')}
+      items={items}
+      onPick={run}
+    />
+  );
 }

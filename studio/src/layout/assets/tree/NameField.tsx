@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { isComposing } from '#studio/components/keyboard.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { FsTreeNode } from '../fsTree.ts';
 
 interface NameFieldProps {
@@ -11,6 +12,7 @@ interface NameFieldProps {
 
 /** Takes a name in the row itself. */
 export function NameField({ node, onFinish }: NameFieldProps) {
+  const { t } = useLanguage();
   const field = useRef<HTMLInputElement>(null);
   const isFinished = useRef(false);
   const name = node?.name ?? '';
@@ -35,7 +37,11 @@ export function NameField({ node, onFinish }: NameFieldProps) {
     <input
       ref={field}
       className="studio-input"
-      aria-label={node ? '新名称' : '文件夹名称'}
+      aria-label={
+        node
+          ? t('left_sidebar.resources.new_name', '新名称')
+          : t('left_sidebar.resources.folder_name_label', '文件夹名称')
+      }
       defaultValue={name}
       spellCheck={false}
       onKeyDown={onKeyDown}

@@ -98,10 +98,14 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
         <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
         {tab === 'overview' ? (
           <>
-            <ErrorBox text={user ? undefined : '尚未登录创作者账号。打包时需要向云端登记作品。'}>
+            <ErrorBox
+              text={
+                user ? undefined : t('packaging.dialog.signed_out', '尚未登录创作者账号。打包时需要向云端登记作品。')
+              }
+            >
               <StudioButton size="compact" onClick={signIn}>
                 <LogIn />
-                立即登录
+                {t('welcome.login_card.sign_in', '立即登录')}
               </StudioButton>
             </ErrorBox>
             <AndroidPackageOverviewCard
@@ -113,7 +117,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
             <TranscodeCard section={config.android} onChange={(fields) => patch('android', fields)} />
             <ToDetails
               hint={t('packaging.dialog.change_hint', '需要修改图标或签名证书？')}
-              label="修改详细参数与证书配置"
+              label={t('packaging.dialog.edit_settings', '修改详细参数与证书配置')}
               onClick={showDetails}
             />
           </>

@@ -2,15 +2,19 @@ import { Check, CircleAlert, KeyRound, TriangleAlert, User } from 'lucide-react'
 import { useAuth } from '#studio/auth/session/index.ts';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { AndroidBaseVariant } from '#studio/platform/desktopBridge.ts';
 import type { AndroidSection } from '#studio/state/export/packagingConfig.ts';
 import { Card, Fact } from '../sections.tsx';
 
-const VARIANTS = [
-  { value: 'standard', label: '正式基座（默认）' },
-  { value: 'diagnostic', label: '诊断基座（仅测试，开放调试与视频错误日志）' },
-] as const;
+const variants = (t: TranslateFn) =>
+  [
+    { value: 'standard', label: t('packaging.base.variant_release', '正式基座（默认）') },
+    {
+      value: 'diagnostic',
+      label: t('packaging.base.variant_diagnostic', '诊断基座（仅测试，开放调试与视频错误日志）'),
+    },
+  ] as const;
 
 interface OverviewCardProps {
   android: AndroidSection;
@@ -25,19 +29,22 @@ export function AndroidPackageOverviewCard({ android, variant, isBaseAvailable, 
   const { user } = useAuth();
   const variantLabel = t('packaging.android.base_variant', '打包基座');
   const engine = t('packaging.base.title', 'Android 离线导出引擎');
-  const missing = variant === 'diagnostic' ? '诊断基座缺失' : t('packaging.base.missing_short', '准备中');
-  const diagnosticNote = '诊断 APK 将单独命名，不覆盖正式 APK；请勿对外分发。';
+  const missing =
+    variant === 'diagnostic'
+      ? t('packaging.base.diagnostic_missing', '诊断基座缺失')
+      : t('packaging.base.missing_short', '准备中');
+  const diagnosticNote = t('packaging.base.diagnostic_note');
   return (
     <>
       <Card>
         <PropertyRow label={variantLabel} help={variant === 'diagnostic' ? diagnosticNote : undefined}>
-          <RowSelect ariaLabel={variantLabel} options={VARIANTS} value={variant} onChange={onVariantChange} />
+          <RowSelect ariaLabel={variantLabel} options={variants(t)} value={variant} onChange={onVariantChange} />
         </PropertyRow>
       </Card>
       <Card>
-        <Fact label="发布作者账号" tone={user ? 'ok' : 'err'}>
+        <Fact label={t('packaging.base.author', '发布作者账号')} tone={user ? 'ok' : 'err'}>
           {user ? <User /> : <CircleAlert />}
-          {user ? user.nickname || user.username : '未登录 (严禁打包)'}
+          {user ? user.nickname || user.username : t('packaging.base.no_author', '未登录 (严禁打包)')}
         </Fact>
         <Fact label={t('packaging.android.app_name', '软件名称')}>
           <strong>{android.appName}</strong>
@@ -49,7 +56,7 @@ export function AndroidPackageOverviewCard({ android, variant, isBaseAvailable, 
           {android.versionName} (Build {android.versionCode})
         </Fact>
         {isBaseAvailable === undefined ? (
-          <Fact label={engine}>检查中</Fact>
+          <Fact label={engine}>{t('common.checking', '检查中')}</Fact>
         ) : (
           <Fact label={engine} tone={isBaseAvailable ? 'ok' : 'warn'}>
             {isBaseAvailable ? <Check /> : <TriangleAlert />}

@@ -38,7 +38,13 @@ export function PackagingAndroidForm({ projectRoot, meta, config, settings }: An
     settings.change(({ android: latest }) => ({ android: { ...latest, signing: { ...latest.signing, ...fields } } }));
   const isNameValid = PACKAGE_NAME_REGEX.test(android.packageName);
   const orientations = [
-    { value: 'auto', label: `自动跟随 (${meta.screenOrientation === 'landscape' ? '横屏' : '竖屏'})` },
+    {
+      value: 'auto',
+      label: t('packaging.android.orientation_follow', '自动跟随 ({orientation})', {
+        orientation:
+          meta.screenOrientation === 'landscape' ? t('common.landscape', '横屏') : t('common.portrait', '竖屏'),
+      }),
+    },
     { value: 'portrait', label: text('orient_portrait') },
     { value: 'landscape', label: text('orient_landscape') },
   ];
@@ -70,14 +76,14 @@ export function PackagingAndroidForm({ projectRoot, meta, config, settings }: An
         </PropertyRow>
         <PropertyRow label={text('version')}>
           <DebouncedTextField
-            title="版本名 VersionName"
+            title={t('packaging.android.version_name_label', '版本名 VersionName')}
             placeholder="1.0.0"
             value={android.versionName}
             onCommit={(versionName) => edit({ versionName })}
           />
           <span className="text-muted">/</span>
           <DebouncedNumberField
-            title="版本代号 VersionCode (纯整数)"
+            title={t('packaging.android.version_code_label', '版本代号 VersionCode (纯整数)')}
             placeholder="1"
             min={1}
             value={android.versionCode}

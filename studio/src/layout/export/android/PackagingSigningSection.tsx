@@ -56,7 +56,7 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
   const modeLabel = t('packaging.android.signing_mode', '签名模式');
   const hasCertificate = Boolean(signing.keystorePath?.trim());
   const [generateLabel, generatingLabel] = hasCertificate
-    ? ['重新生成', '生成中...']
+    ? [t('packaging.signing.renew', '重新生成'), '生成中...']
     : [t('packaging.signing.generate_btn'), '正在生成专属证书...'];
   return (
     <>
@@ -104,10 +104,10 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
       <ConfirmDialog
         open={state === 'asking'}
         danger
-        title="重新生成发布证书"
-        message="已发布的应用无法用新证书更新，玩家须先卸载旧版本。确定要更换证书吗？"
-        note="现有证书会移入 .HV/certs 下的备份文件夹。"
-        confirmLabel="重新生成"
+        title={t('packaging.signing.renew_title', '重新生成发布证书')}
+        message={t('packaging.signing.renew_question')}
+        note={t('packaging.signing.renew_backup')}
+        confirmLabel={t('packaging.signing.renew', '重新生成')}
         onConfirm={generate}
         onCancel={() => setState('idle')}
       />

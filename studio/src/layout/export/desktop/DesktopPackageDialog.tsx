@@ -1,6 +1,7 @@
 import { Apple, Monitor, Package } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { type DesktopPlatform, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/state/export/desktopPackage.ts';
 import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
@@ -22,6 +23,7 @@ const HOST_NOTICE =
   '首次打包将自动下载桌面基座（约 100 MB），下载后缓存复用，之后打包无需再下载。从源码运行的 Studio 装有 Go 时会自行构建基座。';
 
 export function DesktopPackageDialog(props: ExportDialogProps & { platform?: DesktopPlatform }) {
+  const { t } = useLanguage();
   const { projectRoot, platform = 'win32', onCancel } = props;
   const snapshot = useExportedWork(props);
   const { name, ending, icon } = PLATFORM_META[platform];
@@ -55,7 +57,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
   const actions = (
     <PackageActions
       run={run}
-      openLabel="打开产物目录"
+      openLabel={t('packaging.desktop.open_folder', '打开产物目录')}
       onOpen={() => openFolder(outputDir)}
       onRetry={start}
       onClose={onCancel}
@@ -88,8 +90,8 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
             onChange={edit}
           />
           <ToDetails
-            hint="需要修改图标、签名证书或安装包选项？"
-            label="修改详细参数与证书配置"
+            hint={t('packaging.desktop.settings_hint', '需要修改图标、签名证书或安装包选项？')}
+            label={t('packaging.dialog.edit_settings', '修改详细参数与证书配置')}
             onClick={() => setTab('config')}
           />
         </>
@@ -108,21 +110,30 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
 }
 
 function DesktopPackageOverviewCard({ desktop, platform }: { desktop: DesktopSection; platform: DesktopPlatform }) {
+  const { t } = useLanguage();
   const isWindows = platform === 'win32';
-  const certificate = desktop.signing.certificatePath ? '已配置签名证书' : '未配置（首次启动会触发 SmartScreen）';
+  const certificate = desktop.signing.certificatePath
+    ? t('packaging.desktop.signed', '已配置签名证书')
+    : t('packaging.desktop.unsigned', '未配置（首次启动会触发 SmartScreen）');
   return (
     <Card>
-      <Fact label="软件名称">
+      <Fact label={t('packaging.android.app_name', '软件名称')}>
         <strong>{desktop.appName || '未命名'}</strong>
       </Fact>
-      <Fact label="应用包名" code>
+      <Fact label={t('packaging.android.package_name', '应用包名')} code>
         {desktop.bundleId}
       </Fact>
-      <Fact label="版本信息">{desktop.versionName}</Fact>
-      <Fact label="播放器引擎">Studio 自带播放器（出包时注入）</Fact>
-      <Fact label="签名模式">{isWindows ? certificate : 'macOS 构建机签名与公证'}</Fact>
-      <Fact label="产物形态">
-        {isWindows && desktop.makeInstaller ? '可分发目录 + setup.exe 安装包' : '可分发目录'}
+      <Fact label={t('packaging.android.version', '版本信息')}>{desktop.versionName}</Fact>
+      <Fact label={t('packaging.desktop.player', '播放器引擎')}>
+        {t('packaging.desktop.player_builtin', 'Studio 自带播放器（出包时注入）')}
+      </Fact>
+      <Fact label={t('packaging.android.signing_mode', '签名模式')}>
+        {isWindows ? certificate : t('packaging.desktop.mac_signing', 'macOS 构建机签名与公证')}
+      </Fact>
+      <Fact label={t('packaging.desktop.output', '产物形态')}>
+        {isWindows && desktop.makeInstaller
+          ? t('packaging.desktop.output_installer', '可分发目录 + setup.exe 安装包')
+          : t('packaging.desktop.output_folder', '可分发目录')}
       </Fact>
     </Card>
   );

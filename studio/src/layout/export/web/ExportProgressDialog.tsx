@@ -30,6 +30,7 @@ const reveal = (path = '') =>
     .catch((error: Error) => notify('error', error));
 
 function WebsiteExport(props: ExportDialogProps) {
+  const { t } = useLanguage();
   const { projectRoot, onCancel } = props;
   const snapshot = useExportedWork(props);
   const run = usePackagingRun();
@@ -75,7 +76,7 @@ function WebsiteExport(props: ExportDialogProps) {
   return (
     <PackagingDialogShell
       icon={<HardDrive />}
-      title="导出构建文件与 Web 发布包 (build/dist)"
+      title={t('webExport.title')}
       run={run}
       steps={BUILD_DIST_STEPS}
       tabs={{ value: tab, onChange: setTab }}
@@ -173,7 +174,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
         onClick={({ detail }) => detail < 2 && run.cancel('正在中断并清理导出进程...')}
       >
         {!run.cancelling && <X />}
-        取消导出
+        {t('webExport.cancel', '取消导出')}
       </StudioButton>
     );
   }
@@ -182,7 +183,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
       <>
         <StudioButton onClick={onClose}>{t('common.cancel', '取消')}</StudioButton>
         <StudioButton variant="primary" onClick={onStart}>
-          开始导出构建
+          {t('webExport.start', '开始导出构建')}
         </StudioButton>
       </>
     );
@@ -192,7 +193,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
     <>
       <StudioButton variant="primary" onClick={isDone ? () => reveal(path) : onStartOver}>
         {isDone && <FolderOpen />}
-        {isDone ? '打开所在文件夹' : '重新设置'}
+        {isDone ? t('webExport.reveal', '打开所在文件夹') : t('webExport.start_over', '重新设置')}
       </StudioButton>
       <StudioButton autoFocus onClick={onClose}>
         {isDone ? t('common.finish', '完成') : t('common.close', '关闭')}

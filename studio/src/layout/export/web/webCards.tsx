@@ -66,10 +66,15 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
       </Card>
       <ExtensionLoadingNote snapshot={snapshot} target={target} />
       <Card>
-        <Fact label={t('webExport.format', '导出格式')}>Web 网页发布包（build/dist）</Fact>
+        <Fact label={t('webExport.format', '导出格式')}>
+          {t('webExport.format_web', 'Web 网页发布包（build/dist）')}
+        </Fact>
         <Fact label={t('webExport.transcode', '转码档位')}>
           {preset === 'custom'
-            ? `自定义 · ${custom.resolution} · ${custom.bitrate.trim() || `CQ ${custom.cq}`}`
+            ? t('webExport.custom_preset', '', {
+                resolution: custom.resolution,
+                quality: custom.bitrate.trim() || `CQ ${custom.cq}`,
+              })
             : t(`packaging.transcode.${preset}`, buildTranscodePreset(preset).label)}
         </Fact>
         <Fact label={t('webExport.directory', '导出目录')} code={Boolean(directory)}>
@@ -77,7 +82,11 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
         </Fact>
         <Fact label={t('packaging.splash.title', '启动画面')}>{splashes[splash.mode]}</Fact>
         <Fact label={t('webExport.encoder', '转码引擎')}>
-          {!hardware ? '检测中' : hardware.hasGpuAcceleration ? hardware.gpuDescription : 'CPU 软件编码'}
+          {!hardware
+            ? t('webExport.encoder_probing', '检测中')
+            : hardware.hasGpuAcceleration
+              ? hardware.gpuDescription
+              : t('webExport.encoder_cpu', 'CPU 软件编码')}
         </Fact>
       </Card>
       <ToDetails
@@ -104,7 +113,11 @@ export function ExportSetupSection({ projectRoot, choices, onChange }: ChoicesPr
   );
   return (
     <>
-      <Card icon={<Settings />} title="转码质量与码率预设" help={<BuildTranscodeHelp />}>
+      <Card
+        icon={<Settings />}
+        title={t('webExport.quality_title', '转码质量与码率预设')}
+        help={<BuildTranscodeHelp />}
+      >
         <BuildTranscodePicker value={choices.transcode} onChange={(transcode) => onChange({ transcode })} />
       </Card>
       <Card icon={<Folder />} title={title} help={help}>
@@ -113,11 +126,11 @@ export function ExportSetupSection({ projectRoot, choices, onChange }: ChoicesPr
             className="studio-input font-mono"
             aria-label={title}
             title={choices.directory}
-            placeholder="默认保存至当前工程 build/ 目录"
+            placeholder={t('webExport.directory_placeholder', '默认保存至当前工程 build/ 目录')}
             value={choices.directory}
             onChange={(event) => onChange({ directory: event.target.value })}
           />
-          <StudioButton onClick={pick}>更改…</StudioButton>
+          <StudioButton onClick={pick}>{t('webExport.change_directory', '更改…')}</StudioButton>
         </div>
       </Card>
     </>

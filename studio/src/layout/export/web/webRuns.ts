@@ -10,7 +10,7 @@ export const BUILD_DIST_STEPS: PackagingStep[] = [
   { key: 'exporting_assets', label: '素材导出' },
   { key: 'remapping_index', label: '索引重映射' },
   { key: 'packaging_bundle', label: '打包数据包' },
-  { key: 'writing_disk', label: '产物落盘' },
+  { key: 'writing_disk', label: '产物落盘', buildsLauncher: true },
 ];
 
 export const PLOQ_STEPS: PackagingStep[] = [
@@ -23,10 +23,12 @@ export const info = (text: string): PackagingLogLine => ({ kind: 'info', text })
 
 export function progressUpdate(event: ExportProgressEvent): RunUpdate {
   const { stage, percent, title, detail, current, total, currentFile } = event;
+  // Without its percent, the many reports of one task make one line of the log.
+  const activity = title.replace(/ \d+%(?=])| \(\d+%\)$/, '');
   const lines: Partial<Record<typeof stage, PackagingLogLine>> = {
-    exporting_assets: info(`[素材优化] (${current}/${total}) ${title} ➔ ${currentFile}`),
+    exporting_assets: info(`[素材优化] (${current}/${total}) ${activity} ➔ ${currentFile}`),
     remapping_index: info(title),
-    packaging_bundle: info(currentFile ? `[数据包] 写入结构: ${currentFile}` : title),
+    packaging_bundle: info(currentFile ? `[数据包] 写入结构: ${currentFile}` : activity),
     done: success(title),
   };
   return { stage, percent, title, detail, log: lines[stage] };

@@ -43,7 +43,7 @@ export function MultiNodeInspectorPane({
   const askToDelete = () =>
     dialogRegistry.open('builtin.dialog.confirm', {
       danger: true,
-      message: `确认批量删除选中的 ${count} 个节点吗？关联连线也将被移除。`,
+      message: t('inspector.multiselect.delete_question', '', { count }),
       onConfirm: () => getCanvasCommandHandlers().onDeleteNodes?.(ids()),
     });
   return (
@@ -54,34 +54,34 @@ export function MultiNodeInspectorPane({
         {onClearSelection && (
           <StudioButton size="compact" variant="ghost" title="取消所有多选" onClick={onClearSelection}>
             <X />
-            取消全选
+            {t('inspector.multiselect.deselect', '取消全选')}
           </StudioButton>
         )}
       </header>
       <dl className="batch-counts">
         <div>
-          <dt>场景节点</dt>
+          <dt>{t('inspector.multiselect.scenes', '场景节点')}</dt>
           <dd>{scenes.length}</dd>
         </div>
         <div className="is-interaction">
-          <dt>交互节点</dt>
+          <dt>{t('inspector.multiselect.interactions', '交互节点')}</dt>
           <dd>{interactions.length}</dd>
         </div>
       </dl>
-      <h3>快捷批量操作</h3>
+      <h3>{t('inspector.multiselect.actions', '快捷批量操作')}</h3>
       <StudioButton onClick={() => getCanvasCommandHandlers().onBatchZoneMusic?.(ids())}>
         <Music />
-        批量设置区域背景音乐...
+        {t('inspector.multiselect.set_music', '批量设置区域背景音乐...')}
       </StudioButton>
       <StudioButton onClick={() => getCanvasCommandHandlers().onBatchGroupName?.(ids())}>
         <FolderPlus />
-        批量设置节点打包分组...
+        {t('inspector.multiselect.set_group', '批量设置节点打包分组...')}
       </StudioButton>
       <StudioButton className="is-destructive" onClick={askToDelete}>
         <Trash2 />
-        {`批量删除所选节点 (${count})`}
+        {t('inspector.multiselect.delete', '批量删除所选节点 ({count})', { count })}
       </StudioButton>
-      <h3>{`节点清单 (${scenes.length + interactions.length})`}</h3>
+      <h3>{t('inspector.multiselect.list', '节点清单 ({count})', { count: scenes.length + interactions.length })}</h3>
       <NodeList nodes={[...scenes, ...interactions]} onSelectNode={onSelectNode} />
     </div>
   );
@@ -91,6 +91,7 @@ const ROW_HEIGHT = 28;
 
 /** Whole chapters can be selected: only the rows in view are drawn. */
 function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNodeInspectorPaneProps, 'onSelectNode'>) {
+  const { t } = useLanguage();
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useVirtualizer({
     count: nodes.length,
@@ -104,7 +105,9 @@ function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNo
         {rows.getVirtualItems().map(({ index, start }) => {
           const node = nodes[index]!;
           const kind = isScene(node) ? 'scene' : 'interaction';
-          const text = isScene(node) ? node.label : node.choicePrompt || node.label || '交互节点';
+          const text = isScene(node)
+            ? node.label
+            : node.choicePrompt || node.label || t('inspector.multiselect.interactions', '交互节点');
           const position = node.canvasPosition ?? { x: 0, y: 0 };
           return (
             <button
@@ -117,7 +120,11 @@ function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNo
               onClick={() => onSelectNode?.({ id: node.id, kind, position, data: { ...node } })}
             >
               <span>{text}</span>
-              <small>{kind === 'scene' ? '场景' : '交互'}</small>
+              <small>
+                {kind === 'scene'
+                  ? t('inspector.multiselect.scene', '场景')
+                  : t('inspector.multiselect.interaction', '交互')}
+              </small>
             </button>
           );
         })}

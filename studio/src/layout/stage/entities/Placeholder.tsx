@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { useEffect, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { StageEntityProps } from './stickerProps.ts';
 
 /** Stands where a sticker's media should be. It reads the same at every zoom. */
@@ -20,6 +21,7 @@ export function Placeholder({ of, note, isFailure }: { of: StageEntityProps; not
 
 /** Pictures are also drawn as backgrounds and borders, which tell of no failure. */
 export function MissingPicture({ of }: { of: StageEntityProps }) {
+  const { t } = useLanguage();
   const { mediaUrl } = of;
   const [brokenUrl, setBrokenUrl] = useState('');
   useEffect(() => {
@@ -29,5 +31,9 @@ export function MissingPicture({ of }: { of: StageEntityProps }) {
     probe.src = mediaUrl;
     return () => void (probe.onerror = null);
   }, [mediaUrl]);
-  return brokenUrl === mediaUrl && <Placeholder of={of} note="图片加载失败，请检查素材" isFailure />;
+  return (
+    brokenUrl === mediaUrl && (
+      <Placeholder of={of} note={t('stage.monitor.image_failed', '图片加载失败，请检查素材')} isFailure />
+    )
+  );
 }

@@ -12,6 +12,7 @@ import {
 } from '#core';
 import { fitButtonLabel, whenCutOff } from '#core/drawing/index.ts';
 import { findAssetAddress, type StageEntityType } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DotLottiePlayerAdapter, PagPlayerAdapter } from '#studio/layout/assets/animation/adapters.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { Drawn } from './Drawn.tsx';
@@ -33,7 +34,10 @@ function StageButtonEntity(props: StageEntityProps) {
 }
 
 function StageImageEntity(props: StageEntityProps) {
-  const unset = props.editor && !hasBackgroundFill(props.entity) && <Placeholder of={props} note="图片未配置资源" />;
+  const { t } = useLanguage();
+  const unset = props.editor && !hasBackgroundFill(props.entity) && (
+    <Placeholder of={props} note={t('stage.monitor.no_image', '图片未配置资源')} />
+  );
   return <Drawn drawing={drawImage(props)}>{props.mediaUrl ? <MissingPicture of={props} /> : unset}</Drawn>;
 }
 
@@ -53,6 +57,7 @@ function useFailure(runKey: string): [string, (text: string) => void] {
 
 /** Plays by itself and without sound, whatever the playhead does. */
 function StageVideoEntity(props: StageEntityProps) {
+  const { t } = useLanguage();
   const { entity, mediaUrl, posterUrl } = props;
   const autoplay = entity.video?.autoplay !== false;
   const frame = useRef<HTMLElement>(null);
@@ -81,7 +86,7 @@ function StageVideoEntity(props: StageEntityProps) {
 
   const silent = entity.video ? { ...entity, video: { ...entity.video, muted: true } } : entity;
   const isUnset = props.editor && !mediaUrl && !posterUrl;
-  const note = failure || (isUnset ? '视频未配置资源' : '');
+  const note = failure || (isUnset ? t('stage.monitor.no_video', '视频未配置资源') : '');
   return (
     <Drawn drawing={drawVideo({ ...props, entity: silent })} ref={frame}>
       {note && <Placeholder of={props} note={note} isFailure={!isUnset} />}

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { StageBox } from '#core';
 import { notify } from '#studio/components/notice.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 import { getStageSession, useStageSession } from '../session/index.ts';
 
@@ -36,8 +37,9 @@ function Failure({ box, fontSize, text }: MediaProps & { text: string }) {
 }
 
 function Picture(props: MediaProps) {
+  const { t } = useLanguage();
   const [hasFailed, setHasFailed] = useState(false);
-  if (hasFailed) return <Failure {...props} text="图片加载失败，请检查素材" />;
+  if (hasFailed) return <Failure {...props} text={t('stage.monitor.image_failed', '图片加载失败，请检查素材')} />;
   return (
     <img className="stage-background" src={props.url} alt="背景" style={props.box} onError={() => setHasFailed(true)} />
   );

@@ -111,7 +111,7 @@ function InsertPresetDialog({ preset: { name, stage }, onClose }: { preset: Stag
       getStageSession().updateCurrentStage((current) => appendStageDataContents(current, stage));
       notify('success', `已插入画面预制件「${name}」`);
     } catch (error) {
-      fail('插入预制件失败', error);
+      fail(t('stage.action.insert_failed', '插入预制件失败'), error);
     }
   };
   return (

@@ -4,6 +4,7 @@ import { clamp, type UpstreamScene } from '#core';
 import type { PloqScene } from '#schema';
 import { DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { chordFromEvent, formatChord } from '#studio/state/shortcuts/chords.ts';
@@ -77,6 +78,7 @@ export function StageTimelineBar(actions: TransportActions) {
 }
 
 function Header({ onCollapse }: { onCollapse: () => void }) {
+  const { t } = useLanguage();
   const { mode, upstreamScene } = useStageSession((session) => session.bgContext);
   const duration = useStageSession((session) => session.duration);
   const scene = useStageSession(sceneUnderStage);
@@ -103,7 +105,7 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
           onClick={onCollapse}
         >
           <ChevronDown />
-          收起
+          {t('common.collapse', '收起')}
         </StudioButton>
       </span>
     </div>

@@ -2,6 +2,7 @@
 import { resolveStageVideoTime } from '#core';
 import type { PloqScene, PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
@@ -35,7 +36,7 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
   const { id: sceneId, videoAssetId: film } = scene;
   const notice = { id: 'stage-scene-split' };
   isSplitting.set(true);
-  notify('loading', '正在切分分镜…', notice);
+  notify('loading', translate('timeline.splitting', '正在切分分镜…'), notice);
   try {
     const { projectRoot } = session;
     const halves =
@@ -45,11 +46,12 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
     let isDone = false;
     session.onUpdateSnapshot((latest) => {
       const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
-      if (findScene(latest, sceneId)?.videoAssetId !== film) throw new Error('场景视频已更换');
+      if (findScene(latest, sceneId)?.videoAssetId !== film)
+        throw new Error(translate('timeline.video_changed', '场景视频已更换'));
       isDone = true;
       return snapshot;
     });
-    if (!isDone) throw new Error('作品已关闭');
+    if (!isDone) throw new Error(translate('timeline.work_closed', '作品已关闭'));
     const end = scene.totalDuration.toFixed(2);
     notify(
       'success',

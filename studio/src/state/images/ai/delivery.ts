@@ -1,4 +1,5 @@
 /** Brings the layers of a paid task into the project once, whoever sees it end: the editor, the agent or a recovery. */
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { beginExternalDownload, updateExternalDownload } from '../../downloads/external.ts';
 import { aiLayerAssetDirectory, persistLayerImageBlob, readImageBlob } from '../projectImages.ts';
@@ -46,7 +47,7 @@ async function deliver(order: LayerOrder): Promise<Delivery> {
   const localizeFailed = assetPaths.length < urls.length;
   const claim = async () => {
     try {
-      if (localizeFailed) throw new Error('部分图层未能保存');
+      if (localizeFailed) throw new Error(translate('canvas.image_node.ai_layers.some_unsaved', '部分图层未能保存'));
       await claimTaskAssets(modelKey, taskId, assetPaths);
       return true;
     } catch (error) {
