@@ -38,6 +38,7 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
       <ChevronDown />
     </StudioButton>
   );
+  const mcpLabel = '外部智能体 (Cursor / Claude MCP) 协同连接配置';
   return (
     <header className="agent-head">
       <DropdownMenu trigger={title} minWidth={250} ariaLabel="历史对话" contentClassName="agent-popup agent-history">
@@ -67,14 +68,16 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
           <PictureInPicture2 />
         </IconButton>
       )}
-      <IconButton
-        label="外部智能体 (Cursor / Claude MCP) 协同连接配置"
-        className="relative"
+      <StudioButton
+        variant="ghost"
+        size="compact"
+        title={mcpLabel}
+        aria-label={mcpLabel}
         onClick={() => dialogRegistry.open('builtin.dialog.mcpConfig')}
       >
-        <Plug />
-        <i className={clsx('agent-dot agent-mcp-dot', isMcpReady && 'is-ok')} />
-      </IconButton>
+        <Plug /> MCP
+        <i className={clsx('agent-dot', isMcpReady && 'is-ok')} />
+      </StudioButton>
       <StudioButton
         variant="ghost"
         size="compact"
