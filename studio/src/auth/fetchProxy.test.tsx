@@ -79,6 +79,15 @@ test('every kind of body reaches the main process', async () => {
   ]);
 });
 
+test('an outage is told in plain words; what the backend itself says is left alone', async () => {
+  const told = async (message: string) => {
+    install(() => ({ status: 504, bodyText: JSON.stringify({ success: false, message }) }));
+    return ((await (await fetch('/api/creator/agent/chat')).json()) as { message: string }).message;
+  };
+  expect(await told('网络请求失败: ECONNREFUSED：端口无人监听')).toBe('暂时连不上服务器，请稍后再试。');
+  expect(await told('模型没有回应')).toBe('模型没有回应');
+});
+
 test('a stream keeps what came before its head and ends once', async () => {
   const { listeners } = install((_, tell) => {
     tell(chunk('one '));

@@ -1,5 +1,6 @@
 import type { ApiFormPart, ApiRequestPayload, ApiStreamEvent, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import { isOutage, outageText } from './outage.ts';
 
 /** Page code writes a backend address as this prefix and a path that begins "/api/". */
 export const API_BASE = '';
@@ -162,5 +163,8 @@ interface Head {
 const BODILESS = new Set([101, 204, 205, 304]);
 
 function toResponse(body: BodyInit, { status, statusText, headers }: Head): Response {
-  return new Response(BODILESS.has(status) ? null : body, { status, statusText, headers });
+  // The main process's own message names ports and system codes, and views show a message as it comes.
+  const isUnanswered = isOutage({ status }) && typeof body === 'string' && body.includes('"网络请求失败: ');
+  const told = isUnanswered ? JSON.stringify({ success: false, message: outageText() }) : body;
+  return new Response(BODILESS.has(status) ? null : told, { status, statusText, headers });
 }

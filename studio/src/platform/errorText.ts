@@ -21,7 +21,7 @@ export function errorText(error: unknown): string {
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
     .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '')
     // Of an outage the explanation is enough.
-    .replace(/(?<=^|^网络请求失败: )[A-Z][A-Z_]+：/, '');
+    .replace(/^[A-Z][A-Z_]+：/, '');
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
   if (!failure) return message;

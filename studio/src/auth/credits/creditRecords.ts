@@ -1,4 +1,5 @@
 import { API_BASE } from '../fetchProxy.ts';
+import { throwOnOutage } from '../outage.ts';
 
 /** One change of the account's credits. */
 export interface CreditRecord {
@@ -42,6 +43,7 @@ export async function fetchCreditRecords(page: number, query: string): Promise<C
   const response = await fetch(`${API_BASE}/api/billing/credits/records?${search.toString()}`, {
     credentials: 'include',
   });
+  throwOnOutage(response);
   const { success, items, total, error } = ((await response.json().catch(() => null)) ?? {}) as {
     success?: boolean;
     items?: CreditRecord[];

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { errorText } from '#studio/platform/errorText.ts';
 import { API_BASE } from '../fetchProxy.ts';
 import { acknowledgement, isRefused, refusalOf } from './request.ts';
+import { isOutage } from '../outage.ts';
 
 export interface TemplateQuery {
   q: string;
@@ -52,8 +53,7 @@ export async function loadTemplateCatalog(query: TemplateQuery, signal: AbortSig
   });
   if (isRefused(response, body)) {
     const { message, code } = refusalOf(response, body);
-    // 504 is how the main process says that no answer came.
-    throw new TemplateCatalogApiError(response.status === 504 ? 'network' : 'response', message, code);
+    throw new TemplateCatalogApiError(isOutage(response) ? 'network' : 'response', message, code);
   }
   const { data } = catalogResponse.safeParse(body);
   if (!data) throw new TemplateCatalogApiError('invalid', 'Invalid template catalog response');

@@ -128,7 +128,7 @@ test('chords follow the account, and changes that did not reach it are sent at t
   const kept = account;
   account = null;
   shortcuts.rebind('canvas.undo', ['Alt+Z']);
-  await vi.waitFor(() => expect(shortcuts.syncError).toBe('保存快捷键配置失败：HTTP 504'));
+  await vi.waitFor(() => expect(shortcuts.syncError).toBe('暂时连不上服务器，请稍后再试。'));
   await first.unmount();
 
   account = kept;

@@ -1,4 +1,5 @@
 /** Where chords are kept: the user's own on this device and with the account, the site's on the backend alone. */
+import { throwOnOutage } from '#studio/auth/outage.ts';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { scopedKeyFor } from '#studio/auth/session/index.ts';
 import type { ShortcutOverrides } from './bindings.ts';
@@ -54,6 +55,7 @@ const ACCEPT = { Accept: 'application/json' };
 
 async function load(path: string, failure: string): Promise<ShortcutOverrides> {
   const response = await fetch(API_BASE + path, { headers: ACCEPT, credentials: 'include' });
+  throwOnOutage(response);
   if (!response.ok) throw new Error(`${failure}：HTTP ${response.status}`);
   const answer = (await response.json()) as { success?: unknown; bindings?: ShortcutOverrides } | null;
   if (answer?.success !== true || !answer.bindings) throw new Error(`${failure}：响应结构异常`);
@@ -67,5 +69,6 @@ async function save(path: string, bindings: ShortcutOverrides, failure: string):
     credentials: 'include',
     body: JSON.stringify({ bindings }),
   });
+  throwOnOutage(response);
   if (!response.ok) throw new Error(`${failure}：HTTP ${response.status}`);
 }

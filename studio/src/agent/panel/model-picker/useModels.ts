@@ -1,5 +1,6 @@
 /** The models that the author can choose from: the backend's, or their own endpoint. */
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { throwOnOutage } from '#studio/auth/outage.ts';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
@@ -39,6 +40,7 @@ let latestFetch = 0;
 async function readModels(): Promise<Partial<ModelList>> {
   const response = await fetch('/api/agent/models', { credentials: 'include' });
   if (response.status === 401 || response.status === 403) throw new Error('请先登录创作者账号以使用智能体');
+  throwOnOutage(response);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const body = (await response.json()) as { success?: boolean; data?: AgentModel[]; defaultModelKey?: string };
   if (body.success !== true || !Array.isArray(body.data)) return {};

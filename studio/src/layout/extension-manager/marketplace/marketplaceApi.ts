@@ -1,5 +1,6 @@
 /** The backend's list of reviewed community extensions. */
 import { z } from 'zod';
+import { throwOnOutage } from '#studio/auth/outage.ts';
 import type { ExtensionSlotTag } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';
@@ -40,6 +41,7 @@ export interface MarketplaceQuery {
 
 async function ask(path: string, failure: string, method = 'GET'): Promise<unknown> {
   const response = await fetch(`${API_BASE}/api/marketplace/${path}`, { method, credentials: 'include' });
+  throwOnOutage(response);
   if (!response.ok)
     throw new Error(`${failure}（HTTP ${response.status}）${response.status === 401 ? '，请先登录' : ''}`);
   return response.json().catch(() => undefined);

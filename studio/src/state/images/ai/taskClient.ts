@@ -1,10 +1,9 @@
 /** The backend runs its picture models as paid tasks: submitted under a model key, then asked after until they end. */
 import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { isOutage } from '#studio/auth/outage.ts';
 
 const POLL_DEADLINE_MS = 15 * 60_000;
-/** How the main process says that the backend could not be reached. */
-const NO_ANSWER = 504;
 
 export type Fields = Record<string, unknown>;
 
@@ -61,7 +60,7 @@ export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatu
   for (let polls = 0; ; polls++) {
     const answer = await callTasks(`${modelKey}?taskId=${encodeURIComponent(taskId)}`).catch(() => undefined);
     signal?.throwIfAborted();
-    if (answer && answer.status !== NO_ANSWER) {
+    if (answer && !isOutage(answer)) {
       const { ok, fields } = answer;
       if (!ok) throw failureOf(fields, `查询${name}任务失败`);
       onStatus?.(fields);

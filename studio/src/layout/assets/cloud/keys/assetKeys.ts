@@ -1,4 +1,5 @@
 /** The bound keys, and the services to which the backend lets new ones be bound. */
+import { throwOnOutage } from '#studio/auth/outage.ts';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
 
@@ -15,7 +16,8 @@ export const listAssetKeys = async (): Promise<CanvasAssetKey[]> =>
 
 export async function fetchAssetProviders(): Promise<AssetProvider[]> {
   const response = await fetch(`${API_BASE}/api/asset-providers`, { credentials: 'include' });
-  // An outage must not read as "no provider".
+  throwOnOutage(response);
+  // A failure must not read as "no provider".
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const { providers } = (await response.json()) as { providers?: AssetProvider[] };
   return Array.isArray(providers) ? providers : [];
