@@ -49,6 +49,8 @@ test('the sample is submitted, published and used; online it plays at once, and 
 
     await button('菜单').click();
     await page.getByRole('menuitem', { name: '投稿到模版' }).click();
+    await dialog.getByRole('button', { name: '关闭' }).first().click();
+    await page.keyboard.press('Control+Shift+S');
     await dialog.getByLabel('确认作品标题').fill(' 灯塔 ');
     await dialog.getByRole('checkbox').check();
     backend.storage.setFault('expired');

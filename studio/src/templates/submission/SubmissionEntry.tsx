@@ -1,7 +1,10 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { useSignedInUserId, useTemplateEligibility } from '#studio/auth/template-service/eligibility.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { commandRegistry, menuRegistry } from '#studio/registries/index.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
+import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 
 const TEMPLATE_SUBMISSION_MENU_ID = 'template.submit';
 
@@ -11,7 +14,16 @@ const Dialog = lazy(async () => ({ default: (await import('./SubmissionDialog.ts
 export function TemplateSubmissionEntry() {
   const userId = useSignedInUserId();
   const { projectRoot } = useOpenWork();
+  useShortcut('project.publish', saveToServer);
   return userId && projectRoot ? <Entry key={`${userId} ${projectRoot}`} /> : null;
+}
+
+/** A submission is the one way in which a work reaches the server. */
+function saveToServer(): void {
+  if (commandRegistry.get(TEMPLATE_SUBMISSION_MENU_ID))
+    return void commandRegistry.execute(TEMPLATE_SUBMISSION_MENU_ID, {});
+  const text = '作品保存在本机。要上传到服务器，请登录有投稿资格的账号后使用「投稿到模版」。';
+  notify('info', translate('templateSubmission.notOffered', text), { id: TEMPLATE_SUBMISSION_MENU_ID });
 }
 
 function Entry() {
