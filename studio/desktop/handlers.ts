@@ -144,4 +144,5 @@ function registerWindowHandlers({ runtime: { channels }, windows }: Studio): voi
   channels.handle('window:new', async () => {
     await windows.createMainWindow({ skipAutoRecent: true });
   });
+  channels.handle('window:raise', (from) => from.show());
 }

@@ -372,6 +372,8 @@ export const BRIDGE = {
 
   // Windows
   openNewWindow: call('window:new', type<() => void>),
+  /** Over its pop-out windows too. */
+  raiseWindow: call('window:raise', type<() => void>),
   isFullscreen: call('window:is-fullscreen', type<() => boolean>),
   onFullscreenChange: event('window:fullscreen', type<boolean>),
 

@@ -84,6 +84,11 @@ export function closeAllDetachedWindows(): void {
 export const getDetachedWindows = (): Window[] =>
   [...entries.values()].map(({ win }) => win).filter(({ closed }) => !closed);
 
+/** Only when the author is in one of them: the studio never pushes itself before another program. */
+export function raiseOverDetachedWindows(): void {
+  if (getDetachedWindows().some(({ document }) => document.hasFocus())) void globalThis.vantoroDesktop?.raiseWindow();
+}
+
 /** Calls the listener at once, and whenever a window opens or closes. */
 export function subscribeDetachedWindows(listener: ListListener): () => void {
   listListeners.add(listener);

@@ -3,6 +3,7 @@ import clsx from 'clsx';
 import { X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { raiseOverDetachedWindows } from '../detached-window/windows.ts';
 import { isComposing } from '../keyboard.ts';
 import { IconButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
@@ -61,6 +62,11 @@ export function DialogWindow({
   const { position, startDrag } = useDialogPosition(windowRef, width, storageKey);
   const [openerPath] = useState(() => withAncestors(document.activeElement));
   const keepsFocus = modal || trapFocus;
+
+  // Asked for in a pop-out window, a dialog of the main one would open behind it.
+  useEffect(() => {
+    if (view === window) raiseOverDetachedWindows();
+  }, [view]);
 
   useEffect(() => {
     const closeOnEscape = (event: KeyboardEvent) => {
