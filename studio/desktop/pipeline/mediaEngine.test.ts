@@ -121,8 +121,10 @@ test('a closed project gets no more thumbnails, and opened again it gets them al
   const widths = [50, 60, 70, 80, 90];
   const request = () =>
     Promise.all(widths.map((width) => ask<Thumbnail>('get-or-generate-thumbnail', 'film.mkv', { width })));
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
   const closed = request();
   await expect.poll(() => ask('cancel-thumbnails')).toBeGreaterThan(0);
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('已中止'));
   const again = request();
   expect((await closed).some(({ error }) => error === 'PROJECT_CLOSED')).toBe(true);
   expect((await again).every(({ success }) => success)).toBe(true);

@@ -112,12 +112,14 @@ test('the clipboard takes text, a download goes where the user says', { timeout:
 
   const target = join(folder, 'keys.csv');
   // The first place can't be written to: the user is asked again.
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   writeFileSync(join(folder, 'choices.json'), JSON.stringify([join(folder, 'gone/keys.csv'), target]));
   await studio.run(`{
     const href = URL.createObjectURL(new Blob(['a,b']));
     Object.assign(document.createElement('a'), { href, download: '../keys.csv' }).click();
   }`);
   await vi.waitFor(() => expect(readFileSync(target, 'utf8')).toBe('a,b'), 10_000);
+  expect(warn).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ code: 'ENOENT' }));
 });
 
 test('an outside page has no bridge, and a refused address is never asked for', { timeout: 30_000 }, async () => {

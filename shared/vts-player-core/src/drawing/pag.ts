@@ -14,7 +14,9 @@ function getGlobalPAG(): Promise<Runtime> {
   runtime = new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error(`PAG WASM initialization timed out after ${PAG_INIT_TIMEOUT_MS}ms`));
     const timer = setTimeout(giveUp, PAG_INIT_TIMEOUT_MS);
-    PAGInit({ locateFile: (file) => (file.endsWith('.wasm') ? address : file) })
+    // All that the library prints is its OpenGL version; its errors go another way.
+    const options = { locateFile: (file: string) => (file.endsWith('.wasm') ? address : file), print: () => {} };
+    PAGInit(options)
       .finally(() => clearTimeout(timer))
       .then(resolve, reject);
   });

@@ -7,7 +7,7 @@ const SNAP_DEGREES = 3;
 const ROTATION_SNAP_TARGETS = [0, 90, -90, 180, -180];
 
 export const STICKER_TRANSFORM_BOUNDS = { minScale: 0.5, maxScale: 400 };
-export const TEXT_TRANSFORM_BOUNDS = { minScale: 1, maxScale: 20 };
+const TEXT_TRANSFORM_BOUNDS = { minScale: 1, maxScale: 20 };
 
 const toTenths = (value: number) => Math.round(value * 10) / 10;
 

@@ -1,8 +1,8 @@
 /** What became of each onboarding hint, kept for each account in the page's storage. */
 import { scopedKeyFor } from '#studio/auth/session/index.ts';
 
-export const STUDIO_APP_VERSION = '1.1.128';
-export const ONBOARDING_STORAGE_KEY = 'vts-onboarding-state-v1';
+const STUDIO_APP_VERSION = '1.1.128';
+const ONBOARDING_STORAGE_KEY = 'vts-onboarding-state-v1';
 /** Where older studios noted that the canvas's checklist was dismissed. */
 export const LEGACY_CANVAS_DISMISSED_KEY = 'vts-creator-canvas-onboarding-dismissed';
 export const CANVAS_CHECKLIST_HINT_ID = 'canvas.first-flow-checklist';
@@ -102,7 +102,7 @@ export function subscribeOnboardingState(listener: () => void): () => void {
   return () => window.removeEventListener(UPDATED_EVENT, listener);
 }
 
-export function saveOnboardingState(state: OnboardingState, userId?: string): void {
+function saveOnboardingState(state: OnboardingState, userId?: string): void {
   const key = scopedKeyFor(userId, ONBOARDING_STORAGE_KEY);
   if (write(userId, ONBOARDING_STORAGE_KEY, JSON.stringify(state))) unstoredRecords.delete(key);
   else unstoredRecords.set(key, state.records);
