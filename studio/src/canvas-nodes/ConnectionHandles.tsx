@@ -1,4 +1,5 @@
 import { Handle, Position } from '@xyflow/react';
+import { useIsMapView } from './nodes/mapView.ts';
 
 interface ConnectionHandleProps {
   id?: string;
@@ -35,6 +36,7 @@ export function SourceHandle({ id, className = '' }: ConnectionHandleProps) {
 }
 
 function HandleButton({ title }: { title: string }) {
+  if (useIsMapView()) return null;
   return (
     <button type="button" className="sn-handle-button" title={title} tabIndex={-1}>
       <span className="sn-handle-plus-icon" aria-hidden />

@@ -5,7 +5,7 @@ import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CanvasCullingScope } from '../culling/index.ts';
 import { buildGraph, edgeTypes, getVisibleCanvasChapter } from '../graph/index.ts';
-import { canvasNodeTypes } from '../nodes/index.ts';
+import { canvasNodeTypes, MapViewContext } from '../nodes/index.ts';
 import { useCanvasConnectivity } from './useCanvasConnectivity.ts';
 import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
@@ -72,6 +72,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const { connectingHandleType, handleDeleteEdge, ...connecting } = useCanvasConnections(canvas);
   const built = useBuiltGraph(props, handleDeleteEdge);
   const isLargeChapter = built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
+  const [isMapView, setIsMapView] = useState(false);
   const { renderableNodes, ...gestures } = useCanvasGestureFreeze(canvas);
   const selection = useCanvasSelectionSync(canvas);
   const { handleFormatLayout } = useCanvasGraphSync(canvas, built, selection.reportSelection);
@@ -132,59 +133,62 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
         <CanvasQuickFinder canvas={canvas} open={isFinderOpen} onClose={closeFinder} />
         <CanvasCullingScope>
           <CanvasNodeUpdateContext value={onUpdateNode ?? null}>
-            <ReactFlow
-              nodes={renderableNodes}
-              edges={edges}
-              className={isReady ? undefined : 'canvas-viewport-initializing'}
-              nodeTypes={canvasNodeTypes}
-              edgeTypes={edgeTypes}
-              onlyRenderVisibleElements={isLargeChapter}
-              connectionLineComponent={SnappingConnectionLine}
-              connectionRadius={40}
-              minZoom={MIN_ZOOM}
-              maxZoom={MAX_ZOOM}
-              nodesDraggable={props.onUpdateNodePositions !== undefined}
-              elevateNodesOnSelect={false}
-              selectionMode={SelectionMode.Partial}
-              selectionOnDrag={!isEmpty}
-              panOnDrag={!isEmpty && PAN_ON_DRAG}
-              paneDragThreshold={CLICK_TOLERANCE}
-              zoomOnScroll={!isEmpty}
-              zoomOnPinch={!isEmpty}
-              zoomOnDoubleClick={false}
-              // The studio's own shortcuts do what these keys would do a second time.
-              disableKeyboardA11y
-              nodesFocusable={false}
-              edgesFocusable={false}
-              deleteKeyCode={null}
-              selectionKeyCode={null}
-              multiSelectionKeyCode={MULTI_SELECTION_KEYS}
-              // The library takes this key anywhere in the window, also from the tab that hides the canvas.
-              panActivationKeyCode={isEmpty || !isActive ? null : 'Space'}
-              proOptions={PRO_OPTIONS}
-              ariaLabelConfig={controlLabels}
-              onInit={canvas.flow.set}
-              onMoveStart={gestures.handleMoveStart}
-              onMoveEnd={gestures.handleMoveEnd}
-              onSelectionStart={selection.handleSelectionStart}
-              onSelectionEnd={selection.handleSelectionEnd}
-              {...connecting}
-              {...changes}
-              {...flowHandlers}
-            >
-              <CanvasViewport
-                isActive={isActive}
-                expectedNodeCount={built.nodes.length}
-                findFirstScene={() => findOpeningScene(getVisibleCanvasChapter(snapshot))}
-                focusNodeId={props.focusNodeId}
-                focusNodeSeq={props.focusNodeSeq}
-                onReady={showCanvas}
-                onFocusNodeConsumed={props.onFocusNodeConsumed}
-              />
-              <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
-              <SlidingPan isLargeChapter={isLargeChapter} />
-              <ZoomTitleVars isLargeChapter={isLargeChapter} />
-            </ReactFlow>
+            <MapViewContext value={isMapView}>
+              <ReactFlow
+                nodes={renderableNodes}
+                edges={edges}
+                className={isReady ? undefined : 'canvas-viewport-initializing'}
+                data-map={isMapView || undefined}
+                nodeTypes={canvasNodeTypes}
+                edgeTypes={edgeTypes}
+                onlyRenderVisibleElements={isLargeChapter}
+                connectionLineComponent={SnappingConnectionLine}
+                connectionRadius={40}
+                minZoom={MIN_ZOOM}
+                maxZoom={MAX_ZOOM}
+                nodesDraggable={props.onUpdateNodePositions !== undefined}
+                elevateNodesOnSelect={false}
+                selectionMode={SelectionMode.Partial}
+                selectionOnDrag={!isEmpty}
+                panOnDrag={!isEmpty && PAN_ON_DRAG}
+                paneDragThreshold={CLICK_TOLERANCE}
+                zoomOnScroll={!isEmpty}
+                zoomOnPinch={!isEmpty}
+                zoomOnDoubleClick={false}
+                // The studio's own shortcuts do what these keys would do a second time.
+                disableKeyboardA11y
+                nodesFocusable={false}
+                edgesFocusable={false}
+                deleteKeyCode={null}
+                selectionKeyCode={null}
+                multiSelectionKeyCode={MULTI_SELECTION_KEYS}
+                // The library takes this key anywhere in the window, also from the tab that hides the canvas.
+                panActivationKeyCode={isEmpty || !isActive ? null : 'Space'}
+                proOptions={PRO_OPTIONS}
+                ariaLabelConfig={controlLabels}
+                onInit={canvas.flow.set}
+                onMoveStart={gestures.handleMoveStart}
+                onMoveEnd={gestures.handleMoveEnd}
+                onSelectionStart={selection.handleSelectionStart}
+                onSelectionEnd={selection.handleSelectionEnd}
+                {...connecting}
+                {...changes}
+                {...flowHandlers}
+              >
+                <CanvasViewport
+                  isActive={isActive}
+                  expectedNodeCount={built.nodes.length}
+                  findFirstScene={() => findOpeningScene(getVisibleCanvasChapter(snapshot))}
+                  focusNodeId={props.focusNodeId}
+                  focusNodeSeq={props.focusNodeSeq}
+                  onReady={showCanvas}
+                  onFocusNodeConsumed={props.onFocusNodeConsumed}
+                />
+                <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
+                <SlidingPan isLargeChapter={isLargeChapter} />
+                <ZoomTitleVars isLargeChapter={isLargeChapter} onMapView={setIsMapView} />
+              </ReactFlow>
+            </MapViewContext>
           </CanvasNodeUpdateContext>
         </CanvasCullingScope>
         <CanvasContextMenu canvas={canvas} />

@@ -1,14 +1,17 @@
 /**
- * While the view is dragged, what is drawn slides as one layer, which the compositor moves without painting. The graph library
+ * While the view is dragged, the pane is scrolled, which the compositor does without painting or styling. The graph library
  * would look through all nodes and draw anew with every move of the pointer: it is told of the move only when the view leaves
  * what is drawn, and then of a larger view, so that cards are mounted ahead in batches.
  */
 import { type Transform, useReactFlowStoreApi } from '@xyflow/react';
 import { useEffect } from 'react';
 import { setMountingAhead } from '../culling/index.ts';
+import { endHandleHover } from '../nodes/index.ts';
 
 /** In pixels of the screen. */
 const DRAWN_AHEAD = 100;
+/** Nothing scrolls to before its beginning, so a slide begins this far in: more than a pointer can travel. */
+const SCROLL_ROOM = 20_000;
 
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
 type Span = readonly [from: number, to: number];
@@ -61,9 +64,10 @@ interface View {
 }
 
 class Slide {
-  /** Holds the layer in its place. Moved by its style, it would have the browser sort the page into layers with every frame. */
-  readonly #hold: Animation;
+  readonly #pane: Element;
+  readonly #origin: readonly [x: number, y: number];
   readonly #view: View;
+  readonly #listening = new AbortController();
   #across: Span;
   #down: Span;
 
@@ -72,23 +76,36 @@ class Slide {
     { transform, width, height }: View,
     private readonly tell: (view: View) => void,
   ) {
-    this.#hold = canvas.querySelector('.react-flow__viewport')!.animate(null, { duration: 1000, iterations: Infinity });
+    this.#origin = [transform[0] + SCROLL_ROOM, transform[1] + SCROLL_ROOM];
+    const place = `translate(${this.#origin[0]}px,${this.#origin[1]}px) scale(${transform[2]})`;
+    canvas.querySelector<HTMLElement>('.react-flow__viewport')!.style.setProperty('--place-in-slide', place);
+    this.#pane = canvas.querySelector('.react-flow__pane')!;
     this.#view = { transform, width, height };
     [this.#across, this.#down] = spansOf(this.#view);
     canvas.toggleAttribute('data-sliding', true);
-    canvas.addEventListener('pointermove', this.#keepPointer, { once: true });
+    this.#keepPointer();
   }
 
-  /** Whatever lit up under the passing pointer would have the whole page painted again. */
-  readonly #keepPointer = ({ pointerId, pointerType }: PointerEvent) => {
-    if (pointerType === 'mouse') this.canvas.querySelector('.react-flow__pane')?.setPointerCapture(pointerId);
-  };
+  /** Whatever lit up or went out under the passing pointer would have the whole view painted again. */
+  #keepPointer(): void {
+    const options = { capture: true, signal: this.#listening.signal };
+    const capture = ({ pointerId, pointerType }: PointerEvent) => {
+      if (pointerType === 'mouse') this.#pane.setPointerCapture(pointerId);
+    };
+    addEventListener('pointermove', capture, { ...options, once: true });
+    endHandleHover(this.canvas);
+    // React would carry each of them through all components around the canvas.
+    for (const type of ['pointermove', 'scroll']) addEventListener(type, (event) => event.stopPropagation(), options);
+  }
 
   moveTo(transform: Transform): void {
+    const [fromX, fromY] = this.#view.transform;
     this.#view.transform = transform;
     const [seenAcross, seenDown] = spansOf(this.#view);
-    const [across, down] = [coverAhead(this.#across, seenAcross), coverAhead(this.#down, seenDown)];
-    if (across !== this.#across || down !== this.#down) {
+    if (!holds(this.#across, seenAcross) || !holds(this.#down, seenDown)) {
+      // Both ways at once: a batch costs much, however few cards it brings.
+      const across = coverAhead(this.#across, seenAcross, fromX - transform[0]);
+      const down = coverAhead(this.#down, seenDown, fromY - transform[1]);
       [this.#across, this.#down] = [across, down];
       this.tell({
         transform: [-across[0], -down[0], transform[2]],
@@ -96,15 +113,12 @@ class Slide {
         height: down[1] - down[0],
       });
     }
-    const place = `translate(${transform[0]}px,${transform[1]}px) scale(${transform[2]})`;
-    (this.#hold.effect as KeyframeEffect).setKeyframes({ transform: [place, place] });
+    this.#pane.scrollTo(this.#origin[0] - transform[0], this.#origin[1] - transform[1]);
   }
 
-  /** Text is sharp again once it is painted with the page. */
   end(): void {
     this.tell(this.#view);
-    this.#hold.cancel();
-    this.canvas.removeEventListener('pointermove', this.#keepPointer);
+    this.#listening.abort();
     this.canvas.toggleAttribute('data-sliding', false);
   }
 }
@@ -114,9 +128,11 @@ const spansOf = ({ transform: [x, y], width, height }: View): [Span, Span] => [
   [-y, height - y],
 ];
 
-/** The same span while it holds what is seen; else one that reaches ahead of the view, and drops what is far behind it. */
-function coverAhead(drawn: Span, [from, to]: Span): Span {
-  if (from < drawn[0]) return [from - DRAWN_AHEAD, Math.min(drawn[1], to + DRAWN_AHEAD)];
-  if (to > drawn[1]) return [Math.max(drawn[0], from - DRAWN_AHEAD), to + DRAWN_AHEAD];
+const holds = (drawn: Span, [from, to]: Span): boolean => from >= drawn[0] && to <= drawn[1];
+
+/** Reaches ahead of a view that has taken this step, and drops what is far behind it. */
+function coverAhead(drawn: Span, [from, to]: Span, step: number): Span {
+  if (step < 0) return [from - DRAWN_AHEAD, Math.min(drawn[1], to + DRAWN_AHEAD)];
+  if (step > 0) return [Math.max(drawn[0], from - DRAWN_AHEAD), to + DRAWN_AHEAD];
   return drawn;
 }

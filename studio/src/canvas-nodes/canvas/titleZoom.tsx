@@ -19,8 +19,13 @@ export function computeTitleZoomVars(zoom: number): { scale: number; gapPx: numb
   return { scale, gapPx: clamp(7 * z, 3, 10) / z, widthPercent: 100 / scale };
 }
 
+interface ZoomTitleVarsProps {
+  isLargeChapter: boolean;
+  onMapView: (isMapView: boolean) => void;
+}
+
 /** Hands the size of the titles to the styles of all cards at once. */
-export function ZoomTitleVars({ isLargeChapter }: { isLargeChapter: boolean }) {
+export function ZoomTitleVars({ isLargeChapter, onMapView }: ZoomTitleVarsProps) {
   const zoom = useViewportStore(({ transform }) => quantizeZoom(transform[2]));
   const { optionsStore } = useReactFlowStoreApi();
   const marker = useRef<HTMLSpanElement>(null);
@@ -37,7 +42,7 @@ export function ZoomTitleVars({ isLargeChapter }: { isLargeChapter: boolean }) {
       canvas.style.setProperty('--sn-title-gap', `${gapPx}px`);
       canvas.style.setProperty('--sn-title-width', `${widthPercent}%`);
       canvas.toggleAttribute('data-far', zoom < FAR_ZOOM);
-      canvas.toggleAttribute('data-map', isLargeChapter && zoom < MAP_ZOOM);
+      onMapView(isLargeChapter && zoom < MAP_ZOOM);
     };
     if (!isLaidOut.current) {
       layOut();
@@ -45,7 +50,7 @@ export function ZoomTitleVars({ isLargeChapter }: { isLargeChapter: boolean }) {
     }
     const timer = setTimeout(layOut, LAYOUT_VARS_SETTLE_MS);
     return () => clearTimeout(timer);
-  }, [zoom, isLargeChapter, optionsStore]);
+  }, [zoom, isLargeChapter, onMapView, optionsStore]);
 
   return <span ref={marker} hidden />;
 }

@@ -1,5 +1,3 @@
-import { Film } from 'lucide-react';
-
 interface NodeMediaEmptyHintProps {
   /** A band stands in place of the media area, a block fills it. */
   variant?: 'band' | 'block';
@@ -11,7 +9,7 @@ interface NodeMediaEmptyHintProps {
 export function NodeMediaEmptyHint({ variant = 'block', title, hint }: NodeMediaEmptyHintProps) {
   return (
     <div className={`sn-media-empty is-${variant === 'band' ? 'band' : 'block'}`} title={title}>
-      <Film size={16} strokeWidth={1.5} />
+      <i className="sn-icon is-film" />
       <span className="sn-media-empty-title">{title}</span>
       {hint && <span className="sn-media-empty-hint">{hint}</span>}
     </div>

@@ -1,4 +1,3 @@
-import { Upload } from 'lucide-react';
 import { type ChangeEvent, type SyntheticEvent, useRef } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
@@ -63,7 +62,7 @@ export function NodeVideoUploadButton({ nodeId }: { nodeId: string }) {
           openPicker();
         }}
       >
-        <Upload size={11} />
+        <i className="sn-icon is-upload" />
         <span>{label}</span>
       </button>
       <input

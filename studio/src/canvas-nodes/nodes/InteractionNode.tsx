@@ -1,5 +1,5 @@
 import { Handle, Position } from '@xyflow/react';
-import { AlarmClock, Layers, Lock, Plus, Puzzle } from 'lucide-react';
+import { AlarmClock, Lock, Puzzle } from 'lucide-react';
 import { type CSSProperties, memo, useMemo } from 'react';
 import { normalizeInteractionExits, type UnifiedLogicalExit } from '#schema';
 import { TIMEOUT_HANDLE_ID } from '#core';
@@ -11,6 +11,7 @@ import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
 import { type InteractionNodeData, interactionNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
 import { NodeMediaEmptyHint, NodeVideoPreview, NodeVideoUploadButton } from '../media/index.ts';
 import { collectVariableNames, describeCondition, describeEffect } from './exitFacts.ts';
+import { useIsMapView } from './mapView.ts';
 import { useHandleRemeasure } from './remeasure.ts';
 import { StoryCard } from './StoryCard.tsx';
 
@@ -36,11 +37,8 @@ function InteractionNode({ id, data }: InteractionNodeProps) {
     rows.map((row) => [row.id, row.name, factLines(row)]),
   ]);
   useHandleRemeasure(id, layoutKey);
-  return useSoftCulling(id) ? (
-    <InteractionShell data={data} rows={rows} />
-  ) : (
-    <InteractionCard id={id} data={data} rows={rows} />
-  );
+  const Card = useIsMapView() ? InteractionTile : InteractionCard;
+  return useSoftCulling(id) ? <InteractionShell data={data} rows={rows} /> : <Card id={id} data={data} rows={rows} />;
 }
 
 export const MemoizedInteractionNode = memo(InteractionNode, interactionNodePropsEqual);
@@ -85,16 +83,34 @@ function InteractionShell({ data, rows }: { data: InteractionNodeData; rows: rea
     <div className="story-node kind-interaction is-shell" data-node-shell="interaction">
       <TargetHandle />
       <div className={data.videoUrl ? 'sn-media-slot' : 'sn-media-empty is-band'} />
+      <BlankExits data={data} rows={rows} />
+    </div>
+  );
+}
+
+function InteractionTile({ id, data, rows }: InteractionNodeProps & { rows: readonly ExitRow[] }) {
+  return (
+    <StoryCard id={id} data={data} handleSides={[]}>
+      <TargetHandle />
+      {data.videoUrl ? <StandbyVideo id={id} data={data} /> : <div className="sn-media-empty is-band" />}
+      <BlankExits data={data} rows={rows} />
+    </StoryCard>
+  );
+}
+
+/** The boxes that hold the handles in their places. */
+function BlankExits({ data, rows }: { data: InteractionNodeData; rows: readonly ExitRow[] }) {
+  return (
+    <>
       {data.prompt && <p className="sn-prompt">{data.prompt}</p>}
       {rows.map((row) => (
         <div key={row.id} className="sn-exit-row" style={rowHeight(row)}>
-          <span className="sn-exit-name">{row.name}</span>
           <SourceHandle id={row.handleId} />
         </div>
       ))}
       <div className="sn-add-branch" />
       {hasTimeoutHandle(data) && <TimeoutHandle />}
-    </div>
+    </>
   );
 }
 
@@ -105,13 +121,7 @@ function InteractionCard({ id, data, rows }: InteractionNodeProps & { rows: read
       <TitleRow id={id} data={data} />
       <TargetHandle />
       {data.videoUrl ? (
-        <NodeFlexLayer nodeId={id} className="sn-media-slot" placeholderClassName="sn-media-placeholder">
-          <NodeVideoPreview
-            videoSrc={data.videoUrl}
-            previewAssetId={data.videoAssetId}
-            fallback={t('canvas.card.standby_none', '（暂无待机视频关联）')}
-          />
-        </NodeFlexLayer>
+        <StandbyVideo id={id} data={data} />
       ) : (
         <NodeMediaEmptyHint
           variant="band"
@@ -131,7 +141,7 @@ function InteractionCard({ id, data, rows }: InteractionNodeProps & { rows: read
           getCanvasCommandHandlers().onAddBranch?.(id);
         }}
       >
-        <Plus size={12} />
+        <i className="sn-icon is-plus" />
         {t('canvas.context_menu.add_branch', '添加分支')}
       </button>
       {hasTimeoutHandle(data) && <TimeoutHandle isShown />}
@@ -140,6 +150,19 @@ function InteractionCard({ id, data, rows }: InteractionNodeProps & { rows: read
 }
 
 const ALL_SIDES = ['left', 'right', 'bottom'] as const;
+
+function StandbyVideo({ id, data }: InteractionNodeProps) {
+  const { t } = useLanguage();
+  return (
+    <NodeFlexLayer nodeId={id} className="sn-media-slot" placeholderClassName="sn-media-placeholder">
+      <NodeVideoPreview
+        videoSrc={data.videoUrl}
+        previewAssetId={data.videoAssetId}
+        fallback={t('canvas.card.standby_none', '（暂无待机视频关联）')}
+      />
+    </NodeFlexLayer>
+  );
+}
 
 function TitleRow({ id, data }: InteractionNodeProps) {
   const { t } = useLanguage();
@@ -174,7 +197,7 @@ function TitleRow({ id, data }: InteractionNodeProps) {
           openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点' });
         }}
       >
-        <Layers size={11} />
+        <i className="sn-icon is-layers" />
         <span>{t('canvas.card.stage', '画面排版')}</span>
       </button>
     </div>

@@ -7,6 +7,7 @@ import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
 import { findEndExit, round2 } from '#studio/state/edits/endExits.ts';
 import { type SceneNodeData, sceneNodePropsEqual, type StoryNodeProps } from '../graph/index.ts';
 import { NodeMediaEmptyHint, NodeVideoPreview, NodeVideoUploadButton } from '../media/index.ts';
+import { useIsMapView } from './mapView.ts';
 import { useHandleRemeasure } from './remeasure.ts';
 import { StoryCard } from './StoryCard.tsx';
 
@@ -17,7 +18,8 @@ function SceneNode({ id, data }: SceneNodeProps) {
   const { handles } = data;
   const exits = useMemo(() => handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)), [handles]);
   useHandleRemeasure(id, exits.map((exit) => exit.id).join(','));
-  return useSoftCulling(id) ? <SceneShell exits={exits} /> : <SceneCard id={id} data={data} exits={exits} />;
+  const Card = useIsMapView() ? SceneTile : SceneCard;
+  return useSoftCulling(id) ? <SceneShell exits={exits} /> : <Card id={id} data={data} exits={exits} />;
 }
 
 export const MemoizedSceneNode = memo(SceneNode, sceneNodePropsEqual);
@@ -29,6 +31,22 @@ function SceneShell({ exits }: { exits: readonly PloqHandle[] }) {
       <TargetHandle />
       <ExitsRail exits={exits} />
     </div>
+  );
+}
+
+function SceneTile({ id, data, exits }: SceneNodeProps & { exits: readonly PloqHandle[] }) {
+  const mark = storyMark(data);
+  return (
+    <StoryCard id={id} data={data} handleSides={[]}>
+      <TargetHandle />
+      {(data.videoUrl || data.coverUrl) && (
+        <NodeFlexLayer nodeId={id} className="sn-media-slot" placeholderClassName="sn-media-placeholder">
+          <NodeVideoPreview videoSrc={data.videoUrl} previewAssetId={data.videoAssetId} posterUrl={data.coverUrl} />
+        </NodeFlexLayer>
+      )}
+      {mark && <CornerDot kind={mark} />}
+      <ExitsRail exits={exits} />
+    </StoryCard>
   );
 }
 

@@ -8,6 +8,7 @@ import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { CanvasCullingScope } from '../culling/index.ts';
 import { buildGraph } from '../graph/index.ts';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
+import { MapViewContext } from './mapView.ts';
 import { canvasNodeTypes } from './StoryNode.tsx';
 
 type Nodes = ReturnType<typeof buildGraph>['nodes'];
@@ -18,19 +19,25 @@ afterEach(() => setCanvasCommandHandlers({}));
 async function showCards(work: ReturnType<typeof story>, { x = 60 } = {}) {
   const onUpdateNode = vi.fn<CanvasNodeUpdate>();
   const { nodes } = buildGraph(work, null);
-  const canvas = (shown: Nodes) => (
+  const canvas = (shown: Nodes, isMapView = false) => (
     <ProjectRootContext value="/rain">
       <CanvasNodeUpdateContext value={onUpdateNode}>
         <CanvasCullingScope>
           <div style={{ width: 400, height: 500 }}>
-            <ReactFlow nodes={shown} nodeTypes={canvasNodeTypes} defaultViewport={{ x, y: 60, zoom: 1 }} />
+            <MapViewContext value={isMapView}>
+              <ReactFlow nodes={shown} nodeTypes={canvasNodeTypes} defaultViewport={{ x, y: 60, zoom: 1 }} />
+            </MapViewContext>
           </div>
         </CanvasCullingScope>
       </CanvasNodeUpdateContext>
     </ProjectRootContext>
   );
   const screen = await render(canvas(nodes));
-  return { onUpdateNode, nodes, show: (shown: Nodes) => screen.rerender(canvas(shown)) };
+  return {
+    onUpdateNode,
+    nodes,
+    show: (shown: Nodes, isMapView?: boolean) => screen.rerender(canvas(shown, isMapView)),
+  };
 }
 
 const card = (id: string) => document.querySelector<HTMLElement>(`[data-id="${id}"] .story-node`)!;
@@ -72,6 +79,9 @@ test('a far card keeps its size and its handles where they were', async () => {
   await expect.poll(isShell).toBe(0);
   const drawn = ['s', 'c'].map(layout);
   expect(drawn[0]!.height).toBe(165);
+  await show(nodes, true);
+  expect(document.querySelector('.sn-title')).toBeNull();
+  expect(['s', 'c'].map(layout)).toEqual(drawn);
   await show(nodes.map((node) => ({ ...node, position: { x: 2000, y: node.position.y } })));
   await expect.poll(isShell).toBe(2);
   expect(['s', 'c'].map(layout)).toEqual(drawn);

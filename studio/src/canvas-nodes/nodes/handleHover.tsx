@@ -22,6 +22,10 @@ export function useHandleHoverGrace() {
   return { rootRef, onMouseEnter, onMouseLeave };
 }
 
+export function endHandleHover(canvas: Element): void {
+  for (const card of canvas.querySelectorAll('[data-handles-hover]')) card.removeAttribute('data-handles-hover');
+}
+
 type Side = 'left' | 'right' | 'bottom';
 const LEFT_AND_RIGHT: readonly Side[] = ['left', 'right'];
 

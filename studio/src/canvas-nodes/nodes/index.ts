@@ -3,3 +3,4 @@ export * from './handleHover.tsx';
 export * from './InteractionNode.tsx';
 export * from './SceneNode.tsx';
 export * from './StoryNode.tsx';
+export { MapViewContext } from './mapView.ts';
