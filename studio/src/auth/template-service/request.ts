@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '../fetchProxy.ts';
 
 /** The backend has refused. */
@@ -52,7 +53,7 @@ export async function templateRequest<Layout extends z.ZodType>(
   });
   const answer: unknown = await response.json().catch((cause: unknown) => {
     // The parser's own message quotes a gateway's page, which tells an author nothing.
-    throw new SyntaxError(`服务端返回的不是 JSON（HTTP ${response.status}）`, { cause });
+    throw new SyntaxError(translate('common.not_json', '', { status: response.status }), { cause });
   });
   if (refuses(response, answer)) throw refusalOf(response, answer);
   const { data, error } = layout.safeParse(answer);

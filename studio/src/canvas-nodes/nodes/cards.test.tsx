@@ -2,6 +2,7 @@ import { ReactFlow } from '@xyflow/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { Notices } from '#studio/components/notice.tsx';
 import { ProjectRootContext } from '#studio/state/files/projectRoot.tsx';
 import { type CanvasNodeUpdate, CanvasNodeUpdateContext } from '../canvas/nodeUpdate.ts';
 import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
@@ -156,6 +157,16 @@ test('of files from the disk only the first one is bound, and only if it could b
   await expect.poll(() => importPaths.mock.calls.length).toBe(2);
   await new Promise((resolve) => setTimeout(resolve));
   expect(onUpdateNode).toHaveBeenCalledTimes(1);
+});
+
+test('a chosen video of an unlisted type is refused with a word', async () => {
+  vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project: {} });
+  await render(<Notices />);
+  const { onUpdateNode } = await showCards(SCENE_AND_CHOICE);
+  await isDrawn();
+  await userEvent.upload(card('s').querySelector('input[type=file]')!, new File(['film'], 'rain.wmv'));
+  await expect.element(page.getByText(/不支持「rain.wmv」的格式/)).toBeVisible();
+  expect(onUpdateNode).not.toHaveBeenCalled();
 });
 
 test('a cloud asset comes into the open project before the node has it', async () => {

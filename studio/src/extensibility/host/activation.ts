@@ -1,5 +1,6 @@
 /** Runs editor extensions. The activations of one follow each other, and only the latest request has any effect. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { unregisterAllFor } from '../registries/ownership.ts';
@@ -64,7 +65,7 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
 function withinPatience(running: Promise<void>): Promise<void> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(
-      () => reject(new Error(`activate(host) ${PATIENCE_SECONDS} 秒后仍未返回`)),
+      () => reject(new Error(translate('left_sidebar.extensions.activation_hangs', '', { seconds: PATIENCE_SECONDS }))),
       PATIENCE_SECONDS * 1000,
     );
     void running.then(resolve).finally(() => clearTimeout(timer));

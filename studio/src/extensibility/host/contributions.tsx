@@ -6,6 +6,7 @@ import { isValidElement, type ReactNode } from 'react';
 import { isPlainObject } from '#schema';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import type {
   MenuItemDescriptor,
@@ -20,8 +21,9 @@ import { useLeftPanelProps } from './leftPanelProps.ts';
 
 function assertWhenLists({ id, when, enabledWhen }: { id: string; when?: unknown; enabledWhen?: unknown }): void {
   const isList = (clauses: unknown) => Array.isArray(clauses) && clauses.every(isPlainObject);
-  if (typeof id !== 'string') throw new Error('注册项缺少 id');
-  if (!isList(when ?? []) || !isList(enabledWhen ?? [])) throw new Error(`${id} 的 when 必须是条件对象的数组`);
+  if (typeof id !== 'string') throw new Error(translate('left_sidebar.extensions.missing_id', '注册项缺少 id'));
+  if (!isList(when ?? []) || !isList(enabledWhen ?? []))
+    throw new Error(translate('left_sidebar.extensions.bad_when', '{id} 的 when 必须是条件对象的数组', { id }));
 }
 
 const contained = (id: string, view: ReactNode) => (

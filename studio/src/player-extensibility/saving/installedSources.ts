@@ -1,5 +1,6 @@
 /** The whole folder of an installed extension, so that the work can be taken up where it isn't installed. */
 import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { isRuntimeSourceTextFile, suffixOf } from '#studio/state/files/assetFiles.ts';
@@ -63,6 +64,6 @@ function decode(bytes: Uint8Array, path: string): string {
   try {
     return decoder.decode(bytes);
   } catch (error) {
-    throw new Error(`扩展源码不是有效的 UTF-8 文本：${path}`, { cause: error });
+    throw new Error(translate('left_sidebar.extensions.source_not_utf8', '', { path }), { cause: error });
   }
 }

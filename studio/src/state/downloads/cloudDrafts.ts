@@ -2,6 +2,7 @@
  * A project made from an online template may still have its media on the template service. A marker file in its folder
  * says where each of them lies; until a file has arrived, its reference leads there.
  */
+import { translate } from '#studio/i18n/language.tsx';
 import { CLOUD_DRAFT_MARKER, type CloudDraftManifest } from '#studio/platform/desktopBridge.ts';
 import { normalizeRootKey, registerProjectResolver, type AssetResolver } from '../files/assetResolvers.ts';
 import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
@@ -82,7 +83,10 @@ export async function refreshCloudSignaturesIfNeeded(projectRoot: string): Promi
 
 export function registerMarker(projectRoot: string, text: string): CloudDraftManifest {
   const manifest = parseCloudDraftMarker(text);
-  if (!manifest) throw new Error(`${CLOUD_DRAFT_MARKER} 不是有效的云端草稿标记`);
+  if (!manifest)
+    throw new Error(
+      translate('welcomeTemplates.badMarker', '{path} 不是有效的云端草稿标记', { path: CLOUD_DRAFT_MARKER }),
+    );
   setCloudDraftManifest(projectRoot, manifest);
   return manifest;
 }

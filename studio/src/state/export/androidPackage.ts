@@ -2,6 +2,7 @@
 import { inspectBillingKeyNeed } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { type AndroidBaseVariant, getProjectBridge, type PackagingLogLine } from '#studio/platform/desktopBridge.ts';
 import { percentWithin, type ReportProgress } from './exportProgress.ts';
 import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
@@ -31,7 +32,6 @@ export interface AndroidPackagingOptions extends ExportRequest {
 }
 
 export const OWN_KEYSTORE = '.HV/certs/release.keystore';
-export const PICKED_KEYSTORE_NOTE = '所选证书文件仅作记录：安装包仍由工程自己的证书（.HV/certs）签名。';
 
 export const usesPickedKeystore = ({ mode, keystorePath }: AndroidSigning): boolean =>
   mode !== 'debug' && Boolean(keystorePath) && keystorePath !== OWN_KEYSTORE;
@@ -68,7 +68,7 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
           stage: 'sign_apk',
           percent: 99,
           title: '签名提示',
-          log: { kind: 'warn', text: PICKED_KEYSTORE_NOTE },
+          log: { kind: 'warn', text: translate('packaging.signing.picked_note') },
         });
       }
       return answer.finalApkPath;

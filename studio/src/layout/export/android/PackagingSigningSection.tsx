@@ -9,7 +9,7 @@ import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { OWN_KEYSTORE, PICKED_KEYSTORE_NOTE, usesPickedKeystore } from '#studio/state/export/androidPackage.ts';
+import { OWN_KEYSTORE, usesPickedKeystore } from '#studio/state/export/androidPackage.ts';
 import type { AndroidSection, AndroidSigning } from '#studio/state/export/packagingConfig.ts';
 import { Fact } from '../sections.tsx';
 
@@ -124,7 +124,7 @@ function Certificate({ signing }: { signing: AndroidSigning }) {
       {usesPickedKeystore(signing) ? (
         <div className="packaging-hint is-warn">
           <TriangleAlert />
-          <p>{PICKED_KEYSTORE_NOTE}</p>
+          <p>{t('packaging.signing.picked_note')}</p>
         </div>
       ) : (
         <div className="packaging-hint is-ok">

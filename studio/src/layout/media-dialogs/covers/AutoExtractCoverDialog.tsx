@@ -195,7 +195,10 @@ function Summary({ processedVideosCount: videos, updatedScenesCount: scenes, fai
       </p>
       {failedVideos.length > 0 && (
         <p className="line-clamp-4 text-warn wrap-anywhere">
-          {failedVideos.length} 个视频无法提取：{failedVideos.map(fileNameOf).join('、')}
+          {t('dialog.auto_cover.failed_videos', '', {
+            count: failedVideos.length,
+            names: failedVideos.map(fileNameOf).join(', '),
+          })}
         </p>
       )}
     </div>
