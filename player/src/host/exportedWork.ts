@@ -1,11 +1,12 @@
 import { type HostTarget, resolveHostProfile } from '#core';
 import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setLocalPathResolver } from '#schema';
 import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
+import { setEndingLanguage } from '../shell/endingTexts.ts';
 import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
 import type { IntentService } from './intentService.ts';
 
 interface Bundle extends PloqSnapshot {
-  exportOptions?: { target?: string; hasAppConfig?: boolean };
+  exportOptions?: { target?: string; language?: string; hasAppConfig?: boolean };
 }
 
 export interface ExportedWork {
@@ -28,6 +29,7 @@ export async function readExportedWork(): Promise<ExportedWork> {
   const bundle = await readJson<Bundle>('bundle.json').catch(readArchive);
   setLocalPathResolver(exportedFiles(await index));
   const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
+  setEndingLanguage(bundle.exportOptions?.language ?? 'zh');
   const intentService = bundle.exportOptions?.hasAppConfig ? await readIntentService() : undefined;
   return { snapshot: bundle, target, intentService };
 }

@@ -19,8 +19,12 @@ const ENGLISH: Record<string, string> = {
   'ending.completion.chapters': 'View Chapters',
 };
 
-/** The page says its language; the whole of it is written in one. */
+/** That of the studio in which the author saw these texts. It comes with a frame's address, or with an export's bundle. */
+let language = new URLSearchParams(location.search).get('lang');
+
+export const setEndingLanguage = (next: string): void => void (language = next);
+
 export function endingText(key: string): string {
-  const texts = document.documentElement.lang.startsWith('en') ? ENGLISH : CHINESE;
+  const texts = language === 'en' ? ENGLISH : CHINESE;
   return texts[key] ?? key;
 }

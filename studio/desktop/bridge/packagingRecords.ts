@@ -13,6 +13,8 @@ export interface PackagingProgressEvent {
   /** Without it the last one stays. */
   detail?: string | undefined;
   log?: PackagingLogLine | undefined;
+  /** The first time, what follows waits while the program that the export carries is compiled. */
+  buildsLauncher?: boolean | undefined;
   jobId?: string;
 }
 

@@ -16,6 +16,8 @@ interface LanguageState {
 let langSnapshot: Lang = 'zh';
 const speak = (lang: Lang) => void (langSnapshot = lang);
 
+export const currentLang = (): Lang => langSnapshot;
+
 export const translate: TranslateFn = (key, fallback = '', values) =>
   interpolate(lookup(DICT[langSnapshot], key) ?? fallback, values);
 

@@ -107,7 +107,12 @@ class AndroidPackage {
     return size;
   }
 
-  #report(stage: string, percent: number, title: string, more: Pick<PackagingProgressEvent, 'detail' | 'log'>): void {
+  #report(
+    stage: string,
+    percent: number,
+    title: string,
+    more: Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>,
+  ): void {
     checkAbort(this.signal);
     this.notify({ stage, percent, title, ...more });
   }
@@ -116,7 +121,10 @@ class AndroidPackage {
     const { app, signal } = this;
     const { baseVariant } = this.config;
     const loading = '正在加载 Android 原生白盒基座母体...';
-    this.#report('inject_base', 65, loading, logLine('info', '>>> 加载基座母体模板并初始化 ZIP 结构'));
+    this.#report('inject_base', 65, loading, {
+      ...logLine('info', '>>> 加载基座母体模板并初始化 ZIP 结构'),
+      buildsLauncher: true,
+    });
     await buildHostProgram(app, 'templates', signal).catch((error: unknown) =>
       this.#report('inject_base', 65, loading, logLine('warn', messageOf(error))),
     );

@@ -48,7 +48,7 @@ export function executeDesktopPackaging(
   });
 }
 
-type More = Pick<PackagingProgressEvent, 'detail' | 'log'>;
+type More = Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>;
 
 class DesktopPackage {
   readonly staging: string;
@@ -119,7 +119,7 @@ class DesktopPackage {
   async #copyHost(): Promise<string> {
     const { app, signal } = this;
     const { platform } = this.config;
-    this.#report('prepare', 5, '正在校验桌面基座...');
+    this.#report('prepare', 5, '正在校验桌面基座...', { buildsLauncher: true });
     await buildHostProgram(app, hostFolderName(platform), signal).catch((error: unknown) =>
       this.#report('prepare', 5, '正在校验桌面基座...', logLine('warn', messageOf(error))),
     );

@@ -42,11 +42,7 @@ export function PackagingProgressPanel({ steps, run, hasLogHeader = true }: Pack
         </header>
         <ProgressBar percent={percent} tone={status === 'done' ? 'ok' : status === 'error' ? 'err' : 'busy'} />
         <p>{detail}</p>
-        {status === 'running' && steps[current]?.buildsLauncher && (
-          <p key={title} className="packaging-wait">
-            {t('packaging.dialog.first_build')}
-          </p>
-        )}
+        {run.buildsLauncher && <p className="packaging-wait">{t('packaging.dialog.first_build')}</p>}
       </div>
       <Log entries={logs} hasHeader={hasLogHeader} />
     </>

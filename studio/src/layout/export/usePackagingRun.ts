@@ -19,6 +19,8 @@ export interface RunState {
   title: string;
   detail: string;
   logs: PackagingLogEntry[];
+  /** Holds until the next update. */
+  buildsLauncher?: boolean | undefined;
   errorMessage?: string;
 }
 
@@ -45,6 +47,7 @@ function applied(state: RunState, { log, logs = log ? [log] : [], detail, ...upd
   const fresh = logs.filter(({ text }, index) => text !== (logs[index - 1] ?? state.logs.at(-1))?.text);
   return {
     ...state,
+    buildsLauncher: false,
     ...update,
     detail: detail ?? state.detail,
     logs: fresh.length > 0 ? [...state.logs, ...fresh.map((line) => ({ ...line, time }))] : state.logs,

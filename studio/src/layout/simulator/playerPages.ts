@@ -1,4 +1,5 @@
 /** Where the pages of the player lie that the studio shows in frames. */
+import { currentLang } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 
 const MODULE_PAGE_PATH = {
@@ -19,5 +20,6 @@ function withStudioPreviewFlag(address: string): string {
 /** The desktop application brings the built player along; a plain browser finds it on its development server. */
 export function resolveModulePlayerUrl(module: keyof typeof MODULE_PAGE_PATH): string {
   const page = isDesktopRuntime() ? 'vantoro-player://player/index.html' : 'http://127.0.0.1:5174/';
-  return withStudioPreviewFlag(`${page}#/${MODULE_PAGE_PATH[module]}`);
+  const language = currentLang() === 'en' ? '?lang=en' : '';
+  return withStudioPreviewFlag(`${page}${language}#/${MODULE_PAGE_PATH[module]}`);
 }

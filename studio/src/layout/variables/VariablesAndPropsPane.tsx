@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { type InventoryKind } from '#studio/state/edits/inventory.ts';
 import { ItemsEditorPane, type ItemsEditorPaneProps } from './ItemsEditorPane.tsx';
 import { VariablesEditorPane, type VariablesEditorPaneProps } from './VariablesEditorPane.tsx';
@@ -12,6 +13,7 @@ export interface VariablesAndPropsPaneProps extends VariablesEditorPaneProps, It
 
 /** What the story can remember about a player. */
 export function VariablesAndPropsPane(props: VariablesAndPropsPaneProps) {
+  const { t } = useLanguage();
   const { snapshot, forceSubTab, onForceSubTabConsumed, ...edits } = props;
   const [subTab, setSubTab] = useState<InventoryKind>('variables');
   if (forceSubTab && forceSubTab !== subTab) setSubTab(forceSubTab);
@@ -26,12 +28,12 @@ export function VariablesAndPropsPane(props: VariablesAndPropsPaneProps) {
         options={[
           {
             value: 'variables',
-            label: `数值变量 (${importantInfo.length})`,
+            label: t('left_sidebar.variables.variables_tab', '数值变量 ({count})', { count: importantInfo.length }),
             description: '管理剧情数值（生命值、好感度、金币等）',
           },
           {
             value: 'items',
-            label: `道具线索 (${items.length})`,
+            label: t('left_sidebar.variables.props_tab', '道具线索 ({count})', { count: items.length }),
             description: '管理开关型道具与破案线索（持有/未持有）',
           },
         ]}

@@ -19,7 +19,7 @@ import { resolveBuildTranscodeOptions } from './recipes.ts';
 export const ANDROID_PACKAGING_STEPS: PackagingStep[] = [
   { key: 'transcoding', label: '转码与素材优化' },
   { key: 'pack_bundle', label: '剧情快照与数据包' },
-  { key: 'inject_base', label: '免环境母体注入', buildsLauncher: true },
+  { key: 'inject_base', label: '免环境母体注入' },
   { key: 'patch_axml', label: '改写包名与图标' },
   { key: 'sign_apk', label: '免环境 V2 签名' },
 ];

@@ -98,7 +98,7 @@ test('a build holds what players reach, its media by content, the player and one
   expect(Object.keys(json('index.json'))).toEqual([id, 'assets/videos/a.mp4', 'videos/a.mp4'].toSorted());
   expect(json('bundle.json')).toMatchObject({
     chapters: [{ scenes: [{ id: 's1', videoAssetId: id }] }],
-    exportOptions: { target: 'standalone-web', ordinaryRuntimeCode: 'included' },
+    exportOptions: { target: 'standalone-web', ordinaryRuntimeCode: 'included', language: 'zh' },
   });
   expect(json('loading-screen.json')).toMatchObject({ themes: [], loadingScreen: {} });
   expect(json('boot-splash.json')).toEqual({ mode: 'none', durationSeconds: 0, customImage: null });

@@ -1,5 +1,6 @@
 /** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
+import { currentLang } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import {
   type BuildAssetsResult,
@@ -200,7 +201,10 @@ class BuildFolder {
     if (splash) await this.#writeSplash(splash);
     const { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions } = payload;
     const story = { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions };
-    await this.#write('bundle.json', toJson({ ...story, exportOptions: { ...exportOptions, hasAppConfig } }));
+    await this.#write(
+      'bundle.json',
+      toJson({ ...story, exportOptions: { ...exportOptions, language: currentLang(), hasAppConfig } }),
+    );
     await this.#write('loading-screen.json', JSON.stringify(buildLoadingBootstrap(payload, assets)));
     assertGoingOn(this.signal);
   }
@@ -244,6 +248,7 @@ class BuildFolder {
       percent: 96,
       title: '正在装配完整 Web 播放器与部署文件...',
       detail: '与 Studio 试玩同源的完整播放器、一键启动脚本与部署指引',
+      buildsLauncher: !playerOnly,
     });
     const { keepDirs, entryDirs } = work;
     const failure = '装配 Web 播放器失败，导出未完成。';

@@ -12,7 +12,7 @@ import { type PackagingStep, type ReportPackaging, withJobProgress, withPackagin
 
 export const DESKTOP_PACKAGING_STEPS: PackagingStep[] = [
   { key: 'transcoding', label: '转码与素材优化' },
-  { key: 'pack_copy', label: '复制桌面基座', buildsLauncher: true },
+  { key: 'pack_copy', label: '复制桌面基座' },
   { key: 'inject', label: '注入作品数据' },
   { key: 'branding', label: '图标与签名' },
   { key: 'verify', label: '完整性校验' },

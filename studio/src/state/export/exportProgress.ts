@@ -4,6 +4,8 @@ export interface ExportProgressEvent {
   percent: number;
   title: string;
   detail?: string | undefined;
+  /** See `PackagingProgressEvent`. */
+  buildsLauncher?: boolean;
   current?: number;
   total?: number;
   currentFile?: string | undefined;

@@ -8,8 +8,6 @@ export type ReportPackaging = (event: PackagingProgressEvent) => void;
 export interface PackagingStep {
   key: string;
   label: string;
-  /** The first time, it waits while the program that the export carries is compiled. */
-  buildsLauncher?: boolean;
 }
 
 const ANDROID_PACKAGE_CANCELLED = 'ANDROID_PACKAGE_CANCELLED';

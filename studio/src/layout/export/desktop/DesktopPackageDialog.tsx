@@ -64,14 +64,14 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
     >
       <StudioButton variant="primary" onClick={start}>
         <Package />
-        打包 {name} 应用
+        {t('packaging.desktop.start', '打包 {name} 应用', { name })}
       </StudioButton>
     </PackageActions>
   );
   return (
     <PackagingDialogShell
       icon={icon}
-      title={`打包为 ${name} 桌面应用 (${ending})`}
+      title={t('packaging.desktop.title', '', { name, ending })}
       run={run}
       steps={DESKTOP_PACKAGING_STEPS}
       tabs={{ value: tab, onChange: setTab }}
@@ -86,7 +86,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
           <TranscodeCard
             section={desktop}
             aside={platform === 'darwin' ? '（macOS 产物在 Mac 上分发）' : ''}
-            note="桌面端直接读取本地视频，档位只影响文件体积与清晰度，不影响播放流畅度。"
+            note={t('packaging.desktop.quality_note')}
             onChange={edit}
           />
           <ToDetails

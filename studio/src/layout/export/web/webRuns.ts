@@ -10,7 +10,7 @@ export const BUILD_DIST_STEPS: PackagingStep[] = [
   { key: 'exporting_assets', label: '素材导出' },
   { key: 'remapping_index', label: '索引重映射' },
   { key: 'packaging_bundle', label: '打包数据包' },
-  { key: 'writing_disk', label: '产物落盘', buildsLauncher: true },
+  { key: 'writing_disk', label: '产物落盘' },
 ];
 
 export const PLOQ_STEPS: PackagingStep[] = [
@@ -22,7 +22,7 @@ export const PLOQ_STEPS: PackagingStep[] = [
 export const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
 
 export function progressUpdate(event: ExportProgressEvent): RunUpdate {
-  const { stage, percent, title, detail, current, total, currentFile } = event;
+  const { stage, percent, title, detail, current, total, currentFile, buildsLauncher } = event;
   // Without its percent, the many reports of one task make one line of the log.
   const activity = title.replace(/ \d+%(?=])| \(\d+%\)$/, '');
   const lines: Partial<Record<typeof stage, PackagingLogLine>> = {
@@ -31,7 +31,7 @@ export function progressUpdate(event: ExportProgressEvent): RunUpdate {
     packaging_bundle: info(currentFile ? `[数据包] 写入结构: ${currentFile}` : activity),
     done: success(title),
   };
-  return { stage, percent, title, detail, log: lines[stage] };
+  return { stage, percent, title, detail, buildsLauncher, log: lines[stage] };
 }
 
 export const UNFINISHED = {
