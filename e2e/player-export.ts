@@ -85,7 +85,7 @@ export class ExportedFolder {
     });
     writeFileSync(join(this.folder, 'studio.html'), STUDIO_PAGE);
     this.write('index.json', Object.fromEntries(index));
-    this.#writeBundle();
+    this.writeBundle();
     this.write('loading-screen.json', createLoadingScreenBootstrap(this.snapshot));
     this.write('boot-splash.json', { mode: 'none', durationSeconds: 0, customImage: null });
   }
@@ -93,10 +93,11 @@ export class ExportedFolder {
   /** As in an Android package. */
   addAppConfig(config: object): void {
     this.write('app-config.json', config);
-    this.#writeBundle({ hasAppConfig: true });
+    this.writeBundle({ hasAppConfig: true });
   }
 
-  #writeBundle(more = {}): void {
+  /** With more of the export's options. */
+  writeBundle(more = {}): void {
     const exportOptions = { target: 'standalone-web', ordinaryRuntimeCode: 'included', bundledExtensions: [], ...more };
     this.write('bundle.json', { ...this.snapshot, exportOptions });
   }

@@ -76,11 +76,13 @@ test('an exported work plays from a plain file server to both of its endings', a
     await onStage('开门').click();
     await expect(onStage('恭喜通关')).toBeVisible();
 
-    // A finished story restarts; letting the countdown run out takes the timeout exit.
+    // A finished story restarts; letting the countdown run out takes the timeout exit. Exported from an English studio,
+    // its endings are English.
+    work.writeBundle({ language: 'en' });
     await page.reload();
     await onStage('开始').click();
-    await expect(onStage('挑战失败')).toBeVisible();
-    await onStage('重新挑战').click();
+    await expect(onStage('Challenge Failed')).toBeVisible();
+    await onStage('Try Again').click();
     await expect(onStage('找钥匙')).toBeVisible();
     expect(errors).toEqual([]);
   } finally {
