@@ -10,7 +10,6 @@ import { type PageMessage, readMessages } from './pageMessages.ts';
 /** The browser's page behind a window. After a crash of the browser a window gets another one. */
 export interface Page {
   targetId: string;
-  windowId: number;
   session: Session;
   browser: Session;
 }
@@ -103,13 +102,12 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   async setBounds({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
-    const { browser, windowId } = this.page;
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } });
+    const { windowId } = await this.frame();
+    await this.page.browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } });
   }
 
   async state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }> {
-    const { browser, windowId } = this.page;
-    const { bounds } = await browser.send('Browser.getWindowBounds', { windowId });
+    const { bounds } = await this.frame();
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds;
     return { x, y, width, height, minimised: windowState === 'minimized', fullScreen: windowState === 'fullscreen' };
   }
@@ -257,7 +255,13 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   private async setWindowState(windowState: 'normal' | 'minimized' | 'fullscreen'): Promise<void> {
-    const { browser, windowId } = this.page;
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    const { windowId } = await this.frame();
+    await this.page.browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  }
+
+  /** The browser's window around the page. Not looked up beforehand: a window that has just opened answers slowly. */
+  private frame() {
+    const { browser, targetId } = this.page;
+    return browser.send('Browser.getWindowForTarget', { targetId });
   }
 }

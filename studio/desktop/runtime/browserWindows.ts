@@ -7,7 +7,7 @@ import type { GoneChild, Rectangle, WindowOptions, Windows } from './index.ts';
 import { openFrom } from './openFrom.ts';
 import { type Attached, guardOutsidePage, openOutsidePage, openOutsideStore } from './outsidePage.ts';
 import type { PageChannels } from './pageChannels.ts';
-import { dressPopOut, type PageSettings, prepareWindow } from './pageSetup.ts';
+import { dressPopOut, HTML_ADDRESS, type PageSettings, prepareWindow, writeIntoEmptyPage } from './pageSetup.ts';
 import { BrowserGoneError, type Session } from './pipeClient.ts';
 import { Screen } from './screen.ts';
 import { StartError } from './startError.ts';
@@ -110,6 +110,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       throw error;
     }
     if (isFirst) this.learnScreen(window).catch((error: unknown) => console.warn('[runtime] no screen size:', error));
+    if (isFirst && options.address?.startsWith(HTML_ADDRESS)) writeIntoEmptyPage(page, options.address);
     else if (options.address) await window.load(options.address);
     return window;
   }
@@ -126,7 +127,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const nextPage = () => new Promise<Attached>((resolve) => this.outside.set(store, resolve));
     const attached = await openOutsidePage(browser, store, nextPage, this.screen.place(options));
     this.outside.delete(store);
-    const window = new BrowserWindow(options, await this.pageOf(attached));
+    const window = new BrowserWindow(options, this.pageOf(attached));
     this.open.set(attached.targetId, window);
     window.on('closed', () => browser.tell('Target.disposeBrowserContext', { browserContextId: store }));
     await guardOutsidePage(window);
@@ -165,11 +166,9 @@ export class BrowserWindows extends EventEmitter implements Windows {
     throw new StartError(`The browser that shows the studio did not start: ${reason}`);
   }
 
-  private async pageOf({ session, targetId }: Attached): Promise<Page> {
+  private pageOf({ session, targetId }: Attached): Page {
     if (!this.running) throw new BrowserGoneError('A new window');
-    const { browser } = this.running.client;
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    return { targetId, windowId, session, browser };
+    return { targetId, session, browser: this.running.client.browser };
   }
 
   /** Gives the window's page its bridge and lets it begin. */
@@ -188,9 +187,9 @@ export class BrowserWindows extends EventEmitter implements Windows {
     if (isHung && this.browserSettings.hasScreen && (await mayCloseHungPage())) await window.destroy();
   }
 
-  private start(place: Rectangle, { address, background = '#121214' }: WindowOptions): BrowserProcess {
+  private start(place: Rectangle, { background = '#121214' }: WindowOptions): BrowserProcess {
     const empty = `${EMPTY_PAGE}<html style=background:${background.replace('#', '%23')}>`;
-    const running = startBrowser(this.browserSettings, { ...place, address: address ?? empty });
+    const running = startBrowser(this.browserSettings, { ...place, address: empty });
     this.running = running;
     const { client } = running;
     const { browser } = client;
@@ -245,7 +244,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   }
 
   private async openPopOut(owner: BrowserWindow, attached: Attached): Promise<void> {
-    const page = await this.pageOf(attached);
+    const page = this.pageOf(attached);
     const { name, features } = owner.lastPopOut;
     const options = owner.options.popOuts?.options(name, features) ?? { width: 0, height: 0 };
     // Its opener has written it; any other page would wipe that out.

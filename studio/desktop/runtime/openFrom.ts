@@ -48,11 +48,9 @@ export async function openFrom(
 }
 
 async function askForWindow(session: Session, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
-  const { frameTree } = await session.send('Page.getFrameTree');
-  // A world of its own: the page may have changed window.open.
-  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id });
   const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
-  await session.run(`void window.open('about:blank', '_blank', '${features}')`, executionContextId);
+  // Our page scripts replace window.open; with three arguments document.open does what that did.
+  await session.run(`void document.open('about:blank', '_blank', '${features}')`);
   // It loads and paints behind the window that is in front now.
   if (!show) await session.send('Page.bringToFront');
 }

@@ -23,6 +23,8 @@ export interface PageSettings {
   menuKeys: string[];
 }
 
+export const HTML_ADDRESS = 'data:text/html;charset=utf-8,';
+
 /** A reload or a navigation announces itself this shortly before "beforeunload"; a close doesn't. */
 const ANNOUNCED_MS = 1000;
 
@@ -209,6 +211,20 @@ async function relayConsole(window: BrowserWindow): Promise<void> {
     });
   });
   await session.send('Runtime.enable');
+}
+
+/**
+ * Shows the document of a data address without going there: the browser lays out every address for a bar that app windows
+ * don't even show, and takes long over one of several thousand signs.
+ */
+export function writeIntoEmptyPage({ session, targetId }: Page, address: string): void {
+  const html = decodeURIComponent(address.slice(HTML_ADDRESS.length));
+  const write = () => session.tell('Page.setDocumentContent', { frameId: targetId, html });
+  write();
+  // On a busy machine the empty page itself may still be to come.
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.url.startsWith(EMPTY_PAGE)) write();
+  });
 }
 
 /** Title, icon and least size of a window whose page is blank and written by its opener. */
