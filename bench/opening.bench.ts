@@ -30,8 +30,9 @@ export const rows: BenchRow[] = [
               if (file.endsWith('.json')) JSON.parse(text);
             }
           }, paths);
-        const opened = await shortestTime(page, 'TaskDuration', () => openWork(page));
-        return opened / (await shortestTime(page, 'TaskDuration', reading));
+        const elapsed = () => performance.now();
+        const opened = await shortestTime(page, elapsed, () => openWork(page));
+        return opened / (await shortestTime(page, elapsed, reading));
       }),
   },
   {
@@ -39,7 +40,9 @@ export const rows: BenchRow[] = [
     limit: 1.5,
     run: () =>
       withStoredWork(async (page, paths) => {
-        const opened = await shortestTime(page, 'ScriptDuration', () => openWork(page));
+        const clock = await startThreadClock(page, 'ScriptDuration');
+        const opened = await shortestTime(page, () => clock.read(), () => openWork(page));
+        await clock.stop();
         const open = () =>
           ingestPloqEntries(
             Object.fromEntries([...story.keys()].map((path, index) => [path, readFileSync(paths[index]!, 'utf8')])),
@@ -80,21 +83,19 @@ async function openWork(page: Page): Promise<() => Promise<void>> {
   };
 }
 
-/** Of the page's main thread, in milliseconds of the processor: the clock would also count what else the machine does. */
+/** In milliseconds of the given clock, without the way back that the work may answer. */
 async function shortestTime(
   page: Page,
-  metric: 'ScriptDuration' | 'TaskDuration',
+  now: () => number | Promise<number>,
   work: () => Promise<(() => Promise<void>) | void>,
 ): Promise<number> {
-  const clock = await startThreadClock(page, metric);
   let best = Infinity;
   for (let run = 0; run < RUNS; run++) {
     await page.waitForTimeout(1000);
-    const before = await clock.read();
+    const before = await now();
     const leave = await work();
-    best = Math.min(best, (await clock.read()) - before);
+    best = Math.min(best, (await now()) - before);
     await leave?.();
   }
-  await clock.stop();
   return best;
 }

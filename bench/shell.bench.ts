@@ -33,6 +33,15 @@ export const rows: BenchRow[] = [
       }),
   },
   {
+    name: 'script that the start page waits for',
+    limit: 1180,
+    unit: 'kB',
+    run() {
+      const scripts = readFileSync(path('../dist/studio/index.html'), 'utf8').match(/assets\/[^"]+\.js(?=")/g)!;
+      return scripts.reduce((bytes, name) => bytes + statSync(path(`../dist/studio/${name}`)).size, 0) / 1000;
+    },
+  },
+  {
     name: 'ten seeks in a film of 200 MB, against a plain static server',
     limit: 1.3,
     run: () =>

@@ -28,7 +28,7 @@ export async function packageDevExtensionToZip(extensionDir: string, outputDir: 
   const archive = join(outputDir, `${manifest.id}-${manifest.version}.zip`);
   const temporary = `${archive}.tmp-${process.pid}-${Date.now()}`;
   try {
-    await packFolder(extensionDir, temporary, undefined, files, () => false);
+    await packFolder(extensionDir, temporary, undefined, files);
     await rename(temporary, archive);
   } finally {
     await rm(temporary, { force: true });

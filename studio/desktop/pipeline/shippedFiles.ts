@@ -19,6 +19,8 @@ export const MAC_FILES = ['start-web.sh', '双击启动(Mac).command'];
 export const WINDOWS_LAUNCHER = 'Vantoro Web Launcher.exe';
 export const MAC_LAUNCHER = 'Vantoro Web Launcher.app';
 const WEBSITE_ONLY = new Set([...COMMON_FILES, ...MAC_FILES, WINDOWS_LAUNCHER, MAC_LAUNCHER]);
+/** A copy holds one of the four threads for file work to its end; an archive that is written meanwhile needs two. */
+const COPIES_AT_ONCE = 2;
 
 /** Paths with "/", sorted. Links are left out, and a missing folder has no files. */
 export async function collectFiles(folder: string): Promise<string[]> {
@@ -47,10 +49,11 @@ export async function listShippedFiles(distDir: string, target: 'web' | 'android
 
 export async function copyFiles(from: string, paths: string[], to: string, signal?: AbortSignal): Promise<void> {
   for (const folder of new Set(['.', ...paths.map(dirname)])) await mkdir(join(to, folder), { recursive: true });
-  await forAll(paths, (path) => {
+  const copy = (path: string) => {
     checkAbort(signal);
     return copyFile(join(from, path), join(to, path), constants.COPYFILE_FICLONE);
-  });
+  };
+  await forAll(paths, copy, COPIES_AT_ONCE);
 }
 
 export async function sizeOfFiles(folder: string, paths: string[]): Promise<number> {
