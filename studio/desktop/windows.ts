@@ -44,6 +44,7 @@ export class StudioWindows {
       height: 900,
       minWidth: 1024,
       minHeight: 700,
+      address: `${pageOrigin}/index.html${skipAutoRecent ? '?newWindow=1' : ''}`,
       background: BACKGROUND,
       title: TITLE,
       icon,
@@ -66,7 +67,6 @@ export class StudioWindows {
     // What the user dropped or picked in the page is on show at once.
     window.on('files-given', (paths) => paths.filter(Boolean).forEach((path) => served.allow(path)));
     window.on('pop-out', (child) => trackDetachedChild(window, child));
-    await window.load(`${pageOrigin}/index.html${skipAutoRecent ? '?newWindow=1' : ''}`);
     return window;
   }
 

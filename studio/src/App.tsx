@@ -28,6 +28,8 @@ import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
 // Fetched while the author looks at the start page, which shouldn't wait for it.
 const loadWorkbench = () => import('./Workbench.tsx');
 const Workbench = lazy(async () => ({ default: (await loadWorkbench()).Workbench }));
+/** A window that opens a work at once is not idle for a long while. */
+const EXTENSIONS_DUE_MS = 300;
 
 /** The start page until a work is open, then the workbench. A plain browser has its one work and no start page. */
 export function App() {
@@ -38,7 +40,7 @@ export function App() {
   useEffect(() => {
     if (desktopMode) void globalThis.vantoroDesktop?.notifyAppReady();
     requestIdleCallback(() => void loadWorkbench());
-    if (desktopMode) void import('./shell/extensions.ts');
+    if (desktopMode) requestIdleCallback(() => void import('./shell/extensions.ts'), { timeout: EXTENSIONS_DUE_MS });
   }, [desktopMode]);
 
   return (

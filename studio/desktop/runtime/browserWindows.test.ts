@@ -4,9 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { bridgeSource } from '../bridge/buildBridge.ts';
+import { EMPTY_PAGE } from './browserProcess.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import type { BrowserWindows } from './browserWindows.ts';
 import { createRuntime } from './index.ts';
+import { HTML_ADDRESS } from './pageSetup.ts';
 import type { Session } from './pipeClient.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -24,7 +26,8 @@ beforeEach(async () => {
   allClosed = vi.fn<() => void>();
   runtime.app.on('all-windows-closed', allClosed);
   windows = runtime.windows as BrowserWindows;
-  splash = await windows.create({ width: 500, height: 340, kind: 'plain', address: 'data:text/html,splash' });
+  const address = `${HTML_ADDRESS}${encodeURIComponent('<p>正在打开 100%</p>')}`;
+  splash = await windows.create({ width: 500, height: 340, kind: 'plain', address });
 });
 afterEach(async () => {
   await windows.stop();
@@ -36,13 +39,21 @@ function whenAskedToOpen(...mishaps: (() => Promise<boolean>)[]): void {
   const { session } = splash.page;
   const run = session.run.bind(session);
   const spoiled = async (script: string, context?: number) => {
-    if (script.includes('window.open') && (await mishaps.shift()?.())) return;
+    if (script.includes('document.open') && (await mishaps.shift()?.())) return;
     return run(script, context);
   };
   session.run = spoiled as Session['run'];
 }
 
 const openSecond = () => windows.create({ width: 800, height: 600 });
+
+test('the first window shows its document, also when its empty page comes late', async () => {
+  const shown = () => splash.run('document.body?.textContent');
+  await expect.poll(shown, { timeout: 30_000 }).toBe('正在打开 100%');
+  await splash.load(EMPTY_PAGE);
+  await expect.poll(() => splash.run('location.href'), { timeout: 30_000 }).toBe(EMPTY_PAGE);
+  await expect.poll(shown, { timeout: 30_000 }).toBe('正在打开 100%');
+});
 
 test('an opener that loses the script or drops its wish is asked again', async () => {
   whenAskedToOpen(

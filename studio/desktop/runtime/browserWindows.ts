@@ -109,8 +109,10 @@ export class BrowserWindows extends EventEmitter implements Windows {
       page.browser.tell('Target.closeTarget', { targetId: page.targetId });
       throw error;
     }
-    if (isFirst) this.learnScreen(window).catch((error: unknown) => console.warn('[runtime] no screen size:', error));
-    if (isFirst && options.address?.startsWith(HTML_ADDRESS)) writeIntoEmptyPage(page, options.address);
+    if (!isFirst) return window;
+    this.learnScreen(window).catch((error: unknown) => console.warn('[runtime] no screen size:', error));
+    // A browser starts on an empty page.
+    if (options.address?.startsWith(HTML_ADDRESS)) writeIntoEmptyPage(page, options.address);
     else if (options.address) await window.load(options.address);
     return window;
   }
@@ -138,7 +140,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private async openPage(options: WindowOptions, place: Rectangle): Promise<Page> {
     const opener = this.all.findLast((window) => window.hasPage && window.options.kind !== 'outside');
     if (opener) {
-      const opened = openFrom(opener, place, options.show ?? true, this.nextPage());
+      const opened = openFrom(opener, place, options, this.nextPage());
       opener.opening = Promise.allSettled([opened]);
       const attached = await opened;
       return attached ? this.pageOf(attached) : this.openPage(options, place);
@@ -301,7 +303,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       window.hasPage = false;
       window.emit('page-gone', { reason });
       const { address } = window;
-      window.page = await this.openPage({ ...window.options, show: true }, this.screen.place(window.options));
+      window.page = await this.openPage({ ...window.options, address: undefined, show: true }, this.screen.place(window.options));
       // The next window is opened from this one.
       window.hasPage = true;
       await this.fill(window);

@@ -14,7 +14,7 @@ export class FakeWindow extends EventEmitter {
   readonly did: string[] = [];
   isDestroyed = false;
   hasPage = true;
-  address = '';
+  address: string;
   fullScreen = false;
   minimised = false;
   /** What run() answers. */
@@ -22,6 +22,7 @@ export class FakeWindow extends EventEmitter {
 
   constructor(readonly options: WindowOptions = { width: 1440, height: 900 }) {
     super();
+    this.address = options.address ?? '';
     this.setMaxListeners(0);
   }
 

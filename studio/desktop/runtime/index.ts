@@ -77,7 +77,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   minWidth?: number;
   minHeight?: number;
   title?: string;
-  /** What it shows at first. The very first window opens on it at once. */
+  /** What it shows at first: sooner there than by `load`. */
   address?: string;
   /** "#rrggbb", shown until the page paints. */
   background?: string;

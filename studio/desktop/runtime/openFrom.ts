@@ -1,7 +1,7 @@
 // Opens a window from one that is there: a window that a script opens from an app window has neither tabs nor an address bar.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserWindow } from './browserWindow.ts';
-import type { Off, Rectangle } from './index.ts';
+import type { Off, Rectangle, WindowOptions } from './index.ts';
 import type { Attached } from './outsidePage.ts';
 import { BrowserGoneError, type Session } from './pipeClient.ts';
 
@@ -17,7 +17,7 @@ const ARRIVAL_MS = 1000;
 export async function openFrom(
   opener: BrowserWindow,
   place: Rectangle,
-  show: boolean,
+  { address = 'about:blank', show = true }: WindowOptions,
   nextPage: Promise<Attached>,
 ): Promise<Attached | undefined> {
   const { session } = opener.page;
@@ -29,7 +29,7 @@ export async function openFrom(
   try {
     let failure: unknown = new Error('The browser opens no window');
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-      const asking = askForWindow(session, place, show).then(
+      const asking = askForWindow(session, address, place, show).then(
         () => sleep(ARRIVAL_MS, undefined, { ref: false }),
         (error: unknown) => {
           if (error instanceof BrowserGoneError) throw error;
@@ -47,10 +47,10 @@ export async function openFrom(
   }
 }
 
-async function askForWindow(session: Session, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
+async function askForWindow(session: Session, address: string, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
   const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
   // Our page scripts replace window.open; with three arguments document.open does what that did.
-  await session.run(`void document.open('about:blank', '_blank', '${features}')`);
+  await session.run(`void document.open(${JSON.stringify(address)}, '_blank', '${features}')`);
   // It loads and paints behind the window that is in front now.
   if (!show) await session.send('Page.bringToFront');
 }
