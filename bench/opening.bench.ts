@@ -41,7 +41,11 @@ export const rows: BenchRow[] = [
     run: () =>
       withStoredWork(async (page, paths) => {
         const clock = await startThreadClock(page, 'ScriptDuration');
-        const opened = await shortestTime(page, () => clock.read(), () => openWork(page));
+        const opened = await shortestTime(
+          page,
+          () => clock.read(),
+          () => openWork(page),
+        );
         await clock.stop();
         const open = () =>
           ingestPloqEntries(

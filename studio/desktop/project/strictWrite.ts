@@ -98,7 +98,11 @@ export async function dropMarkedFolder(folder: string, marker: string): Promise<
 }
 
 /** Works on several items at once, since flushes that overlap share one wait for the disk. Nothing runs on after a failure. */
-export async function forAll<T>(items: Iterable<T>, work: (item: T) => Promise<unknown>, atOnce = WRITES_AT_ONCE): Promise<void> {
+export async function forAll<T>(
+  items: Iterable<T>,
+  work: (item: T) => Promise<unknown>,
+  atOnce = WRITES_AT_ONCE,
+): Promise<void> {
   const queue = [...items];
   const worker = async () => {
     for (let item = queue.shift(); item !== undefined; item = queue.shift()) {

@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { bridgeSource } from '../bridge/buildBridge.ts';
 import { EMPTY_PAGE } from './browserProcess.ts';
@@ -38,9 +39,11 @@ afterEach(async () => {
 function whenAskedToOpen(...mishaps: (() => Promise<boolean>)[]): void {
   const { session } = splash.page;
   const run = session.run.bind(session);
-  const spoiled = async (script: string, context?: number) => {
+  const spoiled = async (script: string) => {
+    // The script is on its way.
+    await setImmediate();
     if (script.includes('document.open') && (await mishaps.shift()?.())) return;
-    return run(script, context);
+    return run(script);
   };
   session.run = spoiled as Session['run'];
 }

@@ -303,7 +303,10 @@ export class BrowserWindows extends EventEmitter implements Windows {
       window.hasPage = false;
       window.emit('page-gone', { reason });
       const { address } = window;
-      window.page = await this.openPage({ ...window.options, address: undefined, show: true }, this.screen.place(window.options));
+      window.page = await this.openPage(
+        { ...window.options, address: undefined, show: true },
+        this.screen.place(window.options),
+      );
       // The next window is opened from this one.
       window.hasPage = true;
       await this.fill(window);

@@ -47,7 +47,12 @@ export async function openFrom(
   }
 }
 
-async function askForWindow(session: Session, address: string, { x, y, width, height }: Rectangle, show: boolean): Promise<void> {
+async function askForWindow(
+  session: Session,
+  address: string,
+  { x, y, width, height }: Rectangle,
+  show: boolean,
+): Promise<void> {
   const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
   // Our page scripts replace window.open; with three arguments document.open does what that did.
   await session.run(`void document.open(${JSON.stringify(address)}, '_blank', '${features}')`);

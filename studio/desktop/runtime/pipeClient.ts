@@ -41,10 +41,9 @@ export class Session {
   }
 
   /** Runs an expression as if the user had just clicked: opening windows and "beforeunload" need that. */
-  async run<T>(expression: string, contextId?: number): Promise<T> {
+  async run<T>(expression: string): Promise<T> {
     const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
       expression,
-      contextId,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
