@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createMinimalPloqSnapshot, GAME_ASSET_PREFIX } from '#schema';
+import { createMinimalPloqSnapshot, findAssetInAnyTree, GAME_ASSET_PREFIX, type PloqSnapshot } from '#schema';
+import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { type SubmissionOptions, type SubmissionProgress, TemplateSubmissionTask } from './task.ts';
 import { transcodeSubmissionAssets } from './transcode.ts';
@@ -99,6 +100,15 @@ test('nothing is created with files missing or at odds, or by a task that was re
   expect(did).not.toContain('create');
 });
 
+function transcodeTo(ending: string, snapshot: PloqSnapshot) {
+  const exportBuildDistAssets = async (_: string, paths: string[]) => ({
+    entries: paths.map((relativePath, index) => ({ relativePath, fileName: index + ending })),
+    failures: [],
+  });
+  vi.stubGlobal('vantoroDesktop', { project: { exportBuildDistAssets, onExportBuildDistProgress: () => () => {} } });
+  return transcodeSubmissionAssets(snapshot, '/work', {}, () => {});
+}
+
 test('converted files keep apart, and everything that names them follows', async () => {
   const snapshot = createMinimalPloqSnapshot({ title: '雨夜' });
   Object.assign(snapshot.main.meta, {
@@ -107,13 +117,26 @@ test('converted files keep apart, and everything that names them follows', async
     twoAssetId: `${GAME_ASSET_PREFIX}f/A.mp4`,
   });
   snapshot.resources!.videos.assets.push({ id: 'pooled', name: 'b', url: `${GAME_ASSET_PREFIX}b.avi` });
-  const exportBuildDistAssets = async (_: string, paths: string[]) => ({
-    entries: paths.map((relativePath, index) => ({ relativePath, fileName: `${index}.MP4` })),
-    failures: [],
-  });
-  vi.stubGlobal('vantoroDesktop', { project: { exportBuildDistAssets, onExportBuildDistProgress: () => () => {} } });
-  const { snapshot: work, relativePaths } = await transcodeSubmissionAssets(snapshot, '/work', {}, () => {});
+  const { snapshot: work, relativePaths } = await transcodeTo('.MP4', snapshot);
   expect(relativePaths).toEqual(['b.mp4', 'f/a.mp4', 'f/A-2.mp4']);
   expect(work.main.meta).toMatchObject({ oneAssetId: 'f/a.mp4', twoAssetId: `${GAME_ASSET_PREFIX}f/A-2.mp4` });
   expect(work.resources!.videos.assets).toMatchObject([{ id: 'pooled', url: `${GAME_ASSET_PREFIX}b.mp4` }]);
+});
+
+test('an extension still finds its converted media in the pool', async () => {
+  const snapshot = createMinimalPloqSnapshot();
+  const id = 'assets/ext/hit-0123456789abcdef.wav';
+  snapshot.resources!.audios.assets.push({ id, name: 'hit.wav', url: GAME_ASSET_PREFIX + id });
+  snapshot.runtimeExtensions = [
+    createTestExtension('ext.a.drum', ['bar'], {
+      assets: { 'hit.wav': id },
+      configSchema: { sound: { type: 'asset', label: '音效' } },
+      bindings: [{ id: 'one', viewId: 'bar', nodeId: 'nt', enabled: true, config: { sound: id } }],
+    }),
+  ];
+  const { snapshot: work } = await transcodeTo('.m4a', snapshot);
+  const { assets, bindings } = work.runtimeExtensions![0]!;
+  for (const reference of [assets['hit.wav'], bindings[0]!.config.sound]) {
+    expect(findAssetInAnyTree(work.resources, String(reference))?.url).toMatch(/hit-\w+\.m4a$/);
+  }
 });

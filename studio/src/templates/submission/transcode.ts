@@ -1,5 +1,5 @@
 /** A template carries its media as a web build does: converted, and so perhaps under other endings. */
-import { GAME_ASSET_PREFIX, logicalAssetPath, type PloqAssetFolder, type PloqSnapshot } from '#schema';
+import { findAssetInAnyTree, GAME_ASSET_PREFIX, logicalAssetPath, type PloqAssetFolder, type PloqSnapshot } from '#schema';
 import { type BuildAssetsProgress, type BuildMediaOptions, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { collectLocalAssetReferences, remapAssetReferences } from '#studio/state/export/assetReferences.ts';
@@ -60,7 +60,11 @@ function withRenamedFiles(snapshot: PloqSnapshot, renamed: ReadonlyMap<string, s
     children: folder.children.map(inFolder),
   });
   const work = remapAssetReferences(snapshot, rename);
-  const { resources, runtimeExtensions } = work;
+  const { resources } = work;
+  // Extensions find their media by the pool's ids alone, and those stay.
+  const { runtimeExtensions } = remapAssetReferences(snapshot, (reference) =>
+    findAssetInAnyTree(resources, logicalAssetPath(reference)) ? reference : rename(reference),
+  );
   return {
     ...work,
     resources: resources && {
@@ -69,9 +73,6 @@ function withRenamedFiles(snapshot: PloqSnapshot, renamed: ReadonlyMap<string, s
       videos: inFolder(resources.videos),
       audios: inFolder(resources.audios),
     },
-    runtimeExtensions: runtimeExtensions?.map((extension) => ({
-      ...extension,
-      assets: Object.fromEntries(Object.entries(extension.assets).map(([name, path]) => [name, rename(path)])),
-    })),
+    runtimeExtensions,
   };
 }
