@@ -5,10 +5,9 @@ import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { type PanelDescriptor, panelRegistry, useRegistry } from '#studio/registries/index.ts';
 import { agentPanelDetachTracker } from '#studio/registries/signals/trackers.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
-import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
 import { exitFocusMode, useView } from '#studio/state/view/viewState.ts';
 import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '../frame.tsx';
-import { toActivityItems, usePanelRequest } from './panels.ts';
+import { toActivityItems, usePanelRequest, useWorkContext } from './panels.ts';
 import { SidebarShell } from './SidebarShell.tsx';
 
 const NO_PANEL = 'none';
@@ -25,6 +24,7 @@ export function AgentSidebar() {
   const [isDetached, setDetached] = useState(false);
   const [dock, setDock] = useState<HTMLElement | null>(null);
   const context = { isStageMode: useView((view) => view.viewportTab === 'stage') };
+  const withWork = { ...useWorkContext(panels), ...context };
 
   const open = (id: string) => {
     if (id === AGENT_PANEL_ID) setDetached(false);
@@ -53,7 +53,7 @@ export function AgentSidebar() {
     <>
       <SidebarShell
         side="right"
-        items={toActivityItems(panels, { ...workContextOfPanels(), ...context }, t)}
+        items={toActivityItems(panels, withWork, t)}
         activeId={activeId}
         collapsed={forcedCollapse || !activeId || (isAgentActive && isDetached)}
         contentWidth={340}

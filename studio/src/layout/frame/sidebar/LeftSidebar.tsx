@@ -11,10 +11,9 @@ import {
 } from '#studio/registries/index.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { handleLeftActiveTabChange } from '#studio/state/view/navigation.ts';
-import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { exitFocusMode, setView, useView } from '#studio/state/view/viewState.ts';
-import { toActivityItems, usePanelRequest } from './panels.ts';
+import { toActivityItems, usePanelRequest, useWorkContext } from './panels.ts';
 import {
   canShowInspector,
   followWork,
@@ -45,10 +44,11 @@ export function LeftSidebar() {
   const [held, setRoute] = useState(() => startRoute(focus));
   const followed = followWork(held, focus);
   const context = usePanelContext(focus, shownTab(followed));
-  const withWork = { ...workContextOfPanels(), ...context };
-  const panels = useRegistry(panelRegistry)
+  const registered = useRegistry(panelRegistry)
     .getAll()
-    .filter((panel) => panel.side !== 'right' && isListed(panel, withWork));
+    .filter(({ side }) => side !== 'right');
+  const withWork = { ...useWorkContext(registered), ...context };
+  const panels = registered.filter((panel) => isListed(panel, withWork));
   const route = keepListed(
     followed,
     panels.map(({ id }) => id),

@@ -1,7 +1,20 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { evaluateWhen, type PanelContext, type PanelDescriptor } from '#studio/registries/index.ts';
+import { useDocumentView } from '#studio/state/document/openWork.ts';
+import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
+import { useView } from '#studio/state/view/viewState.ts';
 import type { ActivityBarItem } from './ActivityBar.tsx';
+
+/** Labels and `when` clauses of extensions may ask about the work. Without such a panel, no edit draws the sidebar again. */
+export function useWorkContext(panels: readonly PanelDescriptor[]): PanelContext {
+  const isAsked = panels.some(({ id }) => !id.startsWith('builtin.'));
+  useDocumentView(({ snapshot }) => isAsked && snapshot);
+  useView(({ selectedChapterIndex }) => isAsked && selectedChapterIndex);
+  useView(({ selectedNode }) => isAsked && selectedNode);
+  useView(({ selectedNodeIds }) => isAsked && selectedNodeIds);
+  return workContextOfPanels();
+}
 
 /** Panels that can't be used now stand greyed out, in their places. */
 export const toActivityItems = (

@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { closeAllDetachedWindows, getDetachedWindows } from '#studio/components/detached-window/index.ts';
 import { type PanelDescriptor, panelRegistry } from '#studio/registries/index.ts';
-import { createMinimalPloqSnapshot } from '#schema';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
 import { AgentSidebar, LeftSidebar } from './index.ts';
@@ -72,6 +72,28 @@ test('the panels of the work: chosen, hidden, greyed out, asked for, and as wide
   await button('outline').click();
   await expect.element(button('detective')).not.toBeInTheDocument();
   expect(getView().forceViewportTab).toBe('blueprint');
+});
+
+test('the buttons of contributed panels follow the work and the chapter that is shown', async () => {
+  const when = [{ key: 'selectedChapterIndex', equals: 1 }];
+  const getLabel: PanelDescriptor['getLabel'] = (_, { snapshot }) => (snapshot as PloqSnapshot).markdown;
+  for (const side of ['left', 'right'] as const) {
+    added.push(`ext.a.b.${side}`);
+    panelRegistry.register({ id: added.at(-1)!, side, icon: '◆', order: 1, when, getLabel, render: () => null });
+  }
+  openDocument.open({ ...createMinimalPloqSnapshot(), markdown: '初稿' }, '/rain');
+  await render(
+    <>
+      <LeftSidebar />
+      <AgentSidebar />
+    </>,
+  );
+  await expect.element(button('初稿')).toBeDisabled();
+  setView({ selectedChapterIndex: 1 });
+  await expect.poll(() => button('初稿').elements()).toHaveLength(2);
+  await expect.element(button('初稿').last()).toBeEnabled();
+  openDocument.work.edit((latest) => ({ ...latest, markdown: '定稿' }));
+  await expect.poll(() => button('定稿').elements()).toHaveLength(2);
 });
 
 test('in a narrow window a panel lies over the work until the author goes on beside it', async () => {
