@@ -1,5 +1,11 @@
 /** A template carries its media as a web build does: converted, and so perhaps under other endings. */
-import { findAssetInAnyTree, GAME_ASSET_PREFIX, logicalAssetPath, type PloqAssetFolder, type PloqSnapshot } from '#schema';
+import {
+  findAssetInAnyTree,
+  GAME_ASSET_PREFIX,
+  logicalAssetPath,
+  type PloqAssetFolder,
+  type PloqSnapshot,
+} from '#schema';
 import { type BuildAssetsProgress, type BuildMediaOptions, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { collectLocalAssetReferences, remapAssetReferences } from '#studio/state/export/assetReferences.ts';
