@@ -30,6 +30,12 @@ export function nextStageEntityZIndex(entities?: readonly Partial<StageEntity>[]
   return Math.max(10, layers.reduce((highest, layer) => Math.max(highest, layer), 0) + 1);
 }
 
+/** The theme lays buttons out from the highest layer down, and those of one layer in their order: this one comes last. */
+function lastButtonLayer(entities: readonly Partial<StageEntity>[] = []): number {
+  const layers = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ zIndex = 10 }) => zIndex);
+  return layers.length > 0 ? Math.min(...layers) : nextStageEntityZIndex(entities);
+}
+
 export interface StageBranchRequest {
   outputId?: string | undefined;
   name?: string | undefined;
@@ -37,7 +43,7 @@ export interface StageBranchRequest {
   variableEffects?: PloqVariableEffect[] | undefined;
   anchorMode?: StageEntity['anchorMode'] | undefined;
   zIndex?: number | undefined;
-  /** What is on the stage already; the button goes above it. */
+  /** What is on the stage already; the button follows the theme's other buttons, and the first goes above all. */
   existingEntities?: readonly Partial<StageEntity>[] | undefined;
   styleInherit?: boolean | undefined;
   visual?: Partial<StageVisualConfig> | undefined;
@@ -60,7 +66,7 @@ export function createStageBranch(request: StageBranchRequest = {}): { output: S
     type: 'button',
     name,
     anchorMode: request.anchorMode ?? 'device',
-    zIndex: request.zIndex ?? nextStageEntityZIndex(request.existingEntities),
+    zIndex: request.zIndex ?? lastButtonLayer(request.existingEntities),
     layoutMode: 'layout',
     styleInherit: request.styleInherit ?? true,
     visual: StageVisualConfigSchema.parse({ text: name, ...request.visual }),

@@ -11,7 +11,7 @@ import { createDefaultLoadingScreen } from './loading-screen.ts';
 import { PloqMainSchema, type PloqSnapshot } from './main.ts';
 import { createEmptyPloqResources, PloqResourcesSchema } from './resources.ts';
 import { PloqSceneSchema } from './scene.ts';
-import { createDefaultThemes } from './theme.ts';
+import { createDefaultThemes, type PloqTheme } from './theme.ts';
 import { PloqVariablesFileSchema } from './variables.ts';
 
 /** `crypto` is missing from some hosts, and `randomUUID` from pages that were not loaded securely. */
@@ -50,7 +50,7 @@ export function createMinimalPloqSnapshot(overrides: { bundleId?: string; title?
     [MINIMAL_CHAPTER_PATH]: sha256Hex(JSON.stringify(chapter, null, 2)),
   };
   const entry = (path: keyof typeof checksums) => ({ path, checksum: checksums[path] });
-  const themes = createDefaultThemes();
+  const themes = createDefaultThemes().map(withRoomyOptions);
 
   const main = PloqMainSchema.parse({
     meta: {
@@ -87,6 +87,16 @@ export function createMinimalPloqSnapshot(overrides: { bundleId?: string; title?
   main.loadingScreen = createDefaultLoadingScreen(main.themes, main.meta.screenOrientation);
 
   return { main, variables, markdown, chapters: [chapter], resources, runtimeExtensions: [] };
+}
+
+/** The format's own buttons hold five characters and touch the picture's lower edge. Two of these still fit across a phone. */
+function withRoomyOptions(theme: PloqTheme): PloqTheme {
+  if (theme.nodeType !== 'interaction') return theme;
+  const optionsAnchor = { ...theme.layout.optionsAnchor, offset: -32 };
+  return {
+    ...theme,
+    layout: { ...theme.layout, optionsAnchor, optionWidth: 180, optionHeight: 48, optionFontSize: 16 },
+  };
 }
 
 /** Its end handle gives outgoing connections something to hang on; without one the scene would be a dead end. */
