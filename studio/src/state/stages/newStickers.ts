@@ -54,6 +54,9 @@ const KINDS: Record<StageEntityType, StickerKind> = {
   },
 };
 
+/** The author has not named it yet. */
+export const hasDefaultName = ({ type, name }: StageEntity): boolean => name.replace(/ \d+$/, '') === KINDS[type].name;
+
 const canvasesOf = (stickers: Stickers) => stickers.filter(({ type }) => type === 'canvas');
 
 /** Canvases lie in the layers 1 to 9, below all other stickers. */

@@ -1,4 +1,6 @@
-import { normalizeInteractionExits, type StageEntity, type UniversalStageData } from '#schema';
+import { normalizeInteractionExits, type StageEntity, type StageOutput, type UniversalStageData } from '#schema';
+import { mapChanged, withFields } from '../edits/records.ts';
+import { hasDefaultName } from './newStickers.ts';
 
 /** The stickers that show a text of their own. */
 const TEXT_STICKER_TYPES: ReadonlySet<StageEntity['type']> = new Set(['button', 'counter', 'qte']);
@@ -12,21 +14,28 @@ export function syncOptionNameToBoundStickers(
   const { entities, outputs } = stage;
   const output = outputs.find(({ id }) => id === outputId);
   const exit = normalizeInteractionExits({ stage }).find(({ id }) => id === outputId);
-  const follows = ({ id, type, dataBinding, visual }: StageEntity) =>
+  if (!output || output.name === nextName) return { entities, syncedEntityIds: [] };
+  const showsName = ({ type, dataBinding, visual }: StageEntity) =>
     TEXT_STICKER_TYPES.has(type) &&
     (dataBinding?.sourceType ?? 'none') === 'none' &&
-    (visual.text ?? '') === output?.name &&
-    exit?.boundEntityIds.includes(id);
-  const syncedEntityIds = output?.name === nextName ? [] : entities.filter(follows).map(({ id }) => id);
-  if (syncedEntityIds.length === 0) return { entities, syncedEntityIds };
-  const synced = new Set(syncedEntityIds);
+    (visual.text ?? '') === output.name;
+  const isBound = ({ id }: StageEntity) => exit?.boundEntityIds.includes(id);
   return {
-    entities: entities.map((entity) => {
-      if (!synced.has(entity.id)) return entity;
+    entities: mapChanged(entities, (entity) => {
+      if (!isBound(entity)) return entity;
       // Viewers read the sticker's name in the star chart.
-      const name = entity.name === output?.name ? nextName : entity.name;
-      return { ...entity, name, visual: { ...entity.visual, text: nextName } };
+      const named = entity.name === output.name ? { ...entity, name: nextName } : entity;
+      return showsName(entity) ? { ...named, visual: { ...entity.visual, text: nextName } } : named;
     }),
-    syncedEntityIds,
+    syncedEntityIds: entities.filter((entity) => isBound(entity) && showsName(entity)).map(({ id }) => id),
   };
+}
+
+/** The star chart tells viewers a way by its sticker's name, so one without a name of its own takes that of its new exit. */
+export function namedAfterExit(before: StageEntity, after: StageEntity, outputs: readonly StageOutput[]): StageEntity {
+  const exitOf = ({ triggerBinding: { mode, outputId } }: StageEntity) =>
+    mode === 'output' ? outputs.find(({ id }) => id === outputId) : undefined;
+  const [left, exit] = [exitOf(before), exitOf(after)];
+  const isUnnamed = hasDefaultName(after) || after.name === left?.name;
+  return exit?.name && exit !== left && isUnnamed ? withFields(after, { name: exit.name }) : after;
 }

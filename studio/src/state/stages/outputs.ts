@@ -4,7 +4,7 @@ import type { PloqSnapshot, StageLocalVariable, StageOutput, UniversalStageData 
 import { filterChanged, mapChanged, withFields } from '../edits/records.ts';
 import type { StageAddress } from './endings.ts';
 import { uniqueTimeId } from './newStickers.ts';
-import { syncOptionNameToBoundStickers } from './optionNames.ts';
+import { namedAfterExit, syncOptionNameToBoundStickers } from './optionNames.ts';
 import { findTargetInteraction } from './stageData.ts';
 
 type Stage = UniversalStageData;
@@ -18,8 +18,9 @@ export function withBoundOutput(stage: Stage, stickerId: string, name: string): 
   const index = stage.entities.findIndex(({ id }) => id === stickerId);
   if (index < 0) throw new Error(`未找到贴片实体 ${stickerId}`);
   const output = createDefaultStageOutput(name, stage.outputs);
-  const bound = { ...stage.entities[index]!, triggerBinding: { mode: 'output' as const, outputId: output.id } };
-  return { ...stage, outputs: [...stage.outputs, output], entities: stage.entities.with(index, bound) };
+  const [sticker, outputs] = [stage.entities[index]!, [...stage.outputs, output]];
+  const bound = { ...sticker, triggerBinding: { mode: 'output' as const, outputId: output.id } };
+  return { ...stage, outputs, entities: stage.entities.with(index, namedAfterExit(sticker, bound, outputs)) };
 }
 
 export function updateStageOutput(stage: Stage, id: string, patch: Partial<StageOutput>): Stage {

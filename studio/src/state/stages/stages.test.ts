@@ -1,6 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { EMPTY_UNIVERSAL_STAGE, resolveStageLayoutBoxes } from '#core';
-import { ingestPloqEntries, type StageEntity, type UniversalStageData, UniversalStageDataSchema } from '#schema';
+import { EMPTY_UNIVERSAL_STAGE, placeStageEntity, resolveStageLayoutBoxes, resolveStageSurface } from '#core';
+import {
+  buttonSizeFromLayout,
+  ingestPloqEntries,
+  type StageEntity,
+  type UniversalStageData,
+  UniversalStageDataSchema,
+} from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -146,3 +152,38 @@ test('a stage written by hand is read with all its defaults, or refused', () => 
   expect(parseStage({ entities: [{ id: 'a' }] }).entities[0]).toMatchObject({ receivers: [], transform: { x: 0 } });
   expect(() => parseStage('text')).toThrow('预制件没有有效的画面编排数据');
 });
+
+test('a sticker without a name of its own is called after its exit, which viewers read in the star chart', () => {
+  const zone = createDefaultStageEntity('polygon', 2);
+  const outputs = [
+    { id: 'catch', name: '接住' },
+    { id: 'drop', name: '松手' },
+  ];
+  const stage = UniversalStageDataSchema.parse({ entities: [zone, { ...zone, id: 'own', name: '杯子' }], outputs });
+  const bound = (from: UniversalStageData, id: string, outputId: string) =>
+    updateStageEntity(from, id, { triggerBinding: { mode: 'output', outputId } }, SETTING);
+  const names = ({ entities }: UniversalStageData) => entities.map(({ name }) => name);
+
+  const both = bound(bound(stage, zone.id, 'catch'), 'own', 'catch');
+  expect(names(both)).toEqual(['接住', '杯子']);
+  expect(names(bound(both, zone.id, 'drop'))).toEqual(['松手', '杯子']);
+  expect(names(updateStageOutput(both, 'catch', { name: '抓住' }))).toEqual(['抓住', '杯子']);
+  expect(names(withBoundOutput(stage, zone.id, '躲开'))).toEqual(['躲开', '杯子']);
+});
+
+test.each([
+  ['the device', 390, 844, true],
+  ['a larger screen', 1080, 1920, false],
+])(
+  "a button dragged out of the theme's layout keeps its text size on a stage framed for %s",
+  (_, baseWidth, baseHeight, isResponsive) => {
+    const button = createDefaultStageEntity('button', 0);
+    const stage = { ...stageOf(button), baseWidth, baseHeight };
+    const setting = { ...SETTING, boxes: resolveStageLayoutBoxes(390, 844) };
+    const transform = { ...button.transform, ...buttonSizeFromLayout(), y: -0.2 };
+    const freed = updateStageEntity(stage, button.id, { transform }, setting).entities[0]!;
+    const { geometry } = placeStageEntity(freed, resolveStageSurface(stage, 390, 844), []);
+    expect(geometry).toMatchObject({ visualScale: 1, pixelW: 100, pixelH: 40 });
+    expect(freed).toMatchObject({ layoutMode: 'free', transform: { lockAspectRatio: isResponsive } });
+  },
+);

@@ -1,5 +1,12 @@
 /** Edits of the stickers on a stage. */
-import { resolveStickerLayoutModePatch, resolveStickerVisualPatch, type StageAnchorBoxes } from '#core';
+import {
+  placeStageEntity,
+  resolveStageBaseBoxes,
+  resolveStickerLayoutModePatch,
+  resolveStickerVisualPatch,
+  setStageEntityResponsiveSizing,
+  type StageAnchorBoxes,
+} from '#core';
 import {
   type InteractionLayout,
   normalizeBootCoverAssetVisibility,
@@ -11,6 +18,7 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { filterChanged, mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
+import { namedAfterExit } from './optionNames.ts';
 
 /** A nested record replaces the sticker's whole, but `visual` holds only what changes. A member without a value clears its field. */
 export type StickerPatch = Partial<Omit<StageEntity, 'visual'>> & { visual?: Partial<StageVisualConfig> | undefined };
@@ -36,9 +44,29 @@ export function updateStageEntity(
 ): UniversalStageData {
   const entities = mapChanged(stage.entities, (sticker) => {
     if (sticker.id !== id) return sticker;
-    return patchSticker(sticker, typeof change === 'function' ? change(sticker) : change, stage.entities, setting);
+    const patch = typeof change === 'function' ? change(sticker) : change;
+    const patched = namedAfterExit(sticker, patchSticker(sticker, patch, stage.entities, setting), stage.outputs);
+    const isFreed = sticker.layoutMode === 'layout' && patched.layoutMode === 'free';
+    const isAsBefore = sticker.freeTransform && !patch.transform;
+    return isFreed && !isAsBefore ? keepingTextSize(patched, stage, setting.boxes) : patched;
   });
   return withFields(stage, { entities });
+}
+
+/** Smaller changes of scale than this don't show in a button's text. */
+const UNSEEN_SCALE = 0.1;
+
+/**
+ * The theme's buttons are drawn unscaled, free ones by the stage's frame. Where that is another than the device's, the button
+ * keeps its pixels. A stage without a frame is about to get the device's.
+ */
+function keepingTextSize(button: StageEntity, stage: UniversalStageData, boxes: StageAnchorBoxes): StageEntity {
+  if (!stage.baseWidth || !stage.baseHeight) return button;
+  const baseBoxes = resolveStageBaseBoxes(stage, boxes.contentBox.width / boxes.contentBox.height);
+  const { target, geometry } = placeStageEntity(button, { boxes, baseBoxes }, stage.entities);
+  return Math.abs(geometry.visualScale - 1) < UNSEEN_SCALE
+    ? button
+    : setStageEntityResponsiveSizing(button, false, target);
 }
 
 function patchSticker(
