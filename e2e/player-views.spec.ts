@@ -54,7 +54,13 @@ test('by keyboard alone: a typed answer, a break, the evidence, and a priced cha
     await expect(page.getByText('带血的裁纸刀')).toBeVisible();
     await page.keyboard.press('Escape');
 
-    await press('查看章节');
+    await expect(page.getByText('故事还在继续')).toBeVisible();
+    await press('进入下一章');
+    await expect(page.getByRole('alertdialog')).toContainText('25 金币');
+    await press('返回');
+
+    await press('星路图');
+    await press('章节');
     await press(/雾中的灯塔/);
     await expect(page.getByRole('alertdialog')).toContainText('25 金币');
     await expect(page.getByRole('alertdialog').getByRole('button')).toHaveText(['返回']);

@@ -7,6 +7,8 @@ const CHINESE: Record<string, string> = {
   'ending.completion.headline': '恭喜通关',
   'ending.completion.subtext': '你已完整体验这段故事。',
   'ending.completion.chapters': '查看章节',
+  'ending.chapter.subtext': '本章结束，故事还在继续。',
+  'ending.chapter.next': '进入下一章',
 };
 
 const ENGLISH: Record<string, string> = {
@@ -17,6 +19,8 @@ const ENGLISH: Record<string, string> = {
   'ending.completion.headline': 'Congratulations',
   'ending.completion.subtext': "You've completed the story.",
   'ending.completion.chapters': 'View Chapters',
+  'ending.chapter.subtext': 'This chapter is over. The story goes on.',
+  'ending.chapter.next': 'Next Chapter',
 };
 
 /** That of the studio in which the author saw these texts. It comes with a frame's address, or with an export's bundle. */
