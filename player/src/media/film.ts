@@ -35,6 +35,12 @@ export class Film {
     return this.element.readyState >= HAVE_PICTURE && this.element.videoWidth === 0;
   }
 
+  /** From a server that sends only whole files, every jump ends at the film's beginning. */
+  get canSeek(): boolean {
+    const { seekable } = this.element;
+    return seekable.length > 0 && seekable.end(0) > 0;
+  }
+
   holds(address: string, at: number): boolean {
     return this.address === address && this.#heldAt !== undefined && Math.abs(this.#heldAt - at) < SAME_FRAME_SEC;
   }

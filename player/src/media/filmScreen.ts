@@ -134,7 +134,7 @@ export class FilmScreen implements Screen {
   /** The author's moment, not the frame on which it was noticed. */
   #hold(film: Film, at: number): void {
     film.pause();
-    if (Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
+    if (film.canSeek && Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
   }
 
   #spareFilm(address: string, at: number): Film {
