@@ -143,6 +143,20 @@ test('covers and stretches go among the files of the work', async () => {
   expect(await probeVideoStream(join(root, outputPath))).toEqual({ width: 160, height: 90, fps: 30 });
 });
 
+test('a film that is cut between two frames shows each of them once', async () => {
+  const { root, ask } = await workWithFilm();
+  const steps = "nullsrc=s=64x64:r=25:d=1,geq=lum='16+N*8':cb=128:cr=128";
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', steps, '-c:v', 'ffv1', join(root, 'steps.mkv')]);
+  const shadesOf = (path: string) => {
+    const asDots = ['-vf', 'scale=1:1,format=gray', '-f', 'rawvideo', '-'];
+    return [...execFileSync('ffmpeg', ['-v', 'error', '-i', join(root, path), ...asDots])];
+  };
+  const cut = async (stretch: object) =>
+    shadesOf((await ask<PublishedMedia>('slice-video-segment', 'steps.mkv', 'part.mp4', stretch)).outputPath);
+  const shades = [...(await cut({ startTimeSec: 0, durationSec: 0.41 })), ...(await cut({ startTimeSec: 0.41 }))];
+  expect([shades.length, new Set(shades).size]).toEqual([25, 25]);
+});
+
 test('beyond the end of a film there is nothing to make', async () => {
   const { root, ask, artifacts } = await workWithFilm();
   await expect(ask('extract-video-frame', 'film.mkv', 'a.webp', { timeOffset: 60 })).rejects.toThrow('failed');

@@ -204,7 +204,9 @@ export async function sliceVideoSegment(
   const encoder = copyCodec ? 'copy' : (await findHardwareAccelerators()).recommendedEncoder;
   const stretch = ['-ss', String(Math.max(0, startTimeSec)), '-i', inputPath];
   if (durationSec > 0) stretch.push('-t', String(durationSec));
-  const encoding = copyCodec ? ['-c', 'copy'] : await encodeH264(inputPath, encoder, { maxFps, levelOverride: level });
+  const encoding = copyCodec
+    ? ['-c', 'copy']
+    : await encodeH264(inputPath, encoder, startTimeSec > 0, { maxFps, levelOverride: level });
   const { result } = await runJob({
     args: ['-y', ...stretch, ...encoding],
     outputPath,
@@ -217,11 +219,14 @@ export async function sliceVideoSegment(
 async function encodeH264(
   inputPath: string,
   encoder: string,
+  isCut: boolean,
   wishes: { maxFps?: number; levelOverride?: string },
 ): Promise<string[]> {
   const stream = await probeVideoStream(inputPath);
   const { profile, level, effectiveFps, needsFpsCap } = planH264Compat(stream, wishes);
-  const filters = needsFpsCap ? [`fps=${effectiveFps}`] : [];
+  // A cut between two frames leaves a gap before the next, which would be filled by showing that one twice.
+  const filters = isCut ? [`setpts=PTS-min(STARTPTS\\,1/${effectiveFps}/TB)`] : [];
+  if (needsFpsCap) filters.push(`fps=${effectiveFps}`);
   if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) filters.push(EVEN_SIZE_FILTER);
   const keyFrames = gopFramesFor(1, effectiveFps);
   return [
