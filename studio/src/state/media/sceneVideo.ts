@@ -1,6 +1,6 @@
 import { type PloqResources, resolveAssetUrl } from '#schema';
 import { detectVideoDuration } from './durationProbe.ts';
-import { getMediaThumbnailDetails } from './thumbnails.ts';
+import { getMediaFacts } from './thumbnails.ts';
 
 /** Seconds, or 0 when the video can't be read. A scene that is given no length would cut its video short. */
 export async function measureSceneVideo(
@@ -12,6 +12,5 @@ export async function measureSceneVideo(
   const seconds = address ? await detectVideoDuration(address) : null;
   if (seconds !== null || !projectRoot) return seconds ?? 0;
   // The page can't play every kind of video that the main process can read.
-  const details = await getMediaThumbnailDetails(projectRoot, assetId).catch(() => null);
-  return details?.duration ?? 0;
+  return (await getMediaFacts(projectRoot, assetId.trim())).duration ?? 0;
 }

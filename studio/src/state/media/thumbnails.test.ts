@@ -3,7 +3,7 @@ import { registerProjectResolver, unregisterProjectResolver } from '../files/ass
 import {
   cancelProjectThumbnails,
   clearProjectThumbnailMemory,
-  getMediaThumbnailDetails,
+  getMediaFacts,
   getThumbnailUrl,
   setThumbnailPerfConfig,
 } from './thumbnails.ts';
@@ -66,8 +66,10 @@ test('requests of one moment share the work, and the facts stay until the projec
   await getThumbnailUrl('/w2', 'a.mp4');
   clearProjectThumbnailMemory('/w');
   setThumbnailPerfConfig({ enabled: false });
-  expect(await getMediaThumbnailDetails('/w', 'a.mp4', 'blob:a')).toEqual({ url: 'blob:a', loading: false });
-  expect(await getMediaThumbnailDetails('/w2', 'a.mp4')).toMatchObject({ url: '', duration: 12, width: 1920 });
+  make.mockClear();
+  for (const root of ['/w', '/w2'])
+    expect(await getMediaFacts(root, 'a.mp4')).toMatchObject({ duration: 12, width: 1920 });
+  expect(make.mock.calls.map(([root]) => root)).toEqual(['/w']);
 });
 
 test('after a cancellation a file is asked for again, and the late answer changes nothing', async () => {

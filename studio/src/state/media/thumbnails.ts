@@ -100,16 +100,11 @@ async function requestThumbnail(projectRoot: string, asset: string, width: numbe
 
 const NOTHING: MediaThumbnailDetails = { url: '', loading: false };
 
-export async function getMediaThumbnailDetails(
-  projectRoot: string | null | undefined,
-  relativePathOrUrl: string,
-  fallbackRawUrl = '',
-  width = 360,
-): Promise<MediaThumbnailDetails> {
-  const asset = relativePathOrUrl.trim();
-  if (!asset) return NOTHING;
-  const url = (await getThumbnailUrl(projectRoot, asset, width)) || fallbackRawUrl;
-  return { ...mediaMetaMemoryCache.get(`${projectRoot ?? ''}:${asset}`), url, loading: false };
+/** Learnt by making a thumbnail, also where lists are spared them. */
+export async function getMediaFacts(projectRoot: string, asset: string): Promise<MediaFacts> {
+  const key = `${projectRoot}:${asset}`;
+  if (!mediaMetaMemoryCache.has(key)) await getProjectStill(projectRoot, asset, settings.width);
+  return mediaMetaMemoryCache.get(key) ?? {};
 }
 
 /** Shows the file itself until its thumbnail is there, and nothing at all where the machine is spared thumbnails. */
