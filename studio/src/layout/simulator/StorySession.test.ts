@@ -82,6 +82,34 @@ test('the work is sent when the page is ready, and once for many edits', () => {
   expect(types()).toEqual(['TEARDOWN']);
 });
 
+test('a story that was left running goes on by itself once an extension has new code', () => {
+  const withCode = (digest: string) => ({
+    ...input,
+    snapshot: { ...work, runtimeExtensions: [{ digest, source: { files: {} } }] } as PloqSnapshot,
+  });
+  const visit = (digest: string, ...played: Message[]) => {
+    const session = new StorySession(withCode(digest), () => undefined);
+    const { say, types } = openPlayer(session);
+    for (const message of [
+      { type: 'BRIDGE_READY', capabilities: [] },
+      { type: 'STORY_READY', bundleId: 'rain' },
+      ...played,
+    ])
+      say(message);
+    session.dispose();
+    return types().includes('PLAY');
+  };
+  const asked = { type: 'INTERACTION_CHANGE', interactionId: 'ask' };
+  const ended = { type: 'ENDED', outcome: 'failure' };
+  visit('a');
+  expect([visit('b', asked), visit('b', asked), visit('c', asked, ended), visit('d')]).toEqual([
+    false,
+    false,
+    true,
+    false,
+  ]);
+});
+
 test('the tour takes an open answer, and stops with its switch', () => {
   const session = new StorySession({ ...input, autoTour: true }, () => undefined);
   const { say, sent, types } = openPlayer(session);

@@ -30,6 +30,12 @@ const SEND_DELAY_MS = 300;
 const REASON_LIFETIME_MS = 5000;
 const TOUR_DELAYS_MS = { storyReady: 1500, interaction: 3000, switchedOn: 1000, ending: 3000 };
 
+/** The work whose story was running when the last session ended, and the code of its extensions then. */
+let leftRunning: { scope: string; code: string } | undefined;
+
+const extensionCodeOf = ({ runtimeExtensions = [] }: PloqSnapshot) =>
+  runtimeExtensions.map(({ digest }) => digest).join();
+
 /** One play-through of the open work, which follows every edit. */
 export class StorySession {
   readonly bridge: StoryBridgeDriver;
@@ -38,6 +44,7 @@ export class StorySession {
   #input: StorySessionInput;
   #isPageReady = false;
   #isStoryReady = false;
+  #isRunning = false;
   #sendTimer: ReturnType<typeof setTimeout> | undefined;
   #tourTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -81,6 +88,10 @@ export class StorySession {
   }
 
   dispose(): void {
+    const { snapshot } = this.#input;
+    if (this.#isStoryReady) {
+      leftRunning = this.#isRunning ? { scope: saveScopeOf(snapshot), code: extensionCodeOf(snapshot) } : undefined;
+    }
     clearTimeout(this.#sendTimer);
     clearTimeout(this.#tourTimer);
     this.#voice.cancelRecordingSession();
@@ -129,6 +140,7 @@ export class StorySession {
     pushSimulatorEvent({ type: 'ready', detail: { bundleId } });
     pushLog('info', `[试玩] 沙箱就绪 · ${snapshot.main.meta.title || bundleId || '未命名作品'}`);
     if (autoTour && this.#interactionId) this.#chooseIn(TOUR_DELAYS_MS.storyReady);
+    this.#goOnWithNewCode();
 
     if (this.#isStoryReady) return;
     this.#isStoryReady = true;
@@ -138,8 +150,17 @@ export class StorySession {
     this.#tellAutoTour();
   }
 
+  /** The code editor takes the simulator's place: who comes back from it sees the change where they left the story. */
+  #goOnWithNewCode(): void {
+    const { snapshot } = this.#input;
+    if (leftRunning?.scope !== saveScopeOf(snapshot) || leftRunning.code === extensionCodeOf(snapshot)) return;
+    leftRunning = undefined;
+    if (!this.#isRunning) this.bridge.play();
+  }
+
   #enterScene(sceneId: string): void {
     const { snapshot } = this.#input;
+    this.#isRunning = true;
     if (sceneId !== this.#sceneId) {
       const { text, rewind } = describeSceneChange(snapshot, sceneId, this.#visitedSceneIds, this.#sceneId);
       if (!rewind) this.#visitedSceneIds.push(sceneId);
@@ -162,6 +183,7 @@ export class StorySession {
       this.#markReason(`离开交互${nameOf(left)}`);
     }
     this.#interactionId = interactionId;
+    if (interactionId) this.#isRunning = true;
     pushSimulatorEvent({ type: 'interaction', detail: { interactionId } });
     clearTimeout(this.#tourTimer);
     if (interactionId) this.#chooseIn(TOUR_DELAYS_MS.interaction);
@@ -177,6 +199,7 @@ export class StorySession {
   }
 
   #end(outcome: 'completion' | 'failure'): void {
+    this.#isRunning = false;
     pushLog('info', outcome === 'completion' ? '[结局] 达成通关' : '[结局] 失败收场');
     pushSimulatorEvent({ type: 'ended', detail: { outcome } });
     this.#tourIn(TOUR_DELAYS_MS.ending, () => this.bridge.restart());
