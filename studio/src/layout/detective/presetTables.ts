@@ -55,7 +55,7 @@ export const MULTI_CHARACTER: StoryPreset = [
   },
   {
     key: 'detective',
-    at: [740, -180],
+    at: [740, -240],
     characters: ['侦探'],
     seconds: 15,
     next: 'merge',
@@ -73,7 +73,7 @@ export const MULTI_CHARACTER: StoryPreset = [
   },
   {
     key: 'mayor',
-    at: [740, 180],
+    at: [740, 240],
     characters: ['市长'],
     seconds: 15,
     next: 'merge',
@@ -142,7 +142,7 @@ export const INVESTIGATION: StoryPreset = [
   },
   {
     key: 'knife',
-    at: [740, -180],
+    at: [740, -240],
     characters: ['侦探'],
     seconds: 10,
     next: 'wrapUp',
@@ -160,7 +160,7 @@ export const INVESTIGATION: StoryPreset = [
   },
   {
     key: 'footprint',
-    at: [740, 180],
+    at: [740, 240],
     characters: ['侦探'],
     seconds: 10,
     next: 'wrapUp',

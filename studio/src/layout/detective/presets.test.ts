@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { getUnifiedInteractionOptions, OFFICIAL_DETECTIVE_ID, optionHandleId, presentStageEntities } from '#core';
 import { createMinimalPloqSnapshot, PloqChapterSchema, type PloqSnapshot } from '#schema';
+import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 import {
   insertInterrogationPreset,
   insertInvestigationPreset,
@@ -55,16 +56,23 @@ test('a second preset goes on to the right of the first, and can ask for one of 
   const found = searched.chapters[0]!.interactions[0]!.stage!.outputs.map(({ variableEffects }) => variableEffects);
   expect(found).toMatchObject(clues.map(({ id }) => [{ variableName: id, value: true }]));
 
-  const { scenes, interactions } = insertInterrogationPreset(searched, 0, clues[1])!.nextSnapshot.chapters[0]!;
+  const asked = insertInterrogationPreset(searched, 0, clues[1])!.nextSnapshot;
+  const { scenes, interactions } = asked.chapters[0]!;
   expect(scenes.slice(5)).toMatchObject([
     { number: '1.7', isEntry: false, canvasPosition: { x: 1700 } },
     { number: '1.9' },
     { number: '2.0' },
   ]);
-  const { label, ext, stage } = interactions[1]!;
+  const { id, label, ext, stage } = interactions[1]!;
   expect(label).toBe('对质质询：出示「死者停摆的金怀表」');
   expect(ext[OFFICIAL_DETECTIVE_ID]).toMatchObject({
     correctPropId: clues[1]!.id,
     correctOptionId: stage!.outputs[0]!.id,
   });
+  expect(listInteractionLayers(asked, id)).toMatchObject([{ extensionId: OFFICIAL_DETECTIVE_ID, status: 'mounted' }]);
+  expect(stage!.outputs.map(({ requiredConditions }) => requiredConditions)).toEqual([
+    [{ variableName: stage!.localVariables[0]!.name, operator: '==', value: clues[1]!.id }],
+    [],
+  ]);
+  expect(interactions[0]).toBe(searched.chapters[0]!.interactions[0]);
 });

@@ -12,8 +12,10 @@ import {
   type StageEntity,
   type StageOutput,
 } from '#schema';
+import { type EditContext, RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
 import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, makeNumbering } from '#studio/state/edits/ids.ts';
+import { copyRecord, shareUnchanged } from '#studio/state/edits/records.ts';
 import {
   interrogationAbout,
   INVESTIGATION,
@@ -37,11 +39,13 @@ export const insertMultiCharacterPreset: InsertPreset = (work, index) => insert(
 export const insertInvestigationPreset: InsertPreset = (work, index) => insert(INVESTIGATION, work, index);
 export const insertVotingDebriefPreset: InsertPreset = (work, index) => insert(VOTING_DEBRIEF, work, index);
 
+const INTERROGATION_PROMPT = '嫌疑人声称案发时在别处，请出示能证明其撒谎的现场铁证！';
+
 export function insertInterrogationPreset(work: PloqSnapshot, index: number, evidence?: PloqProp) {
-  return insert(interrogationAbout(evidence), work, index, ([correct, fallback]) => ({
+  const insertion = insert(interrogationAbout(evidence), work, index, ([correct, fallback]) => ({
     [OFFICIAL_DETECTIVE_ID]: {
       enabled: true,
-      prompt: '嫌疑人声称案发时在别处，请出示能证明其撒谎的现场铁证！',
+      prompt: INTERROGATION_PROMPT,
       correctPropId: evidence?.id ?? '',
       correctOptionId: correct?.id,
       fallbackOptionId: fallback?.id,
@@ -49,6 +53,25 @@ export function insertInterrogationPreset(work: PloqSnapshot, index: number, evi
       penaltyDelta: -1,
     },
   }));
+  return insertion && { ...insertion, nextSnapshot: withEvidenceTray(insertion.nextSnapshot, index, evidence) };
+}
+
+/** Mounts the tray on the chapter's newest interaction. Until the author names the evidence, any piece takes the first exit. */
+function withEvidenceTray(work: PloqSnapshot, chapterIndex: number, evidence: PloqProp | undefined): PloqSnapshot {
+  const draft = copyRecord(work);
+  const { id, stage } = draft.chapters[chapterIndex]!.interactions.at(-1)!;
+  stage!.outputs[0]!.requiredConditions = [
+    { variableName: 'presentedPropId', operator: evidence ? '==' : '!=', value: evidence?.id ?? '' },
+  ];
+  const context: EditContext = { getSnapshot: () => draft, commitSnapshotPatch: (update) => update(draft) };
+  RuntimeExtensionService.mountInteractionLayer(OFFICIAL_DETECTIVE_ID, id, context);
+  RuntimeExtensionService.patchInteractionLayerConfig(
+    OFFICIAL_DETECTIVE_ID,
+    id,
+    { prompt: INTERROGATION_PROMPT },
+    context,
+  );
+  return shareUnchanged(work, draft);
 }
 
 export const newClue = (id: string, clue: PresetClue): PloqProp =>

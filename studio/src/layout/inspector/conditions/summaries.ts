@@ -40,6 +40,6 @@ const describeMissing = (name: string, t: TranslateFn) =>
   t('inspector.interaction.summary_var_missing', '[变量已失效] {name}', { name });
 
 function describeValue(value: unknown, { type }: EventTarget, t: TranslateFn): string {
-  if (type !== 'boolean') return asText(value);
+  if (type !== 'boolean') return asText(value) || '""';
   return isTrue(value) ? t('inspector.interaction.bool_yes', '是') : t('inspector.interaction.bool_no', '否');
 }
