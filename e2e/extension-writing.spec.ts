@@ -111,7 +111,8 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
     await button(page, '目录树列表视图').click();
     for (const name of ['extensions-dev', 'ext.dev.jump', 'MinigameView.vue']) await row(name).click();
     await retype(heading, '<h2><img src="图.webp" height="24" alt="灯" />跳过海峡</h2>');
-    await playUntil('跳过海峡', /^(继续游戏|开始)$/);
+    await button(page, '试玩').click();
+    await expect(screen.getByText('跳过海峡')).toBeVisible(COMPILED);
     await expect(screen.getByText('金格 77')).toBeVisible();
     await expect(screen.getByAltText('灯')).not.toHaveJSProperty('naturalWidth', 0);
 
@@ -152,7 +153,7 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
     try {
       const player = await browser.newPage();
       await player.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-      for (const step of ['开始游戏', '开始', '上船']) await player.getByText(step, { exact: true }).click();
+      for (const step of ['开始游戏', '上船']) await player.getByText(step, { exact: true }).click();
       await expect(player.getByText('跳过海峡')).toBeVisible(COMPILED);
       await expect(player.getByText('金格 77')).toBeVisible();
       await expect(player.getByAltText('灯')).not.toHaveJSProperty('naturalWidth', 0);

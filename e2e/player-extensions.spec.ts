@@ -102,7 +102,6 @@ test('the starters play in an export, where the game’s score picks the branch'
   await expect(page.getByText('模板示例：主题开始页')).toBeVisible();
   await expect(page.locator('video')).toHaveCount(0);
   await button('开始游戏').click();
-  await onStage('开始').click();
   await expect(button('按住蓄力')).toBeVisible();
   await button('崖边').click();
   await expect(page.getByText('courage')).toBeVisible();

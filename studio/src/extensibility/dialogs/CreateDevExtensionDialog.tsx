@@ -84,6 +84,11 @@ function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
             onChange={(event) => setTypedSlug(event.target.value)}
             onKeyDown={confirmOnEnter}
           />
+          {name.trim() !== '' && slug === '' && (
+            <span className="text-xs text-warn" role="status">
+              {t('left_sidebar.extensions.create_dialog_slug_needed', '还需要一个文件名，例如 my-game')}
+            </span>
+          )}
           {isSlugWrong && (
             <span className="text-xs text-err" role="alert">
               {t('left_sidebar.extensions.create_dialog_slug_error', '文件名只能包含小写字母、数字和短横线')}

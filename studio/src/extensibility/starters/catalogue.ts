@@ -53,7 +53,7 @@ const RUNTIME_MINIGAME_TEMPLATE: DevExtensionTemplate = {
   ),
   labelFallback: 'Vue 互动小游戏（一包多位）',
   descriptionFallback:
-    '一包多位模板示例：开始页皮肤 + 常驻 HUD + 交互小游戏（点击三次提交合法选项）+ 控制器按钮（order=2，点击弹层）。小游戏需要宿主授予 interaction.submit；编译后需保存并绑定作品。',
+    '蓄力小游戏，在交互节点的「添加组件」里挂载。附带示例开始页、常驻 HUD 和商店按钮，创建后即生效，可在「皮肤预览」里关闭。',
 };
 
 const RUNTIME_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
@@ -77,13 +77,13 @@ const RUNTIME_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
     ...runtimeStarter('runtime-starchart', ['StarChart.vue'], 'story.rewind'),
     labelFallback: 'Vue 星路图替换（最小参考实现）',
     descriptionFallback:
-      '星路图替换点示例：点卡回溯（rewind→closeSurface）、防剧透三档、活线/当前标记（currentNodeId）、探索进度、拖动缩放视口、数据自行塑形示范。使命书见 09 §6.2 与 10-starchart-replacement。',
+      '星路图替换点示例：点卡回溯（rewind→closeSurface）、防剧透三档、活线/当前标记（currentNodeId）、探索进度、拖动缩放视口、数据自行塑形示范。',
   },
   {
     ...runtimeStarter('runtime-chapters', ['ChaptersView.vue'], 'surface.open'),
     labelFallback: 'Vue 章节列表替换',
     descriptionFallback:
-      '章节列表替换点示例：解锁/付费状态如实、当前章标记、「进入 ›」开星路图（跨面开面需 surface.open，已声明并示范 await/catch）。使命书见 09 §6.3。',
+      '章节列表替换点示例：解锁/付费状态如实、当前章标记、「进入 ›」开星路图（跨面开面需 surface.open，已声明并示范 await/catch）。',
   },
 ];
 
@@ -100,7 +100,7 @@ export const DEV_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
     id: 'interaction-layer',
     labelFallback: '交互游戏层（Vue 运行扩展）',
     descriptionFallback:
-      '挂载到交互节点的交互游戏层：Vue 运行视图 + binding.config + configSchema 面板声明（H3 起取代旧编辑器登记；与 runtime-minigame 同构）。',
+      '挂到交互节点上代替选项按钮，参数在节点属性里调。文件与下面的小游戏模板相同，也附带示例开始页、HUD 和商店按钮。',
   },
   {
     id: 'panel',
