@@ -4,6 +4,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { lookAtStreams, type WebmKind } from '#studio/layout/assets/webmKinds.ts';
 import { fileNameOf, isVoiceRecording } from '#studio/state/files/assetKinds.ts';
 import type { MediaKind } from './chooseViewer.ts';
+import { PicturePreview } from './PicturePreview.tsx';
 import { ViewerLoading } from './viewerParts.tsx';
 
 interface MediumProps {
@@ -29,7 +30,7 @@ export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKin
   const source = { ref: load, onError: () => onError(t(key, failure)) };
   return (
     <div className="viewer-medium">
-      {kind === 'image' && <img className="is-checkerboard" alt={fileNameOf(relativePath)} {...source} />}
+      {kind === 'image' && <PicturePreview url={url} name={fileNameOf(relativePath)} onError={source.onError} />}
       {kind === 'video' && <video controls controlsList="nodownload" {...source} />}
       {kind === 'audio' && (
         <>
