@@ -70,7 +70,7 @@ function WorkbenchTopBar() {
       hasResult={useDocumentView(({ vtsResult }) => vtsResult !== null)}
       loading={useSignalStore(browserWorks.state).loading}
       currentChapterUnitId={chapter?.unitId ?? null}
-      currentChapterLabel={chapter?.label ?? ''}
+      currentChapterLabel={chapter?.title || chapter?.label || ''}
       consoleVisible={useView((view) => view.consoleVisible)}
       onToggleConsole={toggleConsole}
       onRenameProject={operations.handleRenameProject}

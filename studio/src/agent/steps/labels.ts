@@ -41,7 +41,7 @@ function summarizeCommand({ argv, sandboxed, timedOut, ok }: Fields): string {
 const describeChapter: Summarize = (r) =>
   when(
     r.label,
-    `已加载【${labelOf(r)}】开始=${labelOf(r.entryScene) || '未标记'} · 建议挂载=${labelOf(r.suggestedConnectFrom) || '需指定'} (${count(r.scenes)} 场景, ${count(r.connections)} 连线)`,
+    `已加载【${said(r.title) || labelOf(r)}】开始=${labelOf(r.entryScene) || '未标记'} · 建议挂载=${labelOf(r.suggestedConnectFrom) || '需指定'} (${count(r.scenes)} 场景, ${count(r.connections)} 连线)`,
   );
 const describeDocument: Summarize = (r) =>
   when(

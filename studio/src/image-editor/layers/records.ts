@@ -61,7 +61,7 @@ export const FONT_FAMILIES = [
 
 export const createText = (): TextLayer => ({
   id: createLayerId('text'),
-  content: translate('canvas.imageNode.layerUtils.doubleClickToEditText', '右侧编辑文字'),
+  content: translate('canvas.imageNode.layerUtils.doubleClickToEditText', '在左侧编辑文字'),
   ...CENTRED,
   fontSizePct: 6,
   fontFamily: FONT_FAMILIES[0].value,

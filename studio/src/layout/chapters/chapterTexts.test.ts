@@ -8,6 +8,7 @@ test('a heading joins label and title, and says nothing twice', () => {
     ['第 1 集', '雨夜'],
     ['第 1 集', ''],
     ['', ''],
+    ['prologue', '第一章 序章'],
   ].map(([label = '', title = '']) => chapterHeading({ label, title }, 2));
-  expect(headings).toEqual(['雨夜', '第 1 集 雨夜', '第 1 集 · 雨夜', '第 1 集', '第 3 幕']);
+  expect(headings).toEqual(['雨夜', '第 1 集 雨夜', '第 1 集 · 雨夜', '第 1 集', '第 3 幕', '第一章 序章']);
 });

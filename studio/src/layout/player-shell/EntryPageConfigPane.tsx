@@ -15,7 +15,7 @@ export function EntryPageConfigPane({ snapshot }: { snapshot: PloqSnapshot }) {
         <p className="prop-note">
           {t(
             'left_sidebar.entry_page.empty_desc',
-            '当前没有自定义游戏主页：玩家进入作品后直接走原版加载页。选择一个已安装扩展的主页后，整个第一屏由该扩展接管。',
+            '当前没有自定义游戏主页：玩家进入作品后直接走原版开始画面。选择一个已安装扩展的主页后，整个第一屏由该扩展接管。',
           )}
         </p>
       </ReplaceablePage>

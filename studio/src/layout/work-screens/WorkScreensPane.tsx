@@ -33,10 +33,10 @@ export function WorkScreensPane() {
   return (
     <div className="side-pane stacks-rows">
       <header className="side-pane-head">
-        <h2>{t('left_sidebar.work_screens.title', '加载与结局')}</h2>
+        <h2>{t('left_sidebar.work_screens.title', '开始与结局')}</h2>
       </header>
       <div className="side-pane-body">
-        <ScreenCard icon={Play} title={t('left_sidebar.work_screens.loading_page', '加载页')} {...opening('start')}>
+        <ScreenCard icon={Play} title={t('left_sidebar.work_screens.start', '开始画面')} {...opening('start')}>
           <StartScreenSection />
         </ScreenCard>
         <EndingCard

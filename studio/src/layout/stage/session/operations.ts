@@ -32,7 +32,7 @@ export function createStageOperations({
   }
 
   function refuseOnLoadingScreen(): void {
-    if (isLoadingScreen) throw new Error('加载页舞台不支持新建蓝图剧情分支，请返回交互画面配置');
+    if (isLoadingScreen) throw new Error('开始画面不支持新建蓝图剧情分支，请返回交互画面配置');
   }
 
   return {
