@@ -9,6 +9,7 @@ test.each<[UpdateStatus | null, string]>([
   [{ phase: 'downloading', version: '1.5.0', percent: 142.6 }, '正在下载更新… v1.5.0 (100%)'],
   [{ phase: 'available', percent: 5 }, '发现新版本'],
   [{ phase: 'error', message: 'HTTP 503' }, '更新检查失败：HTTP 503'],
+  [{ phase: 'error', message: 'ECONNREFUSED：端口无人监听' }, '更新检查失败：暂时连不上服务器，请稍后再试。'],
   [{ phase: 'paused' as 'idle' }, '未知状态'],
 ])('the update state %o reads "%s"', (status, line) => {
   expect(formatUpdateMessage(status)).toBe(line);

@@ -4,6 +4,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
+import { outageText } from './outage.ts';
 
 const TITLE = '关于 Vantoro.AI Studio';
 const SUBTITLE = '互动影游创作与调试工作台';
@@ -20,6 +21,9 @@ const UPDATE_PHASE_LABEL: Record<string, string> = {
   error: '更新检查失败',
 } satisfies Record<UpdateStatus['phase'], string>;
 
+/** The main process puts the system's code before a connection that failed. */
+const reasonText = (message: string) => (/^[A-Z][A-Z_]+：/.test(message) ? outageText() : errorText(message));
+
 export function formatUpdateMessage(status: UpdateStatus | null): string {
   if (!status) return '仅桌面端支持自动更新检查。';
   const { phase, version, percent, message } = status;
@@ -28,7 +32,7 @@ export function formatUpdateMessage(status: UpdateStatus | null): string {
       ? ` (${Math.min(100, Math.max(0, Math.round(percent)))}%)`
       : '';
   const label = UPDATE_PHASE_LABEL[phase] ?? '未知状态';
-  return `${label}${version ? ` v${version}` : ''}${progress}${message ? `：${errorText(message)}` : ''}`;
+  return `${label}${version ? ` v${version}` : ''}${progress}${message ? `：${reasonText(message)}` : ''}`;
 }
 
 /** The running version and whether there is a newer one. Embedded it is a card without a frame. */
@@ -145,7 +149,7 @@ function useUpdater() {
     setIsChecking(true);
     try {
       const found = await bridge.checkForUpdate();
-      if (found.phase === 'error') setFailure(errorText(found.message || '检查更新失败'));
+      if (found.phase === 'error') setFailure(reasonText(found.message || '检查更新失败'));
       if (found.phase !== 'available') return;
       const started = await bridge.startAppUpdate();
       if (!started.started) setFailure(started.error || '启动下载失败，请稍后再试');

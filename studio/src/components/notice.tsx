@@ -35,7 +35,7 @@ const ICONS = {
   loading: <LoaderCircle size={16} className="animate-spin text-muted" />,
 };
 
-/** Where the notices show; the page has one. */
+/** Where the notices show; each window has one. */
 export function Notices() {
   return (
     <Toaster

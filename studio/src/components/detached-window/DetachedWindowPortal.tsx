@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import { Notices } from '../notice.tsx';
 import { type WindowDocument, WindowDocumentContext } from '../windowDocument.ts';
 import { markScroll, moveContainerPreservingScroll, type ScrollMemory, settleStyles } from './scroll.ts';
 import { acquireDetachedWindow, type DetachedWindowHandle, releaseDetachedWindow } from './windows.ts';
@@ -87,6 +88,8 @@ export function DetachedWindowPortal({
           </div>
         )}
         <div className="hv-detached-content">{children}</div>
+        {/* The main window's may lie behind this one. */}
+        {shownIn && <Notices />}
       </div>
     </WindowDocumentContext>,
     container,
