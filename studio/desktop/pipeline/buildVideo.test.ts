@@ -24,7 +24,7 @@ async function exported(root: string, names: string[], options: BuildMediaOption
   return { failures, files, described };
 }
 
-test('footage of every make comes out as films that all targets play', { timeout: 180_000 }, async () => {
+test('footage of every make comes out as films that all targets play', async () => {
   const root = await folderWith();
   const footage = [
     [
@@ -62,7 +62,7 @@ test('footage of every make comes out as films that all targets play', { timeout
   expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('84x46');
 });
 
-test('an animated WebP goes as it is, and a broken film says what is wrong with it', { timeout: 180_000 }, async () => {
+test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
   const root = await folderWith({ 'broken.mp4': 'no film' });
   const frame = (background: string) => sharp({ create: { width: 8, height: 8, channels: 3, background } }).png();
   const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).toBuffer()));

@@ -13,8 +13,6 @@ import { registerMediaHandlers } from './mediaHandlers.ts';
 import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { probeVideoStream } from './videoStream.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 /** Two seconds of 161 × 91 pixels, 50 times a second, with a tone. */
 let film: Buffer;
 beforeAll(() => {

@@ -9,8 +9,6 @@ import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { registerMediaHandlers } from './mediaHandlers.ts';
 import { cancelRunningBatches } from './transcodeBatch.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const image = (sourcePath: string, more = {}): TranscodeBatchItem => ({ sourcePath, mediaKind: 'image', ...more });
 const video = (sourcePath: string): TranscodeBatchItem => ({ sourcePath, mediaKind: 'video' });
 

@@ -6,51 +6,47 @@ import type { DesktopWindow } from '../runtime/index.ts';
 import { isInternalChange, OpenProjects } from './dirWatcher.ts';
 import { folderWith, putFiles } from './testFolder.ts';
 
-test(
-  'the page hears once of a burst, also in folders made later, and never of saves',
-  { timeout: 30_000 },
-  async () => {
-    const root = await folderWith({ 'main.json': '' });
-    let isImporting = false;
-    const open = new OpenProjects(() => isImporting);
-    const window = new FakeWindow();
-    const events = () => window.sent.splice(0).map(([channel]) => channel);
-    await open.watchProjectDir(window as unknown as DesktopWindow, root);
+test('the page hears once of a burst, also in folders made later, and never of saves', async () => {
+  const root = await folderWith({ 'main.json': '' });
+  let isImporting = false;
+  const open = new OpenProjects(() => isImporting);
+  const window = new FakeWindow();
+  const events = () => window.sent.splice(0).map(([channel]) => channel);
+  await open.watchProjectDir(window as unknown as DesktopWindow, root);
 
-    await putFiles(root, { 'new/deep/a.png': '1' });
-    await vi.waitFor(() => expect(window.sent).not.toEqual([]), 10_000);
-    expect(events()).toEqual(['project:dir-changed']);
-    await putFiles(root, { 'new/deep/b.png': '1', 'new/deep/c.png': '1', 'extensions-dev/x/index.ts': '' });
-    await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
-    expect(events().toSorted()).toEqual(['extensions:dev-dir-changed', 'project:dir-changed']);
-    mkdirSync(join(root, 'extensions-dev/y/views/deep'), { recursive: true });
-    await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
-    events();
-    await putFiles(root, { 'extensions-dev/y/views/deep/a.vue': '' });
-    await vi.waitFor(() => expect(window.sent).toHaveLength(2), 10_000);
-    events();
+  await putFiles(root, { 'new/deep/a.png': '1' });
+  await vi.waitFor(() => expect(window.sent).not.toEqual([]));
+  expect(events()).toEqual(['project:dir-changed']);
+  await putFiles(root, { 'new/deep/b.png': '1', 'new/deep/c.png': '1', 'extensions-dev/x/index.ts': '' });
+  await vi.waitFor(() => expect(window.sent).toHaveLength(2));
+  expect(events().toSorted()).toEqual(['extensions:dev-dir-changed', 'project:dir-changed']);
+  mkdirSync(join(root, 'extensions-dev/y/views/deep'), { recursive: true });
+  await vi.waitFor(() => expect(window.sent).toHaveLength(2));
+  events();
+  await putFiles(root, { 'extensions-dev/y/views/deep/a.vue': '' });
+  await vi.waitFor(() => expect(window.sent).toHaveLength(2));
+  events();
 
-    // As when a folder of footage is moved in from elsewhere.
-    mkdirSync(join(root, 'films/day/takes'), { recursive: true });
-    await vi.waitFor(() => expect(window.sent).not.toEqual([]), 10_000);
-    events();
-    await putFiles(root, { 'films/day/takes/1.mp4': '' });
-    await vi.waitFor(() => expect(window.sent).not.toEqual([]), 10_000);
-    expect(events()).toEqual(['project:dir-changed']);
+  // As when a folder of footage is moved in from elsewhere.
+  mkdirSync(join(root, 'films/day/takes'), { recursive: true });
+  await vi.waitFor(() => expect(window.sent).not.toEqual([]));
+  events();
+  await putFiles(root, { 'films/day/takes/1.mp4': '' });
+  await vi.waitFor(() => expect(window.sent).not.toEqual([]));
+  expect(events()).toEqual(['project:dir-changed']);
 
-    isImporting = true;
-    await putFiles(root, { 'main.json': '2', 'chapters/1.json': '', '.HV/x': '', 'imported.png': '' });
-    await new Promise((resolve) => setTimeout(resolve, 1000));
-    expect(events()).toEqual([]);
+  isImporting = true;
+  await putFiles(root, { 'main.json': '2', 'chapters/1.json': '', '.HV/x': '', 'imported.png': '' });
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(events()).toEqual([]);
 
-    open.registerOpenedProjectRoot(window as unknown as DesktopWindow, '/template');
-    expect(open.getOpenedProjectRoot(window.id)).toBe('/template');
-    await open.watchProjectDir(window as unknown as DesktopWindow, root);
-    expect(open.getOpenedProjectRoot(window.id)).toBe(root);
-    await window.destroy();
-    expect([open.getOpenedProjectRoot(window.id), open.watchedRoots]).toEqual([null, []]);
-  },
-);
+  open.registerOpenedProjectRoot(window as unknown as DesktopWindow, '/template');
+  expect(open.getOpenedProjectRoot(window.id)).toBe('/template');
+  await open.watchProjectDir(window as unknown as DesktopWindow, root);
+  expect(open.getOpenedProjectRoot(window.id)).toBe(root);
+  await window.destroy();
+  expect([open.getOpenedProjectRoot(window.id), open.watchedRoots]).toEqual([null, []]);
+});
 
 test('changes that authors care about', () => {
   const internal = [

@@ -64,7 +64,6 @@ describe('interrupted saves', () => {
 
   test.each([false, true])(
     'a cut at any step leaves the old or the new story (deletes backwards: %s)',
-    { timeout: 60_000 },
     async (backwards) => {
       const outcomes = { old: 0, new: 0 };
       for (let step = 0, isFinished = false; !isFinished; step++) {
@@ -86,42 +85,38 @@ describe('interrupted saves', () => {
     },
   );
 
-  test(
-    'a hundred sessions with full disks, kills and interrupted openings lose no finished save',
-    { timeout: 60_000 },
-    async () => {
-      // Among these is the rarest way in: an edit is undone while the file that refused it is still held.
-      for (let seed = 401; seed <= 500; seed++) {
-        let state = seed;
-        const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
-        const disk = await diskWith(version(0));
-        let base = version(0);
-        /** What the disk may hold: the last finished save, or one begun since. */
-        let possible = [base];
-        let heldFile = '';
+  test('a hundred sessions with full disks, kills and interrupted openings lose no finished save', async () => {
+    // Among these is the rarest way in: an edit is undone while the file that refused it is still held.
+    for (let seed = 401; seed <= 500; seed++) {
+      let state = seed;
+      const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
+      const disk = await diskWith(version(0));
+      let base = version(0);
+      /** What the disk may hold: the last finished save, or one begun since. */
+      let possible = [base];
+      let heldFile = '';
 
-        for (let n = 1; n <= 6; n++) {
-          disk.deletesBackwards = random(2) === 1;
-          // Sometimes an undone edit.
-          const next = version(random(3) ? n : random(n));
-          const fault = [killAfter(Infinity), fullAfter(random(60)), killAfter(random(90))][random(3)]!;
-          if (random(2) === 0) heldFile = ['', ...Object.keys(next)][random(7)]!;
-          const save = () => commitSnapshot(root, changesOf(next, base), Object.keys(next));
-          const isSaved = await during(disk, whileHeld(heldFile, fault), save);
-          possible = isSaved ? [next] : [...possible, next];
-          base = isSaved ? next : {};
-          if (random(2) === 1) continue;
+      for (let n = 1; n <= 6; n++) {
+        disk.deletesBackwards = random(2) === 1;
+        // Sometimes an undone edit.
+        const next = version(random(3) ? n : random(n));
+        const fault = [killAfter(Infinity), fullAfter(random(60)), killAfter(random(90))][random(3)]!;
+        if (random(2) === 0) heldFile = ['', ...Object.keys(next)][random(7)]!;
+        const save = () => commitSnapshot(root, changesOf(next, base), Object.keys(next));
+        const isSaved = await during(disk, whileHeld(heldFile, fault), save);
+        possible = isSaved ? [next] : [...possible, next];
+        base = isSaved ? next : {};
+        if (random(2) === 1) continue;
 
-          disk.cutPower();
-          await during(disk, killAfter(random(60)), () => recoverSnapshot(root));
-          await recoverSnapshot(root);
-          base = disk.textsIn(root);
-          expect(possible, `seed ${seed}, version ${n}`).toContainEqual(base);
-          possible = [base];
-        }
+        disk.cutPower();
+        await during(disk, killAfter(random(60)), () => recoverSnapshot(root));
+        await recoverSnapshot(root);
+        base = disk.textsIn(root);
+        expect(possible, `seed ${seed}, version ${n}`).toContainEqual(base);
+        possible = [base];
       }
-    },
-  );
+    }
+  });
 
   test('a whole work opens from a disk that takes no writes', async () => {
     const disk = await diskWith(version(1));

@@ -31,13 +31,13 @@ beforeAll(async () => {
   runtime.schemes.handle('page', () => ({ status: 200, headers: { 'Content-Type': 'text/html' }, body: PAGE }));
   await runtime.app.ready();
   studio = await open();
-}, 30_000);
+});
 afterAll(async () => {
   await (runtime.windows as BrowserWindows).stop();
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 });
 
-test('a window is captured whole or in part, also while it is hidden', { timeout: 30_000 }, async () => {
+test('a window is captured whole or in part, also while it is hidden', async () => {
   const size = (png: Uint8Array) => [Buffer.from(png).readUInt32BE(16), Buffer.from(png).readUInt32BE(20)];
   expect(size(await studio.capture({ x: 0, y: 0, width: 300, height: 200 }))).toEqual([300, 200]);
   await studio.hide();
@@ -48,7 +48,7 @@ test('a window is captured whole or in part, also while it is hidden', { timeout
   expect(await studio.memory()).toMatchObject({ pid: expect.any(Number) as number });
 });
 
-test('after a reload nobody hears the answers to the page before it', { timeout: 30_000 }, async () => {
+test('after a reload nobody hears the answers to the page before it', async () => {
   const answers: (() => void)[] = [];
   runtime.channels.handle(
     'app:get-version',
@@ -67,7 +67,7 @@ test('after a reload nobody hears the answers to the page before it', { timeout:
   expect(await studio.run('document.title')).toBe('film');
 });
 
-test('calls arrive in order, with the long texts among their arguments in place', { timeout: 30_000 }, async () => {
+test('calls arrive in order, with the long texts among their arguments in place', async () => {
   const saved: unknown[][] = [];
   runtime.channels.handle('project:commit-snapshot', (_, ...args) => void saved.push(args));
   await studio.run(`{
@@ -81,7 +81,7 @@ test('calls arrive in order, with the long texts among their arguments in place'
   expect([main, one === long, two === `${long}夜`]).toEqual(['{}', true, true]);
 });
 
-test('texts that are answered as the bytes of a file reach their calls unchanged', { timeout: 30_000 }, async () => {
+test('texts that are answered as the bytes of a file reach their calls unchanged', async () => {
   runtime.channels.handle('project:read-text-file', (_, path) => Buffer.from(`\uFEFF${path}`));
   const texts = await studio.run(
     `Promise.all(['雨夜', ''].map((path) => vantoroDesktop.project.readTextFile(path))).then(JSON.stringify)`,
@@ -89,7 +89,7 @@ test('texts that are answered as the bytes of a file reach their calls unchanged
   expect(texts).toBe(JSON.stringify(['\uFEFF雨夜', '\uFEFF']));
 });
 
-test('a close soon after a refused navigation or a new hash is still asked about', { timeout: 30_000 }, async () => {
+test('a close soon after a refused navigation or a new hash is still asked about', async () => {
   const window = await open({ mayNavigate: (address) => address.endsWith('/index.html') });
   const asked = vi.fn<(request: { prevent(): void }) => void>((request) => request.prevent());
   window.on('close-request', asked);
@@ -105,7 +105,7 @@ test('a close soon after a refused navigation or a new hash is still asked about
   await window.destroy();
 });
 
-test('the clipboard takes text, a download goes where the user says', { timeout: 30_000 }, async () => {
+test('the clipboard takes text, a download goes where the user says', async () => {
   await runtime.system.writeClipboard('雨夜 "1"');
   const read = 'navigator.permissions.query({ name: "clipboard-write" }).then(({ state }) => state)';
   expect(await studio.run(read)).toBe('granted');
@@ -118,11 +118,11 @@ test('the clipboard takes text, a download goes where the user says', { timeout:
     const href = URL.createObjectURL(new Blob(['a,b']));
     Object.assign(document.createElement('a'), { href, download: '../keys.csv' }).click();
   }`);
-  await vi.waitFor(() => expect(readFileSync(target, 'utf8')).toBe('a,b'), 10_000);
+  await vi.waitFor(() => expect(readFileSync(target, 'utf8')).toBe('a,b'));
   expect(warn).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ code: 'ENOENT' }));
 });
 
-test('an outside page has no bridge, and a refused address is never asked for', { timeout: 30_000 }, async () => {
+test('an outside page has no bridge, and a refused address is never asked for', async () => {
   const asked: string[] = [];
   const server: Server = createServer((request, response) => {
     asked.push(request.url!);
@@ -159,23 +159,19 @@ test('an outside page has no bridge, and a refused address is never asked for', 
   server.close();
 });
 
-test(
-  "after the main process agrees to a close, the page's own question may keep the window",
-  { timeout: 30_000 },
-  async () => {
-    const window = await open();
-    const requests = vi.fn<() => void>();
-    window.on('close-request', requests);
-    await window.run(`void addEventListener('beforeunload', (event) => event.preventDefault(), { once: true })`);
-    window.close();
-    await vi.waitFor(() => expect(requests).toHaveBeenCalledTimes(1));
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    expect(window.isDestroyed).toBe(false);
-    await window.destroy();
-  },
-);
+test("after the main process agrees to a close, the page's own question may keep the window", async () => {
+  const window = await open();
+  const requests = vi.fn<() => void>();
+  window.on('close-request', requests);
+  await window.run(`void addEventListener('beforeunload', (event) => event.preventDefault(), { once: true })`);
+  window.close();
+  await vi.waitFor(() => expect(requests).toHaveBeenCalledTimes(1));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(window.isDestroyed).toBe(false);
+  await window.destroy();
+});
 
-test('windows come back on their pages after the browser has crashed', { timeout: 60_000 }, async () => {
+test('windows come back on their pages after the browser has crashed', async () => {
   const gone = vi.fn<(child: { type: string }) => void>();
   runtime.app.on('child-gone', gone);
   const loaded = moment(studio, 'load-finished');

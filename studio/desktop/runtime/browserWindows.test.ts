@@ -12,8 +12,6 @@ import { createRuntime } from './index.ts';
 import { HTML_ADDRESS } from './pageSetup.ts';
 import type { Session } from './pipeClient.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let folder: string;
 let windows: BrowserWindows;
 let splash: BrowserWindow;

@@ -41,7 +41,7 @@ test('a command runs in its folder without the studio’s variables, and its out
   await expect(run('none')).rejects.toThrow('工作目录不存在: none');
 });
 
-test('an endless command ends at its limit, with its children', { timeout: 30_000 }, async () => {
+test('an endless command ends at its limit, with its children', async () => {
   // The child answers on a port for as long as it lives: a killed process may stay listed until somebody collects it.
   const child = `const s = net.createServer().listen(0, '127.0.0.1', () => console.log(s.address().port))`;
   const script = `child_process.spawn(process.execPath, ['-e', ${JSON.stringify(child)}], { stdio: 'inherit' })`;

@@ -29,7 +29,7 @@ async function packaging() {
   return { root, run };
 }
 
-test('a diagnostic package has a name of its own, and can have a very long one', { timeout: 180_000 }, async () => {
+test('a diagnostic package has a name of its own, and can have a very long one', async () => {
   const { root, run } = await packaging();
   const appName = '很长的名字'.repeat(12);
   const { finalApkPath, error } = await run({ appName, baseVariant: 'diagnostic' });
@@ -41,7 +41,7 @@ test('a diagnostic package has a name of its own, and can have a very long one',
   expect(page).toMatch(/VantoroMediaDiagnostic[^]*<\/head>/);
 });
 
-test('neither a cancellation nor an icon that is the key touches the last package', { timeout: 180_000 }, async () => {
+test('neither a cancellation nor an icon that is the key touches the last package', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { root, run } = await packaging();
   for (const percent of [72, 92, 96]) expect(await run({}, percent)).toMatchObject({ success: false, cancelled: true });

@@ -10,8 +10,6 @@ import { filesIn, folderWith } from '../../project/testFolder.ts';
 import { executeDesktopPackaging } from './run.ts';
 
 const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
-/** The first run of a machine compiles the host. */
-const WITH_COMPILING = { timeout: 300_000 };
 
 async function packaging() {
   const data = ['bundle.json', 'index.json', 'loading-screen.json', 'index.html', 'nginx.conf', 'app-config.json'];
@@ -33,7 +31,7 @@ async function packaging() {
   return { root, output: join(root, 'build/desktop'), run };
 }
 
-test('no name leads out of the output folder or into the installer script', WITH_COMPILING, async () => {
+test('no name leads out of the output folder or into the installer script', async () => {
   const { output, run } = await packaging();
   expect(await run({ title: '..' })).toMatchObject({ outputDir: join(output, 'Vantoro Game') });
   const files = await filesIn(join(output, 'Vantoro Game/resources'));
@@ -46,7 +44,7 @@ test('no name leads out of the output folder or into the installer script', WITH
   expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe']);
 });
 
-test('a cancelled or failed run leaves the last application as it was', WITH_COMPILING, async () => {
+test('a cancelled or failed run leaves the last application as it was', async () => {
   const { root, output, run } = await packaging();
   for (const percent of [15, 45, 88, 92]) {
     expect(await run({ makeInstaller: true }, percent)).toMatchObject({ cancelled: true });
@@ -57,46 +55,42 @@ test('a cancelled or failed run leaves the last application as it was', WITH_COM
   expect(await filesIn(output)).toEqual({ 'Last/Last.exe': 'last' });
 });
 
-test.runIf(process.platform === 'linux')(
-  'the host serves its own work only, until its page goes',
-  WITH_COMPILING,
-  async () => {
-    const tools = await folderWith({ chromium: '#!/bin/sh\n' });
-    await chmod(join(tools, 'chromium'), 0o755);
-    execFileSync('go', ['build', '-buildvcs=false', '-o', join(tools, 'host')], {
-      cwd: join(resourcesFolder, 'sources/launcher'),
-      env: { ...process.env, CGO_ENABLED: '0', GOCACHE: join(resourcesFolder, '../../.cache/go') },
+test.runIf(process.platform === 'linux')('the host serves its own work only, until its page goes', async () => {
+  const tools = await folderWith({ chromium: '#!/bin/sh\n' });
+  await chmod(join(tools, 'chromium'), 0o755);
+  execFileSync('go', ['build', '-buildvcs=false', '-o', join(tools, 'host')], {
+    cwd: join(resourcesFolder, 'sources/launcher'),
+    env: { ...process.env, CGO_ENABLED: '0', GOCACHE: join(resourcesFolder, '../../.cache/go') },
+  });
+  const start = async (bundleId: string) => {
+    const folder = await folderWith({
+      'resources/game-host.json': '{}',
+      'resources/player/index.html': '<head></head>',
+      'resources/game-dist/bundle.json': JSON.stringify({ main: { meta: { bundleId } } }),
+      'resources/game-dist/assets/a.mp4': '0123456789',
+      'resources/game-dist/notes.txt': 'private',
     });
-    const start = async (bundleId: string) => {
-      const folder = await folderWith({
-        'resources/game-host.json': '{}',
-        'resources/player/index.html': '<head></head>',
-        'resources/game-dist/bundle.json': JSON.stringify({ main: { meta: { bundleId } } }),
-        'resources/game-dist/assets/a.mp4': '0123456789',
-        'resources/game-dist/notes.txt': 'private',
-      });
-      await copyFile(join(tools, 'host'), join(folder, 'host'));
-      const host = spawn(join(folder, 'host'), { env: { PATH: tools, HOME: tools } });
-      onTestFinished(() => void host.kill());
-      return { host, address: String(await once(host.stdout, 'data')).trim() };
-    };
-    const [rain, snow] = [await start(`rain ${tools}`), await start(`snow ${tools}`)];
-    expect([rain.address, snow.address]).toEqual(Array(2).fill(expect.stringMatching(/^http:\/\/127\..*:18760\/$/)));
+    await copyFile(join(tools, 'host'), join(folder, 'host'));
+    const host = spawn(join(folder, 'host'), { env: { PATH: tools, HOME: tools } });
+    onTestFinished(() => void host.kill());
+    return { host, address: String(await once(host.stdout, 'data')).trim() };
+  };
+  const [rain, snow] = [await start(`rain ${tools}`), await start(`snow ${tools}`)];
+  expect([rain.address, snow.address]).toEqual(Array(2).fill(expect.stringMatching(/^http:\/\/127\..*:18760\/$/)));
 
-    const ask = async (path: string, headers = {}) => {
-      const { statusCode, body } = await request(rain.address + path, { headers });
-      return [statusCode, await body.text()];
-    };
-    expect(await ask('assets/a.mp4', { range: 'bytes=2-4' })).toEqual([206, '234']);
-    expect(await ask('')).toEqual([200, expect.stringContaining('/__vantoro/session')]);
-    for (const path of ['notes.txt', 'assets/..%2f..%2fgame-host.json']) expect((await ask(path))[0]).toBe(404);
-    for (const headers of [{ host: 'evil.example' }, { origin: 'http://evil.example' }]) {
-      expect((await ask('bundle.json', headers))[0]).toBe(403);
-    }
+  const ask = async (path: string, headers = {}) => {
+    const { statusCode, body } = await request(rain.address + path, { headers });
+    return [statusCode, await body.text()];
+  };
+  expect(await ask('assets/a.mp4', { range: 'bytes=2-4' })).toEqual([206, '234']);
+  expect(await ask('')).toEqual([200, expect.stringContaining('/__vantoro/session')]);
+  for (const path of ['notes.txt', 'assets/..%2f..%2fgame-host.json']) expect((await ask(path))[0]).toBe(404);
+  for (const headers of [{ host: 'evil.example' }, { origin: 'http://evil.example' }]) {
+    expect((await ask('bundle.json', headers))[0]).toBe(403);
+  }
 
-    const page = await fetch(`${rain.address}__vantoro/session`);
-    await page.body?.cancel();
-    expect(await once(rain.host, 'exit')).toEqual([0, null]);
-    expect((await start(`rain ${tools}`)).address).toBe(rain.address);
-  },
-);
+  const page = await fetch(`${rain.address}__vantoro/session`);
+  await page.body?.cancel();
+  expect(await once(rain.host, 'exit')).toEqual([0, null]);
+  expect((await start(`rain ${tools}`)).address).toBe(rain.address);
+});

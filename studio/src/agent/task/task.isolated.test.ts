@@ -67,10 +67,9 @@ async function reopen() {
   await finishLastWrites();
   openDocument.close();
   openDocument.open(work, root());
-  await expect.poll(() => messages().length, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(() => messages().length).toBeGreaterThan(0);
 }
 
-vi.setConfig({ testTimeout: 60_000 });
 await loadStudioApis();
 beforeEach(() => {
   works++;
@@ -168,7 +167,7 @@ test('a stop ends a task at any moment, and an image that is gone fails only its
   await ask('二', { calls: [add('甲')] }, { calls: [remove, add('never')] });
   agent.stop();
   const silent = ask('三', { pauseMs: 600_000 });
-  await expect.poll(() => requests('chat').length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => requests('chat').length).toBe(3);
   agent.stop();
   await silent;
   await ask('看 @assets/gone.gif');
@@ -180,11 +179,11 @@ test('a stop ends a task at any moment, and an image that is gone fails only its
 
 test('closing the work stops its task; its conversation stays in its own folder', async () => {
   const running = ask('慢慢来', { calls: [add('甲')], pauseMs: 300 });
-  await expect.poll(() => requests('chat').length, { timeout: 10_000, interval: 5 }).toBeGreaterThan(0);
+  await expect.poll(() => requests('chat').length, { interval: 5 }).toBeGreaterThan(0);
   const file = `${root()}/.HV/agent-sessions/${agentSessionStore.getActiveSessionId()}.json`;
   openDocument.open(createMinimalPloqSnapshot(), '/works/next');
   await running;
-  await expect.poll(() => disk.get(file), { timeout: 10_000 }).toContain('interrupted');
+  await expect.poll(() => disk.get(file)).toContain('interrupted');
   expect([scenes(), messages(), [...disk.keys()].filter((path) => path.startsWith('/works/next'))]).toEqual([
     [],
     [],

@@ -23,9 +23,7 @@ test('one task runs at a time, can be asked about, and tells the agent how it en
   ]);
   expect(second).toMatch(`PACKAGING_BUSY 已有打包任务在运行（taskId=${String(taskId)}）`);
   const poll = () => call('project.getDesktopPackagingTask', { taskId });
-  await expect
-    .poll(poll, { timeout: 10_000 })
-    .toMatchObject({ status: 'running', stage: 'pack_copy', percent: 40, logs: [{ text: '一' }] });
+  await expect.poll(poll).toMatchObject({ status: 'running', stage: 'pack_copy', percent: 40, logs: [{ text: '一' }] });
   expect(pipeline.mock.lastCall?.[0].config.desktop).toMatchObject({
     appName: expect.stringMatching(/\S/),
     versionName: '2.0',
@@ -47,4 +45,4 @@ test('one task runs at a time, can be asked about, and tells the agent how it en
       expect.stringContaining('【桌面打包未成功】'),
       expect.stringContaining('主程序：out/game.exe\n请把结果'),
     ]);
-}, 60_000);
+});
