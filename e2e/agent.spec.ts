@@ -23,7 +23,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name }).
 const field = (page: Page) => page.locator('.agent-composer textarea');
 const answer = (page: Page) => page.locator('.agent-msg.is-assistant').last();
 const cards = (page: Page) => page.locator('.react-flow__node');
-const SAMPLE_CARDS = 7;
+const SAMPLE_CARDS = 9;
 const createScene = (label: string) => ({ calls: [{ name: 'graph_createScene', arguments: { label } }] });
 
 async function say(page: Page, text: string) {

@@ -21,6 +21,7 @@ const test = base.extend<{ work: string }>({
     const studio = new StudioApp();
     studio.copySample('作品 #1');
     shrinkFilms(join(studio.folder, '作品 #1/assets/films'));
+    lengthenCountdowns(join(studio.folder, '作品 #1/chapters/01-night.json'));
     await studio.start({ args: ['--project', '作品 #1'], env: { VTS_API_BASE: backend.url } });
     studio.page.setDefaultTimeout(60_000);
     await provide(studio);
@@ -37,6 +38,11 @@ function shrinkFilms(folder: string): void {
     const smaller = ['-vf', 'scale=160:-2,fps=5', '-threads', '1', '-c:a', 'copy'];
     execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', '-', ...smaller, join(folder, name)], { input });
   }
+}
+
+/** A busy machine would miss the quick-time event. */
+function lengthenCountdowns(chapter: string): void {
+  writeFileSync(chapter, readFileSync(chapter, 'utf8').replace(/("timeoutSeconds": )\d+/g, '$160'));
 }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -57,6 +63,15 @@ async function exportEnds(page: Page): Promise<void> {
   const failure = page.getByRole('dialog').getByRole('alert');
   await expect(button(page, '完成').or(failure)).toBeVisible(FINISHED);
   await expect(failure).toHaveText([]);
+}
+
+/** Wins the sample's mini-game. The page itself lets go, since a release from here would come late on a busy machine. */
+async function strikeMatch(player: Page): Promise<void> {
+  await player.getByRole('button', { name: '划火柴' }).evaluate((game) => {
+    const releaseInZone = () => game.matches('.striking.in-zone') && game.dispatchEvent(new Event('pointerup'));
+    new MutationObserver(releaseInZone).observe(game, { attributes: true });
+    game.dispatchEvent(new Event('pointerdown'));
+  });
 }
 
 test('the website plays to both endings from a sub-folder, and holds nothing but the work', async ({
@@ -115,13 +130,14 @@ test('the website plays to both endings from a sub-folder, and holds nothing but
     await expect(player).toHaveTitle(TITLE);
     const onStage = (text: string) => player.locator('.stage-entity', { hasText: text });
     for (const choice of ['开始', ...choices]) await onStage(choice)[press]();
+    if (choices.includes('划燃火柴')) await strikeMatch(player);
     await expect(onStage(ending)).toBeVisible(FINISHED);
     expect(troubles).toEqual([]);
   };
   try {
     await Promise.all([
-      play('Desktop Chrome', 'click', ['去桌上找火柴', '划燃火柴'], '恭喜通关'),
-      play('Pixel 7 landscape', 'tap', ['直接跑上灯室', '敲响雾钟'], '挑战失败'),
+      play('Desktop Chrome', 'click', ['去桌上找火柴', '抓住', '划燃火柴'], '天亮了'),
+      play('Pixel 7 landscape', 'tap', ['直接跑上灯室', '敲响雾钟'], '灯没有亮'),
     ]);
   } finally {
     await browser.close();

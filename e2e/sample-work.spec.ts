@@ -108,11 +108,14 @@ test('a close that cannot save says what the next one would cost', async ({ page
 });
 
 test('opening and closing a work writes nothing into it', async ({ page, studio }) => {
-  const files = ['main.json', 'chapters/01-night.json', '.HV/project.json'];
+  const files = ['main.json', 'chapters/01-night.json', 'runtime-extensions.json', '.HV/project.json'];
   const stamps = () => files.map((file) => statSync(join(studio.folder, 'work', file)).mtimeMs);
   const before = stamps();
   await select(page, '桌上的火柴');
   await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
+  // Its mini-game is compiled at each opening. After a change to the compiler, open the sample once and commit the result.
+  await page.keyboard.press('Control+`');
+  await expect(page.getByText('运行扩展已就绪 划火柴')).toBeVisible({ timeout: 60_000 });
   expect(await page.getByText('待保存').count()).toBe(0);
   await studio.stop('SIGTERM');
   expect([stamps(), existsSync(join(studio.folder, 'work/.HV/last-good'))]).toEqual([before, false]);
