@@ -42,7 +42,7 @@ function shrinkFilms(folder: string): void {
 
 /** A busy machine would miss the quick-time event. */
 function lengthenCountdowns(chapter: string): void {
-  writeFileSync(chapter, readFileSync(chapter, 'utf8').replace(/("timeoutSeconds": )\d+/g, '$160'));
+  writeFileSync(chapter, readFileSync(chapter, 'utf8').replace(/(?<="timeoutSeconds": )\d+/g, '60'));
 }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
