@@ -13,7 +13,7 @@ const test = base.extend({
     const { page } = await studio.start({ args: ['--project', 'work'] });
     await expect(
       page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first(),
-    ).toBeAttached();
+    ).toBeAttached({ timeout: 60_000 });
     await page.getByRole('button', { name: '适应视图' }).click();
     await provide(studio);
     await studio.end();

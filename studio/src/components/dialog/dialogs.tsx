@@ -10,6 +10,8 @@ export interface DialogOptions {
   /** Names the instance: while it is open, a second one under the same name is not added. */
   id?: string;
   zIndex?: number;
+  /** Closes it unanswered: its opener no longer waits. */
+  signal?: AbortSignal;
 }
 
 export type DialogPush = (component: DialogComponent, props: DialogProps, options?: DialogOptions) => string;
@@ -48,20 +50,21 @@ const newDialogId = () => `dialog_${Date.now()}_${Math.random().toString(36).sli
 
 export function DialogProvider({ children }: { children: ReactNode }) {
   const [dialogs, setDialogs] = useState<readonly DialogInstance[]>([]);
-  const actions = useMemo<DialogActions>(
-    () => ({
+  const actions = useMemo<DialogActions>(() => {
+    const close = (id: string) => setDialogs((open) => open.filter((dialog) => dialog.id !== id));
+    return {
       push(component, props, options) {
         const id = options?.id || newDialogId();
         setDialogs((open) => (open.some((dialog) => dialog.id === id) ? open : [...open, { id, component, props }]));
+        options?.signal?.addEventListener('abort', () => close(id));
         return id;
       },
       pop: () => setDialogs((open) => open.slice(0, -1)),
       shift: () => setDialogs((open) => open.slice(1)),
-      close: (id) => setDialogs((open) => open.filter((dialog) => dialog.id !== id)),
+      close,
       clear: () => setDialogs([]),
-    }),
-    [],
-  );
+    };
+  }, []);
   const stack = useMemo(() => ({ dialogs, ...actions }), [dialogs, actions]);
   return <DialogContext value={stack}>{children}</DialogContext>;
 }

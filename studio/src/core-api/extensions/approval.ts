@@ -38,8 +38,9 @@ function isStillOpen({ getSnapshot }: StudioExecutionContext, bundleId: string):
 
 function askAuthor(question: { message: string; detail: string; danger: boolean }): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const waiting = new AbortController();
   return new Promise<boolean>((answer) => {
-    dialogRegistry.open('builtin.dialog.confirm', {
+    const dialog = {
       ...question,
       title: '外部 Agent 扩展操作确认',
       note: APPROVAL_TRUST_HINT,
@@ -52,7 +53,12 @@ function askAuthor(question: { message: string; detail: string; danger: boolean 
         setExtensionMutationTrust('trusted');
         answer(true);
       },
-    });
+    };
+    dialogRegistry.open('builtin.dialog.confirm', dialog, { signal: waiting.signal });
     timer = setTimeout(() => answer(false), APPROVAL_TIMEOUT_MS);
-  }).finally(() => clearTimeout(timer));
+  }).finally(() => {
+    clearTimeout(timer);
+    // Left standing after the time-out, it would take a yes and do nothing.
+    waiting.abort();
+  });
 }

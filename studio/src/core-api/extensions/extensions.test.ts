@@ -77,6 +77,7 @@ test('an outside client is refused without the author’s yes, in time, and for 
   };
   expect(await ask(() => press('onCancel'))).toBe('EXTENSION_APPROVAL_REQUIRED');
   expect(await ask(() => vi.advanceTimersByTime(45_000))).toBe('EXTENSION_APPROVAL_REQUIRED');
+  expect(open.mock.lastCall![2]?.signal?.aborted).toBe(true);
   expect(await ask(() => press('onConfirm'))).toBe('EXTENSION_NOT_FOUND');
   expect(await ask(() => [openDocument.close(), press('onAlwaysAllow')])).toBe('RUNTIME_PROJECT_MISMATCH');
   expect(getExtensionMutationTrust()).toBe('trusted');
