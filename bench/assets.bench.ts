@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { openInBestQuality } from '../e2e/hand.ts';
@@ -25,7 +25,7 @@ async function manyAgainstFew(view: string, measure: (page: Page) => Promise<num
   const withFiles = async (count: number) => {
     const studio = new StudioApp();
     try {
-      await openInBestQuality(await studio.start(), makeWork(join(studio.folder, 'work'), count));
+      await openInBestQuality(await studio.start(), makeWork(studio.copySample('work'), count));
       await expect(studio.page.getByTitle('当前筛选素材数')).toHaveText(String(count), { timeout: 30_000 });
       await studio.page.getByRole('button', { name: view }).click();
       await studio.page.waitForTimeout(3000);
@@ -38,7 +38,6 @@ async function manyAgainstFew(view: string, measure: (page: Page) => Promise<num
 }
 
 function makeWork(root: string, count: number): string {
-  cpSync(new URL('../samples/lighthouse', import.meta.url), root, { recursive: true });
   const picture = readFileSync(join(root, 'assets/images/scenes/lamp.jpg'));
   rmSync(join(root, 'assets'), { recursive: true });
   for (let index = 0; index < count; index++) writeFileSync(join(root, `shot-${index}.jpg`), picture);

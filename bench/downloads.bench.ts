@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { openInBestQuality } from '../e2e/hand.ts';
@@ -62,8 +62,7 @@ async function timePlainly({ url }: DevBackend, folder: string): Promise<number>
 
 /** Goes as far as the question before a folder's download. Gives the folder that the files will come into. */
 async function offerFolder(studio: StudioApp, { url }: DevBackend): Promise<string> {
-  const work = join(studio.folder, 'work');
-  cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+  const work = studio.copySample();
   const { page } = await studio.start({ env: { VTS_API_BASE: url } });
   const binding = { name: 'key', baseUrl: `${url}/dev/assets`, key: DEV_ASSET_KEY };
   await page.evaluate((input) => globalThis.vantoroDesktop!.canvasAssetKeys.add(input), binding);

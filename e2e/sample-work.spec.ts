@@ -1,19 +1,21 @@
 // The small things of a working day, in a copy of the sample.
 import { execFileSync } from 'node:child_process';
-import { existsSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { centreOf, dropFiles, makeClips } from './hand.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
-const test = base.extend({
-  studio: async ({}, provide) => {
+const test = base.extend<{ compilesGame: boolean }>({
+  compilesGame: [false, { option: true }],
+  studio: async ({ compilesGame }, provide) => {
     const studio = new StudioApp();
-    studio.copySample();
+    const work = studio.copySample();
+    if (compilesGame) rmSync(join(work, '.HV/local.json'));
     const { page } = await studio.start({ args: ['--project', 'work'] });
-    await expect(
-      page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first(),
-    ).toBeAttached({ timeout: 60_000 });
+    await expect(page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first()).toBeAttached(
+      { timeout: 60_000 },
+    );
     await page.getByRole('button', { name: '适应视图' }).click();
     await provide(studio);
     await studio.end();
@@ -107,16 +109,20 @@ test('a close that cannot save says what the next one would cost', async ({ page
   await expect(page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/)).toBeVisible();
 });
 
-test('opening and closing a work writes nothing into it', async ({ page, studio }) => {
-  const files = ['main.json', 'chapters/01-night.json', 'runtime-extensions.json', '.HV/project.json'];
-  const stamps = () => files.map((file) => statSync(join(studio.folder, 'work', file)).mtimeMs);
-  const before = stamps();
-  await select(page, '桌上的火柴');
-  await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
-  // Its mini-game is compiled at each opening. After a change to the compiler, open the sample once and commit the result.
-  await page.keyboard.press('Control+`');
-  await expect(page.getByText('运行扩展已就绪 划火柴')).toBeVisible({ timeout: 60_000 });
-  expect(await page.getByText('待保存').count()).toBe(0);
-  await studio.stop('SIGTERM');
-  expect([stamps(), existsSync(join(studio.folder, 'work/.HV/last-good'))]).toEqual([before, false]);
+test.describe('as a newcomer gets it', () => {
+  test.use({ compilesGame: true });
+
+  test('opening and closing a work writes nothing into it', async ({ page, studio }) => {
+    const files = ['main.json', 'chapters/01-night.json', 'runtime-extensions.json', '.HV/project.json'];
+    const stamps = () => files.map((file) => statSync(join(studio.folder, 'work', file)).mtimeMs);
+    const before = stamps();
+    await select(page, '桌上的火柴');
+    await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
+    // Its mini-game is compiled at each opening. After a change to the compiler, open the sample once and commit the result.
+    await page.keyboard.press('Control+`');
+    await expect(page.getByText('运行扩展已就绪 划火柴')).toBeVisible({ timeout: 60_000 });
+    expect(await page.getByText('待保存').count()).toBe(0);
+    await studio.stop('SIGTERM');
+    expect([stamps(), existsSync(join(studio.folder, 'work/.HV/last-good'))]).toEqual([before, false]);
+  });
 });

@@ -50,10 +50,15 @@ export class StudioApp {
     return main;
   }
 
-  /** Puts a copy of the sample work into the studio's folder, and answers its path. */
+  /**
+   * Puts a copy of the sample work into the studio's folder, and answers its path. Its mini-game plays as stored: compiling
+   * it at each opening would cost every test seconds, and run beside what a benchmark measures.
+   */
   copySample(name = 'work'): string {
     const work = join(this.folder, name);
     cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+    const localState = { devExtensions: { enabled: { 'ext.author.match': false } } };
+    writeFileSync(join(work, '.HV/local.json'), JSON.stringify(localState));
     return work;
   }
 
