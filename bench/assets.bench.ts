@@ -25,7 +25,7 @@ async function manyAgainstFew(view: string, measure: (page: Page) => Promise<num
   const withFiles = async (count: number) => {
     const studio = new StudioApp();
     try {
-      await openInBestQuality(await studio.start(), makeWork(studio.copySample('work'), count));
+      await openInBestQuality(await studio.start(), makeWork(studio.copySample(), count));
       await expect(studio.page.getByTitle('当前筛选素材数')).toHaveText(String(count), { timeout: 30_000 });
       await studio.page.getByRole('button', { name: view }).click();
       await studio.page.waitForTimeout(3000);
@@ -39,7 +39,9 @@ async function manyAgainstFew(view: string, measure: (page: Page) => Promise<num
 
 function makeWork(root: string, count: number): string {
   const picture = readFileSync(join(root, 'assets/images/scenes/lamp.jpg'));
-  rmSync(join(root, 'assets'), { recursive: true });
+  for (const folder of ['assets', 'extensions-dev']) rmSync(join(root, folder), { recursive: true });
+  // The record would bring the extension's sources back, and they count as files.
+  writeFileSync(join(root, 'runtime-extensions.json'), '[]');
   for (let index = 0; index < count; index++) writeFileSync(join(root, `shot-${index}.jpg`), picture);
   return root;
 }
