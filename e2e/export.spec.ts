@@ -9,6 +9,7 @@ import { strFromU8, unzipSync } from 'fflate';
 import { NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { DEV_SIGN_IN } from '../tools/dev-backend/server.ts';
+import { shrinkFilms } from './hand.ts';
 import { createFileServer } from './player-export.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
@@ -30,15 +31,6 @@ const test = base.extend<{ work: string }>({
   work: ({ studio }, provide) => provide(join(studio.folder, '作品 #1')),
 });
 test.describe.configure({ timeout: 420_000 });
-
-/** Of the same length. At their own size, converting them would be most of a test's time, and minutes on a busy machine. */
-function shrinkFilms(folder: string): void {
-  for (const name of readdirSync(folder)) {
-    const input = readFileSync(join(folder, name));
-    const smaller = ['-vf', 'scale=160:-2,fps=5', '-threads', '1', '-c:a', 'copy'];
-    execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', '-', ...smaller, join(folder, name)], { input });
-  }
-}
 
 /** A busy machine would miss the quick-time event. */
 function lengthenCountdowns(chapter: string): void {

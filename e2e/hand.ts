@@ -1,5 +1,6 @@
 /** What an author's hand does in the studio that takes more than a click. */
 import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from '@playwright/test';
 import type { StudioApp } from './studio-app.ts';
@@ -14,6 +15,15 @@ export function makeClips(folder: string, names = ['雨夜', '车站', '海边']
     execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', film, '-pix_fmt', 'yuv420p', file]);
     return file;
   });
+}
+
+/** Of the same length. At their own size, converting them would be most of a test's time, and minutes on a busy machine. */
+export function shrinkFilms(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const input = readFileSync(join(folder, name));
+    const smaller = ['-vf', 'scale=160:-2,fps=5', '-threads', '1', '-c:a', 'copy'];
+    execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', '-', ...smaller, join(folder, name)], { input });
+  }
 }
 
 export async function dropFiles(page: Page, files: string[], x: number, y: number): Promise<void> {

@@ -2,7 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DEV_TOKEN, startDevBackend } from '../tools/dev-backend/server.ts';
-import { clickInFrame } from './hand.ts';
+import { clickInFrame, shrinkFilms } from './hand.ts';
 import { expect, StudioApp, test } from './studio-app.ts';
 
 const SAMPLE = fileURLToPath(new URL('../samples/lighthouse', import.meta.url));
@@ -14,6 +14,7 @@ test('the sample is submitted, published and used; online it plays at once, and 
   try {
     const drafts = join(studio.folder, 'drafts');
     cpSync(SAMPLE, join(studio.folder, 'work'), { recursive: true });
+    shrinkFilms(join(studio.folder, 'work/assets/films'));
     mkdirSync(studio.userData);
     writeFileSync(join(studio.userData, 'app-settings.json'), JSON.stringify({ draftsDirectory: drafts }));
     const { page } = await studio.start({
@@ -78,6 +79,7 @@ test('the sample is submitted, published and used; online it plays at once, and 
     await button('重试').click();
     await button('下载并创建草稿').click();
     expect(await play()).toContain(encodeURI('灯塔/project/assets/films/'));
+    expect(existsSync(join(drafts, '灯塔/project/extensions-dev/match/MatchGame.vue'))).toBe(true);
 
     await goTo('示例模版');
     await button('在线打开').click();
