@@ -123,6 +123,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   expect(studio.output).not.toContain(new URL(url).search);
   const bench = await browser.newPage();
   await bench.goto(url);
+  await bench.getByRole('combobox', { name: '扩展' }).selectOption(extensionId);
   await expect(bench.getByText('潮水 1')).toBeVisible();
 
   // The author goes on by hand: the simulator shows each save where it stands.
