@@ -54,6 +54,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   // Not when the studio is asked to quit: that can still be refused.
   process.once('exit', () => void studio.mcpBridge.stop());
   await studio.startMcpBridge();
+  void studio.debugBench.start();
   flush.installAppQuitFlush(() => windows.allWindows);
   installMacApplicationMenu(app, {
     appName: beginning.appName,
@@ -83,7 +84,6 @@ async function finishStart(studio: Studio, window: DesktopWindow): Promise<void>
   }
   if (hasLoginArg()) requestLogin(studio, window);
   taskEvents.startTaskEventBus();
-  await studio.debugBench.start();
 }
 
 /** A later launch ends at once; what it was asked to do happens here. */

@@ -38,6 +38,7 @@ export class Loopback {
     this.server.listen(0, '127.0.0.1');
     await once(this.server, 'listening');
     this.port = (this.server.address() as AddressInfo).port;
+    setImmediate(() => void this.socketServer());
   }
 
   close(): void {
@@ -113,7 +114,7 @@ export class Loopback {
     return scheme !== PAGE_SCHEME && this.handlers.has(scheme) ? `/${scheme}/${host}${rest || '/'}` : null;
   }
 
-  /** Loaded on first use, so that the browser's start doesn't wait for it. */
+  /** Loaded while the browser starts: sooner it would hold that up, later the first page's requests. */
   private async socketServer(): Promise<WebSocketServer> {
     const ws = await import('ws');
     return (this.sockets ??= new ws.WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false }));

@@ -217,14 +217,18 @@ async function relayConsole(window: BrowserWindow): Promise<void> {
  * Shows the document of a data address without going there: the browser lays out every address for a bar that app windows
  * don't even show, and takes long over one of several thousand signs.
  */
-export function writeIntoEmptyPage({ session, targetId }: Page, address: string): void {
+export function writeIntoEmptyPage({ session }: Page, address: string): void {
   const html = decodeURIComponent(address.slice(HTML_ADDRESS.length));
-  const write = () => session.tell('Page.setDocumentContent', { frameId: targetId, html });
+  const expression = `if (location.href.startsWith(${JSON.stringify(EMPTY_PAGE)}) && !window.isWritten) {
+    window.isWritten = true;
+    document.open();
+    document.write(${JSON.stringify(html)});
+    document.close();
+  }`;
+  const write = () => session.tell('Runtime.evaluate', { expression });
   write();
-  // On a busy machine the empty page itself may still be to come.
-  session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.url.startsWith(EMPTY_PAGE)) write();
-  });
+  // The empty page itself may still be to come.
+  session.on('Page.frameNavigated', write);
 }
 
 /** Title, icon and least size of a window whose page is blank and written by its opener. */
