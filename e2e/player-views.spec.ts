@@ -59,7 +59,7 @@ test('by keyboard alone: a typed answer, a break, the evidence, and a priced cha
     await expect(page.getByRole('alertdialog')).toContainText('25 金币');
     await press('返回');
 
-    await press('星路图');
+    await press('探索进度');
     await press('章节');
     await press(/雾中的灯塔/);
     await expect(page.getByRole('alertdialog')).toContainText('25 金币');
