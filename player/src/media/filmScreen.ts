@@ -123,7 +123,9 @@ export class FilmScreen implements Screen {
   /** The film that is on plays on where the moment fits; else one that is ready, or the one least likely to be needed. */
   #filmFor({ address, from, isStill }: FilmPicture): Film {
     const current = this.#film;
-    const isNear = current?.address === address && Math.abs(current.time - from) < PLAYS_ON_SEC;
+    // Where no film can jump, a later frame of this one is nearer than the first of another.
+    const mustDo = isStill && current?.canSeek === false;
+    const isNear = current?.address === address && (mustDo || Math.abs(current.time - from) < PLAYS_ON_SEC);
     if (current && isNear && current.hasPicture) {
       if (isStill) this.#hold(current, from);
       return current;
