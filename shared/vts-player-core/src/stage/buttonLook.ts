@@ -113,7 +113,9 @@ function textCss({ textAlign, lineClamp = 0 }: Partial<StageVisualConfig>, scale
     wordBreak: 'break-word',
     lineHeight: '1.15',
     textAlign: align,
-    overflow: 'hidden',
+    // In Chinese fonts the tails of g and y hang below so tight a line; the margin ends short of a next, clamped line.
+    overflow: 'clip',
+    overflowClipMargin: '0.12em',
     textOverflow: 'ellipsis',
     width: room,
     maxWidth: room,
