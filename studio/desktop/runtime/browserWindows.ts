@@ -118,7 +118,9 @@ export class BrowserWindows extends EventEmitter implements Windows {
   }
 
   private async learnScreen(window: BrowserWindow): Promise<void> {
-    const isOther = await this.screen.learn(window.page.session);
+    const learn = () => this.screen.learn(window.page.session);
+    // The window's first navigation may cut the question short; the new page answers it.
+    const isOther = await learn().catch(learn);
     if (isOther) await window.setBounds(this.screen.place(window.options));
   }
 
