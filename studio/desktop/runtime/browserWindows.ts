@@ -110,7 +110,10 @@ export class BrowserWindows extends EventEmitter implements Windows {
       throw error;
     }
     if (!isFirst) return window;
-    this.learnScreen(window).catch((error: unknown) => console.warn('[runtime] no screen size:', error));
+    this.learnScreen(window).catch((error: unknown) => {
+      // A browser that has ended is no news from here.
+      if (!(error instanceof BrowserGoneError)) console.warn('[runtime] no screen size:', error);
+    });
     // A browser starts on an empty page.
     if (options.address?.startsWith(HTML_ADDRESS)) writeIntoEmptyPage(page, options.address);
     else if (options.address) await window.load(options.address);
