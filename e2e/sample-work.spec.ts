@@ -95,6 +95,9 @@ test('the view follows a drag, and rests where it was let go', async ({ page }) 
   await page.mouse.down({ button: 'middle' });
   await page.mouse.move(650, 750, { steps: 5 });
   await expect.poll(shift).toEqual([-250, 50]);
+  // Just out of view, the card stays drawn in full.
+  await page.waitForTimeout(500);
+  await expect(card).toBeAttached();
   await page.mouse.up({ button: 'middle' });
   await expect(page.locator('[data-sliding]')).toHaveCount(0);
   expect(await shift()).toEqual([-250, 50]);

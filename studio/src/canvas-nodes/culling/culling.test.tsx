@@ -16,7 +16,7 @@ function Card() {
 function canvas(content: React.ReactNode, x: number) {
   return (
     <CanvasCullingScope>
-      <div className="react-flow" style={{ position: 'relative', width: 200, height: 200, overflow: 'hidden' }}>
+      <div className="react-flow__pane" style={{ position: 'relative', width: 200, height: 200, overflow: 'hidden' }}>
         <div
           className="react-flow__node"
           data-id={'a"b'}

@@ -60,7 +60,8 @@ function deliver(): void {
   }
 }
 
-const rootOf = (element: Element) => element.closest('.react-flow');
+/** Not the canvas around it: a pane that slides cuts off what lies outside it, whatever the margins say. */
+const rootOf = (element: Element) => element.closest('.react-flow__pane');
 
 function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {
   const observers = getSharedObservers(rootOf(element));
