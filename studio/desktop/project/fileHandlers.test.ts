@@ -130,6 +130,7 @@ describe('where a page may write', () => {
     const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', drive: '', 'user/x': '' });
     await fs.writeFile(at('user/app-settings.json'), JSON.stringify({ draftsDirectory: at('drive/drafts') }));
     await ask('commit-snapshot', at('work'), { 'main.json': '{}' });
+    await expect(ask('create-folder', at('drive/drafts'), 'x', {})).rejects.toThrow('请检查或更改该位置');
     runtime.choices.push(at('drafts'));
     expect(await ask('set-drafts-directory', await ask('pick-drafts-directory'))).toBe(at('drafts'));
   });

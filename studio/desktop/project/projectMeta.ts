@@ -46,7 +46,9 @@ export class ProjectMetaFiles {
   }
 
   async createProjectFolder(parentDir: string, title: string, meta: ProjectMeta): Promise<string> {
-    const projectRoot = await createSubfolder(parentDir, title);
+    const projectRoot = await createSubfolder(parentDir, title).catch((cause: NodeJS.ErrnoException) => {
+      throw new Error(`无法在草稿保存位置新建作品（${cause.code}），请检查或更改该位置: ${parentDir}`, { cause });
+    });
     await this.writeProjectMeta(projectRoot, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
     return projectRoot;
   }
