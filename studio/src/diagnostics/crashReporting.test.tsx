@@ -1,8 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Fields, PageCrashReport } from '#studio/platform/desktopBridge.ts';
 import { clearLogs, getRecentLogs, pushLog, setMaxLogs } from './consoleLog.ts';
 import { installCrashReporting, updateCrashContext } from './crashReporting.ts';
 
+// Test files share the page, and so its console.
+beforeEach(clearLogs);
 afterEach(() => {
   clearLogs();
   setMaxLogs(100);

@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
@@ -14,6 +14,8 @@ const running = (body: string) => `export async function activate(host) { ${body
 const command = (name: string) => `host.commandRegistry.register({ id: '${ID}.${name}', run() {} });`;
 const commands = () => commandRegistry.getAll().flatMap(({ id }) => (id.startsWith(ID) ? id.slice(ID.length + 1) : []));
 
+// Test files share the page, and so its console.
+beforeEach(clearLogs);
 afterEach(() => {
   deactivateExtension(ID);
   clearLogs();

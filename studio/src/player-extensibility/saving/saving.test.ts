@@ -52,6 +52,8 @@ beforeEach(() => {
   endWorkspace = startRuntimeArtifactWorkspace();
 });
 
+// Test files share the page, and so its console.
+beforeEach(clearLogs);
 afterEach(() => {
   endWorkspace();
   openDocument.close();

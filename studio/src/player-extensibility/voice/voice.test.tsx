@@ -16,6 +16,8 @@ beforeEach(() => {
   capture.mockReset().mockImplementation(async () => toneStream());
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(capture);
 });
+// Test files share the page, and so its console.
+beforeEach(clearLogs);
 afterEach(() => {
   releaseMicrophone();
   clearLogs();

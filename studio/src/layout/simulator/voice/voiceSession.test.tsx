@@ -47,6 +47,8 @@ beforeEach(() => {
   vi.stubGlobal('fetch', backend);
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => toneStream());
 });
+// Test files share the page, and so its console.
+beforeEach(clearLogs);
 afterEach(() => {
   releaseMicrophone();
   clearLogs();
