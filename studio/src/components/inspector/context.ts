@@ -24,16 +24,16 @@ export function createInspectorContext({
   ...surroundings
 }: InspectorContextInput): InspectorContext {
   const { data } = surroundings;
+  recentWrites.settle(nodeId, data);
   return {
     ...surroundings,
     nodeId,
     getValue: (path) => readValue(data, path),
     setValue: (path, value) => {
       const field = path.split('.', 1)[0] ?? '';
-      const key = `${nodeId}.${field}`;
       const given = data[field];
-      const next = setValueByPath({ ...data, [field]: recentWrites.latest(key, given) }, path, value);
-      recentWrites.note(key, given, next[field]);
+      const next = setValueByPath({ ...data, [field]: recentWrites.latest(nodeId, field, given) }, path, value);
+      recentWrites.note(nodeId, field, given, next[field]);
       const mirror = mirrorOf(path);
       onUpdateNode(mirror ? { ...next, [mirror]: value } : next);
     },

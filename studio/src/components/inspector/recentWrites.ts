@@ -1,20 +1,23 @@
-/** Longer than an owner takes to draw its panels again. */
-const SETTLE_MS = 1000;
-
 /**
  * A record comes back a moment after it was written. Until then, further values inside the same field join the last ones:
  * leaving a text by a click on a switch writes twice at once.
  */
 export class RecentWrites {
-  readonly #writes = new Map<string, { given: unknown; written: unknown; at: number }>();
+  readonly #writes = new Map<string, { nodeId: string; given: unknown; written: unknown }>();
 
-  /** What the field holds by now, if the owner still gives the value from before the write. */
-  latest(key: string, given: unknown): unknown {
-    const write = this.#writes.get(key);
-    return write && Object.is(write.given, given) && performance.now() - write.at < SETTLE_MS ? write.written : given;
+  /** Forgets what has come back, and the records that are no longer shown: an undo may bring their old values again. */
+  settle(nodeId: string, data: Record<string, unknown>): void {
+    for (const [field, write] of this.#writes)
+      if (write.nodeId !== nodeId || !Object.is(write.given, data[field])) this.#writes.delete(field);
   }
 
-  note(key: string, given: unknown, written: unknown): void {
-    this.#writes.set(key, { given, written, at: performance.now() });
+  /** What the field holds by now, if its owner still gives the value from before the write. */
+  latest(nodeId: string, field: string, given: unknown): unknown {
+    const write = this.#writes.get(field);
+    return write?.nodeId === nodeId && Object.is(write.given, given) ? write.written : given;
+  }
+
+  note(nodeId: string, field: string, given: unknown, written: unknown): void {
+    this.#writes.set(field, { nodeId, given, written });
   }
 }
