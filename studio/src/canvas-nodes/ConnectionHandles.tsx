@@ -1,4 +1,5 @@
 import { Handle, Position } from '@xyflow/react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useIsMapView } from './nodes/mapView.ts';
 
 interface ConnectionHandleProps {
@@ -15,7 +16,7 @@ export function TargetHandle({ id, className = '' }: ConnectionHandleProps) {
       position={Position.Left}
       className={`sn-handle-host sn-handle-target-host ${className}`}
     >
-      <HandleButton title="输入连接点" />
+      <HandleButton direction="in" />
     </Handle>
   );
 }
@@ -30,13 +31,16 @@ export function SourceHandle({ id, className = '' }: ConnectionHandleProps) {
       className={`sn-handle-host sn-handle-source-host ${className}`}
       data-hint-anchor="canvas-node-output-handle"
     >
-      <HandleButton title="输出连接点" />
+      <HandleButton direction="out" />
     </Handle>
   );
 }
 
-function HandleButton({ title }: { title: string }) {
+function HandleButton({ direction }: { direction: 'in' | 'out' }) {
+  const { t } = useLanguage();
   if (useIsMapView()) return null;
+  const title =
+    direction === 'in' ? t('canvas.card.input_handle', '输入连接点') : t('canvas.card.output_handle', '输出连接点');
   return (
     <button type="button" className="sn-handle-button" title={title} tabIndex={-1}>
       <span className="sn-handle-plus-icon" aria-hidden />

@@ -228,9 +228,15 @@ const onAsset = [has('hasNode')];
 const onOneAsset: WhenClause = { key: 'isMultiSelected', equals: false };
 const onOneImage = [has('isKeyableImage'), onOneAsset];
 
-function revealLabel(_: TranslateFn, { hasNode }: EvalContext): string {
-  if (IS_MAC) return hasNode ? '在访达中显示' : '在访达中打开项目文件夹';
-  return hasNode ? '在资源管理器中打开' : '在资源管理器中打开项目文件夹';
+function revealLabel(t: TranslateFn, { hasNode }: EvalContext): string {
+  if (IS_MAC) {
+    return hasNode
+      ? t('left_sidebar.resources.ctx_reveal_mac', '在访达中显示')
+      : t('left_sidebar.resources.ctx_reveal_mac_project', '在访达中打开项目文件夹');
+  }
+  return hasNode
+    ? t('left_sidebar.resources.ctx_reveal', '在资源管理器中打开')
+    : t('left_sidebar.resources.ctx_reveal_project', '在资源管理器中打开项目文件夹');
 }
 
 const RESOURCE_POOL_ITEMS: Item[] = [
@@ -247,10 +253,11 @@ const RESOURCE_POOL_ITEMS: Item[] = [
   asset(
     'builtin.resourcePool.transcodeMedia',
     1,
-    (_, context) => {
-      const count = selectedAssets(context);
-      return count > 1 ? `Web 优化转码 (选中的 ${count} 项)...` : 'Web 优化转码 (GPU 硬件加速)...';
-    },
+    counted(
+      selectedAssets,
+      ['left_sidebar.resources.ctx_transcode_n', 'Web 优化转码 (选中的 {count} 项)...'],
+      ['left_sidebar.resources.ctx_transcode', 'Web 优化转码 (GPU 硬件加速)...'],
+    ),
     { when: [...onAsset, { key: 'isDir', equals: false }] },
   ),
   asset(

@@ -1,7 +1,6 @@
 import { Clapperboard, Scale } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { IconFont } from '#studio/components/icons/index.ts';
-import { translate } from '#studio/i18n/language.tsx';
 import { StoryAssetsContent } from '#studio/layout/story-assets/StoryAssetsContent.tsx';
 import { VariablesPanel } from '#studio/layout/variables/index.ts';
 import type { PanelRegistry } from '#studio/registries/index.ts';
@@ -59,7 +58,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
       if (viewportTab === 'stage') return t('stage.inspector.layout_title', '排版属性');
       if (viewportTab === 'starmap') return renderTargetTitle(String(renderTarget), t);
       if (selectedNodeIds.length > 1)
-        return translate('inspector.multiselect.panel', '批量属性 ({count})', { count: selectedNodeIds.length });
+        return t('inspector.multiselect.panel', '批量属性 ({count})', { count: selectedNodeIds.length });
       if (selectedNode) return t('right_sidebar.inspector.title', '节点属性');
       return t('right_sidebar.inspector.disabled_title', '节点属性 (请选中画布节点后查看)');
     },
@@ -81,7 +80,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     id: 'builtin.panel.detective',
     order: 6,
     icon: <Scale size={18} aria-hidden />,
-    getLabel: () => '探案工作台',
+    getLabel: (t) => t('left_sidebar.detective.title', '探案工作台'),
     when: [{ key: 'canShowDetective' }],
     render: () => (
       <Suspense>

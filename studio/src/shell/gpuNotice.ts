@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 
@@ -11,11 +12,14 @@ export function installGpuDegradedNotice(): void {
     );
     try {
       dialogRegistry.open('builtin.dialog.confirm', {
-        title: '已切换到软件渲染',
-        message: '检测到显卡驱动多次异常，已自动切换到软件渲染，避免界面卡死在黑屏。',
-        detail: '软件渲染下界面和试玩预览会明显变慢，且本次运行内不会自动切回硬件加速，重启应用即可恢复。',
-        confirmLabel: '立即重启',
-        cancelLabel: '稍后',
+        title: translate('common.gpu_title', '已切换到软件渲染'),
+        message: translate('common.gpu_message', '检测到显卡驱动多次异常，已自动切换到软件渲染，避免界面卡死在黑屏。'),
+        detail: translate(
+          'common.gpu_detail',
+          '软件渲染下界面和试玩预览会明显变慢，且本次运行内不会自动切回硬件加速，重启应用即可恢复。',
+        ),
+        confirmLabel: translate('common.gpu_restart', '立即重启'),
+        cancelLabel: translate('common.gpu_later', '稍后'),
         onConfirm: () => void bridge.relaunchApp(),
       });
     } catch {

@@ -64,7 +64,9 @@ export function useCloseHandshake(desktopMode: boolean): void {
         clearInterval(stillSaving);
       }
     });
-    const stopWaiting = bridge.onFlushTimeout(() => notify('error', '保存未完成，窗口已保留。请稍后再关。'));
+    const stopWaiting = bridge.onFlushTimeout(() =>
+      notify('error', translate('save.still_writing', '保存未完成，窗口已保留。请稍后再关。')),
+    );
     return () => {
       stopFlushing();
       stopWaiting();

@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Clapperboard, Pencil } from 'lucide-react';
 import { type DragEvent, useEffect, useMemo, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { dropOnCanvas, readDroppedAssets } from './droppedAssets.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
@@ -85,8 +86,12 @@ function createZoneTracking() {
 
 /** Says beforehand what letting go will do. */
 export function AssetDropHintOverlay({ zone }: { zone: DragZone }) {
+  const { t } = useLanguage();
   if (zone === 'none') return null;
-  const [Icon, text] = zone === 'node' ? [Pencil, '松手赋值给该节点'] : [Clapperboard, '松手在落点生成场景节点'];
+  const [Icon, text] =
+    zone === 'node'
+      ? [Pencil, t('canvas.drop.on_node', '松手赋值给该节点')]
+      : [Clapperboard, t('canvas.drop.on_canvas', '松手在落点生成场景节点')];
   return (
     <div className={clsx('canvas-drop-hint', `is-${zone}`)}>
       <span className="canvas-drop-hint__label">

@@ -64,7 +64,10 @@ async function dropCloudAsset({ props }: LiveCanvas, text: string, position: XYP
   if (!item) return undefined;
   const kind = classifyCloudMedia(item.baseName + item.ext);
   if (kind !== 'video' && kind !== 'image') {
-    return void notify('error', `画布只接受视频/图片云素材：${item.label}`);
+    return void notify(
+      'error',
+      translate('canvas.drop.only_pictures', '画布只接受视频/图片云素材：{name}', { name: item.label }),
+    );
   }
   const nodeId = onAddNode?.('scene', null, position, { videoAssetName: item.baseName });
   if (!nodeId) return undefined;
@@ -84,10 +87,10 @@ async function dropProjectAsset(
   if (kind === 'video') {
     const totalDuration = duration || (await measureVideo(canvas, assetId));
     onAddNode?.('scene', null, position, { videoAssetId: assetId, videoAssetName: name, ...lasting(totalDuration) });
-    notify('success', `已生成场景并关联视频: ${name || assetId}`);
+    notify('success', translate('canvas.drop.made_video', '已生成场景并关联视频: {name}', { name: name || assetId }));
   } else if (kind === 'image') {
     onAddNode?.('scene', null, position, { coverAssetId: assetId, videoAssetName: name });
-    notify('success', `已生成场景并绑定封面: ${name || assetId}`);
+    notify('success', translate('canvas.drop.made_cover', '已生成场景并绑定封面: {name}', { name: name || assetId }));
   }
 }
 
@@ -119,7 +122,8 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
       onAddNode?.('scene', null, place, { ...media, videoAssetName });
     }
     const count = imported.paths.length - unreadable.length;
-    if (count > 0) notify('success', `已导入 ${count} 个素材并生成场景节点`);
+    if (count > 0)
+      notify('success', translate('canvas.drop.made_all', '已导入 {count} 个素材并生成场景节点', { count }));
     if (unreadable.length > 0)
       notify(
         'warning',
@@ -127,12 +131,15 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
       );
     if (imported.failures.length > 0) {
       const names = imported.failures.map((failure) => failure.path.split(/[/\\]/).at(-1));
-      notify('error', `导入素材失败: ${names.join('、')}`);
+      notifyFailure(names.join('、'));
     }
   } catch (error) {
-    notify('error', `导入素材失败: ${errorText(error)}`);
+    notifyFailure(errorText(error));
   }
 }
+
+const notifyFailure = (reason: string): void =>
+  void notify('error', translate('canvas.drop.failed', '导入素材失败: {reason}', { reason }));
 
 /** Placed one by one, files dropped on other cards would be scattered among them: the whole row moves up or down. */
 function findRoomForRow({ props }: LiveCanvas, count: number, { x, y }: XYPosition): XYPosition {

@@ -1,5 +1,6 @@
 import { EdgeLabelRenderer, type EdgeProps, type EdgeTypes, getBezierPath } from '@xyflow/react';
 import { memo } from 'react';
+import { translate } from '#studio/i18n/language.tsx';
 import type { StoryCanvasEdge } from './model.ts';
 
 /** A connection on the canvas. Selected, it stands out and can be deleted where it is. */
@@ -30,7 +31,7 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
         <EdgeLabelRenderer>
           <button
             type="button"
-            title="删除此连线"
+            title={translate('canvas.card.delete_line', '删除此连线')}
             className="nodrag nopan pointer-events-auto absolute z-1000 flex size-5 cursor-pointer items-center justify-center rounded-full bg-err text-2xs text-on-err"
             // From afar it stays large enough to hit, as the titles stay readable.
             style={{

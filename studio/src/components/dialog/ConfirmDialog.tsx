@@ -21,7 +21,7 @@ export interface ConfirmDialogProps {
 
 export function ConfirmDialog({
   open,
-  title = '确认操作',
+  title,
   message,
   detail,
   confirmLabel,
@@ -37,8 +37,8 @@ export function ConfirmDialog({
   if (!open) return null;
   return (
     <DialogWindow
-      title={title}
-      titleExtra={danger && <span className="hv-badge">危险</span>}
+      title={title ?? t('common.confirm_title', '确认操作')}
+      titleExtra={danger && <span className="hv-badge">{t('common.danger', '危险')}</span>}
       className={danger ? 'is-danger' : undefined}
       width={420}
       height="fit-content"

@@ -10,14 +10,14 @@ import { useTrailingCommit } from './bufferedEdit.ts';
 import { parseToRgba, type RgbaColor, rgbaToCss } from './colors.ts';
 
 const PRESET_SWATCHES = [
-  ['透明', 'transparent'],
-  ['纯白', '#ffffff'],
-  ['浅灰', '#e5e5ea'],
-  ['深石墨', '#28282a'],
-  ['极黑底', '#121214'],
-  ['成功绿', '#30d158'],
-  ['警告黄', '#ffd60a'],
-  ['危险红', '#ff453a'],
+  ['color.transparent', '透明', 'transparent'],
+  ['color.white', '纯白', '#ffffff'],
+  ['color.light_grey', '浅灰', '#e5e5ea'],
+  ['color.graphite', '深石墨', '#28282a'],
+  ['color.black', '极黑底', '#121214'],
+  ['color.green', '成功绿', '#30d158'],
+  ['color.yellow', '警告黄', '#ffd60a'],
+  ['color.red', '危险红', '#ff453a'],
 ] as const;
 
 export interface ColorPickerInputProps {
@@ -117,17 +117,19 @@ export const ColorPickerInput = memo(function ColorPickerInput({
               spellCheck={false}
             />
             <div className="color-presets">
-              {PRESET_SWATCHES.filter(([, preset]) => !opaque || preset !== 'transparent').map(([label, preset]) => (
-                <button
-                  key={preset}
-                  type="button"
-                  className={clsx('color-preset', preset === local.text && 'is-active')}
-                  style={{ '--swatch': preset } as CSSProperties}
-                  title={label}
-                  aria-label={label}
-                  onClick={() => commitNow(preset)}
-                />
-              ))}
+              {PRESET_SWATCHES.filter(([, , preset]) => !opaque || preset !== 'transparent').map(
+                ([key, name, preset]) => (
+                  <button
+                    key={preset}
+                    type="button"
+                    className={clsx('color-preset', preset === local.text && 'is-active')}
+                    style={{ '--swatch': preset } as CSSProperties}
+                    title={t(key, name)}
+                    aria-label={t(key, name)}
+                    onClick={() => commitNow(preset)}
+                  />
+                ),
+              )}
             </div>
             <div className="color-actions">
               {opaque !== true && (

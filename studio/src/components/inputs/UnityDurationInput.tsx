@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { StudioButton } from '../StudioButton.tsx';
 import { useBufferedEdit } from './bufferedEdit.ts';
 
@@ -22,7 +23,7 @@ export function UnityDurationInput({
   step = 1,
   unit,
   precision = 2,
-  title = '支持键盘直接输入高精度小数，失焦时自动进行 2 位小数圆整',
+  title = translate('common.precise_number', '可直接输入小数，离开输入框后保留 2 位'),
 }: UnityDurationInputProps) {
   const limit = (number: number) => Math.min(max, Math.max(min, number));
   const show = (number: number) => number.toFixed(precision);
@@ -40,7 +41,12 @@ export function UnityDurationInput({
   const move = (distance: number) => field.set(show(limit(value + distance)));
   return (
     <div className="unity-stepper">
-      <StudioButton size="compact" title={`减少 ${step}`} disabled={value <= min} onClick={() => move(-step)}>
+      <StudioButton
+        size="compact"
+        title={translate('common.decrease', '减少 {step}', { step })}
+        disabled={value <= min}
+        onClick={() => move(-step)}
+      >
         -
       </StudioButton>
       <input
@@ -52,7 +58,12 @@ export function UnityDurationInput({
         onBlur={field.finish}
         onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
       />
-      <StudioButton size="compact" title={`增加 ${step}`} disabled={value >= max} onClick={() => move(step)}>
+      <StudioButton
+        size="compact"
+        title={translate('common.increase', '增加 {step}', { step })}
+        disabled={value >= max}
+        onClick={() => move(step)}
+      >
         +
       </StudioButton>
       {unit && <span className="unity-unit">{unit}</span>}

@@ -40,7 +40,7 @@ export function UnityComponent({
   children,
   summary,
   onRemove,
-  removeTitle = '移除此组件',
+  removeTitle = translate('common.remove_component', '移除此组件'),
   defaultCollapsed = false,
   showChevron = false,
   collapsed: controlledCollapsed,
@@ -62,7 +62,7 @@ export function UnityComponent({
         <button type="button" className="uc-title" aria-expanded={!collapsed}>
           {title}
         </button>
-        {help && <InspectorHelpPopover text={help} label={helpLabel(title, '组件')} />}
+        {help && <InspectorHelpPopover text={help} label={helpLabel(title, translate('common.component', '组件'))} />}
         {onRemove && (
           <IconButton
             className="uc-remove-btn"
@@ -100,7 +100,7 @@ export function InspectorGroupHeader({
     <div className="unity-component is-sticky-group-head">
       <div className="uc-header is-static">
         <span className="uc-title">{title}</span>
-        {help && <InspectorHelpPopover text={help} label={helpLabel(title, '分组')} />}
+        {help && <InspectorHelpPopover text={help} label={helpLabel(title, translate('common.group', '分组'))} />}
         {actions && <div className="uc-header-actions">{actions}</div>}
       </div>
     </div>

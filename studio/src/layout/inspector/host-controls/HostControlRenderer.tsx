@@ -15,10 +15,14 @@ export function HostControlRenderer({ schema, context }: HostControlRendererProp
   const component = getHostInspectorComponent(id);
   const capabilities = collectCapabilities(context);
   if (!component || !isHostInspectorAvailable(id, capabilities)) {
-    const missing = component?.requires?.join('、') || '未知';
+    const { t } = context;
     const reason = component
-      ? `当前作品/环境未开通该控件所需能力：${missing}`
-      : `未知控件：${id || '(未声明 host.id)'}`;
+      ? t('inspector.host.not_granted', '当前作品/环境未开通该控件所需能力：{names}', {
+          names: component.requires?.join('、'),
+        })
+      : t('inspector.host.unknown', '未知控件：{id}', {
+          id: id || t('inspector.host.undeclared', '(未声明 host.id)'),
+        });
     return (
       <div role="note" className="prop-note">
         {schema.label}：{reason}

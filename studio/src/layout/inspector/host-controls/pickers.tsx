@@ -1,4 +1,5 @@
 import { getPropCategoryLabel } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { IconPicker } from '#studio/components/icons/index.ts';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
@@ -11,7 +12,7 @@ interface PickerDropdownProps {
   onChange: (value: string) => void;
 }
 
-const UNSPECIFIED = '未指定';
+const unspecified = () => translate('inspector.host.unspecified', '未指定');
 
 function PickerDropdown({ label, value, items, onChange }: PickerDropdownProps) {
   return (
@@ -19,7 +20,7 @@ function PickerDropdown({ label, value, items, onChange }: PickerDropdownProps) 
       ariaLabel={label}
       value={value}
       options={items}
-      placeholder={value || UNSPECIFIED}
+      placeholder={value || unspecified()}
       menuMinWidth={180}
       onChange={onChange}
     />
@@ -37,37 +38,61 @@ function PickerRow({ value, ...rest }: Omit<PickerDropdownProps, 'value'> & { va
 }
 
 /** One of the branches of the interaction that hosts the record. */
-function OptionPickerHost({ value, onChange, node, config, label = '分支' }: HostInspectorProps) {
-  const none = config.allowRandom === true ? '未命中时随机选择（保持沉浸）' : UNSPECIFIED;
+function OptionPickerHost({ value, onChange, node, config, label, context: { t } }: HostInspectorProps) {
+  const none =
+    config.allowRandom === true ? t('inspector.host.random_option', '未命中时随机选择（保持沉浸）') : unspecified();
   const items = node.options.map(({ id, text }) => ({ value: id, label: text || id }));
-  return <PickerRow label={label} value={value} items={[{ value: '', label: none }, ...items]} onChange={onChange} />;
+  return (
+    <PickerRow
+      label={label ?? t('inspector.host.option', '分支')}
+      value={value}
+      items={[{ value: '', label: none }, ...items]}
+      onChange={onChange}
+    />
+  );
 }
 
-function PropPickerHost({ value, onChange, context, label = '物证' }: HostInspectorProps) {
+function PropPickerHost({
+  value,
+  onChange,
+  context,
+  label = context.t('inspector.host.prop', '物证'),
+}: HostInspectorProps) {
   const items = (context.snapshot?.variables.props ?? []).map(({ id, name, category }) => ({
     value: id,
     label: `${name}（${getPropCategoryLabel(category)}）`,
   }));
   return (
-    <PickerRow label={label} value={value} items={[{ value: '', label: UNSPECIFIED }, ...items]} onChange={onChange} />
+    <PickerRow
+      label={label}
+      value={value}
+      items={[{ value: '', label: unspecified() }, ...items]}
+      onChange={onChange}
+    />
   );
 }
 
-function VariablePickerHost({ value, onChange, context, config, label = '变量' }: HostInspectorProps) {
+function VariablePickerHost({ value, onChange, context, config, label }: HostInspectorProps) {
+  const { t } = context;
   const items = (context.snapshot?.variables.importantInfo ?? [])
     .filter(({ initialValue }) => config.numericOnly !== true || typeof initialValue === 'number')
     .map(({ name, displayName }) => ({ value: name, label: displayName || name }));
   return (
-    <PickerRow label={label} value={value} items={[{ value: '', label: '不扣减' }, ...items]} onChange={onChange} />
+    <PickerRow
+      label={label ?? t('inspector.host.variable', '变量')}
+      value={value}
+      items={[{ value: '', label: t('inspector.host.no_variable', '不扣减') }, ...items]}
+      onChange={onChange}
+    />
   );
 }
 
-function IconPickerHost({ value, onChange, config, label = '图标' }: HostInspectorProps) {
+function IconPickerHost({ value, onChange, config, label, context: { t } }: HostInspectorProps) {
   const name = textOf(value);
   return (
-    <PropertyRow label={label}>
+    <PropertyRow label={label ?? t('inspector.host.icon', '图标')}>
       <IconPicker value={name} onChange={onChange} size={typeof config.size === 'number' ? config.size : 28} />
-      <span className="prop-caption">{name || '（未选择）'}</span>
+      <span className="prop-caption">{name || t('inspector.host.no_icon', '（未选择）')}</span>
     </PropertyRow>
   );
 }
