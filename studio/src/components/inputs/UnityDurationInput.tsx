@@ -38,7 +38,8 @@ export function UnityDurationInput({
       return Number.isFinite(min) ? min : undefined;
     },
   });
-  const move = (distance: number) => field.set(show(limit(value + distance)));
+  /** From what is shown, for the owner may draw the last step late. */
+  const move = (distance: number) => field.set(show(limit(Number(field.draft) + distance)));
   return (
     <div className="unity-stepper">
       <StudioButton

@@ -1,3 +1,5 @@
+import { isPlainObject } from '#schema';
+
 type InspectorRecord = Record<string, unknown>;
 
 const isObject = (value: unknown): value is InspectorRecord => typeof value === 'object' && value !== null;
@@ -24,6 +26,21 @@ export function setValueByPath(record: InspectorRecord | undefined, path: string
  */
 export function changedFields(given: InspectorRecord, edited: InspectorRecord): InspectorRecord {
   return Object.fromEntries(Object.entries(edited).filter(([key, value]) => !Object.is(value, given[key])));
+}
+
+/**
+ * The same changes as they are to be stored: joined with what the latest record holds beside them. Controls hand back whole
+ * records as they were drawn, and others may have edited their other fields since. Lists are values and never joined.
+ */
+export function changesFor(latest: InspectorRecord, given: InspectorRecord, edited: InspectorRecord): InspectorRecord {
+  const changes = Object.entries(changedFields(given, edited));
+  return Object.fromEntries(changes.map(([key, value]) => [key, joinLatest(latest[key], given[key], value)]));
+}
+
+function joinLatest(latest: unknown, given: unknown, edited: unknown): unknown {
+  if (!isPlainObject(latest) || !isPlainObject(given) || !isPlainObject(edited)) return edited;
+  const kept = Object.entries(latest).filter(([key]) => key in edited || !(key in given));
+  return { ...Object.fromEntries(kept), ...changesFor(latest, given, edited) };
 }
 
 export function deepClone<Value>(value: Value): Value {

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import {
   changedFields,
+  changesFor,
   type ComponentSchema,
   type PropertyControlSchema,
   setValueByPath,
@@ -38,6 +39,14 @@ test('a path is written without touching the record, through objects but never i
   expect(setValueByPath(record, 'list.x', 5)).toEqual({ ...record, list: { x: 5 } });
   expect(setValueByPath({ a: 3 }, 'a.b.c', 5)).toEqual({ a: { b: { c: 5 } } });
   expect(record).toEqual({ a: { b: { d: 1 } }, list: [1] });
+});
+
+test('an edit joins what others changed since its record was drawn, inside a field too', () => {
+  const given = { fx: { enter: 'fade', exit: 'flash', hit: 'shake' }, list: [1], name: '雨' };
+  const latest = { fx: { enter: 'fade', exit: 'none', hit: 'shake', idle: 'grain' }, list: [1, 2], name: '雪' };
+  const edited = { ...given, fx: { enter: 'shake', exit: 'flash' }, list: [3] };
+  expect(changesFor(latest, given, edited)).toEqual({ fx: { enter: 'shake', exit: 'none', idle: 'grain' }, list: [3] });
+  expect(changesFor({}, given, { ...given, fx: undefined })).toEqual({ fx: undefined });
 });
 
 test('what is typed goes to its own node, as the one field that changed', async () => {

@@ -1,6 +1,6 @@
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
-import { changedFields } from '#studio/components/inspector/paths.ts';
+import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 
 /** How the inspector of a node writes. Lists that others edit too are worked out from the node as it is by then. */
 export type UpdateNode = (change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
@@ -18,7 +18,8 @@ export function createNodeUpdate(
   return (change, meta) => {
     if (typeof change === 'function') return onUpdateNode(id, change, meta);
     // Shown on the canvas under this name, stored under another.
-    const { prompt: _, ...fields } = changedFields(data, change);
-    if (Object.keys(fields).length > 0) onUpdateNode(id, fields, meta);
+    const { prompt: _, ...edited }: Record<string, unknown> = change;
+    if (Object.keys(changedFields(data, edited)).length === 0) return;
+    onUpdateNode(id, (node) => changesFor({ ...node }, data, edited), meta);
   };
 }

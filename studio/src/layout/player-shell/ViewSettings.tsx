@@ -185,14 +185,10 @@ interface SettingsFormProps {
 
 function SettingsForm({ onChange, ...form }: SettingsFormProps) {
   const { refusal, attempt } = useRefusal();
-  const store = (fields: Record<string, unknown>) => {
-    // An asset that is taken away leaves the choice to the view again.
-    const values = Object.entries(fields).map(([key, value]) => [
-      key,
-      value === '' && form.schema[key]?.type === 'asset' ? undefined : value,
-    ]);
-    attempt(() => onChange((stored) => ({ ...stored, ...Object.fromEntries(values) })));
-  };
+  // An asset that is taken away leaves the choice to the view again.
+  const isChosen = ([key, value]: [string, unknown]) => value !== '' || form.schema[key]?.type !== 'asset';
+  const store = (change: RuntimeExtensionService.ConfigChange) =>
+    attempt(() => onChange((stored) => Object.fromEntries(Object.entries(change(stored)).filter(isChosen))));
   return (
     <>
       <LayerInspectorRenderer {...form} nodeId="" resources={form.snapshot.resources} onChange={store} />

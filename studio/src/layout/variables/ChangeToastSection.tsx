@@ -9,15 +9,14 @@ import { changeToastOf, shownSeconds, toDurationMs } from '#studio/state/edits/i
 export interface ChangeToastSectionProps {
   value: PloqChangeToast | undefined;
   images: PloqAssetFolder | undefined;
-  onChange: (toast: PloqChangeToast) => void;
+  onChange: (fields: Partial<PloqChangeToast>) => void;
   hintAnchor?: string;
 }
 
 /** Whether the player is told of a change, and how. */
-export function ChangeToastSection({ value, images, onChange, hintAnchor }: ChangeToastSectionProps) {
+export function ChangeToastSection({ value, images, onChange: set, hintAnchor }: ChangeToastSectionProps) {
   const { t } = useLanguage();
   const toast = changeToastOf(value);
-  const set = (fields: Partial<PloqChangeToast>) => onChange({ ...toast, ...fields });
   return (
     <div data-hint-anchor={hintAnchor}>
       <UnityComponent title={t('left_sidebar.change_toast.section_title', '变动提示 CHANGE TOAST')}>

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { PloqSnapshot } from '#schema';
+import type { PloqChangeToast, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
@@ -8,11 +8,13 @@ import {
   type Changes,
   changeEntry,
   entriesOf,
+  type EntryChange,
   type Inventory,
   type InventoryKind,
   labelAt,
   type Selection,
   shownIndex,
+  toastChange,
 } from '#studio/state/edits/inventory.ts';
 import { InventoryEmptyState } from './InventoryEmptyState.tsx';
 import { InventoryTabs } from './InventoryTabs.tsx';
@@ -37,17 +39,23 @@ export interface InventoryHost {
   onUpdateVariables: (change: VariablesUpdate, meta?: DocumentEditMeta) => void;
 }
 
+/** What the sheet of an entry does to it. */
+export interface EntryEdits<Entry> {
+  onChange: (changes: Changes<Entry>) => void;
+  onChangeToast: (fields: Partial<PloqChangeToast>) => void;
+}
+
 interface InventoryEditorProps<Entry extends object> extends InventoryHost {
   inventory: Inventory<Entry>;
   isHeld?: (entry: Entry) => boolean;
   /** Also takes the entry out of everything that refers to it. */
   onDelete: (key: string) => void;
   /** The properties of the selected entry. */
-  children: (entry: Entry, change: (changes: Changes<Entry>) => void) => ReactNode;
+  children: (entry: Entry, edits: EntryEdits<Entry>) => ReactNode;
 }
 
 /** A tab for each variable or prop of the work, and the properties of the selected one. */
-export function InventoryEditor<Entry extends object>(props: InventoryEditorProps<Entry>) {
+export function InventoryEditor<Entry extends { changeToast?: PloqChangeToast }>(props: InventoryEditorProps<Entry>) {
   const { inventory, snapshot, onUpdateVariables, onDelete, isHeld, children } = props;
   const { kind, keyOf, nameOf } = inventory;
   const { t } = useLanguage();
@@ -83,10 +91,16 @@ export function InventoryEditor<Entry extends object>(props: InventoryEditorProp
       },
     });
   };
-  const change = (entry: Entry) => (changes: Changes<Entry>) =>
-    onUpdateVariables((file) => changeEntry(inventory, file, entry, changes), {
-      coalesceKey: `${keyOf(entry)}:${Object.keys(changes).join()}`,
-    });
+  const editsOf = (entry: Entry): EntryEdits<Entry> => {
+    const edit = (change: EntryChange<Entry>, fields: object) =>
+      onUpdateVariables((file) => changeEntry(inventory, file, entry, change), {
+        coalesceKey: `${keyOf(entry)}:${Object.keys(fields).join()}`,
+      });
+    return {
+      onChange: (changes) => edit(changes, changes),
+      onChangeToast: (fields) => edit(toastChange(fields), fields),
+    };
+  };
   return (
     <>
       <InventoryTabs
@@ -104,7 +118,7 @@ export function InventoryEditor<Entry extends object>(props: InventoryEditorProp
       {shown ? (
         // Each entry has fields of its own: what is still being typed belongs to the one it was typed for.
         <div key={shownKey} ref={sheetRef} role="tabpanel" className="inventory-sheet">
-          {children(shown, change(shown))}
+          {children(shown, editsOf(shown))}
         </div>
       ) : (
         <InventoryEmptyState kind={kind} />

@@ -6,8 +6,8 @@ import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { CheckRow } from './CheckRow.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';
-import { type Changes, ITEMS, readNames } from '#studio/state/edits/inventory.ts';
-import { InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
+import { ITEMS, readNames } from '#studio/state/edits/inventory.ts';
+import { type EntryEdits, InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
 
 export interface ItemsEditorPaneProps extends InventoryHost {
   onDeletePropCascade: (propId: string) => void;
@@ -26,17 +26,16 @@ const isHeldAtStart = ({ defaultValue }: PloqProp) => defaultValue === true;
 export function ItemsEditorPane({ onDeletePropCascade, ...host }: ItemsEditorPaneProps) {
   return (
     <InventoryEditor {...host} inventory={ITEMS} isHeld={isHeldAtStart} onDelete={onDeletePropCascade}>
-      {(prop, change) => <ItemSheet prop={prop} images={host.snapshot?.resources?.images} onChange={change} />}
+      {(prop, edits) => <ItemSheet prop={prop} images={host.snapshot?.resources?.images} {...edits} />}
     </InventoryEditor>
   );
 }
 
-interface ItemSheetProps extends Pick<ChangeToastSectionProps, 'images'> {
+interface ItemSheetProps extends Pick<ChangeToastSectionProps, 'images'>, EntryEdits<PloqProp> {
   prop: PloqProp;
-  onChange: (changes: Changes<PloqProp>) => void;
 }
 
-function ItemSheet({ prop, images, onChange }: ItemSheetProps) {
+function ItemSheet({ prop, images, onChange, onChangeToast }: ItemSheetProps) {
   const { t } = useLanguage();
   const radioGroup = useId();
   const { name, isPersistent, category, relatedCharacters, changeToast, description } = prop;
@@ -90,7 +89,7 @@ function ItemSheet({ prop, images, onChange }: ItemSheetProps) {
           />
         </PropertyRow>
       </UnityComponent>
-      <ChangeToastSection value={changeToast} images={images} onChange={(toast) => onChange({ changeToast: toast })} />
+      <ChangeToastSection value={changeToast} images={images} onChange={onChangeToast} />
       <DescriptionSection
         title={t('left_sidebar.items.section_desc', '详细描述 DESCRIPTION')}
         placeholder="可在此填写该线索、道具、或背包卡片的收集途径或在剧情中触发关联时段的说明..."

@@ -4,8 +4,8 @@ import { DebouncedNumberField, DebouncedTextField, UnityDurationInput } from '#s
 import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';
-import { type Changes, shownNumber, VARIABLES } from '#studio/state/edits/inventory.ts';
-import { InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
+import { shownNumber, VARIABLES } from '#studio/state/edits/inventory.ts';
+import { type EntryEdits, InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
 
 export interface VariablesEditorPaneProps extends InventoryHost {
   onDeleteVariableCascade: (name: string) => void;
@@ -15,19 +15,16 @@ export interface VariablesEditorPaneProps extends InventoryHost {
 export function VariablesEditorPane({ onDeleteVariableCascade, ...host }: VariablesEditorPaneProps) {
   return (
     <InventoryEditor {...host} inventory={VARIABLES} onDelete={onDeleteVariableCascade}>
-      {(variable, change) => (
-        <VariableSheet variable={variable} images={host.snapshot?.resources?.images} onChange={change} />
-      )}
+      {(variable, edits) => <VariableSheet variable={variable} images={host.snapshot?.resources?.images} {...edits} />}
     </InventoryEditor>
   );
 }
 
-interface VariableSheetProps extends Pick<ChangeToastSectionProps, 'images'> {
+interface VariableSheetProps extends Pick<ChangeToastSectionProps, 'images'>, EntryEdits<PloqVariable> {
   variable: PloqVariable;
-  onChange: (changes: Changes<PloqVariable>) => void;
 }
 
-function VariableSheet({ variable, images, onChange }: VariableSheetProps) {
+function VariableSheet({ variable, images, onChange, onChangeToast }: VariableSheetProps) {
   const { t } = useLanguage();
   const { displayName, initialValue, min, max, description, changeToast } = variable;
   const nameLabel = t('left_sidebar.variables.name_label', '变量名称');
@@ -78,7 +75,7 @@ function VariableSheet({ variable, images, onChange }: VariableSheetProps) {
         value={changeToast}
         images={images}
         hintAnchor="variables-change-toast"
-        onChange={(toast) => onChange({ changeToast: toast })}
+        onChange={onChangeToast}
       />
       <DescriptionSection
         title={t('left_sidebar.variables.section_desc', '详细描述 DESCRIPTION')}

@@ -115,6 +115,11 @@ export class OpenDocument implements DocumentRef {
     this.#renders.setWindow(isActive ? AGENT_STAGE_COALESCE_MS : RENDER_COALESCE_MS);
   }
 
+  /** For a form that builds its next edit on what it shows. */
+  showLatest(): void {
+    this.#renders.flush();
+  }
+
   #createWork(projectRoot: string | null): OpenWork {
     const getCurrent = () => (this.#work === work ? this.#current : null);
     const work: OpenWork = {

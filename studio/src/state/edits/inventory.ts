@@ -72,17 +72,21 @@ export const labelAt = (name: string, index: number): string => name || `#${inde
 /** Fields to change; those given as undefined are removed. */
 export type Changes<Entry> = { [Field in keyof Entry]?: Entry[Field] | undefined };
 
+/** A change that depends on the entry's present fields is a function, since the drawn entry trails the work. */
+export type EntryChange<Entry> = Changes<Entry> | ((latest: Entry) => Changes<Entry>);
+
 /** Nothing changes when the entry has gone meanwhile. */
 export function changeEntry<Entry extends object>(
   { listOf, withList, keyOf }: Inventory<Entry>,
   file: PloqVariablesFile,
   shown: Entry,
-  changes: Changes<Entry>,
+  change: EntryChange<Entry>,
 ): PloqVariablesFile {
   const entries = listOf(file);
   // Others may have edited it since it was drawn.
   const target = entries.includes(shown) ? shown : entries.find((entry) => keyOf(entry) === keyOf(shown));
   const changed = (entry: Entry) => {
+    const changes = typeof change === 'function' ? change(entry) : change;
     const next = { ...entry, ...changes } as Entry;
     for (const field of Object.keys(changes) as (keyof Entry)[]) if (changes[field] === undefined) delete next[field];
     return next;
@@ -114,6 +118,11 @@ export const changeToastOf = (stored: PloqChangeToast | undefined): PloqChangeTo
   ...PloqChangeToastSchema.parse({}),
   ...stored,
 });
+
+export const toastChange =
+  <Entry extends { changeToast?: PloqChangeToast }>(fields: Partial<PloqChangeToast>) =>
+  ({ changeToast }: Entry) =>
+    ({ changeToast: { ...changeToastOf(changeToast), ...fields } }) as Changes<Entry>;
 
 export const shownSeconds = (durationMs: number): number => Math.round(durationMs / 100) / 10;
 

@@ -59,9 +59,7 @@ export function CustomInteractionLayerCard({
           config={config}
           nodeId={nodeId}
           {...surroundings}
-          onChange={(fields) =>
-            attempt(() => mounts.updateBindingConfig(extensionId, bindingId, (stored) => ({ ...stored, ...fields })))
-          }
+          onChange={(change) => attempt(() => mounts.updateBindingConfig(extensionId, bindingId, change))}
         />
       ) : (
         <NoSchemaConfigNotice />

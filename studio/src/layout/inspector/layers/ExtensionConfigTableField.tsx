@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type CSSProperties, useEffect, useRef } from 'react';
+import type { CSSProperties } from 'react';
 import { type ConfigField, type ConfigTableColumn, isPlainObject } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DebouncedNumberField, DebouncedTextField, RowSelect, ToggleSwitch } from '#studio/components/inputs/index.ts';
@@ -24,17 +24,6 @@ const rowsOf = (value: unknown): Row[] =>
 export function ExtensionConfigTableField({ field, value, exits, onChange }: ExtensionConfigTableFieldProps) {
   const { t } = useLanguage();
   const rows = rowsOf(value);
-  // Leaving a cell by a click on a button changes the rows twice at once.
-  const latest = useRef(rows);
-  useEffect(() => {
-    latest.current = rows;
-  });
-  const change = (edit: (rows: Row[]) => Row[]) => {
-    latest.current = edit(latest.current);
-    onChange(latest.current);
-  };
-  const setCell = (index: number, key: string, cell: unknown) =>
-    change((current) => current.with(index, { ...current[index], [key]: cell }));
 
   const exitColumn = field.columns.find(({ type }) => type === 'option')?.key;
   const isUsed = ({ id }: InteractionExit) => exitColumn && rows.some((row) => row[exitColumn] === id);
@@ -47,14 +36,14 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
   return (
     <>
       <PropertyRow label={field.label} help={noExits ?? field.description}>
-        <StudioButton size="compact" onClick={() => change((current) => [...current, {}])}>
+        <StudioButton size="compact" onClick={() => onChange([...rows, {}])}>
           {t('inspector.extView.table_add_row', '添加行')}
         </StudioButton>
         {exitColumn && exits.length > 0 && (
           <StudioButton
             size="compact"
             disabled={unusedExits.length === 0}
-            onClick={() => change((current) => [...current, ...unusedExits.map(({ id }) => ({ [exitColumn]: id }))])}
+            onClick={() => onChange([...rows, ...unusedExits.map(({ id }) => ({ [exitColumn]: id }))])}
           >
             {t('inspector.extView.table_generate_from_exits', '按本节点出口生成行')}
           </StudioButton>
@@ -71,17 +60,18 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
             </span>
           ))}
           {rows.map((row, index) => (
-            <div key={index} role="group" aria-label={`${field.label} ${index + 1}`}>
+            // What was typed belongs to this row, not to the one that takes its place.
+            <div key={`${rows.length}/${index}`} role="group" aria-label={`${field.label} ${index + 1}`}>
               {field.columns.map((column) => (
                 <Cell
                   key={column.key}
                   column={column}
                   value={row[column.key]}
                   exits={exits}
-                  onChange={(cell) => setCell(index, column.key, cell)}
+                  onChange={(cell) => onChange(rows.with(index, { ...row, [column.key]: cell }))}
                 />
               ))}
-              <IconButton label={removeLabel} onClick={() => change((current) => current.toSpliced(index, 1))}>
+              <IconButton label={removeLabel} onClick={() => onChange(rows.toSpliced(index, 1))}>
                 <X />
               </IconButton>
             </div>

@@ -138,7 +138,7 @@ export function PendingMountCard({ mount, nodeId, mounts, ...surroundings }: Pen
           config={binding.config}
           nodeId={nodeId}
           {...surroundings}
-          onChange={(fields) => update((stored) => ({ ...stored, ...fields }))}
+          onChange={update}
         />
       ) : (
         <NoSchemaConfigNotice />

@@ -1,11 +1,16 @@
 import { useMemo } from 'react';
 import type { ConfigSchema, PloqResources, PloqSnapshot } from '#schema';
 import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
-import { collectInteractionExits, findInteractionNode } from '#studio/player-extensibility/mounts/index.ts';
+import {
+  collectInteractionExits,
+  findInteractionNode,
+  type RuntimeExtensionService,
+} from '#studio/player-extensibility/mounts/index.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import { attachChapterInfo } from '../interaction/nodeFacts.ts';
-import { changedFields } from '#studio/components/inspector/paths.ts';
+import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 import { fieldToProperty, LayerFieldsContext, withWholeVectors } from './configProperties.tsx';
 
 export interface LayerInspectorRendererProps {
@@ -17,8 +22,7 @@ export interface LayerInspectorRendererProps {
   snapshot: PloqSnapshot;
   /** For extensions whose sources lie in the project. */
   assetScope?: AssetScope | undefined;
-  /** Given only what has changed. */
-  onChange: (fields: Record<string, unknown>) => void;
+  onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
 /** The settings of a mounted view. */
@@ -52,8 +56,9 @@ export function LayerInspectorRenderer({
         hostCapabilities={STUDIO_HOST_CAPABILITIES}
         hostNodeData={hostNodeData}
         onUpdateNode={(record) => {
-          const changed = changedFields(shown, record);
-          if (Object.keys(changed).length > 0) onChange(changed);
+          if (Object.keys(changedFields(shown, record)).length === 0) return;
+          onChange((stored) => ({ ...stored, ...changesFor(stored, shown, record) }));
+          openDocument.showLatest();
         }}
       />
     </LayerFieldsContext>

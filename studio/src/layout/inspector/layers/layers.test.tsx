@@ -82,3 +82,22 @@ test('a table gets one row for each exit, and each row tells what its exit holds
   await expect.element(generate).toBeDisabled();
   await expect.element(page.getByRole('group', { name: '赔率 1' }).getByTitle('分支 1 · 贴片 1')).toBeVisible();
 });
+
+test('while the assistant is at work, a setting that is changed twice has its last value', async () => {
+  const configSchema = { isLoud: { type: 'boolean', label: '大声' } as const };
+  await openNewInteraction(createTestExtension('dice', ['roll'], { name: '骰子', configSchema }));
+  await openMenu();
+  await page.getByRole('menuitem', { name: '骰子' }).click();
+  const loud = page.getByRole('switch', { name: '大声' });
+  await expect.element(loud).toBeVisible();
+  openDocument.setAgentActive(true);
+  try {
+    for (const isLoud of [true, false, true]) {
+      (loud.element() as HTMLElement).click();
+      await new Promise(requestAnimationFrame);
+      expect(configs()).toEqual([{ isLoud }]);
+    }
+  } finally {
+    openDocument.setAgentActive(false);
+  }
+});

@@ -70,9 +70,9 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
       <TimelineHandleList
         handles={midVideoHandles(data)}
         duration={data.duration ?? UNKNOWN_DURATION}
-        onUpdateHandle={(handleId, fields) =>
+        onUpdateHandle={(handleId, change) =>
           editHandles(({ handles }) =>
-            handles.map((handle) => (handle.id === handleId ? { ...handle, ...fields } : handle)),
+            handles.map((handle) => (handle.id === handleId ? { ...handle, ...change(handle) } : handle)),
           )
         }
         onRemoveHandle={(handleId) => editHandles(({ handles }) => handles.filter(({ id }) => id !== handleId))}
@@ -120,10 +120,11 @@ function useNoVictoryOnTheWay(leadsOn: boolean, endingType: PloqScene['endingTyp
 function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
   const { id, label, endingStage } = data;
   const endingType = data.endingType === 'victory' ? 'victory' : 'failure';
-  const restoreInherit = () => {
-    const others = withoutField(endingStage ?? {}, endingType);
-    onUpdateNode({ endingStage: Object.values(others).some(Boolean) ? others : undefined });
-  };
+  const restoreInherit = () =>
+    onUpdateNode((node) => {
+      const others = withoutField((isScene(node) && node.endingStage) || {}, endingType);
+      return { endingStage: Object.values(others).some(Boolean) ? others : undefined };
+    });
   return (
     <SceneEndingSection
       endingType={endingType}

@@ -6,10 +6,13 @@ import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { roundTime, withLoopDuration, withTriggerTime } from './timelineHandles.ts';
 
+/** Time and loop depend on each other, so an edit starts from both as they are by then. */
+type ChangeHandle = (latest: PloqHandle) => Partial<PloqHandle>;
+
 export interface TimelineHandleListProps {
   handles: readonly PloqHandle[];
   duration: number;
-  onUpdateHandle: (handleId: string, fields: Partial<PloqHandle>) => void;
+  onUpdateHandle: (handleId: string, change: ChangeHandle) => void;
   onRemoveHandle: (handleId: string) => void;
 }
 
@@ -18,7 +21,7 @@ export function TimelineHandleList({ handles, duration, onUpdateHandle, onRemove
     <TimelineHandleEditor
       key={handle.id}
       {...{ handle, index, duration }}
-      onUpdate={(fields) => onUpdateHandle(handle.id, fields)}
+      onUpdate={(change) => onUpdateHandle(handle.id, change)}
       onRemove={() => onRemoveHandle(handle.id)}
     />
   ));
@@ -29,7 +32,7 @@ interface TimelineHandleEditorProps {
   index: number;
   /** Seconds of the scene. */
   duration: number;
-  onUpdate: (fields: Partial<PloqHandle>) => void;
+  onUpdate: (change: ChangeHandle) => void;
   onRemove: () => void;
 }
 
@@ -39,8 +42,8 @@ function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemove }: T
   const end = roundTime(duration);
   const time = roundTime(handle.timestamp);
   const loop = roundTime(handle.loopDuration);
-  const setTime = (seconds: number) => onUpdate(withTriggerTime(handle, seconds, end));
-  const setLoop = (seconds: number) => onUpdate(withLoopDuration(handle, seconds, end));
+  const setTime = (seconds: number) => onUpdate((latest) => withTriggerTime(latest, seconds, end));
+  const setLoop = (seconds: number) => onUpdate((latest) => withLoopDuration(latest, seconds, end));
   const seconds = t('common.unit_seconds', '秒');
   const title = t('inspector.scene.timeline_title', '中途触发 #{n}', { n: index + 1 });
   const labels = {
@@ -86,7 +89,7 @@ function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemove }: T
       <PropertyRow label={labels.volume}>
         <SliderInput
           value={handle.loopVolume ?? 0}
-          onChange={(loopVolume) => onUpdate({ loopVolume })}
+          onChange={(loopVolume) => onUpdate(() => ({ loopVolume }))}
           unit="%"
           showInput={false}
           title={labels.volume}
@@ -96,7 +99,7 @@ function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemove }: T
       <PropertyRow label={labels.name}>
         <DebouncedTextField
           value={handle.label}
-          onCommit={(label) => onUpdate({ label })}
+          onCommit={(label) => onUpdate(() => ({ label }))}
           placeholder={t('inspector.scene.handle_label_placeholder', '例如: 跳转选项')}
           ariaLabel={labels.name}
         />
