@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { SceneCinematicFxSchema } from './cinematic-fx.ts';
 import { EndingThemeSchema, ThemeEndingStagesSchema } from './ending.ts';
-import { clampedNumber } from './reading.ts';
+import { clampedNumber, freeMap } from './reading.ts';
 import { PloqZoneMusicSchema } from './zone-music.ts';
 
 /** A node's fixed place on the blueprint canvas; a node without one is placed by the automatic layout. */
@@ -57,5 +57,7 @@ export const PloqSceneSchema = z.object({
   inheritEndingTheme: z.boolean().default(true),
   endingTheme: EndingThemeSchema.optional(),
   endingStage: ThemeEndingStagesSchema.optional(),
+  /** Data that extensions keep on this node, by extension id. */
+  ext: freeMap(z.unknown()).optional(),
 });
 export type PloqScene = z.infer<typeof PloqSceneSchema>;

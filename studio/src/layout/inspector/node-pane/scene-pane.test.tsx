@@ -2,7 +2,8 @@ import { useEffect } from 'react';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { createMinimalPloqSnapshot, type PloqScene } from '#schema';
+import { createMinimalPloqSnapshot, type PloqScene, PloqSceneSchema } from '#schema';
+import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import { editHistory } from '#studio/state/history/index.ts';
 import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
@@ -152,13 +153,19 @@ test('cards are added to a scene, filled in and taken away', async () => {
   expect(scenes()[2]).toMatchObject({ handles: [{ timestamp: 15 }], fx: undefined, zoneMusic: undefined });
 });
 
-test('extensions add cards to the scenes they are meant for', async () => {
-  const note = { id: 'note', title: '拍摄备注', properties: [] };
+test('extensions add cards to the scenes they are meant for, and their own data is kept with the scene', async () => {
+  const note: ComponentSchema = {
+    id: 'note',
+    title: '拍摄备注',
+    properties: [{ key: 'ext.acme-notes.note', label: '备注', type: 'text' }],
+  };
   await openScenes({});
   nodeComponentRegistry.register({ id: 'a', targetNodeKind: 'interaction', schema: { ...note, title: '别处' } });
   nodeComponentRegistry.register({ id: 'b', schema: note, when: [{ key: 'nodeKind', equals: 'scene' }] });
   await expect.element(button('拍摄备注')).toBeVisible();
   await expect.element(button('别处')).not.toBeInTheDocument();
+  await page.getByRole('textbox', { name: '备注' }).fill('补拍');
+  await expect.poll(() => PloqSceneSchema.parse(scenes().at(-1)).ext).toEqual({ 'acme-notes': { note: '补拍' } });
   ['a', 'b'].forEach((id) => nodeComponentRegistry.unregister(id));
 });
 
