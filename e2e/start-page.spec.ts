@@ -59,6 +59,20 @@ test('the first minute: create a work, find it again, bin and restore it, import
   await expect(page.getByRole('article').first()).toHaveAccessibleName('未命名作品');
 });
 
+test('the page of the sibling product hands its site and its build to the system, also while the site is out of reach', async ({
+  page,
+  studio,
+}) => {
+  await page.getByRole('navigation', { name: '开始' }).getByText('Corvellina 画布').click();
+  await expect(page.getByRole('region', { name: 'Corvellina AI 画布' })).toContainText('v1.4.10');
+  await page.getByRole('button', { name: '官网主页' }).click();
+  await page.getByRole('tab', { name: 'Windows' }).click();
+  await page.getByRole('button', { name: '下载 Windows 版' }).click();
+  await expect
+    .poll(() => studio.opened)
+    .toEqual([expect.stringMatching(/^https:/), expect.stringMatching(/win-x64\.zip$/)]);
+});
+
 /** A bundle with its cover beside the story. */
 async function writeBundle(folder: string, title: string): Promise<string> {
   const work = createMinimalPloqSnapshot({ title });
