@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { expect, test } from './studio-app.ts';
+import { expect, StudioApp, test } from './studio-app.ts';
 
 const typeTitle = async (page: Page, title: string) => {
   await page.getByTitle('点击可重命名作品').click();
@@ -31,4 +31,18 @@ test('what was typed last is there again, however soon the work is closed or the
   studio.main.kill('SIGTERM');
   expect(await ended).toEqual([0, null]);
   expect(titles()).toEqual(['雨夜再临', '雨夜再临']);
+});
+
+test('an exception of the main process takes no edit along', async () => {
+  const studio = new StudioApp();
+  const work = studio.copySample();
+  const script = encodeURIComponent(`process.once('SIGUSR2', () => { throw new Error('simulated'); })`);
+  const env = { NODE_OPTIONS: `--import data:text/javascript,${script}` };
+  const { page, main } = await studio.start({ args: ['--project', work], env });
+  await typeTitle(page, '雨夜');
+  const ended = once(main, 'exit');
+  main.kill('SIGUSR2');
+  expect(await ended).toEqual([1, null]);
+  expect(readFileSync(join(work, 'main.json'), 'utf8')).toContain('雨夜');
+  await studio.end();
 });

@@ -5,6 +5,7 @@ import { BACKEND_START_HINT, probeBackend, VTS_API_BASE } from './backend/reacha
 import { registerHandlers } from './handlers.ts';
 import { installMacApplicationMenu } from './menu.ts';
 import { watchProcesses } from './processHooks.ts';
+import { savesEnd } from './project/snapshotJournal.ts';
 import type { DesktopRuntime, DesktopWindow, Launch } from './runtime/index.ts';
 import { registerLocalAssetProtocol, registerPlayerProtocol, registerStudioPages } from './schemes.ts';
 import type { SplashController } from './splash.ts';
@@ -20,7 +21,7 @@ interface Beginning {
 /** Answers what takes later launches, once the first window is there; rejects where none opens. */
 export async function openStudio(runtime: DesktopRuntime, beginning: Beginning): Promise<(launch: Launch) => void> {
   const studio = createStudio(runtime, beginning.icon);
-  studio.crashes.initCrashReporting();
+  studio.crashes.initCrashReporting(() => studio.flush.flushAllWindows(() => studio.windows.allWindows).then(savesEnd));
   watchProcesses(studio);
   runtime.app.on('activate', () => {
     if (studio.windows.allWindows.size === 0) studio.windows.createMainWindow().catch(warnNoWindow);

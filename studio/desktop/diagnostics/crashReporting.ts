@@ -61,20 +61,33 @@ export class CrashReporting {
     this.folder = join(around.userDataFolder, QUEUE_DIR_NAME);
   }
 
-  /** Installs the hooks for failures that end the process and sends what earlier runs left behind. */
-  initCrashReporting(): void {
-    const onException = (thrown: unknown) => endWith('main-uncaught-exception', thrown);
-    const onRejection = (thrown: unknown) => endWith('main-unhandled-rejection', thrown);
-    const endWith = (kind: string, thrown: unknown) => {
+  /**
+   * Installs the hooks for failures that nobody has caught, and sends what earlier runs left behind. A task that fails by itself
+   * takes no author's work along; after an exception the process ends, once the pages have written their last edits.
+   */
+  initCrashReporting(lastSaves: () => Promise<unknown>): void {
+    const write = (kind: string, thrown: unknown) => {
       const error = thrown instanceof Error ? thrown : new Error(String(thrown));
       this.#writeAtOnce({ kind, reason: error.name, message: error.message, stack: error.stack });
-      // Without the hooks the process ends as it would have ended without crash reporting.
-      process.off('uncaughtException', onException).off('unhandledRejection', onRejection);
-      setImmediate(() => {
-        throw error;
-      });
+      return error;
     };
-    process.on('uncaughtException', onException).on('unhandledRejection', onRejection);
+    let isEnding = false;
+    const onException = (thrown: unknown) => {
+      const error = write('main-uncaught-exception', thrown);
+      if (isEnding) return;
+      isEnding = true;
+      const end = () => {
+        // Without the hook the process ends as it would have ended without crash reporting.
+        process.off('uncaughtException', onException);
+        setImmediate(() => {
+          throw error;
+        });
+      };
+      lastSaves().then(end, end);
+    };
+    process.on('uncaughtException', onException).on('unhandledRejection', (reason) => {
+      console.error('[main] 未处理的异步失败:', write('main-unhandled-rejection', reason));
+    });
     void this.flushCrashQueue();
   }
 

@@ -8,6 +8,7 @@ test('a failure is told without the names of channels, classes and system calls'
     [wrapped("Error: ENOENT: no such file or directory, mkdir '/媒体/雨夜'"), '找不到文件或文件夹：/媒体/雨夜'],
     [new Error('ENOSPC: no space left on device, write'), '磁盘空间不足'],
     [new Error("ENOSPC: no space left on device, copyfile '/a' -> '/b'"), '磁盘空间不足：/b'],
+    [new Error("EROFS: read-only file system, mkdir '/媒体/雨夜/.HV/incoming/chapters'"), '磁盘是只读的：/媒体/雨夜'],
     [
       new Error("EXDEV: cross-device link not permitted, rename '/a' -> '/b'"),
       "EXDEV: cross-device link not permitted, rename '/a' -> '/b'",

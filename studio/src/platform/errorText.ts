@@ -26,7 +26,9 @@ export function errorText(error: unknown): string {
   const failure = FILE_FAILURES[code];
   if (!failure) return message;
   // A copy names its source first, but the disk that is full is the target's.
-  const path = (failure === FILE_FAILURES.ENOSPC && target) || first;
+  const file = (failure === FILE_FAILURES.ENOSPC && target) || first;
+  // Authors know their work's folder, not the system folder in it.
+  const path = file?.replace(/[\\/]\.HV([\\/].*)?$/, '');
   const label = translate(failure);
   return path ? translate('common.labelled', '', { label, value: path }) : label;
 }

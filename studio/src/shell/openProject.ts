@@ -6,6 +6,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueue } from '#studio/platform/queue.ts';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
+import { dialogRegistry } from '#studio/registries/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import {
   createNewProjectFolder,
@@ -121,18 +122,52 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
 /** The open work stays as it is until the next one has been read. */
 export async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
   if (!(await mayLeave())) return;
-  await saveOpenWork();
+  const outcome = await saveOrGiveUp();
+  if (outcome === 'stay') return;
   const next = await read();
   if (!next || next.projectRoot === openDocument.work.projectRoot) return;
   // The author may have gone on editing meanwhile.
-  await saveOpenWork();
-  openProject(next);
+  if (outcome === 'saved' && (await saveOrGiveUp()) === 'stay') return;
+  replaceWork(next);
 }
 
-/** Whoever asked from outside hears that the author wants to stay. */
+export async function closeOpenWork(): Promise<void> {
+  if ((await mayLeave()) && (await saveOrGiveUp()) !== 'stay') replaceWork(null);
+}
+
+/** Whoever asked from outside hears that the work stays open. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
   if (!(await mayLeave())) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
+  await saveOpenWork();
   await switchTo(read);
+}
+
+/** Edits that cannot be saved, on a drive that is gone for example, would else hold the author in their work for good. */
+async function saveOrGiveUp(): Promise<'saved' | 'given-up' | 'stay'> {
+  try {
+    await saveOpenWork();
+    return 'saved';
+  } catch (error) {
+    return new Promise((resolve) => {
+      dialogRegistry.open('builtin.dialog.confirm', {
+        title: translate('save.unsaved', '修改尚未保存'),
+        message: errorText(error),
+        detail: translate('save.leaving_discards', '离开作品将丢弃这些修改。'),
+        confirmLabel: translate('save.discard', '丢弃修改并离开'),
+        cancelLabel: translate('save.stay', '留在作品中'),
+        danger: true,
+        onConfirm: () => resolve('given-up'),
+        onCancel: () => resolve('stay'),
+      });
+    });
+  }
+}
+
+function replaceWork(next: OpenedProject | null): void {
+  const { projectRoot } = openDocument.work;
+  if (next) openProject(next);
+  else openDocument.close();
+  if (projectRoot) projectSaveController.giveUp(projectRoot);
 }
 
 async function openNamedFolder(folder: string, title: string): Promise<void> {

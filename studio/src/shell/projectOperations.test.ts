@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { dialogRegistry } from '#studio/registries/index.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { projectSaveController } from '#studio/state/saving/index.ts';
+import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
 
 const RAIN = '/works/rain';
@@ -70,19 +74,25 @@ test.each([
   },
 );
 
-test('a work that cannot be saved is neither closed nor left for another', async () => {
+test('a work that cannot be saved is left only by an author who gives its edits up', async () => {
   chosen = SNOW;
+  const asked: ConfirmDialogProps[] = [];
+  vi.spyOn(dialogRegistry, 'open').mockImplementation((_, props) =>
+    String(asked.push(props as unknown as ConfirmDialogProps)),
+  );
   openWork();
   commitSnapshot.mockRejectedValue(new Error('磁盘已满'));
   handleCloseProject();
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  asked.pop()!.onCancel();
   handleOpenProjectFolder();
-  await vi.waitFor(() => expect(commitSnapshot).toHaveBeenCalledTimes(2));
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(steps).toEqual([]);
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect([steps, asked[0]!.message]).toEqual([[], '磁盘已满']);
 
-  commitSnapshot.mockResolvedValue();
-  handleCloseProject();
-  await vi.waitFor(() => expect(steps).toEqual([null, null]));
+  asked[0]!.onConfirm();
+  await vi.waitFor(() => expect(steps).toEqual(['asked', '雪', SNOW]));
+  await projectSaveController.flush();
+  expect([commitSnapshot.mock.calls.length, getSaveStatus().status]).toEqual([2, 'saved']);
 });
 
 test.each([

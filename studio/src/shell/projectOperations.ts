@@ -10,20 +10,14 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { downloadPloq } from '#studio/state/document/publishing.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { openExistingProjectFolder, parsePloqIntoNewProjectFolder } from '#studio/state/saving/index.ts';
-import { mayLeave } from '#studio/state/saving/lastWrites.ts';
-import { saveOpenWork, switchTo } from './openProject.ts';
+import { closeOpenWork, switchTo } from './openProject.ts';
 
 const report = (error: unknown) => void notify('error', errorText(error));
 
 export const handleOpenProjectFolder = (): void => void switchTo(openExistingProjectFolder).catch(report);
 
 export function handleCloseProject(): void {
-  const close = async () => {
-    if (!(await mayLeave())) return;
-    await saveOpenWork();
-    openDocument.close();
-  };
-  if (isDesktopRuntime()) close().catch(report);
+  if (isDesktopRuntime()) closeOpenWork().catch(report);
 }
 
 export function handleRenameProject(typed: string): void {

@@ -24,6 +24,8 @@ export interface ProjectSaveController {
   noteInput: (projectRoot: string, composing?: boolean) => void;
   /** Settles when everything that waits is written, of one project or of all; fails with the first failure. */
   flush: (projectRoot?: string) => Promise<void>;
+  /** Drops what waits of a work that is no longer open: it is saved, or the author has given its edits up. */
+  giveUp: (projectRoot: string) => void;
   isBusy: (projectRoot: string) => boolean;
   setDelayMs: (ms: number) => void;
 }
@@ -161,6 +163,13 @@ export function createProjectSaveController({
         stopRetrying(slot);
         await requestPass(slot, true);
       }
+    },
+    giveUp(projectRoot) {
+      const slot = slotOf(projectRoot);
+      if (slot.dirty) setSaveStatus('idle');
+      slot.dirty = null;
+      stopTimer(slot);
+      stopRetrying(slot);
     },
     isBusy(projectRoot) {
       const slot = slots.get(projectRoot);
