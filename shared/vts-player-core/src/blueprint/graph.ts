@@ -1,5 +1,5 @@
 /** What both layouts ask of a chapter's graph. Chains may be thousands of nodes long: no search nests calls. */
-import { edgeKey } from '../starchart/scrollGraph.ts';
+import { addTo, edgeKey, NONE } from '../starchart/scrollGraph.ts';
 
 export interface LayoutEdge {
   source: string;
@@ -7,12 +7,12 @@ export interface LayoutEdge {
 }
 
 /** Targets of every node, each once, in edge order. Links to oneself and to unknown nodes do not count. */
-export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEdge[]): Map<string, string[]> {
-  const targets = new Map<string, string[]>();
-  for (const id of nodes) targets.set(id, []);
+export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEdge[]): Map<string, readonly string[]> {
+  const targets = new Map<string, readonly string[]>();
+  for (const id of nodes) targets.set(id, NONE);
   for (const { source, target } of edges) {
     const known = targets.get(source);
-    if (known && source !== target && targets.has(target) && !known.includes(target)) known.push(target);
+    if (known && source !== target && targets.has(target) && !known.includes(target)) addTo(targets, source, target);
   }
   return targets;
 }
@@ -34,23 +34,21 @@ export function findRewinds(
   entries: ReadonlySet<string>,
 ): Set<string> {
   const rewinds = new Set<string>();
-  const visited = new Set<string>();
-  const onPath = new Set<string>();
+  /** Whether the search is still below a node that it has visited. */
+  const isOpen = new Map<string, boolean>();
   for (const root of searchOrder) {
-    if (visited.has(root)) continue;
+    if (isOpen.has(root)) continue;
     const path = [{ id: root, next: 0 }];
-    visited.add(root);
-    onPath.add(root);
+    isOpen.set(root, true);
     for (let top = path.at(-1); top; top = path.at(-1)) {
       const target = targetsOf.get(top.id)?.[top.next++];
       if (target === undefined) {
-        onPath.delete(top.id);
+        isOpen.set(top.id, false);
         path.pop();
-      } else if (entries.has(target) || onPath.has(target)) {
+      } else if (entries.has(target) || isOpen.get(target)) {
         rewinds.add(edgeKey(top.id, target));
-      } else if (!visited.has(target)) {
-        visited.add(target);
-        onPath.add(target);
+      } else if (!isOpen.has(target)) {
+        isOpen.set(target, true);
         path.push({ id: target, next: 0 });
       }
     }

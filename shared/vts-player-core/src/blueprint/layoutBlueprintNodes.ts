@@ -2,7 +2,7 @@
  * Places a chapter's graph on the canvas: columns are story depth, and a straight story runs along one row with its
  * branches fanning out above and below.
  */
-import { buildScrollGraphModel, edgeKey } from '../starchart/scrollGraph.ts';
+import { buildScrollGraphModel, collectFeeders, edgeKey, NONE, withoutLinks } from '../starchart/scrollGraph.ts';
 import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
 
 export interface BlueprintPosition {
@@ -61,42 +61,35 @@ function buildTree(nodes: readonly string[], edges: readonly LayoutEdge[], optio
   const targets = collectTargets(nodes, edges);
   const roots = findRoots(nodes, targets, options.entryIds);
   const rewinds = findRewinds([...roots, ...nodes], targets, new Set(roots));
-  const forward = new Map(
-    [...targets].map(([id, ids]) => [id, ids.filter((target) => !rewinds.has(edgeKey(id, target)))] as const),
-  );
-  const feeders = new Map<string, string[]>(nodes.map((id) => [id, []]));
-  for (const [id, ids] of forward) for (const target of ids) feeders.get(target)!.push(id);
+  const forward = withoutLinks(nodes, (id) => targets.get(id)!, rewinds);
+  const feeders = collectFeeders(nodes, forward);
   const orderIndex = new Map(nodes.map((id, index) => [id, index]));
 
   const model = buildScrollGraphModel({
     sceneIds: new Set(nodes),
-    forwardOf: (id) => forward.get(id) ?? [],
+    forwardOf: (id) => forward.get(id) ?? NONE,
     rootId: roots[0],
     inView: () => true,
     rep: (id) => id,
     orderIndexOf: (id) => orderIndex.get(id)!,
-    directFeedersOf: (id) => feeders.get(id) ?? [],
+    directFeedersOf: (id) => feeders.get(id) ?? NONE,
     preserveAuthorOrder: true,
   });
 
   const childOrder = new Map(Object.entries(options.childOrder ?? {}));
-  const lineOf = new Map<string, number>();
   const childrenOf = new Map<string, Child[]>();
-  // Children lie deeper than their parent, so from the deepest up each node finds its children finished.
-  for (const id of deepestFirst(nodes, model.depthOf)) {
+  for (const id of nodes) {
+    const children = [...(model.childrenOf.get(id) ?? NONE), ...(model.mergeChildrenByParent.get(id) ?? NONE)];
     const order = (child: string) => childOrder.get(edgeKey(id, child)) ?? orderIndex.get(child)!;
-    const children = [...(model.childrenOf.get(id) ?? []), ...(model.mergeChildrenByParent.get(id) ?? [])].toSorted(
-      (a, b) => order(a) - order(b),
-    );
-    const longest = children.reduce((length, child) => Math.max(length, lineOf.get(child)!), -1);
-    const mainLine = children.findIndex((child) => lineOf.get(child) === longest);
-    lineOf.set(id, longest + 1);
+    if (children.length > 1) children.sort((a, b) => order(a) - order(b));
+    const restOfLine = model.heightOf.get(id)! - 1;
+    const mainLine = children.findIndex((child) => model.heightOf.get(child) === restOfLine);
     childrenOf.set(
       id,
       children.map((child, index) => ({ id: child, offset: index - mainLine })),
     );
   }
-  return { nodes, roots, depthOf: model.depthOf, childrenOf, lineOf };
+  return { nodes, roots, depthOf: model.depthOf, childrenOf, lineOf: model.heightOf };
 }
 
 function findRoots(
@@ -176,14 +169,12 @@ function findFreeRow(taken: Cells, shape: Shape, wanted: number, direction: numb
   return wanted;
 }
 
-/** The shapes that hang on the roots; all others have become part of one. */
+/** Each node's subtree but the roots'; a node that continues its parent's line shares the parent's shape. */
 function buildShapes(tree: Tree): Map<string, Shape> {
   const shapes = new Map<string, Shape>();
   const roots = new Set(tree.roots);
   for (const id of deepestFirst(tree.nodes, tree.depthOf)) {
-    if (roots.has(id)) continue;
-    shapes.set(id, shapeOf(id, tree, shapes));
-    for (const child of tree.childrenOf.get(id)!) shapes.delete(child.id);
+    if (!roots.has(id)) shapes.set(id, shapeOf(id, tree, shapes));
   }
   return shapes;
 }

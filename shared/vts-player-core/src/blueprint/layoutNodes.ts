@@ -1,6 +1,6 @@
 /** The older layout, which stacks columns. By it the canvas still finds the scene with which a chapter begins. */
 import { type PloqInteraction, type PloqScene } from '#schema';
-import { edgeKey, longestPathFrom } from '../starchart/scrollGraph.ts';
+import { collectFeeders, longestPathFrom, withoutLinks } from '../starchart/scrollGraph.ts';
 import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
 import type { BlueprintPosition, BlueprintPositions } from './layoutBlueprintNodes.ts';
 import { DEFAULT_NODE } from './nodeSize.ts';
@@ -48,10 +48,10 @@ function computeRankX(
   const targets = collectTargets(nodeIds, taken);
   const searchOrder = [...entries, ...nodeIds.filter((id) => !led.has(id)), ...nodeIds];
   const rewinds = findRewinds(searchOrder, targets, new Set());
-  const feeders = new Map<string, string[]>(nodeIds.map((id) => [id, []]));
-  for (const [id, ids] of targets) {
-    for (const target of ids) if (!rewinds.has(edgeKey(id, target))) feeders.get(target)!.push(id);
-  }
+  const feeders = collectFeeders(
+    nodeIds,
+    withoutLinks(nodeIds, (id) => targets.get(id)!, rewinds),
+  );
   const columns = longestPathFrom(nodeIds, (id) => feeders.get(id)!);
   return Object.fromEntries([...columns].map(([id, column]) => [id, START_X + column * (nodeSize.width + COLUMN_GAP)]));
 }

@@ -32,7 +32,7 @@ export interface ScrollGraphModel {
   childrenOf: Map<string, string[]>;
   /** Children that several branches lead into. */
   mergeChildrenByParent: Map<string, string[]>;
-  feedersOf: Map<string, string[]>;
+  feedersOf: Map<string, readonly string[]>;
   isMerge: (id: string) => boolean;
   /** Targets over links that were not cut. */
   forwardOf: (id: string) => readonly string[];
@@ -52,16 +52,11 @@ export function buildScrollGraphModel(input: ScrollGraphInput): ScrollGraphModel
 
   const cut = new Set(input.rewindPairsOf?.());
   const known = new Set(nodes);
-  const shownLinks = new Map(
-    nodes.map((id) => [id, input.forwardOf(id).filter((target) => known.has(target))] as const),
-  );
+  const shownLinks = selectLinks(nodes, input.forwardOf, (_, target) => known.has(target));
   for (const key of loopClosingLinks(nodes, start, shownLinks)) cut.add(key);
-
-  const links = new Map(
-    nodes.map((id) => [id, input.forwardOf(id).filter((target) => !cut.has(edgeKey(id, target)))] as const),
-  );
+  const links = withoutLinks(nodes, input.forwardOf, cut);
   const feedersOf = collectFeeders(nodes, links);
-  const depthOf = longestPathFrom(nodes, (id) => feedersOf.get(id) ?? []);
+  const depthOf = longestPathFrom(nodes, (id) => feedersOf.get(id) ?? NONE);
   const startDepth = depthOf.get(start ?? '') ?? 0;
   if (startDepth !== 0) for (const [id, depth] of depthOf) depthOf.set(id, depth - startDepth);
 
@@ -78,11 +73,15 @@ function loopClosingLinks(
   start: string | undefined,
   links: ReadonlyMap<string, readonly string[]>,
 ): string[] {
-  const component = stronglyConnectedComponents(nodes, links);
   const rank = new Map(nodes.map((id, index) => [id, id === start ? -1 : index]));
+  const leadsBack = (id: string, target: string) => rank.get(target)! <= rank.get(id)!;
+  // Most stories only lead on, and then there is no loop to look for.
+  if (!nodes.some((id) => links.get(id)!.some((target) => leadsBack(id, target)))) return [];
+  const component = stronglyConnectedComponents(nodes, links);
   return nodes.flatMap((id) =>
-    (links.get(id) ?? [])
-      .filter((target) => component.get(id) === component.get(target) && rank.get(target)! <= rank.get(id)!)
+    links
+      .get(id)!
+      .filter((target) => component.get(id) === component.get(target) && leadsBack(id, target))
       .map((target) => edgeKey(id, target)),
   );
 }
@@ -123,19 +122,53 @@ function stronglyConnectedComponents(
   return component;
 }
 
+/** The targets of every node that pass. Lists that stay whole are not copied. */
+function selectLinks(
+  nodes: readonly string[],
+  targetsOf: (id: string) => readonly string[],
+  isSelected: (source: string, target: string) => boolean,
+): Map<string, readonly string[]> {
+  const links = new Map<string, readonly string[]>();
+  for (const id of nodes) {
+    const targets = targetsOf(id);
+    const passes = (target: string) => isSelected(id, target);
+    links.set(id, targets.every(passes) ? targets : targets.filter(passes));
+  }
+  return links;
+}
+
+export function withoutLinks(
+  nodes: readonly string[],
+  targetsOf: (id: string) => readonly string[],
+  cut: ReadonlySet<string>,
+): Map<string, readonly string[]> {
+  return selectLinks(nodes, targetsOf, (source, target) => cut.size === 0 || !cut.has(edgeKey(source, target)));
+}
+
 /** The predecessors of each node, in node order. */
-function collectFeeders(
+export function collectFeeders(
   nodes: readonly string[],
   links: ReadonlyMap<string, readonly string[]>,
-): Map<string, string[]> {
-  const feeders = new Map<string, string[]>(nodes.map((id) => [id, []]));
+): Map<string, readonly string[]> {
+  const feeders = new Map<string, readonly string[]>();
+  for (const id of nodes) feeders.set(id, NONE);
   for (const id of nodes) {
-    for (const target of links.get(id) ?? []) {
+    for (const target of links.get(id) ?? NONE) {
       const known = feeders.get(target);
-      if (known && known.at(-1) !== id) known.push(id);
+      if (known && known.at(-1) !== id) addTo(feeders, target, id);
     }
   }
   return feeders;
+}
+
+/** Shared by all nodes that lead nowhere. */
+export const NONE: readonly string[] = [];
+
+/** Most lists hold one id, and a list that begins with it takes far less room than an empty one that grows. */
+export function addTo(lists: Map<string, readonly string[]>, key: string, id: string): void {
+  const list = lists.get(key) as string[] | undefined;
+  if (list?.length) list.push(id);
+  else lists.set(key, [id]);
 }
 
 function hasDistinctMembers(ids: Iterable<string>): boolean {
@@ -152,24 +185,25 @@ export function longestPathFrom(
   nodes: readonly string[],
   successorsOf: (id: string) => readonly string[],
 ): Map<string, number> {
+  // A node counts 0 while its own length is being found.
   const lengths = new Map<string, number>();
-  const onPath = new Set<string>();
+  const open = (id: string) => {
+    lengths.set(id, 0);
+    return { id, successors: successorsOf(id), next: 0, length: 0 };
+  };
   for (const root of nodes) {
     if (lengths.has(root)) continue;
-    const path = [{ id: root, successors: successorsOf(root), next: 0, length: 0 }];
-    onPath.add(root);
+    const path = [open(root)];
     for (let top = path.at(-1); top; top = path.at(-1)) {
       const successor = top.successors[top.next];
       if (successor === undefined) {
         lengths.set(top.id, top.length);
-        onPath.delete(top.id);
         path.pop();
         continue;
       }
-      const length = onPath.has(successor) ? 0 : lengths.get(successor);
+      const length = lengths.get(successor);
       if (length === undefined) {
-        onPath.add(successor);
-        path.push({ id: successor, successors: successorsOf(successor), next: 0, length: 0 });
+        path.push(open(successor));
       } else {
         top.length = Math.max(top.length, length + 1);
         top.next++;
@@ -189,15 +223,16 @@ function chooseTree(
   depthOf: ReadonlyMap<string, number>,
   isMerge: (id: string) => boolean,
 ): Tree {
-  const known = new Set(nodes);
-  let heightOf = longestPathFrom(nodes, (id) => (links.get(id) ?? []).filter((target) => known.has(target)));
+  // From the last node to the first, since most stories lead on: each search then ends at once.
+  const lastFirst = nodes.toReversed();
+  let heightOf = longestPathFrom(lastFirst, (id) => links.get(id)!.filter((target) => feedersOf.has(target)));
   let parentOf = pickParents(nodes, feedersOf, depthOf, heightOf);
   let children = new Map<string, string[]>();
   for (let pass = 0; pass < 4; pass++) {
-    children = groupByParent(parentOf);
-    const heights = longestPathFrom(nodes, (id) => children.get(id) ?? []);
+    children = groupByParent(nodes, parentOf);
+    const heights = longestPathFrom(lastFirst, (id) => children.get(id) ?? NONE);
     const parents = pickParents(nodes, feedersOf, depthOf, heights);
-    const isStable = sameEntries(heights, heightOf) && sameEntries(parents, parentOf);
+    const isStable = nodes.every((id) => heights.get(id) === heightOf.get(id) && parents.get(id) === parentOf.get(id));
     heightOf = heights;
     parentOf = parents;
     if (isStable) break;
@@ -236,18 +271,13 @@ function pickParents(
   return parents;
 }
 
-function groupByParent(parentOf: ReadonlyMap<string, string>): Map<string, string[]> {
+function groupByParent(nodes: readonly string[], parentOf: ReadonlyMap<string, string>): Map<string, string[]> {
   const groups = new Map<string, string[]>();
-  for (const [id, parent] of parentOf) {
-    const group = groups.get(parent);
-    if (group) group.push(id);
-    else groups.set(parent, [id]);
+  for (const id of nodes) {
+    const parent = parentOf.get(id);
+    if (parent !== undefined) addTo(groups, parent, id);
   }
   return groups;
-}
-
-function sameEntries<T>(a: ReadonlyMap<string, T>, b: ReadonlyMap<string, T>): boolean {
-  return a.size === b.size && [...a].every(([key, value]) => b.get(key) === value);
 }
 
 function putMainLineFirst(children: string[], heightOf: ReadonlyMap<string, number>): void {
