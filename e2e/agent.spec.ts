@@ -74,7 +74,7 @@ test('with an endpoint of their own an author approves, refuses, and takes the t
 
   await expect(page.getByText('已保存', { exact: true })).toBeVisible();
   const again = await restart(studio, backend, 'SIGTERM');
-  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1, { timeout: 30_000 });
+  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 1);
   await button(again, '撤销此轮修改').click();
   await button(again, '确认撤销').click();
   await expect(answer(again)).toContainText('已撤销本轮修改');
@@ -154,7 +154,7 @@ test('an outside client hands over a task, and one that a kill cut short can sti
   await expect.poll(holds('chapters', '沉船')).toBe(true);
   await expect.poll(holds('.HV/agent-sessions', '沉船')).toBe(true);
   const again = await restart(studio, backend, 'SIGKILL');
-  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 2, { timeout: 30_000 });
+  await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 2);
   const opened = again.context().waitForEvent('page');
   await button(again, '弹出独立窗口').click();
   const popOut = await opened;

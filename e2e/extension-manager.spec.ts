@@ -76,7 +76,7 @@ test('one user publishes a starter, another finds and installs it, and a bad pac
   backend.storage.setFault(null);
   await get('jump');
   // The notice waits for the first compile, which also starts the bundler.
-  await expect(notices.filter({ hasText: '已安装「jump」v0.0.1' })).toBeVisible({ timeout: 60_000 });
+  await expect(notices.filter({ hasText: '已安装「jump」v0.0.1' })).toBeVisible();
   const carried = () => readFileSync(join(user.folder, 'work/runtime-extensions.json'), 'utf8');
   await expect.poll(carried).toContain('ext.dev.jump');
 

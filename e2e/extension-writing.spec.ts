@@ -19,7 +19,6 @@ const test = base.extend<{ work: StageWork }>({
 });
 
 /** The first compile also starts the bundler. */
-const COMPILED = { timeout: 60_000 };
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
@@ -54,7 +53,7 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
       const next = screen.getByText(steps).last();
       if (await next.isVisible()) await clickInFrame(page, device, next);
       await expect(screen.getByText(goal)).toBeVisible({ timeout: 500 });
-    }).toPass({ ...COMPILED, intervals: [100] });
+    }).toPass({ timeout: 60_000, intervals: [100] });
   };
   await foldAgentPanel(page);
 
@@ -66,7 +65,7 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
     await page.getByLabel('扩展名称').fill('jump');
     await page.getByText('Vue 互动小游戏').click();
     await button(page, '创建').click();
-    await expect(logged('运行扩展已就绪 jump')).toBeVisible(COMPILED);
+    await expect(logged('运行扩展已就绪 jump')).toBeVisible();
 
     await button(page, '蓝图').click();
     await page.locator('.react-flow__node[data-id="ask"] .sn-title').click();
@@ -112,14 +111,14 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
     for (const name of ['extensions-dev', 'ext.dev.jump', 'MinigameView.vue']) await row(name).click();
     await retype(heading, '<h2><img src="图.webp" height="24" alt="灯" />跳过海峡</h2>');
     await button(page, '试玩').click();
-    await expect(screen.getByText('跳过海峡')).toBeVisible(COMPILED);
+    await expect(screen.getByText('跳过海峡')).toBeVisible();
     await expect(screen.getByText('金格 77')).toBeVisible();
     await expect(screen.getByAltText('灯')).not.toHaveJSProperty('naturalWidth', 0);
 
     await button(page, '作品与资产').click();
     await row('MinigameView.vue').click();
     await retype(heading, '<h2>{{ 1 + }}</h2>');
-    await expect(logged(new RegExp(`加载失败：MinigameView.vue: .*第 ${heading} 行`))).toBeVisible(COMPILED);
+    await expect(logged(new RegExp(`加载失败：MinigameView.vue: .*第 ${heading} 行`))).toBeVisible();
     await playUntil('跳过海峡', /^(继续游戏|开始)$/);
   });
 
@@ -135,7 +134,7 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
     await page.getByRole('article').getByRole('button').first().click();
     await expect(page.locator('.react-flow__node').first()).toBeAttached();
     await page.keyboard.press('Control+`');
-    await expect(logged('运行扩展已就绪 jump')).toBeVisible(COMPILED);
+    await expect(logged('运行扩展已就绪 jump')).toBeVisible();
     expect(stored()).toEqual(before);
   });
 
@@ -154,7 +153,7 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
       const player = await browser.newPage();
       await player.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
       for (const step of ['开始游戏', '上船']) await player.getByText(step, { exact: true }).click();
-      await expect(player.getByText('跳过海峡')).toBeVisible(COMPILED);
+      await expect(player.getByText('跳过海峡')).toBeVisible();
       await expect(player.getByText('金格 77')).toBeVisible();
       await expect(player.getByAltText('灯')).not.toHaveJSProperty('naturalWidth', 0);
     } finally {

@@ -19,7 +19,6 @@ const test = base.extend({
 
 test.use({ launchOptions: { executablePath: findTestBrowser() } });
 
-const COMPILING = { timeout: 60_000 };
 const GIFT_MANIFEST = {
   id: 'ext.friend.gift',
   publisher: 'friend',
@@ -65,11 +64,11 @@ test('a received editor extension waits for a yes; it follows its sources, and i
   await expect(rows.getByRole('checkbox')).not.toBeChecked();
   await expect(button(page, '礼物面板')).toHaveCount(0);
   await rows.getByRole('checkbox').click();
-  await button(page, '礼物面板').click(COMPILING);
+  await button(page, '礼物面板').click();
   await button(page, /你好，\d 章/).click();
   await expect(page.locator('body')).toHaveAttribute('data-gift', 'graph.createScene');
   write(studio, 'gift/index.tsx', giftSource('再见'));
-  await expect(button(page, /再见/)).toBeVisible(COMPILING);
+  await expect(button(page, /再见/)).toBeVisible();
 
   await showList();
   await rows.getByTitle('礼物').click();
@@ -82,7 +81,7 @@ test('a received editor extension waits for a yes; it follows its sources, and i
 
   studio.choose([zip]);
   await button(page, '安装扩展').click();
-  await expect(button(page, '礼物面板')).toBeVisible(COMPILING);
+  await expect(button(page, '礼物面板')).toBeVisible();
   await rows.getByRole('button', { name: '删除' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await expect(button(page, '礼物面板')).toHaveCount(0);
@@ -111,11 +110,11 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   await page.locator('.agent-composer textarea').fill('做一个悬浮层');
   await page.keyboard.press('Enter');
   for (const asked of [folderSlug, '预览扩展视图']) {
-    await expect(page.getByLabel('待确认操作')).toContainText(asked, COMPILING);
+    await expect(page.getByLabel('待确认操作')).toContainText(asked);
     await button(page, '允许一次').click();
   }
   const answer = page.locator('.agent-msg.is-assistant').last();
-  await expect(answer).toContainText('做好了', COMPILING);
+  await expect(answer).toContainText('做好了');
   const shown = page.frameLocator('iframe:visible');
   await expect(shown.getByText('潮水 1')).toBeVisible();
 
@@ -129,10 +128,10 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   // The author goes on by hand: the simulator shows each save where it stands.
   await page.getByRole('button', { name: '试玩', exact: true }).click();
   await shown.getByRole('button', { name: '开始' }).press('Space');
-  await expect(shown.getByText('潮水 1')).toBeVisible(COMPILING);
+  await expect(shown.getByText('潮水 1')).toBeVisible();
   const player = await page.locator('iframe:visible').elementHandle();
   write(studio, 'hud/OverlayView.vue', view.replace('潮水 1', '潮水 2'));
-  await expect(shown.getByText('潮水 2')).toBeVisible(COMPILING);
+  await expect(shown.getByText('潮水 2')).toBeVisible();
   expect(await player!.isVisible()).toBe(true);
 
   await button(page, '撤销此轮修改').click();

@@ -87,7 +87,7 @@ test('an author gives a work its look, sees each change at once, and finds it in
   const playing = device.contentFrame();
   await clickInFrame(page, device, playing.locator('.stage-entity.is-pressable', { hasText: '开始' }));
   await expect(playing.locator('.player-hud')).toHaveCSS('height', '50px');
-  await expect(playing.getByText('去桌上找火柴')).toHaveCSS('color', 'rgb(255, 136, 0)', { timeout: 30_000 });
+  await expect(playing.getByText('去桌上找火柴')).toHaveCSS('color', 'rgb(255, 136, 0)');
 
   await button('作品与资产').click();
   await page.locator('.chapter-list li').click({ button: 'right' });

@@ -13,9 +13,9 @@ const test = base.extend<{ compilesGame: boolean }>({
     const work = studio.copySample();
     if (compilesGame) rmSync(join(work, '.HV/local.json'));
     const { page } = await studio.start({ args: ['--project', 'work'] });
-    await expect(page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first()).toBeAttached(
-      { timeout: 60_000 },
-    );
+    await expect(
+      page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first(),
+    ).toBeAttached();
     await page.getByRole('button', { name: '适应视图' }).click();
     await provide(studio);
     await studio.end();
@@ -123,7 +123,7 @@ test.describe('as a newcomer gets it', () => {
     await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
     // Its mini-game is compiled at each opening. After a change to the compiler, open the sample once and commit the result.
     await page.keyboard.press('Control+`');
-    await expect(page.getByText('运行扩展已就绪 划火柴')).toBeVisible({ timeout: 60_000 });
+    await expect(page.getByText('运行扩展已就绪 划火柴')).toBeVisible();
     expect(await page.getByText('待保存').count()).toBe(0);
     await studio.stop('SIGTERM');
     expect([stamps(), existsSync(join(studio.folder, 'work/.HV/last-good'))]).toEqual([before, false]);

@@ -12,7 +12,7 @@ export { expect };
 export type * from '#studio/platform/desktopBridge.ts';
 
 const MAIN = fileURLToPath(new URL('../dist/desktop/main.js', import.meta.url));
-const START_TIMEOUT_MS = 30_000;
+const START_TIMEOUT_MS = 60_000;
 
 export interface StartOptions {
   args?: string[];

@@ -141,7 +141,7 @@ test('the tools for media, and the viewers of animations and spoken answers', as
   expect(pictures()).toContain('cover.optimized.');
 
   await (await find('square.pag')).dblclick();
-  await expect(page.getByText('/ 00:02.0')).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByText('/ 00:02.0')).toBeVisible();
   await (await find('answer.m4a')).dblclick();
   await sees(page, '语音识别调试');
 });
