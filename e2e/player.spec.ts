@@ -77,10 +77,10 @@ test('an exported work plays from a plain file server to both of its endings', a
     await expect(onStage('恭喜通关')).toBeVisible();
 
     // A finished story restarts; letting the countdown run out takes the timeout exit. Exported from an English studio,
-    // its endings are English.
+    // the player speaks English.
     work.writeBundle({ language: 'en' });
     await page.reload();
-    await onStage('开始').click();
+    await onStage('Start').click();
     await expect(onStage('Challenge Failed')).toBeVisible();
     await onStage('Try Again').click();
     await expect(onStage('找钥匙')).toBeVisible();

@@ -9,6 +9,7 @@ import {
 import type { Work } from '../host/work.ts';
 import { controlIdOf, listViews, type PlacedView } from './placing.ts';
 import { findSurface } from './surfaces.ts';
+import { say } from '../shell/texts.ts';
 
 /** What stands on a button of the player. */
 export type ButtonLook =
@@ -51,9 +52,9 @@ export function describeButton({ snapshot }: Work, placed: PlacedView): HudButto
   const style = (typeof config.style === 'object' ? (config.style ?? {}) : {}) as Style;
   const span = style.span === undefined ? resolveHudButtonSpan(button) : normalizeHudButtonSpan(style.span);
   if (controlIdOf(placed) === CONTROL_ITEM_STARMAP) {
-    return { placed, title: starMap.name || extension.name, look: starMapLook(starMap, button), span, opens };
+    return { placed, title: starMap.name || say('starmap.title'), look: starMapLook(starMap, button), span, opens };
   }
-  const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? '物证手札' : view.id;
+  const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? say('evidence.title') : view.id;
   const mode = modeOf(style, button);
   // Official extensions have no view for their buttons.
   const look =

@@ -1,7 +1,7 @@
 import { type HostTarget, resolveHostProfile } from '#core';
 import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setLocalPathResolver } from '#schema';
 import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
-import { setEndingLanguage } from '../shell/endingTexts.ts';
+import { setLanguage } from '../shell/texts.ts';
 import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
 import type { IntentService } from './intentService.ts';
 
@@ -29,7 +29,7 @@ export async function readExportedWork(): Promise<ExportedWork> {
   const bundle = await readJson<Bundle>('bundle.json').catch(readArchive);
   setLocalPathResolver(exportedFiles(await index));
   const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
-  setEndingLanguage(bundle.exportOptions?.language ?? 'zh');
+  setLanguage(bundle.exportOptions?.language);
   const intentService = bundle.exportOptions?.hasAppConfig ? await readIntentService() : undefined;
   return { snapshot: bundle, target, intentService };
 }

@@ -1,3 +1,6 @@
+import { isInStudio } from '../shell/studioMode.ts';
+import { say } from '../shell/texts.ts';
+
 const RETRY_DELAYS_MS = [300, 1500];
 /** So long without a single byte, and the film counts as dead. */
 const SILENCE_MS = 15_000;
@@ -60,7 +63,7 @@ export class Film {
 
   async #load(address: string, at: number): Promise<void> {
     const { element } = this;
-    if (!address) throw new Error('找不到视频文件');
+    if (!address) throw new Error(say('film.missing'));
     if (this.address !== address || element.error) {
       this.address = address;
       element.src = address;
@@ -119,7 +122,7 @@ function untilPicture(element: HTMLVideoElement): Promise<void> {
       if (error) return settle(() => reject(new Error(describeError(error))));
       if (readyState >= HAVE_PICTURE && !seeking) return settle(resolve);
       clearTimeout(silence);
-      silence = setTimeout(() => settle(() => reject(new Error('视频长时间没有响应'))), SILENCE_MS);
+      silence = setTimeout(() => settle(() => reject(new Error(say('film.stalled')))), SILENCE_MS);
     };
     for (const name of PROGRESS_EVENTS) element.addEventListener(name, look);
     look();
@@ -129,5 +132,6 @@ function untilPicture(element: HTMLVideoElement): Promise<void> {
 function describeError({ code, message }: MediaError): string {
   // The browser's own words are nothing for viewers.
   if (message) console.warn('[player] 视频错误:', message);
-  return code === MediaError.MEDIA_ERR_NETWORK ? '视频加载中断' : '视频无法解码或文件不存在';
+  if (code === MediaError.MEDIA_ERR_NETWORK) return say('film.interrupted');
+  return say(isInStudio ? 'film.unreadable_source' : 'film.unreadable');
 }

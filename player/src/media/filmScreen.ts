@@ -4,6 +4,7 @@ import { CinematicEffects } from './cinematicEffects.ts';
 import { Film } from './film.ts';
 import type { FilmPicture, Picture } from './picture.ts';
 import type { Screen, ScreenEvents } from './screen.ts';
+import { say } from '../shell/texts.ts';
 
 /** On the screen, its double for loops, and the ways that one step can lead to. */
 const MAX_FILMS = 6;
@@ -14,7 +15,6 @@ const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
 /** Two frames of the page, after which another film is on the screen. */
 const CHANGE_SEC = 0.033;
-const BLIND_FILM = '此设备无法解码这段视频的画面，将它转码为 H.264 后即可显示';
 
 /**
  * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
@@ -26,7 +26,7 @@ export class FilmScreen implements Screen {
   readonly #blindNote = Object.assign(document.createElement('p'), {
     className: 'film-screen-note',
     hidden: true,
-    textContent: BLIND_FILM,
+    textContent: say('film.blind'),
   });
   readonly #films: Film[] = [];
   readonly #events: ScreenEvents;
@@ -195,7 +195,7 @@ export class FilmScreen implements Screen {
     this.#image.hidden = true;
     this.#film = film;
     this.#blindNote.hidden = !film?.isBlind;
-    if (film?.isBlind) this.#events.onWarning(`${BLIND_FILM}：${film.address}`);
+    if (film?.isBlind) this.#events.onWarning(`${say('film.blind')}：${film.address}`);
     before?.element.classList.add('is-waiting');
     before?.pause();
   }

@@ -1,13 +1,11 @@
-import type { BootState } from '#schema';
 import type { Extensions } from '../extensions/extensions.ts';
 import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Save, Saves } from '../host/saves.ts';
 import { pictureOfNode } from '../media/picture.ts';
 import type { Screen } from '../media/screen.ts';
 import type { StoryRunner } from '../story/runner.ts';
+import { say } from '../shell/texts.ts';
 import type { Scenery } from './scenery.ts';
-
-const LOADING: BootState = { progress: 40, label: '正在加载画面…' };
 
 interface Playing {
   scenery: Scenery;
@@ -69,7 +67,7 @@ export class Entrance {
   async #show(): Promise<void> {
     const { scenery, runner, screen } = this.#session;
     const turn = ++this.#loads;
-    scenery.boot = LOADING;
+    scenery.boot = { progress: 40, label: say('boot.picture') };
     const hasEntry = scenery.work.plan.hasEntryView && !this.#request && this.startNodeId === undefined;
     scenery.phase = hasEntry ? 'entry' : 'loading';
     if (hasEntry) return this.#onReady();

@@ -175,7 +175,7 @@ export class PlaySession {
     const { startNodeId, save } = this.#entrance;
     this.#restore(() => {
       if (startNodeId !== undefined && this.runner.start(startNodeId)) return this.passLock();
-      if (!save || !this.runner.resume(save)) this.runner.start();
+      if (!save || !this.runner.journey.resume(save)) this.runner.start();
     });
   }
 
@@ -237,27 +237,27 @@ export class PlaySession {
   }
 
   restart(): void {
-    this.#goBack(() => this.runner.restart());
+    this.#goBack(() => this.runner.journey.restart());
   }
 
   restartChapter(chapterIndex: number): void {
-    this.#goBack(() => this.runner.restartChapter(chapterIndex));
+    this.#goBack(() => this.runner.journey.restartChapter(chapterIndex));
   }
 
   rewind(nodeId: string): void {
     const { seekLoadingEnabled } = this.work.snapshot.variables.starMap;
     this.#goBack(() => {
-      this.scenery.isRewinding = this.runner.rewind(nodeId) && !this.runner.lock && seekLoadingEnabled;
+      this.scenery.isRewinding = this.runner.journey.rewind(nodeId) && !this.runner.lock && seekLoadingEnabled;
     });
   }
 
   retry(): void {
-    this.#goBack(() => this.runner.retry());
+    this.#goBack(() => this.runner.journey.retry());
   }
 
   /** Undefined before the start, at an ending and before a lock, where there is no place to come back to. */
   createSave(label?: string): SaveSummary | undefined {
-    const place = this.runner.capture();
+    const place = this.runner.journey.capture();
     return place && !this.runner.lock ? this.saves.create(place, label) : undefined;
   }
 
@@ -265,7 +265,7 @@ export class PlaySession {
   loadSave(id: string): boolean {
     const save = this.saves.find(id);
     if (!save || !this.runner.graph.find(save.interactionId || save.sceneId)) return false;
-    this.#goBack(() => this.runner.resume(save));
+    this.#goBack(() => this.runner.journey.resume(save));
     return true;
   }
 
@@ -296,10 +296,10 @@ export class PlaySession {
 
   /** Another attempt at the place where the film failed. */
   recover(): void {
-    const place = this.runner.capture();
+    const place = this.runner.journey.capture();
     this.scenery.failure = '';
     this.#restore(() => {
-      if (!place || !this.runner.resume(place)) this.runner.start();
+      if (!place || !this.runner.journey.resume(place)) this.runner.start();
     });
   }
 
@@ -385,7 +385,7 @@ export class PlaySession {
   }
 
   turnBack(): void {
-    this.#restore(() => this.runner.turnBack() || this.leave());
+    this.#restore(() => this.runner.journey.turnBack() || this.leave());
     this.#showLock();
   }
 
@@ -442,7 +442,7 @@ export class PlaySession {
     this.#restore(() => {
       const isThere = this.runner.update(work.snapshot);
       if (this.scenery.phase !== 'playing') void this.load();
-      else if (!isThere) this.runner.restart();
+      else if (!isThere) this.runner.journey.restart();
       else if (this.scenery.failure) this.recover();
       else this.#presentation.refresh(this.runner.view!);
       this.runner.gate.askAgain();
@@ -499,6 +499,7 @@ export class PlaySession {
 
   #save(): void {
     // Before a lock a handle may count as passed that the story never followed.
-    if (this.runner.view && !this.runner.lock) this.saves.keepPlace(this.runner.progress, this.runner.capture());
+    if (this.runner.view && !this.runner.lock)
+      this.saves.keepPlace(this.runner.journey.progress, this.runner.journey.capture());
   }
 }

@@ -10,6 +10,7 @@ import { effectsOf, isSameZone, musicOf, zoneOf } from './atmosphere.ts';
 import { InteractionRun } from './interactionRun.ts';
 import type { ListeningMode } from './listening.ts';
 import type { Scenery } from './scenery.ts';
+import { say } from '../shell/texts.ts';
 
 /** The left stage stays on the screen no longer than this. */
 const FAREWELL_MS = 800;
@@ -143,7 +144,7 @@ export class Presentation {
       this.#host.onWarning(`互动「${view.node.interaction.label}」的背景视频无法播放：${message}`);
       if (this.#runner.loseBackground()) void this.show(this.#runner.view!);
     } else if (view?.kind === 'scene') {
-      this.#runner.fail(`场景「${view.node.scene.label}」的视频无法播放：${message}`);
+      this.#runner.fail(say('film.failed', { scene: view.node.scene.label, reason: message }));
       this.applyRunning();
     }
   }

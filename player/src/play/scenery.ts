@@ -7,6 +7,7 @@ import type { StoryView } from '../story/events.ts';
 import type { Lock } from '../story/gate.ts';
 import type { ChangeToast } from '../story/variables.ts';
 import type { InteractionRun } from './interactionRun.ts';
+import { say } from '../shell/texts.ts';
 
 /** What the page shows of a running work. Only the session writes it. */
 export interface Scenery {
@@ -52,7 +53,7 @@ export const createScenery = (work: Work): Scenery =>
   shallowReactive<Scenery>({
     work,
     phase: work.plan.ordinary.length > 0 ? 'package' : 'loading',
-    boot: { progress: 0, label: '正在加载作品…' },
+    boot: { progress: 0, label: say('boot.work') },
     view: null,
     stage: null,
     ratio: undefined,

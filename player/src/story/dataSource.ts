@@ -151,11 +151,9 @@ export function withProgress(
   };
 }
 
-type Playing = Pick<StoryRunner, 'view' | 'origin' | 'progress' | 'liveEdgeIds'>;
-
 /** How far the player of a running story has come. */
-export function wayOf({ view, origin, progress, liveEdgeIds }: Playing): StoryWay {
-  const { visitedNodeIds, exploredEdgeIds, unlockedChapters } = progress;
+export function wayOf({ view, origin, journey }: StoryRunner): StoryWay {
+  const { visitedNodeIds, exploredEdgeIds, unlockedChapters } = journey.progress;
   const currentNodeId = view?.node.id ?? null;
   const activeNodeIds = [view?.kind === 'interaction' ? origin?.sceneId : undefined, currentNodeId ?? undefined];
   return {
@@ -164,7 +162,7 @@ export function wayOf({ view, origin, progress, liveEdgeIds }: Playing): StoryWa
     visitedNodeIds: [...visitedNodeIds],
     exploredEdgeIds: [...exploredEdgeIds],
     unlockedChapters,
-    liveEdgeIds,
+    liveEdgeIds: journey.liveEdgeIds,
     activeNodeIds: activeNodeIds.filter((id) => id !== undefined),
     currentNodeId,
   };

@@ -82,28 +82,28 @@ test.each<[string, PloqCommercial, boolean[]]>([
 
 test('no way leads past a lock, none costs anything, and each can be given up', () => {
   const { runner, where } = play({ points: [chapter('two'), bribe] });
-  const elsewhere = { ...runner.capture()!, sceneId: 'b', interactionId: '', variables: { gold: 0 } };
+  const elsewhere = { ...runner.journey.capture()!, sceneId: 'b', interactionId: '', variables: { gold: 0 } };
   for (const [move, label] of [
     [() => runner.takeExit('bribe', 'stage'), 'bribe'],
     [() => runner.takeExit('sail', 'extension'), '第二章'],
-    [() => runner.restartChapter(1), '第二章'],
+    [() => runner.journey.restartChapter(1), '第二章'],
     [() => runner.start('b'), '第二章'],
-    [() => runner.resume(elsewhere), '第二章'],
+    [() => runner.journey.resume(elsewhere), '第二章'],
   ] as const) {
     move();
     runner.tick(60);
     expect(where()).toEqual(['ask', label, 5]);
-    runner.turnBack();
+    runner.journey.turnBack();
   }
   runner.tick(3);
   expect(where()).toEqual(['road', undefined, 5]);
   runner.tick(5);
   expect(where()).toEqual(['road', '第二章', 5]);
-  runner.turnBack();
+  runner.journey.turnBack();
   expect(where()).toEqual(['ask', undefined, 5]);
 
   const closed = play({ points: [chapter('one')] });
-  expect([closed.where()[0], closed.runner.turnBack()]).toEqual([undefined, false]);
+  expect([closed.where()[0], closed.runner.journey.turnBack()]).toEqual([undefined, false]);
 });
 
 test('an author on trial gets through until the next restart, a tour without being asked', () => {
@@ -111,8 +111,8 @@ test('an author on trial gets through until the next restart, a tour without bei
   runner.takeExit('sail', 'stage');
   runner.gate.pass();
   expect(where()).toEqual(['b', undefined, 4]);
-  runner.restart();
-  runner.restartChapter(1);
+  runner.journey.restart();
+  runner.journey.restartChapter(1);
   expect(where()).toEqual(['a', '第二章', 5]);
 
   const tour = play({ points: [chapter('one'), chapter('two')] }, true);

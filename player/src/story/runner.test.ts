@@ -82,7 +82,7 @@ test('a choice gives, comes back into its scene, and closed exits refuse', () =>
   runner.mediaEnded();
   expect(tell()).toEqual(['scene lost', 'failure']);
 
-  runner.retry();
+  runner.journey.retry();
   expect(tell()).toEqual(['gold=0', 'choice ask']);
 });
 
@@ -116,8 +116,8 @@ test('a victory unlocks the next chapter; on tour the story goes on by itself', 
   runner.mediaEnded();
   expect(tell()).toEqual(['scene one', 'gold=2', 'completion']);
   expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: 1 });
-  expect(runner.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
-  runner.restartChapter(1);
+  expect(runner.journey.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
+  runner.journey.restartChapter(1);
   expect([tell(), runner.variables.get('gold')]).toEqual([['scene two'], 2]);
 
   const tour = play(twoChapters, { autoTour: true });
@@ -182,14 +182,14 @@ test('a saved place goes on where it was, also in a work that has been edited si
   runner.mediaTime(4);
   runner.takeExit('shop', 'stage');
   runner.mediaTime(6);
-  const place = structuredClone(runner.capture()!);
+  const place = structuredClone(runner.journey.capture()!);
 
   const later = play(market);
-  expect(later.runner.resume(place)).toBe(true);
+  expect(later.runner.journey.resume(place)).toBe(true);
   expect([later.tell(), later.runner.time]).toEqual([['gold=3', 'scene start'], 6]);
-  expect(later.runner.rewind('ask')).toBe(true);
+  expect(later.runner.journey.rewind('ask')).toBe(true);
   expect(later.tell()).toEqual(['gold=0', 'choice ask']);
-  expect(later.runner.resume({ ...place, sceneId: 'gone' })).toBe(false);
+  expect(later.runner.journey.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
 
 test('an edited work goes on at its place, and ways that were passed stay passed', () => {
@@ -223,15 +223,15 @@ test('going back leads also to ways that were left, with the variables and the s
   runner.seek(3);
   runner.mediaTime(4);
   choose('gate');
-  const way = runner.liveEdgeIds;
+  const way = runner.journey.liveEdgeIds;
   expect([runner.view?.node.id, runner.variables.get('gold')]).toEqual(['won', 3]);
 
-  runner.restart();
-  expect([runner.liveEdgeIds, runner.variables.get('gold')]).toEqual([[], 0]);
-  expect(runner.rewind('won')).toBe(true);
+  runner.journey.restart();
+  expect([runner.journey.liveEdgeIds, runner.variables.get('gold')]).toEqual([[], 0]);
+  expect(runner.journey.rewind('won')).toBe(true);
   expect([runner.view?.node.id, runner.variables.get('gold')]).toEqual(['won', 3]);
-  expect(runner.liveEdgeIds).toEqual([way[0], way.at(-1)]);
-  expect(runner.rewind('lost')).toBe(false);
+  expect(runner.journey.liveEdgeIds).toEqual([way[0], way.at(-1)]);
+  expect(runner.journey.rewind('lost')).toBe(false);
 });
 
 test('neither the progress bar nor a saved place passes an open decision, or opens one again', () => {
@@ -242,7 +242,7 @@ test('neither the progress bar nor a saved place passes an open decision, or ope
   runner.mediaTime(4);
   expect(runner.scrub(9)).toBe(false);
   runner.takeExit('shop', 'stage');
-  const place = runner.capture()!;
+  const place = runner.journey.capture()!;
   runner.mediaTime(6);
   tell();
   runner.scrub(0);
@@ -250,7 +250,7 @@ test('neither the progress bar nor a saved place passes an open decision, or ope
   expect([runner.time, runner.course!.timeline.decisions, tell()]).toEqual([4, [{ at: 4, state: 'past' }], []]);
 
   const later = play(market);
-  later.runner.resume(place);
+  later.runner.journey.resume(place);
   later.runner.mediaTime(4.1);
   expect(later.tell()).toEqual(['gold=3', 'scene start']);
 });

@@ -11,18 +11,9 @@ import { firstChoice, listChoices, listOptions, type StageView } from './choices
 import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
 import { Gate, type Lock } from './gate.ts';
 import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
-import {
-  type Checkpoint,
-  EMPTY_PROGRESS,
-  lastWayTo,
-  type Progress,
-  type SavedPlace,
-  toRecord,
-  withChapterWon,
-  withCompleted,
-  withEntered,
-} from './progress.ts';
-import { type Cue, SceneCourse } from './sceneCourse.ts';
+import { type Entry, Journey } from './journey.ts';
+import { EMPTY_PROGRESS, type Progress } from './progress.ts';
+import { SceneCourse } from './sceneCourse.ts';
 import type { SceneExit } from './sceneExits.ts';
 import { clampVariables, type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from './variables.ts';
 
@@ -33,16 +24,6 @@ export interface RunnerOptions {
   onEvent: (event: StoryEvent) => void;
 }
 
-/** How a node comes to be on. */
-interface Entry extends Cue {
-  origin?: Origin;
-  edgeId?: string;
-  /** The way so far holds this entry already. */
-  isRemembered?: boolean;
-  /** The scene was on just before the interaction that returns into it. */
-  isReturn?: boolean;
-}
-
 /** Interactions that settle at once may lead to each other for ever. */
 const MAX_SILENT_STEPS = 200;
 
@@ -51,13 +32,13 @@ export class StoryRunner {
   snapshot: PloqSnapshot;
   graph: StoryGraph;
   readonly gate: Gate;
+  readonly journey: Journey;
   readonly #onEvent: (event: StoryEvent) => void;
 
   view: StoryView | null = null;
   /** The work's variables, and those that extensions have registered. */
   declared: DeclaredVariables;
   variables: StoryVariables;
-  progress: Progress;
   autoTour: boolean;
   isPaused = false;
   /** Seconds in the scene's video, or since an interaction began. */
@@ -70,7 +51,6 @@ export class StoryRunner {
   #registered = NONE_DECLARED;
   #stage: StageView | null = null;
   #entry: Entry = {};
-  #history: Checkpoint[] = [];
   #course: SceneCourse | undefined;
   /** Chosen, but only taken when the interaction's video is over. */
   #pendingExit: string | undefined;
@@ -87,10 +67,13 @@ export class StoryRunner {
     this.graph = new StoryGraph(snapshot);
     this.declared = snapshot.variables;
     this.variables = createInitialVars(snapshot.variables);
-    this.progress = options.progress ?? EMPTY_PROGRESS;
     this.autoTour = options.autoTour ?? false;
     this.#onEvent = options.onEvent;
     this.gate = new Gate(this, options.onEvent);
+    this.journey = new Journey(options.progress ?? EMPTY_PROGRESS, this, {
+      enter: (node, entry) => this.#enter(node, entry),
+      restoreVariables: (kept) => this.#restoreVariables(kept),
+    });
   }
 
   // ---- Commands
@@ -102,15 +85,6 @@ export class StoryRunner {
     if (node) this.#enter(node, { origin: node.kind === 'interaction' ? this.graph.originOf(node.id) : undefined });
     else if (nodeId === undefined) this.fail('作品里还没有场景');
     return node !== undefined;
-  }
-
-  restart(): void {
-    const first = this.graph.start();
-    if (first && this.gate.holdsEntry(first, () => this.restart())) return;
-    if (first) this.gate.closeAll(first);
-    this.#history = [];
-    this.#restoreVariables();
-    this.start();
   }
 
   /** An open surface stands before the story, which waits. */
@@ -131,39 +105,6 @@ export class StoryRunner {
     this.time = Math.max(0, seconds);
     this.course?.moveTo({ startAt: this.time, behind });
     this.#onEvent({ type: 'seek', seconds: this.time });
-  }
-
-  /** Goes back to a node that was visited, as it was entered then: on the way so far, or else when it was last on another. */
-  rewind(nodeId: string): boolean {
-    const index = this.#history.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
-    const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#history.slice(0, index + 1);
-    const checkpoint = way.at(-1);
-    const node = this.graph.find(nodeId);
-    if (!checkpoint || !node) return false;
-    if (this.gate.holdsEntry(node, () => this.rewind(nodeId))) return true;
-    this.#history = way.slice(0, -1);
-    this.#restoreVariables(checkpoint.variables);
-    const { origin, edgeId, time: startAt } = checkpoint;
-    this.#enter(node, { origin, edgeId, startAt });
-    return true;
-  }
-
-  /** From an ending back to the last choice, or to the beginning of the scene that ended. */
-  retry(): void {
-    const choice = this.#history.findLast(({ nodeId }) => this.graph.find(nodeId)?.kind === 'interaction');
-    const nodeId = choice?.nodeId ?? this.view?.node.id;
-    if (nodeId !== undefined) this.rewind(nodeId);
-  }
-
-  restartChapter(chapterIndex: number): boolean {
-    const entry = this.graph.entryOf(chapterIndex);
-    if (!entry) return false;
-    if (this.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
-    const first = this.progress.chapterEntries[chapterIndex];
-    this.#history = [];
-    this.#restoreVariables(first);
-    this.#enter(entry, {});
-    return true;
   }
 
   /** Takes an exit of the interaction that is on. False: it is closed, locked, unknown, or the moment has passed. */
@@ -190,7 +131,7 @@ export class StoryRunner {
     this.#leaveInteraction();
     this.view = null;
     this.gate.release();
-    this.#history = [];
+    this.journey.forgetWay();
     this.#hasFailed = false;
     this.#pendingExit = undefined;
     this.countdown = undefined;
@@ -318,10 +259,6 @@ export class StoryRunner {
     return this.#pendingExit;
   }
 
-  canRewindTo(nodeId: string): boolean {
-    return Object.hasOwn(this.progress.lastEntries, nodeId) || this.#history.some((step) => step.nodeId === nodeId);
-  }
-
   /** Where an interaction was entered from. */
   get origin(): Origin | undefined {
     return this.#entry.origin;
@@ -339,61 +276,11 @@ export class StoryRunner {
     return listOptions(view.node, this.variables, this.#stage);
   }
 
-  get history(): readonly Checkpoint[] {
-    return this.#history;
-  }
-
-  get liveEdgeIds(): string[] {
-    return this.#history.map(({ edgeId }) => edgeId).filter((id) => id !== undefined);
-  }
-
-  /** Where the player is; null before the start and at an ending. */
-  capture(): SavedPlace | null {
-    const { view } = this;
-    if (!view || view.kind === 'ending') return null;
-    const { origin } = this.#entry;
-    return {
-      chapterIndex: view.node.chapterIndex,
-      sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
-      interactionId: view.kind === 'interaction' ? view.node.id : '',
-      origin,
-      time: this.time,
-      behind: this.course?.behind,
-      variables: toRecord(this.variables),
-      liveEdgeIds: this.liveEdgeIds,
-      history: this.#history,
-    };
-  }
-
-  /** Goes on from a saved place; false when its node has gone since. */
-  resume(place: SavedPlace): boolean {
-    const { interactionId, sceneId, origin, time, behind, variables, history } = place;
-    const node = this.graph.find(interactionId || sceneId);
-    if (!node) return false;
-    if (this.gate.holdsEntry(node, () => this.resume(place))) return true;
-    this.#history = history;
-    this.#restoreVariables(variables);
-    this.#enter(node, { origin, behind, startAt: node.kind === 'scene' ? time : 0, isRemembered: history.length > 0 });
-    return true;
-  }
-
   // ---- The gate
 
   /** What the story waits before. */
   get lock(): Lock | undefined {
     return this.gate.lock;
-  }
-
-  /** Gives up the move that waits. False: there is no place to go back to, since the very beginning is locked. */
-  turnBack(): boolean {
-    const held = this.gate.release();
-    if (this.view && !held?.isDeadEnd) return true;
-    const way = this.#history.flatMap(({ nodeId }) => this.graph.find(nodeId) ?? []);
-    const shown = way.filter((node) => node.kind === 'scene' || node.interaction.timeoutSeconds !== 0);
-    const last = shown.findLast(({ kind }) => kind === 'interaction') ?? shown.at(-1);
-    if (last) return this.rewind(last.id);
-    const first = this.graph.start();
-    return first !== undefined && !this.gate.lockOnEntry(first) && this.start();
   }
 
   // ---- Moving on
@@ -407,7 +294,7 @@ export class StoryRunner {
     this.#hasFailed = false;
     this.#stage = null;
     this.countdown = undefined;
-    if (!entry.isRemembered) this.#remember(node, entry);
+    if (!entry.isRemembered) this.journey.remember(node, entry);
     if (node.kind === 'scene') this.#showScene(node, entry);
     else this.#showInteraction(node, entry);
   }
@@ -417,13 +304,6 @@ export class StoryRunner {
     if (this.view?.kind !== 'interaction') return;
     this.view = null;
     this.#onEvent({ type: 'interaction', interactionId: '' });
-  }
-
-  #remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0 }: Entry): void {
-    const variables = toRecord(this.variables);
-    const checkpoint = { chapterIndex, nodeId, time, origin, variables, edgeId };
-    this.#history = [...this.#history, checkpoint];
-    this.progress = withEntered(this.progress, checkpoint);
   }
 
   #showScene(node: SceneNode, { startAt = 0, behind, isReturn }: Entry): void {
@@ -471,7 +351,7 @@ export class StoryRunner {
     const edgeId = createConnectivityEdgeId(from.chapterIndex, from.id, target.id, connection.sourceHandle);
     let { origin } = this.#entry;
     if (from.kind === 'scene') {
-      this.progress = withCompleted(this.progress, from.id);
+      this.journey.completeScene(from.id);
       origin = { sceneId: from.id, handleId: exit?.handle.id ?? '', time: exit?.at ?? this.time };
     }
     this.#enter(target, { edgeId, origin: target.kind === 'interaction' ? origin : undefined });
@@ -481,9 +361,9 @@ export class StoryRunner {
   #end(node: SceneNode): void {
     const outcome: Outcome = node.scene.endingType === 'victory' ? 'completion' : 'failure';
     const next = outcome === 'completion' ? this.graph.entryOf(node.chapterIndex + 1) : undefined;
-    this.progress = withCompleted(this.progress, node.id);
+    this.journey.completeScene(node.id);
     if (next) {
-      this.progress = withChapterWon(this.progress, next.chapterIndex, toRecord(this.variables));
+      this.journey.openChapter(next.chapterIndex);
       if (this.autoTour) return this.#enter(next, {});
     }
     this.view = { kind: 'ending', node, outcome, nextChapterIndex: next?.chapterIndex };

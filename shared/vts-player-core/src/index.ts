@@ -13,4 +13,3 @@ export * from './media/index.ts';
 export * from './connectivity.ts';
 export * from './icons/index.ts';
 export * from './groupBy.ts';
-export * from './accessMethods.ts';

@@ -173,7 +173,7 @@ export class LivePlayer implements Player {
 
   goTo(nodeId: string, way: 'jump' | 'rewind'): void {
     const { host } = this;
-    if (host.runner.canRewindTo(nodeId)) host.rewind(nodeId);
+    if (host.runner.journey.canRewindTo(nodeId)) host.rewind(nodeId);
     else if (way === 'jump') host.jump(nodeId);
     else throw new Refusal('INVALID_TARGET', `节点「${nodeId}」还没有走到过`);
   }

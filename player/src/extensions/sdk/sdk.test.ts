@@ -157,7 +157,7 @@ test('the start page decides how the story begins, and nothing of it is served b
   expect(await startAt({})).toEqual(['won', 7]);
   expect(await startAt({ start: 'load', saveId })).toEqual(['a', 0]);
   expect(await startAt({ start: 'new' })).toEqual(['a', 0]);
-  expect(session.runner.progress.visitedNodeIds).toContain('won');
+  expect(session.runner.journey.progress.visitedNodeIds).toContain('won');
 });
 
 test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {

@@ -1,6 +1,7 @@
 import { computed, inject } from 'vue';
 import type { PloqProp, PloqSnapshot } from '#schema';
 import { playSessionKey } from '../../play/sessionKey.ts';
+import { say } from '../../shell/texts.ts';
 
 export interface EvidenceProps {
   work: PloqSnapshot;
@@ -14,6 +15,8 @@ export const CATEGORY_GLYPHS: Record<PloqProp['category'], string> = {
   testimony: 'pinglun',
   timeline: 'mulu',
 };
+
+export const categoryOf = ({ category }: PloqProp): string => say(`evidence.${category}`);
 
 /** The props that the viewer has found. In a preview nothing can be found, so all of them are there. */
 export function useEvidence(view: EvidenceProps) {

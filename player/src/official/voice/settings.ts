@@ -1,5 +1,6 @@
 import { type OptionIntents, resolveLeadThreshold } from '#core';
 import { isPlainObject } from '#schema';
+import { say } from '../../shell/texts.ts';
 
 const oneOf = <T extends string>(value: unknown, ...known: [T, ...T[]]): T =>
   known.find((one) => one === value) ?? known[0];
@@ -12,7 +13,7 @@ export const readVoiceSettings = (config: Readonly<Record<string, unknown>>) => 
   freezeMode: oneOf(config.freezeMode, 'smart', 'freeze', 'none'),
   hasButtons: config.hideDefaultFab !== true,
   mergeOptions: config.mergeOptions !== false,
-  placeholder: textOf(config.placeholder) || '说说你打算怎么做…',
+  placeholder: textOf(config.placeholder) || say('voice.placeholder'),
   hints: (isPlainObject(config.optionIntents) ? config.optionIntents : {}) as OptionIntents,
   threshold: resolveLeadThreshold(config.leadMargin),
   fallbackOptionId: textOf(config.fallbackOptionId),

@@ -1,5 +1,4 @@
 /** Unlock rules in a few words, for lists and for the cards on the canvas. */
-import { describeAccessMethods } from '#core';
 import type { PloqCommercial, PloqCommercialPoint, PloqCommercialPolicy } from '#schema';
 
 export interface CommercialSummary {
@@ -20,9 +19,8 @@ export function commercialModeLabel(policy?: PloqCommercialPolicy): string {
 
 export function commercialPolicySummary(policy?: PloqCommercialPolicy): string {
   if (policy?.mode !== 'restricted') return commercialModeLabel(policy);
-  return describeAccessMethods(policy)
-    .map(({ text }) => text)
-    .join(' · ');
+  const ways = { coins: `${policy.coinPrice} 金币`, subscription: '会员', ad: '看广告' };
+  return policy.methods.map((method) => ways[method]).join(' · ');
 }
 
 const NONE: CommercialSummaries = {};

@@ -1,0 +1,177 @@
+import type { StoryVariables } from '#core';
+import type { VariableValue } from '#schema';
+import type { StoryView } from './events.ts';
+import type { Gate } from './gate.ts';
+import type { Origin, StoryGraph, StoryNode } from './graph.ts';
+import {
+  type Checkpoint,
+  lastWayTo,
+  type Progress,
+  type SavedPlace,
+  toRecord,
+  withChapterWon,
+  withCompleted,
+  withEntered,
+} from './progress.ts';
+import type { Cue, SceneCourse } from './sceneCourse.ts';
+
+/** How a node comes to be on. */
+export interface Entry extends Cue {
+  origin?: Origin;
+  edgeId?: string;
+  /** The way so far holds this entry already. */
+  isRemembered?: boolean;
+  /** The scene was on just before the interaction that returns into it. */
+  isReturn?: boolean;
+}
+
+interface Story {
+  readonly graph: StoryGraph;
+  readonly gate: Gate;
+  readonly view: StoryView | null;
+  readonly variables: StoryVariables;
+  readonly time: number;
+  readonly origin: Origin | undefined;
+  readonly course: SceneCourse | undefined;
+  start(): boolean;
+}
+
+interface Moves {
+  enter(node: StoryNode, entry: Entry): void;
+  /** Without any, the story's own at its beginning. */
+  restoreVariables(kept?: Record<string, VariableValue>): void;
+}
+
+/** What the viewer has seen, the way that led here, and every move back along it. */
+export class Journey {
+  progress: Progress;
+  readonly #story: Story;
+  readonly #moves: Moves;
+  #way: Checkpoint[] = [];
+
+  constructor(progress: Progress, story: Story, moves: Moves) {
+    this.progress = progress;
+    this.#story = story;
+    this.#moves = moves;
+  }
+
+  // ---- What the story reports
+
+  remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0 }: Entry): void {
+    const variables = toRecord(this.#story.variables);
+    const checkpoint = { chapterIndex, nodeId, time, origin, variables, edgeId };
+    this.#way = [...this.#way, checkpoint];
+    this.progress = withEntered(this.progress, checkpoint);
+  }
+
+  completeScene(sceneId: string): void {
+    this.progress = withCompleted(this.progress, sceneId);
+  }
+
+  openChapter(chapterIndex: number): void {
+    this.progress = withChapterWon(this.progress, chapterIndex, toRecord(this.#story.variables));
+  }
+
+  /** What was explored stays. */
+  forgetWay(): void {
+    this.#way = [];
+  }
+
+  // ---- Moves
+
+  restart(): void {
+    const { graph, gate } = this.#story;
+    const first = graph.start();
+    if (first && gate.holdsEntry(first, () => this.restart())) return;
+    if (first) gate.closeAll(first);
+    this.#way = [];
+    this.#moves.restoreVariables();
+    this.#story.start();
+  }
+
+  /** Goes back to a node that was visited, as it was entered then: on the way so far, or else when it was last on another. */
+  rewind(nodeId: string): boolean {
+    const index = this.#way.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
+    const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#way.slice(0, index + 1);
+    const checkpoint = way.at(-1);
+    const node = this.#story.graph.find(nodeId);
+    if (!checkpoint || !node) return false;
+    if (this.#story.gate.holdsEntry(node, () => this.rewind(nodeId))) return true;
+    this.#way = way.slice(0, -1);
+    this.#moves.restoreVariables(checkpoint.variables);
+    const { origin, edgeId, time: startAt } = checkpoint;
+    this.#moves.enter(node, { origin, edgeId, startAt });
+    return true;
+  }
+
+  canRewindTo(nodeId: string): boolean {
+    return Object.hasOwn(this.progress.lastEntries, nodeId) || this.#way.some((step) => step.nodeId === nodeId);
+  }
+
+  /** From an ending back to the last choice, or to the beginning of the scene that ended. */
+  retry(): void {
+    const choice = this.#way.findLast(({ nodeId }) => this.#story.graph.find(nodeId)?.kind === 'interaction');
+    const nodeId = choice?.nodeId ?? this.#story.view?.node.id;
+    if (nodeId !== undefined) this.rewind(nodeId);
+  }
+
+  restartChapter(chapterIndex: number): boolean {
+    const entry = this.#story.graph.entryOf(chapterIndex);
+    if (!entry) return false;
+    if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
+    const first = this.progress.chapterEntries[chapterIndex];
+    this.#way = [];
+    this.#moves.restoreVariables(first);
+    this.#moves.enter(entry, {});
+    return true;
+  }
+
+  /** Gives up the move that waits before a lock. False: there is no place to go back to, since the very beginning is locked. */
+  turnBack(): boolean {
+    const { graph, gate, view } = this.#story;
+    const held = gate.release();
+    if (view && !held?.isDeadEnd) return true;
+    const way = this.#way.flatMap(({ nodeId }) => graph.find(nodeId) ?? []);
+    const shown = way.filter((node) => node.kind === 'scene' || node.interaction.timeoutSeconds !== 0);
+    const last = shown.findLast(({ kind }) => kind === 'interaction') ?? shown.at(-1);
+    if (last) return this.rewind(last.id);
+    const first = graph.start();
+    return first !== undefined && !gate.lockOnEntry(first) && this.#story.start();
+  }
+
+  // ---- The place where the viewer is
+
+  get liveEdgeIds(): string[] {
+    return this.#way.map(({ edgeId }) => edgeId).filter((id) => id !== undefined);
+  }
+
+  /** Null before the start and at an ending. */
+  capture(): SavedPlace | null {
+    const { view, origin, time, course, variables } = this.#story;
+    if (!view || view.kind === 'ending') return null;
+    return {
+      chapterIndex: view.node.chapterIndex,
+      sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
+      interactionId: view.kind === 'interaction' ? view.node.id : '',
+      origin,
+      time,
+      behind: course?.behind,
+      variables: toRecord(variables),
+      liveEdgeIds: this.liveEdgeIds,
+      history: this.#way,
+    };
+  }
+
+  /** Goes on from a saved place; false when its node has gone since. */
+  resume(place: SavedPlace): boolean {
+    const { interactionId, sceneId, origin, time, behind, variables, history } = place;
+    const node = this.#story.graph.find(interactionId || sceneId);
+    if (!node) return false;
+    if (this.#story.gate.holdsEntry(node, () => this.resume(place))) return true;
+    this.#way = history;
+    this.#moves.restoreVariables(variables);
+    const startAt = node.kind === 'scene' ? time : 0;
+    this.#moves.enter(node, { origin, behind, startAt, isRemembered: history.length > 0 });
+    return true;
+  }
+}
