@@ -4,6 +4,7 @@ import type { PloqAssetFolder, PloqChapter } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useLatest } from '#studio/components/useLatest.ts';
 import { setOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { UnityComponent } from '#studio/components/inspector/index.ts';
@@ -38,11 +39,16 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [editedId, setEditedId] = useState<string | null>(null);
   // Chapters may move while a menu or a dialog is open on one.
+  const latest = useLatest(props);
   const indexOf = (unitId: string | undefined) => chapters.findIndex((chapter) => chapter.unitId === unitId);
   const editedIndex = indexOf(editedId ?? undefined);
   const edited = chapters[editedIndex];
 
-  const confirmDelete = (index: number) =>
+  const deleteChapter = (unitId: string) => {
+    const index = latest.current.chapters.findIndex((chapter) => chapter.unitId === unitId);
+    if (index >= 0) onDeleteChapter?.(index);
+  };
+  const confirmDelete = ({ unitId }: PloqChapter) =>
     void dialogRegistry.open('builtin.dialog.confirm', {
       title: t('topbar.confirm.delete_chapter.title', '删除章节'),
       message: t('topbar.confirm.delete_chapter.message', '您确定要删除当前章节吗？'),
@@ -53,20 +59,23 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
       confirmLabel: t('topbar.confirm.delete_chapter.confirm', '确认删除'),
       cancelLabel: t('topbar.confirm.delete_chapter.cancel', '取消'),
       danger: true,
-      onConfirm: () => onDeleteChapter?.(index),
+      onConfirm: () => deleteChapter(unitId),
     });
   const canDelete = Boolean(onDeleteChapter) && chapters.length > 1;
   // Extensions delete a chapter by command, and the author is asked all the same.
   useEffect(() => {
-    setOutlineCommandHandlers({ onDeleteChapter: (index) => canDelete && chapters[index] && confirmDelete(index) });
+    setOutlineCommandHandlers({
+      onDeleteChapter: (index) => canDelete && chapters[index] && confirmDelete(chapters[index]),
+    });
     return () => setOutlineCommandHandlers({});
   });
   const pick = (action: string) => {
     const index = indexOf(menu?.unitId);
-    if (index < 0) return;
-    if (action === 'edit') setEditedId(menu!.unitId);
+    const chapter = chapters[index];
+    if (!chapter) return;
+    if (action === 'edit') setEditedId(chapter.unitId);
     else if (action === 'covers') onAutoExtractCovers?.(index);
-    else confirmDelete(index);
+    else confirmDelete(chapter);
   };
 
   const addLabel = t('left_sidebar.outline.add_chapter', '新增章节');

@@ -85,18 +85,22 @@ test('variables and props are made, named and deleted by the keyboard', async ()
 });
 
 test('chapters are renamed, moved and deleted', async () => {
-  await open((edit) => (
-    <StoryChaptersSection
-      chapters={work.chapters}
-      images={work.resources?.images}
-      selectedChapterIndex={0}
-      onSelectChapter={() => undefined}
-      onAddChapter={() => edit(addChapterToSnapshot)}
-      onDeleteChapter={(index) => edit((old) => deleteChapterFromSnapshot(old, index))}
-      onReorderChapter={(from, to) => edit((old) => reorderChaptersInSnapshot(old, from, to))}
-      onUpdateChapter={(index, fields) => edit((old) => updateChapterDataInSnapshot(old, index, fields))}
-    />
-  ));
+  let assistant!: (change: (old: PloqSnapshot) => PloqSnapshot | null) => void;
+  await open((edit) => {
+    assistant = edit;
+    return (
+      <StoryChaptersSection
+        chapters={work.chapters}
+        images={work.resources?.images}
+        selectedChapterIndex={0}
+        onSelectChapter={() => undefined}
+        onAddChapter={() => edit(addChapterToSnapshot)}
+        onDeleteChapter={(index) => edit((old) => deleteChapterFromSnapshot(old, index))}
+        onReorderChapter={(from, to) => edit((old) => reorderChaptersInSnapshot(old, from, to))}
+        onUpdateChapter={(index, fields) => edit((old) => updateChapterDataInSnapshot(old, index, fields))}
+      />
+    );
+  });
   const titles = () => work.chapters.map(({ title }) => title);
   const row = (name: RegExp) => page.getByRole('listitem').getByRole('button', { name });
   await row(/序章/).click({ button: 'right' });
@@ -121,6 +125,8 @@ test('chapters are renamed, moved and deleted', async () => {
 
   await row(/序章/).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除章节' }).click();
+  // The assistant moves it while the question is open.
+  assistant((old) => reorderChaptersInSnapshot(old, 0, 1));
   await button('确认删除').click();
   await expect.poll(titles).toEqual(['雨夜']);
 
