@@ -15,6 +15,7 @@ export interface UnityComponentProps {
   onRemove?: () => void;
   removeTitle?: string;
   defaultCollapsed?: boolean;
+  /** Also while the card is open. A folded one always shows that there is more. */
   showChevron?: boolean;
   /** When given, the owner keeps the state and hears of every toggle. */
   collapsed?: boolean;
@@ -42,7 +43,7 @@ export function UnityComponent({
   onRemove,
   removeTitle = translate('common.remove_component', '移除此组件'),
   defaultCollapsed = false,
-  showChevron = false,
+  showChevron = defaultCollapsed,
   collapsed: controlledCollapsed,
   onToggleCollapsed,
   appearance = 'default',
@@ -57,7 +58,7 @@ export function UnityComponent({
   return (
     <section className={clsx('unity-component', appearance === 'card' && 'is-card', collapsed && 'is-collapsed')}>
       <div className="uc-header" onClick={toggle} {...drag}>
-        {(appearance === 'card' || showChevron) && <ChevronDown className="uc-chevron" />}
+        {(appearance === 'card' || showChevron || collapsed) && <ChevronDown className="uc-chevron" />}
         {/* A click reaches the header, which toggles. */}
         <button type="button" className="uc-title" aria-expanded={!collapsed}>
           {title}

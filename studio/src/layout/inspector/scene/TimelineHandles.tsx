@@ -54,7 +54,7 @@ function TimelineHandleEditor({ handle, index, duration, onUpdate, onRemove }: T
   };
   return (
     <UnityComponent
-      title={`${title} · ${time}s${handle.label ? ` (${handle.label})` : ''}`}
+      title={`${title} · ${time}s${handle.label && handle.label !== title ? ` (${handle.label})` : ''}`}
       help={t(
         'inspector.component_help.timeline',
         '触发时间：视频播到该时刻时进入下游节点（播完后的跳转由系统自动处理，无需添加）。\n循环时间：0 为不循环；大于 0 时，反复播放触发点后的片段。\n循环音量：仅在循环时生效。\n调整任一时间，系统会自动保证片段不超出场景时长。',
