@@ -9,6 +9,7 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
+import { DEV_TOKEN, type DevBackend } from '../tools/dev-backend/server.ts';
 import { foldAgentPanel } from './hand.ts';
 import { expect, StudioApp } from './studio-app.ts';
 
@@ -29,6 +30,9 @@ const LOTTIE = {
 export class StageWork {
   readonly studio = new StudioApp();
   readonly folder = join(this.studio.folder, 'work');
+
+  /** With a backend the author is signed in there. */
+  constructor(private readonly backend?: DevBackend) {}
 
   async open(stage?: object, adapt = (chapter: ReturnType<typeof buildChapter>) => chapter): Promise<Page> {
     const film = (name: string, totalDuration: number, x: number) => ({
@@ -64,7 +68,11 @@ export class StageWork {
       mkdirSync(dirname(join(this.folder, path)), { recursive: true });
       writeFileSync(join(this.folder, path), content);
     }
-    const { page } = await this.studio.start({ args: ['--project', 'work'] });
+    const signIn = this.backend && { env: { VTS_API_BASE: this.backend.url } };
+    const { page } = await this.studio.start({
+      args: ['--project', 'work', ...(signIn ? [`--auth-token=${DEV_TOKEN}`] : [])],
+      ...signIn,
+    });
     await page.setViewportSize({ width: 1600, height: 1000 });
     await page.locator('.react-flow__node').first().waitFor({ state: 'attached' });
     return page;

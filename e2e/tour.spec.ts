@@ -1,22 +1,21 @@
 // Starts, once each, the smaller features that no other walk passes. Their rules have tests of their own.
-import { cpSync, mkdirSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test as base, expect, type Page } from '@playwright/test';
+import { startDevBackend } from '../tools/dev-backend/server.ts';
 import { foldAgentPanel } from './hand.ts';
 import { StageWork } from './stage-work.ts';
 
-const test = base.extend<{ work: StageWork }>({
-  work: async ({}, provide) => {
-    const work = new StageWork();
+const test = base.extend<{ isSignedIn: boolean; work: StageWork }>({
+  isSignedIn: [false, { option: true }],
+  work: async ({ isSignedIn }, provide) => {
+    const backend = isSignedIn ? await startDevBackend() : undefined;
+    const work = new StageWork(backend);
     await provide(work);
     await work.studio.end();
+    await backend?.close();
   },
   page: async ({ work }, provide) => {
-    mkdirSync(join(work.folder, 'temp_audio'), { recursive: true });
-    cpSync(
-      new URL('../samples/lighthouse/assets/sounds/night-sea.m4a', import.meta.url),
-      join(work.folder, 'temp_audio/answer.m4a'),
-    );
     const page = await work.open();
     page.context().setDefaultTimeout(60_000);
     const errors: string[] = [];
@@ -117,7 +116,7 @@ test('the tools of the story graph, the console, the monitor of a trial, and a b
   await sees(page, '工程包导出完成');
 });
 
-test('the tools for media, and the viewers of animations and spoken answers', async ({ page, work }) => {
+test('the tools for media, and the viewer of animations', async ({ page, work }) => {
   const search = page.getByPlaceholder('搜索素材文件名...');
   const find = async (name: string) => {
     await search.fill(name);
@@ -142,6 +141,36 @@ test('the tools for media, and the viewers of animations and spoken answers', as
 
   await (await find('square.pag')).dblclick();
   await expect(page.getByText('/ 00:02.0')).toBeVisible();
-  await (await find('answer.m4a')).dblclick();
-  await sees(page, '语音识别调试');
+});
+
+test.describe('signed in', () => {
+  test.use({ isSignedIn: true });
+
+  test('a spoken answer is tried out, and its record read', async ({ page }) => {
+    await button(page, '适应视图').click();
+    await cardOf(page, 'ask').click();
+    await page.locator('.inspector-pane').getByRole('button', { name: '添加分支' }).click();
+    await button(page, '添加组件 +').click();
+    await page.getByRole('menuitem', { name: '语音与打字输入' }).click();
+    await button(page, '语音录音').click();
+
+    await page.getByRole('button', { name: '按住说话进行测试' }).click();
+    await sees(page, /按压时间过短/);
+    await page.mouse.down();
+    // The test microphone only beeps now and then.
+    await page.waitForFunction(() => (document.querySelector('.voice-levels i')?.clientHeight ?? 0) > 4);
+    await page.waitForTimeout(500);
+    await page.mouse.up();
+    await sees(page, '转写文本：“就走这边”');
+    await sees(page, '云端模型裁决命中 (dev-model)');
+
+    await button(page, '作品与资产').click();
+    await page.getByPlaceholder('搜索素材文件名...').fill('就走这边');
+    await page
+      .getByRole('option', { name: /\.webm/ })
+      .first()
+      .dblclick();
+    await sees(page, '语音识别调试');
+    await sees(page, '本地后端总选第一项');
+  });
 });

@@ -105,7 +105,7 @@ function browserFlags(
   // Groups the windows under the application's own entry in docks and task bars.
   if (process.platform === 'linux') flags.push('--class=vantoro-studio');
   if (disableGpu) flags.push('--disable-gpu');
-  if (isTestRun) flags.push('--remote-debugging-port=0');
+  if (isTestRun) flags.push('--remote-debugging-port=0', '--use-fake-device-for-media-stream');
   if (!hasScreen) flags.push('--headless=new', '--screen-info={1600x1000}');
   // The browser's sandbox refuses root, as which containers run; the second flag hides the warning bar about the first.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');

@@ -1,5 +1,5 @@
 import { Check, CircleHelp, CircleX, LoaderCircle, type LucideIcon } from 'lucide-react';
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useEffect, useRef } from 'react';
 import type { IntentMatch } from '#core';
 import type { RemoteIntentResult } from './remoteMatching.ts';
 import { type IntentVerdict, type VerdictKind, verdictRows } from './verdict.ts';
@@ -27,8 +27,13 @@ export function IntentTestBenchVerdict({ verdict, local, remote }: IntentTestBen
   const tone = TONES[kind] ?? 'miss';
   const Icon = ICONS[tone];
   const rows = verdictRows(verdict, local, remote);
+  // The bench is often the last thing in view, and its answer below that.
+  const card = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    card.current?.scrollIntoView({ block: 'nearest' });
+  }, [kind]);
   return (
-    <div className="intent-verdict" data-tone={tone} role="status">
+    <div ref={card} className="intent-verdict" data-tone={tone} role="status">
       <strong>
         <Icon className={tone === 'running' ? 'animate-spin' : undefined} />
         {title}

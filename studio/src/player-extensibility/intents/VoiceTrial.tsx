@@ -60,6 +60,7 @@ export function VoiceTrial(props: VoiceTrialProps) {
     minDurationMs: 350,
     deviceId: getStoredMicrophoneId() ?? undefined,
     onRecordEnd: (recording) => void tryRecording(recording),
+    onRefused: (error) => onStep({ error }),
   });
   const isBusy = isUploading || isMatching;
   const isRecording = voice.state === 'recording';

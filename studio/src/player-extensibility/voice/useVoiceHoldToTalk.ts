@@ -10,6 +10,8 @@ export interface VoiceHoldToTalkOptions {
   /** A shorter press was no answer. */
   minDurationMs?: number;
   onRecordEnd?: (recording: Blob) => void;
+  /** Told why a press gave no recording, unless the author cancelled it. */
+  onRefused?: (reason: string) => void;
   deviceId?: string;
 }
 
@@ -21,34 +23,42 @@ interface Press {
   recording?: VoiceRecording;
 }
 
-const log = (level: 'info' | 'warn', text: string) => pushLog(level, `[语音交互] ${text}`);
-
 /** Records while a button is held. Letting go beside it throws the recording away. */
-export function useVoiceHoldToTalk({ minDurationMs = 300, onRecordEnd, deviceId }: VoiceHoldToTalkOptions) {
+export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners }: VoiceHoldToTalkOptions) {
   const [state, setState] = useState<'idle' | 'recording'>('idle');
   const [isWillCancel, setIsWillCancel] = useState(false);
   const [audioLevels, setAudioLevels] = useState(SILENT_LEVELS);
-  const latest = useLatest({ minDurationMs, onRecordEnd });
+  const latest = useLatest({ minDurationMs, ...listeners });
   const held = useRef<Press>(null);
   const hasRecorded = useRef(false);
 
+  const release = useCallback((): Press | null => {
+    const press = held.current;
+    held.current = null;
+    press?.listening.abort();
+    setState('idle');
+    setIsWillCancel(false);
+    return press;
+  }, []);
+  const refuse = useCallback(
+    (reason: string) => {
+      pushLog('warn', `[语音交互] ${reason}`);
+      latest.current.onRefused?.(reason);
+    },
+    [latest],
+  );
   const finish = useCallback(
     async (isCancelled: boolean) => {
-      const press = held.current;
+      const press = release();
       if (!press) return;
-      held.current = null;
-      press.listening.abort();
-      setState('idle');
-      setIsWillCancel(false);
-
       const heldMs = Math.round(performance.now() - press.startedAt);
       const recording = await press.recording?.finish();
       const { minDurationMs: needed, onRecordEnd: handOver } = latest.current;
-      if (isCancelled) log('info', '玩家拖离按钮或失焦取消了本次录音');
-      else if (heldMs < needed) log('warn', `按压时间过短（${heldMs}ms < ${needed}ms），已忽略本次输入`);
+      if (isCancelled) pushLog('info', '[语音交互] 玩家拖离按钮或失焦取消了本次录音');
+      else if (heldMs < needed) refuse(`按压时间过短（${heldMs}ms < ${needed}ms），已忽略本次输入`);
       else if (recording) handOver?.(recording);
     },
-    [latest],
+    [latest, release, refuse],
   );
 
   const handlePointerDown = async (event: PointerEvent<HTMLElement>) => {
@@ -72,13 +82,17 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, onRecordEnd, deviceId 
     view.addEventListener('blur', ({ target }) => target === view && void finish(true), options);
 
     const stream = getPrewarmedMicrophoneStream() ?? (await prewarmMicrophone(deviceId));
-    if (!stream) return log('warn', '无法获取麦克风音频流，请检查系统或浏览器麦克风权限');
+    if (!stream) {
+      if (held.current === press) release();
+      return refuse('无法获取麦克风音频流，请检查系统或浏览器麦克风权限');
+    }
     hasRecorded.current = true;
     if (held.current !== press) return;
     try {
       press.recording = recordVoice(stream, setAudioLevels);
     } catch (error) {
-      log('warn', `启动录音器失败: ${errorText(error)}`);
+      release();
+      refuse(`启动录音器失败: ${errorText(error)}`);
     }
   };
 
