@@ -94,7 +94,8 @@ function innerCss({ visual, visualScale, ...input }: StageButtonLookInput, fit: 
     boxSizing: 'border-box',
     overflow: 'hidden',
     padding: padding === undefined ? defaultPadding : px(padding * visualScale),
-    borderRadius: px(input.borderImageUrl ? 0 : input.scaledBorderRadius),
+    // That of the border's inner edge, or its corners would show what lies behind the button.
+    borderRadius: px(input.borderImageUrl ? 0 : Math.max(0, input.scaledBorderRadius - input.scaledBorderWidth)),
     backgroundColor: isBare ? 'transparent' : start,
     ...(isGradient && {
       backgroundImage: `linear-gradient(${visual.gradientAngle ?? 90}deg, ${start}, ${visual.gradientColorEnd || '#1c1c1e'})`,

@@ -179,15 +179,13 @@ export function drawProgress({ entity, geometry, paint, mediaUrl, ratio, resourc
   const { direction = 'left_to_right', fillAssetId = '', fillColor = '' } = entity.progress ?? {};
   const shape = computeStageProgressVisualGeometry(pixelW, pixelH, scaledBorderWidth, scaledBorderRadius);
   const borderRadius = `${shape.outerRadius}px`;
-  // The whole bar lies there already and is uncovered, so that a picture on it is never squeezed.
-  const { left, top, width, height } = resolveStageProgressFillGeometry(direction, ratio);
-  const insets = [top, 1 - left - width, 1 - top - height, left].map((inset) => `${Math.max(0, inset) * 100}%`);
+  // A picture on the fill is stretched with it.
+  const area = Object.entries(resolveStageProgressFillGeometry(direction, ratio));
   const fillUrl = resolveAssetUrl(resources, 'images', fillAssetId);
   const fill = {
-    clipPath: `inset(${insets.join(' ')})`,
-    ...(fillUrl
-      ? { backgroundImage: cssUrl(fillUrl), backgroundSize: '100% 100%' }
-      : { backgroundColor: fillColor || paint.fontColor || WHITE }),
+    ...Object.fromEntries(area.map(([side, share]) => [side, `${share * 100}%`])),
+    backgroundColor: fillColor || paint.fontColor || WHITE,
+    ...(fillUrl && { backgroundImage: cssUrl(fillUrl), backgroundSize: '100% 100%' }),
   };
   const inner = { inset: `${shape.border}px`, borderRadius: `${shape.innerRadius}px` };
   const bar = div(
