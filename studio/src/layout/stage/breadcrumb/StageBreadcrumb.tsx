@@ -149,12 +149,12 @@ function EndingKind({ target }: { target: StageTarget }) {
   const options = [
     {
       value: 'victory' as const,
-      label: '好结局',
+      label: t('inspector.scene.victory_ending', '好结局'),
       icon: <Trophy size={12} className={endingVariant === 'victory' ? 'text-warn' : 'text-muted'} />,
     },
     {
       value: 'failure' as const,
-      label: '坏结局',
+      label: t('inspector.scene.failure_ending', '坏结局'),
       icon: <Skull size={12} className={endingVariant === 'failure' ? 'text-err' : 'text-muted'} />,
     },
   ];

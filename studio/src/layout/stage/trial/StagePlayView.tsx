@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import { useMemo, useRef, useState } from 'react';
 import { createEmptyPloqResources } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { UniversalDeviceSimulator } from '#studio/layout/simulator/device-shell/index.ts';
 import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
@@ -21,6 +22,7 @@ interface StagePlayViewProps extends Pick<TrialHost, 'onPluginAction'> {
 
 /** The stage that is being edited, played by the player itself. */
 export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }: StagePlayViewProps) {
+  const { t } = useLanguage();
   const { deviceW, deviceH, deviceType } = useStageSession();
   const [restarts, setRestarts] = useState(0);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -50,7 +52,7 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
           {error ?? '正在加载本幕…'}
           {error && (
             <StudioButton size="compact" onClick={retry}>
-              重试
+              {t('common.retry', '重试')}
             </StudioButton>
           )}
         </div>

@@ -6,7 +6,7 @@ import {
   type InspectorContext,
   type SelectOptionItem,
 } from '#studio/components/inspector/index.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { InspectorSchemaRenderer } from '#studio/layout/inspector/InspectorSchemaRenderer.tsx';
 import { editField, type StickerSectionProps } from '../../card/edits.ts';
 import { Note, optionsOf, Section } from '../../card/rows.tsx';
@@ -23,7 +23,7 @@ const whileSource =
   ({ getValue }: InspectorContext) =>
     (getValue(key) ?? 'asset') === source;
 
-const stageImageComponents = (variables: SelectOptionItem[]): ComponentSchema[] => [
+const stageImageComponents = (variables: SelectOptionItem[], t: TranslateFn): ComponentSchema[] => [
   {
     id: 'stage-image-media',
     type: 'flat',
@@ -31,7 +31,7 @@ const stageImageComponents = (variables: SelectOptionItem[]): ComponentSchema[] 
       { key: 'backgroundSourceType', label: '图片来源', type: 'select', options: SOURCES, defaultValue: 'asset' },
       {
         key: 'backgroundAssetId',
-        label: '图片资产',
+        label: t('stage.inspector.image_asset', '图片资产'),
         type: 'asset',
         assetType: 'image',
         visibleIf: whileSource('backgroundSourceType', 'asset'),
@@ -44,13 +44,23 @@ const stageImageComponents = (variables: SelectOptionItem[]): ComponentSchema[] 
         defaultValue: '',
         visibleIf: whileSource('backgroundSourceType', 'variable'),
       },
-      { key: 'imageFit', label: '填充模式', type: 'select', options: [...FITS, NINE_SLICE_FIT] },
-      { key: 'backgroundColor', label: '底板衬色', type: 'color', defaultValue: 'transparent' },
+      {
+        key: 'imageFit',
+        label: t('stage.inspector.image_fit', '填充模式'),
+        type: 'select',
+        options: [...FITS, NINE_SLICE_FIT],
+      },
+      {
+        key: 'backgroundColor',
+        label: t('stage.inspector.bg_color', '底板衬色'),
+        type: 'color',
+        defaultValue: 'transparent',
+      },
     ],
   },
 ];
 
-const stageVideoComponents = (variables: SelectOptionItem[]): ComponentSchema[] => [
+const stageVideoComponents = (variables: SelectOptionItem[], t: TranslateFn): ComponentSchema[] => [
   {
     id: 'stage-video-media',
     type: 'flat',
@@ -73,7 +83,7 @@ const stageVideoComponents = (variables: SelectOptionItem[]): ComponentSchema[] 
       { key: 'posterAssetId', label: '视频封面', type: 'asset', assetType: 'image' },
       {
         key: 'fit',
-        label: '填充模式',
+        label: t('stage.inspector.image_fit', '填充模式'),
         type: 'select',
         options: optionsOf({ cover: '裁剪填满', contain: '完整显示', fill: '拉伸填满' }),
       },
@@ -101,7 +111,7 @@ export function StageImageInspector({ entity: { id, visual }, update }: StickerS
   return (
     <Section title={t('stage.inspector.group_image_visual', '图片材质与外观')}>
       <InspectorSchemaRenderer
-        components={stageImageComponents(variables)}
+        components={stageImageComponents(variables, t)}
         nodeId={id}
         data={visual}
         resources={resources}
@@ -117,13 +127,14 @@ export function StageImageInspector({ entity: { id, visual }, update }: StickerS
 const videoOf = ({ video }: StageEntity) => video ?? StageVideoConfigSchema.parse({});
 
 export function StageVideoInspector({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
   const video = videoOf(entity);
   const edit = editField(update, 'video', videoOf);
   const { resources, variables, isUnfit } = useMediaVariables('video', video.sourceType, video.variableName);
   return (
     <Section title="视频媒体" help="独立播放的普通舞台实体，不驱动剧情时钟。">
       <InspectorSchemaRenderer
-        components={stageVideoComponents(variables)}
+        components={stageVideoComponents(variables, t)}
         nodeId={entity.id}
         data={video}
         resources={resources}
