@@ -10,7 +10,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { withFields } from '#studio/state/edits/records.ts';
-import { getView, type StageTarget, subscribeView } from '#studio/state/view/viewState.ts';
+import { getView, setView, type StageTarget, subscribeView } from '#studio/state/view/viewState.ts';
 import { openStage } from './openStage.ts';
 import { StageTransportController } from './transport.ts';
 
@@ -72,6 +72,9 @@ function refresh(): void {
   const before = session.get();
   session.set(withFields(before, read()));
   steerPlayhead(before, session.get());
+  const { selectedEntityId, selectedEntity, presetEditReady } = session.get();
+  // The side bar names its panel by the selection, which may have stayed behind on another stage.
+  if (selectedEntityId && !selectedEntity && presetEditReady) setView({ selectedEntityId: null });
 }
 
 function steerPlayhead(before: StageSession | null, now: StageSession): void {
