@@ -16,7 +16,7 @@ const preset = {
       timelineTrackId: 'frame',
       animated: { listenMotionSignal: 'frame' },
       triggerBinding: { mode: 'output', outputId: 'o1' },
-      emitters: [{ id: 's', signalName: 'BOOT:door' }],
+      emitters: [{ id: 's', signalName: 'ENDING:door' }],
       receivers: [
         {
           listenSignal: 'SYS:ENTITY_CREATED:frame',
@@ -40,7 +40,7 @@ test('a preset inserted twice in one moment is wired to itself each time', () =>
     timelineTrackId: frame,
     animated: { listenMotionSignal: frame },
     triggerBinding: { outputId: output },
-    emitters: [{ id: `${door}-s1`, signalName: `BOOT:editor:${door}` }],
+    emitters: [{ id: `${door}-s1`, signalName: `ENDING:${door}` }],
     receivers: [
       {
         listenSignal: `SYS:ENTITY_CREATED:${frame}`,

@@ -7,7 +7,7 @@ import {
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
-import { renewSignalIds, withOwnBootSignal } from './newStickers.ts';
+import { renewSignalIds, withOwnSignal } from './newStickers.ts';
 
 type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'outputs'>;
 
@@ -37,7 +37,7 @@ function cloneAndReidStageData(source: unknown, beside: Contents): Contents {
     localVariables: localVariables.map((variable, index) => ({ ...variable, id: idOf('local', index) })),
     outputs: outputs.map((output, index) => ({ ...output, id: idOf('out', index) })),
     entities: entities.map((entity, index) =>
-      withOwnBootSignal(rewire({ ...entity, id: idOf('ent', index) }, rename), entity.id),
+      withOwnSignal(rewire({ ...entity, id: idOf('ent', index) }, rename), entity.id),
     ),
   };
 }

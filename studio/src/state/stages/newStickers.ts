@@ -112,10 +112,15 @@ export function renewSignalIds<Item extends { id?: string | undefined }>(
   return items.map((item, index) => (item.id ? { ...item, id: `${prefix}-s${index + 1}` } : { ...item }));
 }
 
-/** A button of the loading screen answers its own signal. Were the copy to share it, a tap on either would run both. */
-export function withOwnBootSignal(copy: StageEntity, sourceId: string): StageEntity {
+/**
+ * The ready-made buttons of loading and ending screens answer a signal of their own. Were a copy to share it, a tap on either
+ * would run both.
+ */
+export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity {
   const own = (signal: string) =>
-    signal.startsWith('BOOT:') && signal.endsWith(`:${sourceId}`) ? `BOOT:editor:${copy.id}` : signal;
+    /^(BOOT|ENDING):/.test(signal) && signal.endsWith(`:${sourceId}`)
+      ? signal.slice(0, -sourceId.length) + copy.id
+      : signal;
   return {
     ...copy,
     emitters: copy.emitters.map((emitter) => ({ ...emitter, signalName: own(emitter.signalName) })),
@@ -142,7 +147,7 @@ export function cloneStageEntity(
     emitters: renewSignalIds(copy.emitters, id),
     receivers: renewSignalIds(copy.receivers, id),
   };
-  return withOwnBootSignal({ ...copy, ...renewed }, source.id);
+  return withOwnSignal({ ...copy, ...renewed }, source.id);
 }
 
 function freePlaceBeside(source: StageEntity, stickers: Stickers, box: { width: number; height: number }) {
