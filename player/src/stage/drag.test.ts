@@ -23,10 +23,9 @@ test('sliding arrives where half of the entity lies on the target, and snaps ont
 test('beside its corridor a damped entity resists more and more', () => {
   const damping = { enabled: true, corridorHalfWidth: 0.05, maxStretch: 1 };
   const drag = beginDrag(field({ targetZone: zone, damping }), AT_HOME, centre);
-  const aside = [8, 40, 100, 4000].map((y) => Math.round(drag({ x: 20, y }).hand.y));
-  expect(aside[0]).toBe(8);
-  expect(aside[1]).toBeLessThan(25);
-  expect(aside[3]).toBe(30);
+  const aside = [0.4, 4, 4000].map((y) => drag({ x: 20, y }).hand.y);
+  // As wide as the studio draws it: 10.5 pixels to move in, 15.75 at the most, of which the entity itself takes 10.
+  expect(aside).toEqual([expect.closeTo(0.4), expect.closeTo(1.4, 0), expect.closeTo(5.75)]);
 });
 
 test('a lever turns about its pivot, no farther than it may, across the point where angles start over', () => {

@@ -1,5 +1,5 @@
 /** Where an entity goes when the player's hand pulls it. Lengths are pixels of the surface. */
-import { centreOf, type StageBox, type StagePoint } from '#core';
+import { centreOf, clamp, resolveCorridorRadii, type StageBox, type StagePoint } from '#core';
 import type { StageDraggableConfig, StageEntity } from '#schema';
 import type { HandOffset } from './motion/mover.ts';
 
@@ -53,7 +53,7 @@ function beginSlide(field: DragField, from: HandOffset): Drag {
   const goal = centreOf(zone, box);
   const way = { x: goal.x - home.x, y: goal.y - home.y };
   const length = Math.hypot(way.x, way.y);
-  const resist = corridorOf(entity.draggable, field, way, length);
+  const resist = corridorOf(field, zone, way, length);
   const share = (centre: StagePoint) => {
     const size = { width: zone.w * box.width, height: zone.h * box.height };
     const across = overlap(centre.x, width, goal.x, size.width);
@@ -83,24 +83,29 @@ function overlap(a: number, aSize: number, b: number, bSize: number): number {
 
 /** Within the corridor to the goal the entity follows the hand; beside it, it pulls back like a rubber band. */
 function corridorOf(
-  draggable: StageDraggableConfig | undefined,
-  { box, width, height }: DragField,
+  { entity, box, width, height }: DragField,
+  zone: { w: number; h: number },
   way: StagePoint,
   length: number,
 ): (offset: StagePoint) => StagePoint {
-  const damping = draggable?.damping;
+  const damping = entity.draggable?.damping;
   if (!damping?.enabled || length === 0) return (offset) => offset;
   const along = { x: way.x / length, y: way.y / length };
-  const free = damping.corridorHalfWidth * Math.min(box.width, box.height);
-  const farthest = damping.maxStretch * Math.min(width, height);
+  const start = resolveCorridorRadii({ width, height }, damping);
+  const end = resolveCorridorRadii({ width: zone.w * box.width, height: zone.h * box.height }, damping);
   const give = 1 / (1 + damping.intensity / 2);
-  const soften = (excess: number) => farthest * (1 - Math.exp((-give * excess) / farthest));
-  const limit = (value: number, low: number, high: number) => {
-    if (value < low) return low - soften(low - value);
-    return value > high ? high + soften(value - high) : value;
-  };
   return ({ x, y }) => {
-    const forward = limit(x * along.x + y * along.y, -free, length + free);
+    const ahead = x * along.x + y * along.y;
+    const done = clamp(ahead / length, 0, 1);
+    const roomTo = (edge: 'comfort' | 'limit') => start[edge] + (end[edge] - start[edge]) * done - start.own;
+    const free = Math.max(0, roomTo('comfort'));
+    const farthest = Math.max(1, roomTo('limit') - free);
+    const soften = (excess: number) => farthest * (1 - Math.exp((-give * excess) / farthest));
+    const limit = (value: number, low: number, high: number) => {
+      if (value < low) return low - soften(low - value);
+      return value > high ? high + soften(value - high) : value;
+    };
+    const forward = limit(ahead, -free, length + free);
     const aside = limit(y * along.x - x * along.y, -free, free);
     return { x: forward * along.x - aside * along.y, y: forward * along.y + aside * along.x };
   };

@@ -7,6 +7,7 @@ export * from './clamp.ts';
 export * from './cinematic.ts';
 export * from './colors.ts';
 export * from './conditions.ts';
+export * from './corridor.ts';
 export * from './dispatch.ts';
 export * from './drawing.ts';
 export * from './engineOptions.ts';

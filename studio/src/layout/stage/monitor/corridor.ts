@@ -1,22 +1,10 @@
 /** The corridors that damping spans between a draggable sticker and its zone: the free one, and the furthest stretch. */
-import { clamp } from '#core';
+import { clamp, resolveCorridorRadii } from '#core';
 import type { StageDraggableConfig, StageTransform } from '#schema';
 import type { TargetZone } from './drag.ts';
 
 type Size = { width: number; height: number };
 type Damping = NonNullable<StageDraggableConfig['damping']>;
-
-export function resolveDampingStretchLimit(baseMaxStretch: number, intensity: number): number {
-  const level = clamp(intensity, 1, 10);
-  const factor = level <= 5 ? 2 - (level - 1) / 4 : 1 - (0.75 * (level - 5)) / 5;
-  return Math.max(0.005, baseMaxStretch * factor);
-}
-
-function corridorRadii({ width, height }: Size, { corridorHalfWidth, maxStretch, intensity }: Damping) {
-  const base = Math.max(Math.min(width, height) / 2, Math.max(width, height) / 4);
-  const comfort = Math.max(0.005, base * (1 + corridorHalfWidth));
-  return { comfort, limit: comfort * (1 + resolveDampingStretchLimit(maxStretch, intensity) / 2) };
-}
 
 /** The outline around two circles. */
 function buildSweptCorridorSvgPath(x1: number, y1: number, r1: number, x2: number, y2: number, r2: number): string {
@@ -40,8 +28,8 @@ export function computeCorridorGizmoGeometry(transform: StageTransform, zone: Ta
   const size = { width: (transform.w || 0.18) * box.width, height: (transform.h || 0.065) * box.height };
   const [sX, sY] = [size.width / 2, size.height / 2];
   const [tX, tY] = [sX + (zone.x - transform.x) * box.width, sY + (zone.y - transform.y) * box.height];
-  const start = corridorRadii(size, damping);
-  const end = corridorRadii({ width: zone.w * box.width, height: zone.h * box.height }, damping);
+  const start = resolveCorridorRadii(size, damping);
+  const end = resolveCorridorRadii({ width: zone.w * box.width, height: zone.h * box.height }, damping);
   return {
     sX,
     sY,

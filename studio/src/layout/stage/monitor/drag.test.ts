@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { resolveEntityTargetBox, resolveStageLayoutBoxes } from '#core';
+import { resolveEntityTargetBox, resolveStageLayoutBoxes, resolveDampingStretchLimit } from '#core';
 import { StageDampingConfigSchema, StageEntitySchema, StageTransformSchema } from '#schema';
-import { computeCorridorGizmoGeometry, resolveDampingStretchLimit } from './corridor.ts';
+import { computeCorridorGizmoGeometry } from './corridor.ts';
 import {
   captureStageMonitorDrag,
   computeStageMonitorDrag,

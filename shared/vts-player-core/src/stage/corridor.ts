@@ -1,0 +1,29 @@
+/** The way of a damped sticker to its target: how wide it is, in the studio's drawing of it and under the player's hand. */
+import type { StageDraggableConfig } from '#schema';
+import { clamp } from './clamp.ts';
+
+type Damping = NonNullable<StageDraggableConfig['damping']>;
+
+export function resolveDampingStretchLimit(baseMaxStretch: number, intensity: number): number {
+  const level = clamp(intensity, 1, 10);
+  const factor = level <= 5 ? 2 - (level - 1) / 4 : 1 - (0.75 * (level - 5)) / 5;
+  return Math.max(0.005, baseMaxStretch * factor);
+}
+
+export interface CorridorRadii {
+  /** Of the circle that stands for the box itself. */
+  own: number;
+  /** What stays within this moves freely. */
+  comfort: number;
+  /** Nothing can be pulled beyond this. */
+  limit: number;
+}
+
+export function resolveCorridorRadii(
+  { width, height }: { width: number; height: number },
+  { corridorHalfWidth, maxStretch, intensity }: Damping,
+): CorridorRadii {
+  const own = Math.max(Math.min(width, height) / 2, Math.max(width, height) / 4);
+  const comfort = Math.max(0.005, own * (1 + corridorHalfWidth));
+  return { own, comfort, limit: comfort * (1 + resolveDampingStretchLimit(maxStretch, intensity) / 2) };
+}
