@@ -1,4 +1,5 @@
 import type { PloqConnection } from '#schema';
+import { sceneLength } from '#core';
 import type { SceneNode, StoryGraph } from './graph.ts';
 import {
   defaultConnection,
@@ -6,7 +7,6 @@ import {
   hasReached,
   listSceneExits,
   type SceneExit,
-  sceneLength,
   type Timeline,
 } from './sceneExits.ts';
 

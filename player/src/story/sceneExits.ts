@@ -1,7 +1,6 @@
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
+import { handleTime } from '#core';
 
-/** A scene without a video and without a length still shows for a moment. */
-const STILL_SECONDS = 5;
 /** Video frames never fall exactly on a handle. */
 const TOLERANCE_SEC = 0.05;
 
@@ -10,12 +9,6 @@ export interface SceneExit {
   /** Seconds into the scene. */
   at: number;
   connection: PloqConnection | undefined;
-}
-
-/** Seconds after which the scene is over; undefined while its video has not told its length. */
-export function sceneLength(scene: PloqScene, mediaLength: number | undefined): number | undefined {
-  if (!scene.videoAssetId) return scene.totalDuration || STILL_SECONDS;
-  return scene.totalDuration || mediaLength;
 }
 
 /** The scene's handles in the order in which the video reaches them, with the connection that each follows. */
@@ -36,11 +29,6 @@ export function listSceneExits(
         ({ sourceHandle }) => sourceHandle === handle.id || (position === 0 && !sourceHandle),
       ),
     }));
-}
-
-/** New works leave the length open and put the way out at 0, which stands for the end. */
-function handleTime(scene: PloqScene, { timestamp }: PloqHandle, length: number): number {
-  return scene.totalDuration === 0 && timestamp === 0 ? length : timestamp;
 }
 
 export const hasReached = (time: number, at: number): boolean => time >= at - TOLERANCE_SEC;

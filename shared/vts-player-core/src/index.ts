@@ -13,3 +13,4 @@ export * from './media/index.ts';
 export * from './connectivity.ts';
 export * from './icons/index.ts';
 export * from './groupBy.ts';
+export * from './sceneTimes.ts';

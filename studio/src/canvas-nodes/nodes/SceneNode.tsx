@@ -1,6 +1,7 @@
 import { Clock } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { PloqHandle } from '#schema';
+import { handleTime, sceneLength } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { SourceHandle, TargetHandle } from '../ConnectionHandles.tsx';
 import { NodeFlexLayer, useSoftCulling } from '../culling/index.ts';
@@ -119,13 +120,14 @@ function Timeline({ data, exits }: { data: SceneNodeData; exits: readonly PloqHa
       </div>
     );
   }
-  const n = round2(duration);
+  const length = sceneLength(data) ?? 0;
+  const n = round2(length);
   return (
     <div className="sn-timeline">
       {videoAssetId || exits.length > 0 ? (
         <div className="sn-track">
           {exits.map((exit) => (
-            <ExitMarker key={exit.id} exit={exit} duration={duration} />
+            <ExitMarker key={exit.id} label={exit.label} time={handleTime(data, exit, length)} length={length} />
           ))}
         </div>
       ) : (
@@ -153,12 +155,9 @@ function Timeline({ data, exits }: { data: SceneNodeData; exits: readonly PloqHa
   );
 }
 
-function ExitMarker({ exit, duration }: { exit: PloqHandle; duration: number }) {
-  const time = round2(exit.timestamp ?? 0);
-  const share = duration > 0 ? Math.min(1, Math.max(0, time / duration)) : 0;
-  return (
-    <span className="sn-track-mark" style={{ left: `${share * 100}%` }} title={`${time}s - ${exit.label ?? ''}`} />
-  );
+function ExitMarker({ label = '', time, length }: { label?: string; time: number; length: number }) {
+  const share = length > 0 ? Math.min(1, Math.max(0, time / length)) : 0;
+  return <span className="sn-track-mark" style={{ left: `${share * 100}%` }} title={`${round2(time)}s - ${label}`} />;
 }
 
 interface ExitsRailProps {

@@ -47,6 +47,7 @@ const at = { canvasPosition: { x: 0, y: 0 } };
 test.each([
   ['nothing to go by', { totalDuration: 0 }, [], '未设停留 · 在节点属性中设置时长或关联视频'],
   ['a still', { totalDuration: 8 }, [], '静帧场景停留 8s'],
+  ['the opening of a new work', { totalDuration: 0 }, [0], '停留 5s播完'],
   ['a video with exits', { totalDuration: 12.345, videoAssetId: 'a.mp4' }, [3.456, 12.345], '片长 12.35s3.46s播完'],
 ])('the times of a scene: %s', async (_, fields, exits, expected) => {
   const { nodes, show } = await showCards(story({ scenes: [scene('s', exits, { ...at, ...fields })] }));
