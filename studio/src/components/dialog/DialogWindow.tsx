@@ -60,7 +60,7 @@ export function DialogWindow({
   const isTop = useIsTopDialogLayer(zIndex);
   const windowRef = useRef<HTMLDivElement>(null);
   const { position, startDrag } = useDialogPosition(windowRef, width, storageKey);
-  const [openerPath] = useState(() => withAncestors(document.activeElement));
+  const [openerPath] = useState(() => pathToOpener(document.activeElement));
   const keepsFocus = modal || trapFocus;
 
   // Asked for in a pop-out window, a dialog of the main one would open behind it.
@@ -88,7 +88,7 @@ export function DialogWindow({
   const returnFocus = () => {
     const focused = document.activeElement;
     const isLost = !focused || focused === document.body || windowRef.current?.contains(focused);
-    return isLost && keepsFocus && (focusableNear(openerPath) ?? true);
+    return isLost && keepsFocus && openerPath.length > 0 && (focusableNear(openerPath) ?? true);
   };
 
   return (
@@ -146,6 +146,11 @@ export function DialogWindow({
       </Dialog.Portal>
     </Dialog.Root>
   );
+}
+
+/** Empty when nothing had the focus, or nothing had it before the menu from which the dialog was opened. */
+function pathToOpener(focused: Element | null): HTMLElement[] {
+  return focused?.closest('[data-gives-focus-back="false"]') ? [] : withAncestors(focused);
 }
 
 /** From the element to the body, which is left out. */

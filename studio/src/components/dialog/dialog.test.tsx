@@ -77,6 +77,51 @@ test('a dialog opened from a menu has the focus, which then returns to the menu 
   await expect.poll(focusedText).toBe('文件');
 });
 
+test('a menu over the page and its dialog give the focus back to nothing, not to the button used last', async () => {
+  function Opener() {
+    const [shown, setShown] = useState('');
+    return (
+      <>
+        <DropdownMenu trigger={<button>导出</button>} items={[{ id: 'web', label: '网页' }]} />
+        <main onContextMenu={() => setShown('menu')}>画布</main>
+        {shown === 'menu' && (
+          <DropdownMenu
+            open
+            anchorPoint={{ x: 90, y: 90 }}
+            items={[{ id: 'group', label: '分组' }]}
+            onPick={() => setShown('dialog')}
+            onOpenChange={() => setShown((now) => (now === 'menu' ? '' : now))}
+          />
+        )}
+        {shown === 'dialog' && (
+          <DialogWindow title="分组" width={300} onClose={() => setShown('')}>
+            内容
+          </DialogWindow>
+        )}
+      </>
+    );
+  }
+  const screen = await render(<Opener />);
+  await screen.getByRole('button', { name: '导出' }).click();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focusedText).toBe('导出');
+  (document.activeElement as HTMLElement).blur();
+
+  const open = () => screen.getByText('画布').click({ button: 'right' });
+  await open();
+  await expect.element(page.getByRole('menuitem', { name: '分组' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => document.querySelector('.dropdown-menu')).toBeNull();
+  expect(document.activeElement).toBe(document.body);
+
+  await open();
+  await page.getByRole('menuitem', { name: '分组' }).click();
+  await expect.poll(() => document.activeElement?.className).toBe('hv-window');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(shown).toEqual([]);
+  expect(document.activeElement).toBe(document.body);
+});
+
 test('Tab stays inside the top one of two modal dialogs', async () => {
   const screen = await render(<TwoDialogs modal />);
   await screen.getByRole('button', { name: 'open' }).click();

@@ -55,6 +55,8 @@ export function DropdownMenu({
   };
   const close = () => changeOpen(false);
   useOpenPopupFlag(open);
+  const hadFocus = useHadFocus(open);
+  const givesFocusBack = trigger !== undefined || hadFocus;
 
   const zIndex = open ? resolvePopupZIndex() : undefined;
   const place = trigger
@@ -87,6 +89,8 @@ export function DropdownMenu({
             style={{ minWidth: `max(${minWidth}px, var(--anchor-width, 0px))` }}
             aria-label={ariaLabel}
             data-testid={testId}
+            data-gives-focus-back={givesFocusBack}
+            finalFocus={givesFocusBack ? undefined : false}
           >
             <DropdownMenuList items={items} onPick={onPick} closeOnPick={closeOnPick} />
             {children && <div onKeyDown={keepTyping}>{children(close)}</div>}
@@ -95,6 +99,19 @@ export function DropdownMenu({
       </Menu.Portal>
     </Menu.Root>
   );
+}
+
+/**
+ * Whether anything had the focus when the menu opened. When nothing had, nothing gets it afterwards either: the library would
+ * choose the button that was used last, and the arrows meant for the canvas would open its menu.
+ */
+function useHadFocus(open: boolean): boolean {
+  const { document } = useWindowDocument();
+  const [before, setBefore] = useState({ open: false, hadFocus: false });
+  if (before.open !== open) {
+    setBefore({ open, hadFocus: open ? document.activeElement !== document.body : before.hadFocus });
+  }
+  return before.hadFocus;
 }
 
 function pointAnchor(point: { x: number; y: number } | undefined) {
