@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test as base, expect, type Page } from '@playwright/test';
 import { startDevBackend } from '../tools/dev-backend/server.ts';
-import { foldAgentPanel } from './hand.ts';
+import { centreOf, drag, foldAgentPanel } from './hand.ts';
 import { StageWork } from './stage-work.ts';
 
 const test = base.extend<{ isSignedIn: boolean; work: StageWork }>({
@@ -92,6 +92,16 @@ test('the tools of the story graph, the console, the monitor of a trial, and a b
   await page.keyboard.press('Escape');
 
   await button(page, '适应视图').click();
+  const part = (id: string, selector: string) =>
+    centreOf(page.locator(`.react-flow__node[data-id="${id}"] ${selector}`));
+  const dashes = () =>
+    page.locator('.react-flow__edge-path').evaluateAll((lines) => lines.map((line) => line.style.strokeDasharray));
+  // The way to a question without an answer is dashed, for nobody gets past it.
+  await expect.poll(dashes).toEqual(['5, 4']);
+  await page.locator('.react-flow__node[data-id="ask"]').getByRole('button', { name: '添加分支' }).click();
+  await drag(page, await part('ask', '.source'), await part('dawn', '.story-node'));
+  await expect.poll(dashes).toEqual(['', '']);
+
   await page.keyboard.press('Control+a');
   await sees(page, '批量属性');
   await cardOf(page, 'storm').click({ button: 'right' });
