@@ -52,6 +52,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     icon,
     isGpuDisabled,
     reportCrash: (input) => void crashes.reportCrash(input),
+    openProjectOf: ({ id }) => project.open.getOpenedProjectRoot(id),
   });
   const taskEvents = new TaskEventBus(VTS_API_BASE, tokens, (event) =>
     windows.broadcast('vts:task-event', event as TaskEvent),

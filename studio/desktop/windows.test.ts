@@ -14,7 +14,9 @@ beforeEach(() => {
   runtime = fakeRuntime();
   const flush = new CloseFlush(runtime);
   const served = new ServedFiles(runtime.app.userDataFolder);
-  windows = new StudioWindows({ runtime, flush, served, icon: undefined, isGpuDisabled: false, reportCrash });
+  const openProjectOf = () => '/works/rain';
+  const settings = { icon: undefined, isGpuDisabled: false, reportCrash, openProjectOf };
+  windows = new StudioWindows({ runtime, flush, served, ...settings });
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -124,4 +126,18 @@ test('pop-outs open where the page asks, in a size that can be used', () => {
     [320, 360],
     [320, 360],
   ]);
+});
+
+test('after a crash the next page opens the work again, but not one that it dies of', async () => {
+  const window = await open();
+  const crash = () => {
+    window.emit('page-gone', { reason: 'crashed' });
+    expect(window.sent).toEqual([]);
+    windows.pageIsReady(window);
+    return window.sent.splice(0);
+  };
+  windows.pageIsReady(window);
+  const request = { projectRoot: '/works/rain', title: '', isAfterCrash: true };
+  expect(crash()).toEqual([['vts:mcp-open-project', request]]);
+  expect(crash()).toEqual([]);
 });

@@ -11,6 +11,8 @@ const TITLE = 'Vantoro.AI Studio';
 const BACKGROUND = '#121214';
 const AFTER_LOAD_MS = 50;
 const SHOW_ANYWAY_MS = 2500;
+/** A page that dies again this soon may die of its work, which is then left closed. */
+const CRASH_PAUSE_MS = 60_000;
 
 export interface StudioWindowsSettings {
   runtime: DesktopRuntime;
@@ -19,6 +21,8 @@ export interface StudioWindowsSettings {
   icon: string | undefined;
   isGpuDisabled: boolean;
   reportCrash: (input: CrashInput) => void;
+  /** The folder of the work that the window shows. */
+  openProjectOf: (window: DesktopWindow) => string | null;
 }
 
 interface MainWindowOptions {
@@ -33,6 +37,7 @@ export class StudioWindows {
   lastFocusedWindow: DesktopWindow | null = null;
   private readonly ready = new WeakSet<DesktopWindow>();
   private readonly waiting = new WeakMap<DesktopWindow, (() => void)[]>();
+  private readonly lastCrashes = new WeakMap<DesktopWindow, number>();
 
   constructor(private readonly settings: StudioWindowsSettings) {}
 
@@ -116,6 +121,7 @@ export class StudioWindows {
       if (reason === 'clean-exit') return;
       const detail = { url: window.address };
       reportCrash({ kind: 'renderer-process-gone', reason, exitCode, message: `渲染进程退出：${reason}`, detail });
+      this.reopenProject(window);
     });
     if (!runtime.app.isPackaged) {
       window.on('console', ({ level, text, source, line }) =>
@@ -128,6 +134,16 @@ export class StudioWindows {
         void this.openInspection(window);
       });
     }
+  }
+
+  /** The page that takes the place of a dead one begins with the work that was open, as it was saved last. */
+  private reopenProject(window: DesktopWindow): void {
+    const isSecond = Date.now() - (this.lastCrashes.get(window) ?? -Infinity) < CRASH_PAUSE_MS;
+    this.lastCrashes.set(window, Date.now());
+    this.ready.delete(window);
+    const projectRoot = this.settings.openProjectOf(window);
+    if (!projectRoot || isSecond) return;
+    this.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '', isAfterCrash: true }));
   }
 
   private async openInspection(window: DesktopWindow): Promise<void> {

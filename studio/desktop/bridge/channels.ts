@@ -305,7 +305,10 @@ const mcp = {
     ['callId', 'success', 'data', 'error', 'code'],
   ),
   onCreateProject: event('vts:mcp-create-project', type<R.McpCall & { title: string }>),
-  onOpenProject: event('vts:mcp-open-project', type<{ callId?: string; projectRoot: string; title: string }>),
+  onOpenProject: event(
+    'vts:mcp-open-project',
+    type<{ callId?: string; projectRoot: string; title: string; isAfterCrash?: boolean }>,
+  ),
   onCallApi: event('vts:mcp-call-api', type<R.McpCall & { apiId: string; params: unknown }>),
   onAgentTask: event('vts:mcp-agent-task', type<R.McpCall & R.AgentTaskRequest>),
   onAgentChat: event('vts:mcp-agent-chat', type<R.McpCall & R.AgentChatRequest>),

@@ -171,6 +171,14 @@ test("after the main process agrees to a close, the page's own question may keep
   await window.destroy();
 });
 
+test('a page whose process has died is loaded anew, and heard again', async () => {
+  const loaded = moment(studio, 'load-finished');
+  (studio as BrowserWindow).page.session.tell('Page.crash');
+  await loaded;
+  await vi.waitFor(() => expect(studio.hasPage).toBe(true));
+  expect(await studio.run('document.title + typeof vantoroDesktop.apiRequest')).toBe('filmfunction');
+});
+
 test('windows come back on their pages after the browser has crashed', async () => {
   const gone = vi.fn<(child: { type: string }) => void>();
   runtime.app.on('child-gone', gone);

@@ -181,6 +181,7 @@ export class BrowserWindow implements DesktopWindow {
   /** Takes the socket of the page that has just begun; the one before it closes with its page. */
   connect(socket: WebSocket, take: (message: PageMessage, reply: Reply) => void): void {
     this.socket = socket;
+    this.hasPage = true;
     for (const text of this.early.splice(0)) socket.send(text);
     // After a reload the window's new page knows nothing of the calls of the old one.
     const reply: Reply = {
@@ -228,7 +229,7 @@ export class BrowserWindow implements DesktopWindow {
       () => true,
     );
     const isAlive = await Promise.race([answer, sleep(PING_TIMEOUT_MS, false, { ref: false })]);
-    if (isAlive || this.isDestroyed || this.isAsking) this.silentPings = 0;
+    if (isAlive || this.isDestroyed || this.isAsking || !this.hasPage) this.silentPings = 0;
     else if (++this.silentPings === 1) this.emit('unresponsive');
     return this.silentPings === HUNG_PINGS;
   }

@@ -41,6 +41,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private browserEnd: Promise<void> | undefined;
   private awaited: Receiver | undefined;
   private readonly outside = new Map<string, Receiver>();
+  private readonly lastCrashes = new WeakMap<BrowserWindow, number>();
   private gpuCrashes = 0;
   private lastRestart = 0;
   private isStopping = false;
@@ -211,6 +212,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       if (!window) return;
       window.hasPage = false;
       window.emit('page-gone', { reason: status, exitCode: errorCode });
+      this.bringBack(window).catch((error: unknown) => console.warn('[runtime] a page did not come back:', error));
     });
     const watch = this.watchHealth(browser);
     this.browserEnd = running.exited.then((how) => {
@@ -295,6 +297,14 @@ export class BrowserWindows extends EventEmitter implements Windows {
       console.error('[runtime] the browser could not be started again:', failure);
       for (const id of this.open.keys()) this.closed(id);
     });
+  }
+
+  /** Loads a page anew after its process has died. One that dies again at once is left to the user. */
+  private async bringBack(window: BrowserWindow): Promise<void> {
+    if (window.isPopOut) return window.destroy();
+    const isSecond = Date.now() - (this.lastCrashes.get(window) ?? -Infinity) < RESTART_PAUSE_MS;
+    this.lastCrashes.set(window, Date.now());
+    if (!isSecond && window.options.kind !== 'outside') await window.load(window.address);
   }
 
   /** Starts the browser anew after a crash, with the same windows on the same pages. */

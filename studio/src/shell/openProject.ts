@@ -177,6 +177,11 @@ async function openNamedFolder(folder: string, title: string): Promise<void> {
   await switchOnRequest(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
 }
 
+function tellOfCrash(): void {
+  const text = translate('save.reopened', '界面意外退出，已重新打开作品。最后几秒的修改可能没有保存。');
+  notify('warning', text, { duration: DISCARD_OFFER_MS });
+}
+
 /** Opens the folder that was named when the studio was started, and opens or creates what outside clients ask for. */
 export function useNamedProject(desktopMode: boolean): void {
   useEffect(() => {
@@ -193,10 +198,13 @@ export function useNamedProject(desktopMode: boolean): void {
     const serve = (callId: string, whenBusy: string, work: () => Promise<void>) =>
       replyTo(callId, () => (underWay > 0 ? Promise.reject(new Error(whenBusy)) : run(work).then(reportOpenWork)));
     const listening = [
-      mcp.onOpenProject(({ callId, projectRoot, title }) => {
+      mcp.onOpenProject(({ callId, projectRoot, title, isAfterCrash }) => {
         const open = () => openNamedFolder(projectRoot, title);
         if (callId) return serve(callId, '正在创建或打开另一部作品，请稍后重试', open);
-        return run(open).catch((error: unknown) => notify('error', errorText(error)));
+        return run(open).then(
+          () => isAfterCrash && tellOfCrash(),
+          (error: unknown) => notify('error', errorText(error)),
+        );
       }),
       mcp.onCreateProject(({ callId, title }) =>
         serve(callId, '正在打开另一部作品，请稍后重试', () =>
