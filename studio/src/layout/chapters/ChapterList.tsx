@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { chapterHeading } from './chapterTexts.ts';
 import type { StoryChaptersSectionProps } from './StoryChaptersSection.tsx';
 
@@ -16,6 +17,7 @@ const MENU_ROOM = { width: 184, height: 132 };
 /** A row for each chapter: a click opens it, dragging moves it, and the arrow keys do both. */
 export function ChapterList(props: ChapterListProps) {
   const { chapters, selectedChapterIndex, onSelectChapter, onReorderChapter, onOpenMenu } = props;
+  const { t } = useLanguage();
   const list = useRef<HTMLOListElement>(null);
   const [dragged, setDragged] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
@@ -79,8 +81,11 @@ export function ChapterList(props: ChapterListProps) {
             onKeyDown={(event) => handleKey(event, index)}
           >
             <span className="chapter-number">{String(index + 1).padStart(2, '0')}</span>
-            <span className="chapter-heading">{chapterHeading({ label, title }, index)}</span>
-            <span className="chapter-scenes" title={`${scenes.length} 个场景`}>
+            <span className="chapter-heading">{chapterHeading({ label, title }, index, t)}</span>
+            <span
+              className="chapter-scenes"
+              title={t('left_sidebar.outline.scene_count', '{count} 个场景', { count: scenes.length })}
+            >
               {scenes.length}
             </span>
           </button>

@@ -28,6 +28,7 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
     chapter.coverScaleModeCustomized ? chapter.coverScaleMode : 'inherit',
   );
   const canSave = title.trim() !== '';
+  const fillLabel = t('left_sidebar.outline.cover_fill', '封面填充模式');
   const save = () => {
     onSave({
       title: title.trim(),
@@ -42,8 +43,8 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
   };
   return (
     <DialogWindow
-      title="章节属性与访问"
-      ariaLabel="编辑章节"
+      title={t('left_sidebar.outline.dialog_title', '章节属性与访问')}
+      ariaLabel={t('left_sidebar.outline.dialog_label', '编辑章节')}
       width={380}
       height="fit-content"
       className="chapter-dialog"
@@ -52,13 +53,13 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
         <>
           <StudioButton onClick={onClose}>{t('common.cancel', '取消')}</StudioButton>
           <StudioButton variant="primary" disabled={!canSave} onClick={save}>
-            保存章节
+            {t('left_sidebar.outline.save_chapter', '保存章节')}
           </StudioButton>
         </>
       }
     >
       <label>
-        章节名称
+        {t('left_sidebar.outline.chapter_name', '章节名称')}
         <input
           className="studio-input"
           autoFocus
@@ -82,15 +83,15 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
             root={images}
             kind="images"
             value={coverImageAssetId}
-            emptyLabel="— 无封面 —"
+            emptyLabel={t('left_sidebar.outline.without_cover', '— 无封面 —')}
             onChange={setCover}
           />
         </div>
       )}
-      <div role="group" aria-label="封面填充模式">
-        封面填充模式
+      <div role="group" aria-label={fillLabel}>
+        {fillLabel}
         <RowSelect
-          ariaLabel="封面填充模式"
+          ariaLabel={fillLabel}
           value={fill}
           options={[
             { value: 'inherit', label: t('inspector.scene.scale_inherit', '沿用星路图全局默认') },

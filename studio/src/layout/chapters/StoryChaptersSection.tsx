@@ -101,7 +101,9 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
           )
         }
         summary={
-          <p className="chapters-current">{currentChapterLine(chapters[selectedChapterIndex], selectedChapterIndex)}</p>
+          <p className="chapters-current">
+            {currentChapterLine(chapters[selectedChapterIndex], selectedChapterIndex, t)}
+          </p>
         }
       >
         <ChapterList {...props} onOpenMenu={(unitId, at) => setMenu({ unitId, at })} />
@@ -110,11 +112,11 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
         open={menu !== null}
         onOpenChange={(isOpen) => !isOpen && setMenu(null)}
         anchorPoint={menu?.at}
-        ariaLabel="章节操作"
+        ariaLabel={t('left_sidebar.outline.chapter_menu', '章节操作')}
         minWidth={180}
         onPick={pick}
         items={[
-          { id: 'edit', label: '章节属性与访问', icon: <Pencil /> },
+          { id: 'edit', label: t('left_sidebar.outline.dialog_title', '章节属性与访问'), icon: <Pencil /> },
           ...(onAutoExtractCovers ? [{ id: 'covers', label: coversLabel, icon: <Image /> }] : []),
           ...(canDelete
             ? [

@@ -1,16 +1,20 @@
 import type { PloqChapter } from '#schema';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 
 /** A new work's first chapter is labelled for its file, not for the author. */
 const shownLabel = (label = '') => (label === 'prologue' ? '' : label);
 
 /** Label and title in one, without saying anything twice. */
-export function chapterHeading(chapter: Pick<PloqChapter, 'label' | 'title'>, index: number): string {
+export function chapterHeading(chapter: Pick<PloqChapter, 'label' | 'title'>, index: number, t: TranslateFn): string {
   const [label, title] = [shownLabel(chapter.label), chapter.title];
-  if (!label && !title) return `第 ${index + 1} 幕`;
+  if (!label && !title) return t('left_sidebar.outline.nameless', '第 {n} 幕', { n: index + 1 });
   return !label || title.includes(label) ? title : [label, title].filter(Boolean).join(' · ');
 }
 
 /** What a closed outline still says: where the author is. */
-export function currentChapterLine(chapter: PloqChapter | undefined, index: number): string {
-  return `当前：${shownLabel(chapter?.label) || `第 ${index + 1} 章`} · ${chapter?.scenes.length ?? 0} 个场景`;
+export function currentChapterLine(chapter: PloqChapter | undefined, index: number, t: TranslateFn): string {
+  return t('left_sidebar.outline.current', '当前：{chapter} · {count} 个场景', {
+    chapter: shownLabel(chapter?.label) || t('left_sidebar.outline.nth_chapter', '第 {n} 章', { n: index + 1 }),
+    count: chapter?.scenes.length ?? 0,
+  });
 }

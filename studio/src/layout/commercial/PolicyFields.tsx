@@ -15,28 +15,31 @@ export const defaultUnlockPolicy = (): Restricted => ({
   coinPrice: DEFAULT_PRICE,
 });
 
-const MODES = {
+/** Dictionary key and Chinese text. */
+type Text = readonly [key: string, text: string];
+
+const MODES: Record<'work' | 'chapter' | 'exit', { value: PloqCommercialPolicy['mode']; text: Text }[]> = {
   work: [
-    { value: 'free', label: '全部免费' },
-    { value: 'restricted', label: '需要解锁' },
+    { value: 'free', text: ['commercial.all_free', '全部免费'] },
+    { value: 'restricted', text: ['commercial.needs_unlock', '需要解锁'] },
   ],
   chapter: [
-    { value: 'inherit', label: '跟随作品' },
-    { value: 'free', label: '免费' },
-    { value: 'restricted', label: '单独解锁' },
+    { value: 'inherit', text: ['commercial.follow_work', '跟随作品'] },
+    { value: 'free', text: ['commercial.free', '免费'] },
+    { value: 'restricted', text: ['commercial.own_unlock', '单独解锁'] },
   ],
   exit: [
-    { value: 'free', label: '免费' },
-    { value: 'inherit', label: '继承配置' },
-    { value: 'restricted', label: '单独配置' },
+    { value: 'free', text: ['commercial.free', '免费'] },
+    { value: 'inherit', text: ['commercial.inherit', '继承配置'] },
+    { value: 'restricted', text: ['commercial.own', '单独配置'] },
   ],
-} as const;
+};
 
-const METHODS = [
-  ['coins', '金币'],
-  ['subscription', '会员'],
-  ['ad', '看广告'],
-] as const;
+const METHODS: [Method, Text][] = [
+  ['coins', ['commercial.coins', '金币']],
+  ['subscription', ['commercial.subscription', '会员']],
+  ['ad', ['commercial.ad', '看广告']],
+];
 
 interface CommercialPolicyFieldsProps {
   /** What the policy is for. */
@@ -46,7 +49,8 @@ interface CommercialPolicyFieldsProps {
 }
 
 export function CommercialPolicyFields({ subject, policy, onChange }: CommercialPolicyFieldsProps) {
-  const label = subject === 'exit' ? '收费方式' : '访问方式';
+  const { t } = useLanguage();
+  const label = subject === 'exit' ? t('commercial.charge', '收费方式') : t('commercial.access', '访问方式');
   const changeRestricted = (change: (latest: Restricted) => Restricted) =>
     onChange((latest) => (latest.mode === 'restricted' ? change(latest) : latest));
   return (
@@ -55,7 +59,7 @@ export function CommercialPolicyFields({ subject, policy, onChange }: Commercial
         <RowSelect<PloqCommercialPolicy['mode']>
           ariaLabel={label}
           value={policy.mode}
-          options={MODES[subject]}
+          options={MODES[subject].map(({ value, text }) => ({ value, label: t(...text) }))}
           onChange={(mode) => {
             // Picking it again would put the default in the place of the author's price.
             if (mode !== policy.mode) onChange(() => (mode === 'restricted' ? defaultUnlockPolicy() : { mode }));
@@ -64,7 +68,7 @@ export function CommercialPolicyFields({ subject, policy, onChange }: Commercial
       </PropertyRow>
       {policy.mode === 'restricted' && (
         <>
-          <p className="prop-status">玩家可任选一种方式解锁；会员无需再次支付金币。</p>
+          <p className="prop-status">{t('commercial.any_way', '玩家可任选一种方式解锁；会员无需再次支付金币。')}</p>
           <div className="commercial-methods">
             {METHODS.map(([method, text]) => (
               <Checkbox
@@ -73,18 +77,21 @@ export function CommercialPolicyFields({ subject, policy, onChange }: Commercial
                 disabled={policy.methods.every((ticked) => ticked === method)}
                 onChange={(isTicked) => changeRestricted((latest) => withMethod(latest, method, isTicked))}
               >
-                {text}
+                {t(...text)}
               </Checkbox>
             ))}
           </div>
           {policy.methods.includes('ad') && (
             <p className="prop-status is-warning">
-              广告解锁需播放平台接入真实广告验证；未接入时不会开放此方式，请保留金币或会员作为可用方式。
+              {t(
+                'commercial.ad_hint',
+                '广告解锁需播放平台接入真实广告验证；未接入时不会开放此方式，请保留金币或会员作为可用方式。',
+              )}
             </p>
           )}
           {policy.methods.includes('coins') && (
             <CountRow
-              label="金币价格"
+              label={t('commercial.price', '金币价格')}
               value={policy.coinPrice ?? 0}
               onChange={(coinPrice) =>
                 changeRestricted((latest) => (latest.methods.includes('coins') ? { ...latest, coinPrice } : latest))

@@ -7,6 +7,7 @@ import { resolvePopupZIndex, useOpenPopupFlag } from '#studio/components/dropdow
 import { ErrorLine } from '#studio/components/inspector/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { popupHost, useWindowDocument } from '#studio/components/windowDocument.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { isAdvancedCommercialPoint } from '#studio/state/commercial/rules.ts';
 import { CommercialService, findCommercialPoint } from '#studio/state/commercial/service.ts';
 import { commercialModeLabel, commercialPolicySummary } from '#studio/state/commercial/summaries.ts';
@@ -31,6 +32,7 @@ function entryPoint({ main, chapters }: PloqSnapshot, chapterIndex: number): Plo
 
 /** Every change is saved at once, as a step of its own. */
 export function ChapterAccessControl({ chapterIndex }: { chapterIndex: number }) {
+  const { t } = useLanguage();
   const { point, isAdvanced, workPolicy } = useRule((work) => entryPoint(work, chapterIndex));
   const { error, write } = useRuleWriter();
   const policy = point?.policy ?? INHERIT;
@@ -40,9 +42,9 @@ export function ChapterAccessControl({ chapterIndex }: { chapterIndex: number })
       CommercialService.setTargetRule({ chapterIndex, policy: change(latest) }, context);
     });
   return (
-    <section className="commercial-form" aria-label="章节访问与解锁">
+    <section className="commercial-form" aria-label={t('commercial.chapter_section', '章节访问与解锁')}>
       <h3>
-        <Lock /> 访问与解锁
+        <Lock /> {t('commercial.chapter_title', '访问与解锁')}
       </h3>
       {point && isAdvanced ? (
         <AdvancedNote point={point} />
@@ -50,7 +52,9 @@ export function ChapterAccessControl({ chapterIndex }: { chapterIndex: number })
         <>
           <CommercialPolicyFields subject="chapter" policy={policy} onChange={save} />
           {!workPolicy && policy.mode === 'inherit' && (
-            <p className="prop-status">作品尚未声明默认策略，当前保留旧后台规则。</p>
+            <p className="prop-status">
+              {t('commercial.no_defaults_chapter', '作品尚未声明默认策略，当前保留旧后台规则。')}
+            </p>
           )}
         </>
       )}
@@ -73,19 +77,28 @@ export function CommercialExitControl(exit: Exit) {
   const [isOpen, setOpen] = useState(false);
   useOpenPopupFlag(isOpen);
   const policy = rule.point?.policy;
+  const { t } = useLanguage();
+  const summary = { policy: commercialPolicySummary(policy) };
   return (
-    <div role="region" aria-label="分支付费配置" className="contents">
+    <div role="region" aria-label={t('commercial.exit_title', '分支付费配置')} className="contents">
       <Popover.Root open={isOpen} onOpenChange={setOpen}>
         <Popover.Trigger
           render={<StudioButton variant="ghost" size="compact" />}
-          title={`${rule.isAdvanced ? '高级策略 · ' : ''}付费配置：${commercialPolicySummary(policy)}`}
+          title={
+            rule.isAdvanced
+              ? t('commercial.advanced_tip', '高级策略 · 付费配置：{policy}', summary)
+              : t('commercial.exit_tip', '付费配置：{policy}', summary)
+          }
         >
           <Lock />
-          {`付费配置（${commercialModeLabel(policy)}）`}
+          {t('commercial.exit_button', '付费配置（{mode}）', { mode: commercialModeLabel(policy) })}
         </Popover.Trigger>
         <Popover.Portal container={popupHost(document)}>
           <Popover.Positioner sideOffset={4} align="end" collisionPadding={8} style={{ zIndex: resolvePopupZIndex() }}>
-            <Popover.Popup className="popover-panel commercial-form is-popover" aria-label="编辑分支付费配置">
+            <Popover.Popup
+              className="popover-panel commercial-form is-popover"
+              aria-label={t('commercial.exit_edit', '编辑分支付费配置')}
+            >
               <CommercialExitEditor {...rule} exit={exit} close={() => setOpen(false)} />
             </Popover.Popup>
           </Popover.Positioner>
@@ -101,6 +114,7 @@ interface CommercialExitEditorProps extends ReturnType<typeof useRule> {
 }
 
 function CommercialExitEditor({ exit, point, isAdvanced, workPolicy, close }: CommercialExitEditorProps) {
+  const { t } = useLanguage();
   const [policy, setPolicy] = useState<PloqCommercialPolicy>(point?.policy ?? { mode: 'free' });
   const { error, write } = useRuleWriter();
   const save = () => {
@@ -114,7 +128,7 @@ function CommercialExitEditor({ exit, point, isAdvanced, workPolicy, close }: Co
   };
   return (
     <>
-      <h3>分支付费配置</h3>
+      <h3>{t('commercial.exit_title', '分支付费配置')}</h3>
       {point && isAdvanced ? (
         <>
           <p>{commercialPolicySummary(point.policy)}</p>
@@ -122,22 +136,26 @@ function CommercialExitEditor({ exit, point, isAdvanced, workPolicy, close }: Co
         </>
       ) : (
         <>
-          <p className="prop-status">仅设置此分支是否额外收费，不影响作品或章节的访问限制。</p>
+          <p className="prop-status">
+            {t('commercial.exit_hint', '仅设置此分支是否额外收费，不影响作品或章节的访问限制。')}
+          </p>
           <CommercialPolicyFields subject="exit" policy={policy} onChange={setPolicy} />
-          {policy.mode === 'free' && <p className="prop-status">此分支不额外收费。</p>}
+          {policy.mode === 'free' && <p className="prop-status">{t('commercial.exit_free', '此分支不额外收费。')}</p>}
           {policy.mode === 'inherit' && (
             <p className="prop-status">
               {workPolicy
-                ? `继承自作品付费配置：${commercialPolicySummary(workPolicy)}。`
-                : '作品尚未设置付费配置，沿用后台现有规则，不代表免费。'}
+                ? t('commercial.exit_inherits', '继承自作品付费配置：{policy}。', {
+                    policy: commercialPolicySummary(workPolicy),
+                  })
+                : t('commercial.no_defaults_exit', '作品尚未设置付费配置，沿用后台现有规则，不代表免费。')}
             </p>
           )}
           <footer>
             <StudioButton size="compact" onClick={close}>
-              取消
+              {t('common.cancel', '取消')}
             </StudioButton>
             <StudioButton size="compact" variant="primary" onClick={save}>
-              保存配置
+              {t('commercial.save_exit', '保存配置')}
             </StudioButton>
           </footer>
         </>
@@ -148,6 +166,14 @@ function CommercialExitEditor({ exit, point, isAdvanced, workPolicy, close }: Co
 }
 
 function AdvancedNote({ point }: { point: PloqCommercialPoint }) {
-  const kind = point.scope === 'permanent' ? '共享解锁权益' : '非永久权益';
-  return <p className="prop-note">{`高级已有策略：${kind}。保留原声明，此处只读，请使用高级策略工作流维护。`}</p>;
+  const { t } = useLanguage();
+  const kind =
+    point.scope === 'permanent' ? t('commercial.shared', '共享解锁权益') : t('commercial.expiring', '非永久权益');
+  return (
+    <p className="prop-note">
+      {t('commercial.advanced_note', '高级已有策略：{kind}。保留原声明，此处只读，请使用高级策略工作流维护。', {
+        kind,
+      })}
+    </p>
+  );
 }

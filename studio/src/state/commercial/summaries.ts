@@ -1,4 +1,5 @@
 /** Unlock rules in a few words, for lists and for the cards on the canvas. */
+import { currentLang, translate } from '#studio/i18n/language.tsx';
 import type { PloqCommercial, PloqCommercialPoint, PloqCommercialPolicy } from '#schema';
 
 export interface CommercialSummary {
@@ -11,22 +12,34 @@ export interface CommercialSummary {
 /** By exit id. */
 export type CommercialSummaries = Readonly<Record<string, CommercialSummary>>;
 
-const MODE_LABELS = { inherit: '继承配置', restricted: '单独配置', free: '免费' } as const;
+const MODE_LABELS: Record<PloqCommercialPolicy['mode'], readonly [key: string, text: string]> = {
+  inherit: ['commercial.inherit', '继承配置'],
+  restricted: ['commercial.own', '单独配置'],
+  free: ['commercial.free', '免费'],
+};
 
 export function commercialModeLabel(policy?: PloqCommercialPolicy): string {
-  return MODE_LABELS[policy?.mode ?? 'free'];
+  return translate(...MODE_LABELS[policy?.mode ?? 'free']);
 }
 
 export function commercialPolicySummary(policy?: PloqCommercialPolicy): string {
   if (policy?.mode !== 'restricted') return commercialModeLabel(policy);
-  const ways = { coins: `${policy.coinPrice} 金币`, subscription: '会员', ad: '看广告' };
+  const ways = {
+    coins: translate('commercial.price_of', '{price} 金币', { price: policy.coinPrice }),
+    subscription: translate('commercial.subscription', '会员'),
+    ad: translate('commercial.ad', '看广告'),
+  };
   return policy.methods.map((method) => ways[method]).join(' · ');
 }
 
 const NONE: CommercialSummaries = {};
 
-/** An edit of the rules makes a new record, so the summaries of one that is known stay good. */
-const summariesOf = new WeakMap<PloqCommercial, ReadonlyMap<string, CommercialSummaries>>();
+function newCache() {
+  return new WeakMap<PloqCommercial, ReadonlyMap<string, CommercialSummaries>>();
+}
+
+/** An edit of the rules makes a new record, so the summaries of one that is known stay good in their language. */
+const summariesOf = { zh: newCache(), en: newCache() };
 
 /** The rules of an interaction's exits; exits without a rule of their own are left out. */
 export function interactionCommercialSummaries(
@@ -34,10 +47,10 @@ export function interactionCommercialSummaries(
   interactionId: string,
 ): CommercialSummaries {
   if (!commercial) return NONE;
-  let summaries = summariesOf.get(commercial);
+  let summaries = summariesOf[currentLang()].get(commercial);
   if (!summaries) {
     summaries = summarizeExits(commercial);
-    summariesOf.set(commercial, summaries);
+    summariesOf[currentLang()].set(commercial, summaries);
   }
   return summaries.get(interactionId) ?? NONE;
 }
@@ -59,14 +72,18 @@ function summarize(
   ofWork: PloqCommercialPolicy | undefined,
 ): CommercialSummary {
   const modeLabel = commercialModeLabel(policy);
-  const inherited = ofWork ? commercialPolicySummary(ofWork) : '未设置作品默认';
+  const inherited = ofWork ? commercialPolicySummary(ofWork) : translate('commercial.no_defaults', '未设置作品默认');
   const rule = policy.mode === 'inherit' ? inherited : commercialPolicySummary(policy);
   const text = policy.mode === 'free' ? modeLabel : `${modeLabel} · ${rule}`;
-  const limit = scope === 'permanent' ? '' : '非永久权益。';
-  return {
-    mode: policy.mode,
-    modeLabel,
-    text,
-    title: `分支付费配置：${text}。${limit}后台可覆盖收费配置；实际访问以服务端为准。`,
-  };
+  const title =
+    scope === 'permanent'
+      ? translate('commercial.summary_title', '分支付费配置：{text}。后台可覆盖收费配置；实际访问以服务端为准。', {
+          text,
+        })
+      : translate(
+          'commercial.summary_expiring',
+          '分支付费配置：{text}。非永久权益。后台可覆盖收费配置；实际访问以服务端为准。',
+          { text },
+        );
+  return { mode: policy.mode, modeLabel, text, title };
 }

@@ -2,6 +2,7 @@ import { Trash2 } from 'lucide-react';
 import { useRef } from 'react';
 import type { PloqMeta, PloqResources, PloqSnapshot } from '#schema';
 import type { SelectedNode } from '#studio/state/view/selection.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
@@ -42,28 +43,31 @@ function NodeSheet({
   const head = useRef<HTMLElement>(null);
   usePinnedHeadings(scroller, head, stickyHeaders);
 
+  const { t } = useLanguage();
   const name = asText(node.data.label);
+  const nameLabel = t('inspector.node.name', '编辑节点名称');
+  const deleteLabel = t('inspector.node.delete', '删除此节点及其连线');
   const update = createNodeUpdate(node, onUpdateNode);
   const rename = (label: string) => update({ label, slugline: label, ...(node.kind === 'scene' && { title: label }) });
   const askToDelete = () =>
     dialogRegistry.open('builtin.dialog.confirm', {
-      title: '删除节点',
+      title: t('inspector.node.delete_title', '删除节点'),
       danger: true,
-      message: `确定删除节点「${name || node.id}」吗？`,
-      detail: '此操作无法撤销。删除节点的同时将自动清理与其关联的所有连线。',
-      confirmLabel: '确定删除',
-      cancelLabel: '取消',
+      message: t('inspector.node.delete_question', '确定删除节点「{name}」吗？', { name: name || node.id }),
+      detail: t('inspector.node.delete_detail', '此操作无法撤销。删除节点的同时将自动清理与其关联的所有连线。'),
+      confirmLabel: t('inspector.node.delete_confirm', '确定删除'),
+      cancelLabel: t('common.cancel', '取消'),
       onConfirm: () => onDeleteNode?.(node.id),
     });
   return (
     <div ref={scroller} className="inspector-pane" data-pins-head={stickyHeaders || undefined}>
       <header ref={head} className="inspector-head">
-        <DebouncedTextField value={name} onCommit={rename} title="编辑节点名称" ariaLabel="编辑节点名称" />
+        <DebouncedTextField value={name} onCommit={rename} title={nameLabel} ariaLabel={nameLabel} />
         <StudioButton
           variant="ghost"
           className="is-icon"
-          title="删除此节点及其连线"
-          aria-label="删除此节点及其连线"
+          title={deleteLabel}
+          aria-label={deleteLabel}
           onClick={askToDelete}
         >
           <Trash2 />

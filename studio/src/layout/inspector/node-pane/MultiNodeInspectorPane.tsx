@@ -52,7 +52,12 @@ export function MultiNodeInspectorPane({
         <CheckSquare size={14} aria-hidden />
         <strong>{t('inspector.multiselect.title', '已选择 {count} 个节点', { count })}</strong>
         {onClearSelection && (
-          <StudioButton size="compact" variant="ghost" title="取消所有多选" onClick={onClearSelection}>
+          <StudioButton
+            size="compact"
+            variant="ghost"
+            title={t('inspector.multiselect.deselect_all', '取消所有多选')}
+            onClick={onClearSelection}
+          >
             <X />
             {t('inspector.multiselect.deselect', '取消全选')}
           </StudioButton>
@@ -115,7 +120,7 @@ function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNo
               type="button"
               className={`batch-row is-${kind}`}
               style={{ height: ROW_HEIGHT, translate: `0 ${start}px` }}
-              title={`点击单选聚焦：${text}`}
+              title={t('inspector.multiselect.focus', '点击单选聚焦：{name}', { name: text })}
               disabled={!onSelectNode}
               onClick={() => onSelectNode?.({ id: node.id, kind, position, data: { ...node } })}
             >
