@@ -79,7 +79,7 @@ const project = {
   // Crash-safe snapshot
   commitSnapshot: call(
     'project:commit-snapshot',
-    type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => void>,
+    type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => string | null>,
   ),
   recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.SnapshotRecovery>),
 

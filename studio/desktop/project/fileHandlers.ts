@@ -135,7 +135,11 @@ async function openInFileManager(system: SystemServices, asked: string): Promise
 function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open }, served }: Needs): void {
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
     try {
-      await commitSnapshot(await guard.assertWritableProjectPath(projectRoot, '保存快照'), entries, manifestPaths);
+      return await commitSnapshot(
+        await guard.assertWritableProjectPath(projectRoot, '保存快照'),
+        entries,
+        manifestPaths,
+      );
     } catch (error) {
       const detail = messageOf(error);
       // The page logs this refusal itself, with what it knows of the story.

@@ -225,3 +225,16 @@ describe('opening a damaged work', () => {
     expect(await filesIn(root)).toEqual(whole);
   });
 });
+
+test('what somebody else has written into an open work is kept when a save replaces or deletes it', async () => {
+  const root = await folderWith(version(1));
+  await recoverSnapshot(root);
+  await commitSnapshot(root, version(1), Object.keys(version(1)));
+  const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
+  await putFiles(root, foreign);
+  const entries = { 'main.json': mainNaming(['chapters/1.json', 'chapters/2.json']), 'chapters/2.json': '{}' };
+  const originals = await commitSnapshot(root, entries, ['variables.json', 'chapters/1.json', ...Object.keys(entries)]);
+  expect(await filesIn(join(root, originals!))).toEqual(foreign);
+  expect((await filesIn(root))['chapters/2.json']).toBe('{}');
+  expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
+});

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { SnapshotRecovery } from '../bridge/records.ts';
+import { beginWatch, findOutsideChanges, noteOwnFiles } from './outsideChanges.ts';
 import {
   chapterReferences,
   copyStoryFile,
@@ -60,16 +61,20 @@ function journalPaths(projectRoot: string) {
 
 const inProjectOrder = createQueues();
 
-/** Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. */
+/**
+ * Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. Answers
+ * where in the work those lie now that somebody else had changed; as a rule there are none.
+ */
 export const commitSnapshot = (
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths?: string[],
-): Promise<void> => inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths));
+): Promise<string | null> =>
+  inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths));
 
 /** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
 export const recoverSnapshot = (projectRoot: string): Promise<SnapshotRecovery> =>
-  inProjectOrder(projectRoot, () => recoverSnapshotUnqueued(projectRoot));
+  inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 
 /** Settles when no save is under way: the application may end then. */
 export const savesEnd = (): Promise<unknown> => inProjectOrder.idle();
@@ -78,7 +83,7 @@ async function commitSnapshotUnqueued(
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths?: string[],
-): Promise<void> {
+): Promise<string | null> {
   const paths = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
@@ -99,8 +104,11 @@ async function commitSnapshotUnqueued(
   ]);
   if (dirty.size === 0 && !stuck) {
     if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
-    return;
+    return null;
   }
+  const replaced = [...dirty.keys(), ...live.filter((path) => isChapter(path) && !manifest.includes(path))];
+  const foreign = stuck ? [] : await findOutsideChanges(projectRoot, paths.lastGood, replaced);
+  const originals = foreign.length > 0 ? await keepOriginals(projectRoot, foreign) : null;
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
   if (stuck) {
     await stageIncoming(paths.incomingNext, dirty, manifest);
@@ -115,7 +123,15 @@ async function commitSnapshotUnqueued(
     await bringBackMissingFiles(projectRoot);
     await copyLiveToLastGood(projectRoot);
   }
+  await noteOwnFiles(projectRoot, [...dirty.keys()]);
   await discardIncoming(projectRoot);
+  return originals;
+}
+
+async function openSnapshot(projectRoot: string): Promise<SnapshotRecovery> {
+  const recovery = await recoverSnapshotUnqueued(projectRoot);
+  await beginWatch(projectRoot, await listStoryFiles(projectRoot));
+  return recovery;
 }
 
 async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRecovery> {
@@ -379,11 +395,17 @@ async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<Sn
   await bringBackMissingFiles(projectRoot);
   if (!(await needsLastGoodRestore(projectRoot, lastGood))) return { action: 'restore-last-good' };
 
-  const originals = `${JOURNAL_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
   const live = await listStoryFiles(projectRoot);
-  await forAll(live, (path) => copyStoryFile(projectRoot, join(projectRoot, originals), path));
+  const originals = await keepOriginals(projectRoot, live);
   await restoreLastGood(projectRoot);
   return { action: 'restore-last-good', ...(live.length > 0 && { originals }) };
+}
+
+/** Copies live files that are about to be replaced, and answers where in the work they lie. */
+async function keepOriginals(projectRoot: string, paths: string[]): Promise<string> {
+  const originals = `${JOURNAL_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
+  await forAll(paths, (path) => copyStoryFile(projectRoot, join(projectRoot, originals), path));
+  return originals;
 }
 
 /** Whether the live story cannot be opened, or has lost all its chapters while the copy has some. */

@@ -69,7 +69,10 @@ test('after a reload nobody hears the answers to the page before it', async () =
 
 test('calls arrive in order, with the long texts among their arguments in place', async () => {
   const saved: unknown[][] = [];
-  runtime.channels.handle('project:commit-snapshot', (_, ...args) => void saved.push(args));
+  runtime.channels.handle('project:commit-snapshot', (_, ...args) => {
+    saved.push(args);
+    return null;
+  });
   await studio.run(`{
     const { commitSnapshot } = vantoroDesktop.project;
     const long = '雨🌧'.repeat(90_000);

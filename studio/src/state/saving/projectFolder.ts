@@ -37,7 +37,19 @@ const RECOVERY_NOTICE_MS = 30_000;
 
 /** Sends the changed story files; the main process installs them all or none. */
 async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
-  await commitEntriesDelta(projectRoot, entries, getProjectBridge().commitSnapshot);
+  await commitEntriesDelta(projectRoot, entries, async (...files) => {
+    const originals = await getProjectBridge().commitSnapshot(...files);
+    if (originals) tellOfOutsideChanges(originals);
+  });
+}
+
+function tellOfOutsideChanges(folder: string): void {
+  const text = translate(
+    'save.changed_elsewhere',
+    '作品文件在别处被改动过。此处的修改已保存，别处的版本保留在作品文件夹的 {folder} 中。',
+    { folder },
+  );
+  notify('warning', text, { duration: RECOVERY_NOTICE_MS });
 }
 
 /** A small work is ready sooner than a large one that was to be saved before it. */
