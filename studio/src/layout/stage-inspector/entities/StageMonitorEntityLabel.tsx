@@ -2,12 +2,15 @@ import clsx from 'clsx';
 import { computeStageEntityGeometry, isEntityInTimeWindow, resolveEntityTargetBox, type StageBox } from '#core';
 import type { StageEntity, StageOutput } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { hasEditablePoints } from '#studio/layout/stage/entities/StagePolygonEntity.tsx';
 import { StageEntityIcon } from './StageEntityIcon.tsx';
 import { entitySummary, entityTypeLabel } from './typeLabels.ts';
 
 const MAX_WIDTH = 220;
 /** Between the label and its sticker, clear of the resize handles. */
 const GAP = 9;
+/** Clear of the names of its vertices too. */
+const POLYGON_GAP = 28;
 
 interface StageMonitorEntityLabelProps {
   /** As the monitor presents them. */
@@ -36,7 +39,8 @@ export function StageMonitorEntityLabel(props: StageMonitorEntityLabelProps) {
   const place = computeStageEntityGeometry(entity, resolveEntityTargetBox(entity, { devBox, contentBox }, entities));
   const stageWidth = devBox.width * scale;
   const height = isSelected ? 34 : 21;
-  const above = place.pixelY * scale - height - GAP;
+  const gap = isSelected && hasEditablePoints(entity) ? POLYGON_GAP : GAP;
+  const above = place.pixelY * scale - height - gap;
   const below = Math.min((place.pixelY + place.pixelH) * scale + GAP, devBox.height * scale - height);
   return (
     <div
