@@ -47,6 +47,12 @@ test('a segmented loop plays its intro once and repeats the rest within the dura
   const { timesAfter, heard } = drive({ playMode: 'segmented_loop' }, 4);
   expect(timesAfter(0.5, 0.75, 2.65, 0.3)).toEqual([0.5, 1.25, 3.9, 1.2].map((time) => expect.closeTo(time)));
   expect(heard('looped')).toHaveLength(2);
+
+  const endless = drive(
+    { playMode: 'segmented_loop', segmentedConfig: { introEndSec: 1, loopStartSec: 1, loopEndSec: 0 } },
+    4,
+  );
+  expect(endless.timesAfter(1, 2, 1.5)).toEqual([1, 3, 1.5]);
 });
 
 test('a frozen animation waits for its start, and a pause is resumed only if it interrupted something', () => {

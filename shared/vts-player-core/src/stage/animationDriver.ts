@@ -198,7 +198,7 @@ export class StageAnimationDriver {
       loopEndSec: 5,
     };
     const loopStart = Math.min(loopStartSec, this.durationSec);
-    const loopEnd = Math.min(loopEndSec, this.durationSec);
+    const loopEnd = Math.min(loopEndSec || this.durationSec, this.durationSec);
     const boundary = this.hasCompletedIntro ? loopEnd : introEndSec;
     if (next < boundary) {
       this.currentTimeSec = next;
