@@ -1,4 +1,5 @@
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate';
+import { toast } from 'sonner';
 import { expect, test, vi } from 'vitest';
 import {
   createMinimalPloqSnapshot,
@@ -138,7 +139,9 @@ test('what a bundle may bring: story files by their true names, media, and nothi
 test('a damaged entry costs itself alone, a damaged archive the whole import', async () => {
   const archive = zipSync({ 'a.txt': strToU8('aaaaaaaaaaaaaaaa'), 'main.json': strToU8('{}'), 'b.txt': strToU8('b') });
   archive.fill(0xff, 35, 39);
+  const told = vi.spyOn(toast, 'warning');
   const { texts, binaries } = await unzipPloqZip(archive);
+  expect(told.mock.calls).toEqual([[expect.stringContaining('a.txt'), expect.anything()]]);
   expect([...texts.keys(), ...binaries.keys()]).toEqual(['main.json', 'b.txt']);
   await expect(unzipPloqZip(archive.subarray(0, 60))).rejects.toThrow('不是有效的 ZIP 文件');
 });

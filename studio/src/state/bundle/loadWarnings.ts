@@ -1,5 +1,18 @@
 import type { PloqLoadWarning } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 
 export const notifyPloqLoadWarning = (warning: PloqLoadWarning): void =>
   void notify('warning', warning.message, { duration: 10_000 });
+
+const MAX_NAMED = 5;
+
+/** The author learns now which files are missing, not when players do. */
+export function notifyDamagedFiles(paths: readonly string[]): void {
+  const names = [...paths.slice(0, MAX_NAMED), ...(paths.length > MAX_NAMED ? ['…'] : [])].join('\n');
+  const text = translate('zip.damaged_files', '作品包中有 {count} 个文件已损坏，未能导入：\n{names}', {
+    count: paths.length,
+    names,
+  });
+  notify('warning', text, { duration: 30_000 });
+}

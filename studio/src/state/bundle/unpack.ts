@@ -7,7 +7,7 @@ import {
 } from '#schema';
 import { healVoiceLayerSnapshot } from '#core';
 import { isKestrinPloqBundle } from './siblingFormat.ts';
-import { notifyPloqLoadWarning } from './loadWarnings.ts';
+import { notifyDamagedFiles, notifyPloqLoadWarning } from './loadWarnings.ts';
 import { shouldSkipImportedSidecar, zipEntryName } from './entryPaths.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { replaceBrowserPloqSidecars } from './sidecars.ts';
@@ -23,17 +23,20 @@ export interface UnpackedBundle {
 
 const LARGE = 1 << 20;
 
-/** Entries that cannot be read, and those whose names lead out of the work or into its system folder, are left out. */
+/** Damaged entries, and those whose names lead out of the work or into its system folder, are left out. */
 export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle> {
   const bundle: UnpackedBundle = { texts: new Map(), binaries: new Map() };
+  const damaged: string[] = [];
   for (const entry of listZipEntries(archive)) {
     const path = storedPath(entry.name);
-    const bytes = path === null ? null : readIfWhole(entry);
-    if (path === null || bytes === null) continue;
-    if (isPloqSnapshotRelPath(path)) bundle.texts.set(path, new TextDecoder().decode(bytes));
+    if (path === null) continue;
+    const bytes = readIfWhole(entry);
+    if (!bytes) damaged.push(path);
+    else if (isPloqSnapshotRelPath(path)) bundle.texts.set(path, new TextDecoder().decode(bytes));
     else bundle.binaries.set(path, bytes);
-    if (bytes.length > LARGE) await nextTask();
+    if (bytes && bytes.length > LARGE) await nextTask();
   }
+  if (damaged.length > 0) notifyDamagedFiles(damaged);
   return bundle;
 }
 
