@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { IntentMatch, OptionIntents } from '#core';
 import type { StandardPloqOption } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -23,14 +24,10 @@ export interface IntentTestBenchProps {
   chapterTitle?: string;
 }
 
-const MODES = [
-  { value: 'text', label: '文字测试' },
-  { value: 'voice', label: '语音录音' },
-] as const;
-
 /** Tries out which branch a typed or spoken answer takes. It changes nothing in the work. */
 export function IntentTestBench(props: IntentTestBenchProps) {
   const { options, hints, leadMargin, prompt } = props;
+  const { t } = useLanguage();
   const [mode, setMode] = useState<'text' | 'voice'>('text');
   const [input, setInput] = useState('');
   const [transcription, setTranscription] = useState('');
@@ -78,13 +75,20 @@ export function IntentTestBench(props: IntentTestBenchProps) {
   const verdict = resolveVerdict({ mode, options, leadMargin, local, remote, isRemoteRunning });
   return (
     <div className="prop-rows">
-      <SegmentedControl options={MODES} value={mode} onChange={setMode} />
+      <SegmentedControl<typeof mode>
+        options={[
+          { value: 'text', label: t('inspector.intent.mode_text', '文字测试') },
+          { value: 'voice', label: t('inspector.intent.mode_voice', '语音录音') },
+        ]}
+        value={mode}
+        onChange={setMode}
+      />
       {mode === 'text' ? (
         <div className="intent-trial">
           <input
             className="studio-input"
-            aria-label="测试语句"
-            placeholder="输入测试语句，如：接听电话"
+            aria-label={t('inspector.intent.trial', '测试语句')}
+            placeholder={t('inspector.intent.trial_example', '输入测试语句，如：接听电话')}
             value={input}
             onChange={(event) => setInput(event.target.value)}
             onKeyDown={(event) => {
@@ -94,17 +98,19 @@ export function IntentTestBench(props: IntentTestBenchProps) {
           <StudioButton
             size="compact"
             variant="primary"
-            title="点击测试识别匹配逻辑 (Enter)"
+            title={t('inspector.intent.trial_tip', '点击测试识别匹配逻辑 (Enter)')}
             disabled={!input.trim() || isRemoteRunning}
             onClick={tryText}
           >
-            {isRemoteRunning ? '分析中' : '试试'}
+            {isRemoteRunning ? t('inspector.intent.judging', '分析中') : t('inspector.intent.try', '试试')}
           </StudioButton>
         </div>
       ) : (
         <>
           <VoiceTrial {...props} isMatching={isRemoteRunning} onStep={showVoiceStep} />
-          {transcription && <p className="prop-help">转写文本：“{transcription}”</p>}
+          {transcription && (
+            <p className="prop-help">{t('inspector.intent.heard', '转写文本：“{text}”', { text: transcription })}</p>
+          )}
         </>
       )}
       {error && (

@@ -1,6 +1,7 @@
 import { Check, CircleHelp, CircleX, LoaderCircle, type LucideIcon } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import type { IntentMatch } from '#core';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { RemoteIntentResult } from './remoteMatching.ts';
 import { type IntentVerdict, type VerdictKind, verdictRows } from './verdict.ts';
 
@@ -23,6 +24,7 @@ interface IntentTestBenchVerdictProps {
 
 /** Says which branch an answer takes, and how the others fared. */
 export function IntentTestBenchVerdict({ verdict, local, remote }: IntentTestBenchVerdictProps) {
+  const { t } = useLanguage();
   const { kind, title, optionText, reason, percent } = verdict;
   const tone = TONES[kind] ?? 'miss';
   const Icon = ICONS[tone];
@@ -40,20 +42,27 @@ export function IntentTestBenchVerdict({ verdict, local, remote }: IntentTestBen
       </strong>
       {optionText && (
         <p>
-          命中分支：<b>{optionText}</b>
+          {t('inspector.intent.takes', '命中分支：')}
+          <b>{optionText}</b>
         </p>
       )}
       <p>
         {reason}
-        {percent > 0 && ` · 置信度: ${percent}%`}
+        {percent > 0 && t('inspector.intent.certainty', ' · 置信度: {percent}%', { percent })}
       </p>
       {rows.length > 0 && (
         <details open>
-          <summary>各分支综合匹配与得分明细</summary>
+          <summary>{t('inspector.intent.scores', '各分支综合匹配与得分明细')}</summary>
           {rows.map((row) => (
             <div key={row.optionId} className="intent-score" data-winner={row.winner}>
               <span title={row.optionText}>{row.optionText}</span>
-              {row.winner && <em>{row.winner === 'remote' ? '云端选中' : '本地命中'}</em>}
+              {row.winner && (
+                <em>
+                  {row.winner === 'remote'
+                    ? t('inspector.intent.by_model', '云端选中')
+                    : t('inspector.intent.by_rules', '本地命中')}
+                </em>
+              )}
               <output>{row.percent}%</output>
               <i style={{ '--score': `${Math.min(100, Math.max(0, row.percent))}%` } as CSSProperties} />
               <small>{row.reason}</small>

@@ -2,6 +2,7 @@ import { ChevronRight, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type { OptionIntentHints, OptionIntents } from '#core';
 import type { StandardPloqOption } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
@@ -24,14 +25,17 @@ const parseList = (text: string): string[] =>
     .map((entry) => entry.trim())
     .filter(Boolean);
 
-const EXPANSION_FAILED = '生成失败，稍后重试';
-
 /** What players may say or type for each option. */
 export function OptionIntentEditor({ options, value, onChange, prompt }: OptionIntentEditorProps) {
+  const { t } = useLanguage();
+  const failed = t('inspector.intent.expand_failed', '生成失败，稍后重试');
   const latest = useLatest({ value, onChange });
   const [isExpanding, setIsExpanding] = useState(false);
   const [notice, setNotice] = useState('');
-  if (!options.length) return <p className="prop-caption">先添加交互分支，再为每个分支配置识别线索</p>;
+  if (!options.length)
+    return (
+      <p className="prop-caption">{t('inspector.intent.no_options', '先添加交互分支，再为每个分支配置识别线索')}</p>
+    );
 
   const writeHints = (optionId: string, edited: OptionIntentHints) => {
     const hints = latest.current.value;
@@ -44,13 +48,16 @@ export function OptionIntentEditor({ options, value, onChange, prompt }: OptionI
       const args = { options, hints: value, prompt, capabilities: STUDIO_HOST_CAPABILITIES };
       const result = (await runHostInspectorAction('intent.expandUtterances', args)) as ExpansionResult;
       if (result.failure) {
-        setNotice(result.message || (result.failure === 'credits' ? '积分不足' : EXPANSION_FAILED));
+        setNotice(
+          result.message || (result.failure === 'credits' ? t('inspector.intent.no_credits', '积分不足') : failed),
+        );
       } else {
         latest.current.onChange(mergeExpansions(latest.current.value, result.expansions));
-        setNotice(`已追加 ${Object.values(result.expansions).flat().length} 条说法，可展开逐条删改`);
+        const count = Object.values(result.expansions).flat().length;
+        setNotice(t('inspector.intent.expanded', '已追加 {count} 条说法，可展开逐条删改', { count }));
       }
     } catch (error) {
-      setNotice(errorText(error) || EXPANSION_FAILED);
+      setNotice(errorText(error) || failed);
     } finally {
       setIsExpanding(false);
     }
@@ -60,12 +67,12 @@ export function OptionIntentEditor({ options, value, onChange, prompt }: OptionI
       <div className="prop-actions">
         <StudioButton
           size="compact"
-          title="调模型一次性批量生成玩家可能的说法，只在创作期花钱"
+          title={t('inspector.intent.expand_tip', '调模型一次性批量生成玩家可能的说法，只在创作期花钱')}
           disabled={isExpanding}
           onClick={expand}
         >
           <Sparkles className={isExpanding ? 'animate-pulse' : undefined} />
-          {isExpanding ? '生成中…' : 'AI 扩充说法'}
+          {isExpanding ? t('inspector.intent.expanding', '生成中…') : t('inspector.intent.expand', 'AI 扩充说法')}
         </StudioButton>
         <span className="prop-caption" role="status" title={notice}>
           {notice}
@@ -90,6 +97,9 @@ interface OptionHintsProps {
 }
 
 function OptionHints({ option: { id, text, type }, hints, onEdit }: OptionHintsProps) {
+  const { t } = useLanguage();
+  const keywordsLabel = t('inspector.intent.keywords', '关键词');
+  const sentencesLabel = t('inspector.intent.sentences', '示例说法');
   const [isOpen, setIsOpen] = useState(false);
   const { keywords = [], utterances = [] } = hints;
   const isSet = keywords.length + utterances.length > 0;
@@ -103,30 +113,42 @@ function OptionHints({ option: { id, text, type }, hints, onEdit }: OptionHintsP
         onClick={() => setIsOpen(!isOpen)}
       >
         <ChevronRight />
-        <span>{text || (type === 'advanced' ? '画面选项' : `选项 (${id})`)}</span>
-        <small data-set={isSet}>{isSet ? `${keywords.length}词 / ${utterances.length}句` : '未配置'}</small>
+        <span>
+          {text ||
+            (type === 'advanced'
+              ? t('inspector.intent.screen_option', '画面选项')
+              : t('inspector.intent.nameless', '选项 ({id})', { id }))}
+        </span>
+        <small data-set={isSet}>
+          {isSet
+            ? t('inspector.intent.hints_count', '{words}词 / {sentences}句', {
+                words: keywords.length,
+                sentences: utterances.length,
+              })
+            : t('inspector.intent.no_hints', '未配置')}
+        </small>
       </button>
       {isOpen && (
         <div className="intent-option-body">
           {/* Only what was typed is read again: a generated sentence may hold a comma. */}
-          <PropertyRow label="关键词">
+          <PropertyRow label={keywordsLabel}>
             <DebouncedTextField
               value={keywords.join('，')}
               onCommit={(typed) => onEdit({ keywords: parseList(typed) })}
               debounceMs={Infinity}
-              placeholder="绕，背后，偷偷"
-              ariaLabel="关键词"
+              placeholder={t('inspector.intent.keywords_example', '绕，背后，偷偷')}
+              ariaLabel={keywordsLabel}
             />
           </PropertyRow>
-          <PropertyRow label="示例说法">
+          <PropertyRow label={sentencesLabel}>
             <DebouncedTextField
               textarea
               rows={3}
               value={utterances.join('\n')}
               onCommit={(typed) => onEdit({ utterances: parseList(typed) })}
               debounceMs={Infinity}
-              placeholder={'偷偷绕过去\n从背后摸上去'}
-              ariaLabel="示例说法"
+              placeholder={t('inspector.intent.sentences_example', '偷偷绕过去\n从背后摸上去')}
+              ariaLabel={sentencesLabel}
             />
           </PropertyRow>
         </div>

@@ -1,5 +1,6 @@
 import { LoaderCircle, Mic } from 'lucide-react';
 import { useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getStoredMicrophoneId, saveVoiceDebugRecord, useVoiceHoldToTalk } from '../voice/index.ts';
@@ -26,19 +27,21 @@ const STATUSES = { timeout: 'timeout', credits: 'credits_exceeded' } as const;
 
 /** The button that is held while speaking. It alone is drawn again with every change of the voice's level. */
 export function VoiceTrial(props: VoiceTrialProps) {
+  const { t } = useLanguage();
   const { isMatching, onStep } = props;
   const projectRoot = useProjectRoot();
   const [isUploading, setIsUploading] = useState(false);
 
   const tryRecording = async (recording: Blob) => {
     if (recording.size < MIN_BYTES) {
-      return onStep({ error: '说话时间过短，请按住按钮完整说出测试语句后再松开' });
+      return onStep({ error: t('inspector.intent.too_short', '说话时间过短，请按住按钮完整说出测试语句后再松开') });
     }
     onStep({});
     setIsUploading(true);
     const upload = await uploadAudioBlobToOss(recording);
     setIsUploading(false);
-    if (!upload.success) return onStep({ error: upload.error || '音频直传 OSS 失败' });
+    if (!upload.success)
+      return onStep({ error: upload.error || t('inspector.intent.upload_failed', '音频直传 OSS 失败') });
 
     const { options, hints, prompt } = props;
     const { fileUrl, format } = upload;
@@ -64,6 +67,14 @@ export function VoiceTrial(props: VoiceTrialProps) {
   });
   const isBusy = isUploading || isMatching;
   const isRecording = voice.state === 'recording';
+  const label = () => {
+    if (isUploading) return t('inspector.intent.uploading', 'SenseVoice 语音转写中…');
+    if (isMatching) return t('inspector.intent.understanding', '云端大模型语义理解中…');
+    if (!isRecording) return t('inspector.intent.hold', '按住说话进行测试');
+    return voice.isWillCancel
+      ? t('inspector.intent.let_go', '松开取消录音')
+      : t('inspector.intent.recording', '正在录音，拖离按钮可取消');
+  };
   return (
     <StudioButton
       className="voice-trial"
@@ -80,16 +91,9 @@ export function VoiceTrial(props: VoiceTrialProps) {
           ))}
         </span>
       )}
-      {label(isUploading, isMatching, isRecording, voice.isWillCancel)}
+      {label()}
     </StudioButton>
   );
-}
-
-function label(isUploading: boolean, isMatching: boolean, isRecording: boolean, isWillCancel: boolean): string {
-  if (isUploading) return 'SenseVoice 语音转写中…';
-  if (isMatching) return '云端大模型语义理解中…';
-  if (!isRecording) return '按住说话进行测试';
-  return isWillCancel ? '松开取消录音' : '正在录音，拖离按钮可取消';
 }
 
 function describeTrial(props: VoiceTrialProps, result: RemoteVoiceIntentResult) {

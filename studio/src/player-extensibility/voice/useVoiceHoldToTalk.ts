@@ -1,6 +1,7 @@
 import { type PointerEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { rectContains } from '#core';
 import { useLatest } from '#studio/components/useLatest.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { getPrewarmedMicrophoneStream, prewarmMicrophone, releaseMicrophone } from './microphoneStream.ts';
 import { recordVoice, SILENT_LEVELS, type VoiceRecording } from './recording.ts';
@@ -55,7 +56,13 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
       const recording = await press.recording?.finish();
       const { minDurationMs: needed, onRecordEnd: handOver } = latest.current;
       if (isCancelled) pushLog('info', '[语音交互] 玩家拖离按钮或失焦取消了本次录音');
-      else if (heldMs < needed) refuse(`按压时间过短（${heldMs}ms < ${needed}ms），已忽略本次输入`);
+      else if (heldMs < needed)
+        refuse(
+          translate('inspector.intent.press_short', '按压时间过短（{held}ms < {needed}ms），已忽略本次输入', {
+            held: heldMs,
+            needed,
+          }),
+        );
       else if (recording) handOver?.(recording);
     },
     [latest, release, refuse],
@@ -84,7 +91,7 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
     const stream = getPrewarmedMicrophoneStream() ?? (await prewarmMicrophone(deviceId));
     if (!stream) {
       if (held.current === press) release();
-      return refuse('无法获取麦克风音频流，请检查系统或浏览器麦克风权限');
+      return refuse(translate('inspector.intent.no_microphone', '无法获取麦克风音频流，请检查系统或浏览器麦克风权限'));
     }
     hasRecorded.current = true;
     if (held.current !== press) return;
@@ -92,7 +99,7 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
       press.recording = recordVoice(stream, setAudioLevels);
     } catch (error) {
       release();
-      refuse(`启动录音器失败: ${errorText(error)}`);
+      refuse(translate('inspector.intent.no_recorder', '启动录音器失败: {reason}', { reason: errorText(error) }));
     }
   };
 
