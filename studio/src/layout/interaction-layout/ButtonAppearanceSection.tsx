@@ -172,7 +172,7 @@ function ShadowRows() {
   return (
     <>
       <PropToggleRow label={text('layout_option_show_shadow', '显示阴影')} checked={isShown} onChange={setShown}>
-        <span className="prop-status">{isShown ? '已开启' : '已关闭'}</span>
+        <span className="prop-status">{isShown ? text('layout_on', '已开启') : text('layout_off', '已关闭')}</span>
       </PropToggleRow>
       {isShown && (
         <>

@@ -82,7 +82,7 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
       </header>
       {preset.id === 'custom' && (
         <div className="layout-preview-size">
-          尺寸: {sideField('width', text('layout_preview_custom_w', '自定义宽'))} ×
+          {text('layout_preview_size', '尺寸:')} {sideField('width', text('layout_preview_custom_w', '自定义宽'))} ×
           {sideField('height', text('layout_preview_custom_h', '自定义高'))} px
         </div>
       )}
@@ -98,7 +98,9 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
         </div>
       </div>
       <footer>
-        <span>{`${preset.name}${isRotated ? ' (旋转)' : ''}`}</span>
+        <span>
+          {isRotated ? text('layout_preview_rotated', '{device} (旋转)', { device: preset.name }) : preset.name}
+        </span>
         <span>{`${device.width} × ${device.height} · ${Math.round(scale * 100)}%`}</span>
       </footer>
     </section>

@@ -8,6 +8,7 @@ import {
   resolveAssetUrl,
   StageEntitySchema,
 } from '#schema';
+import { useLayoutText } from './layoutDraft.ts';
 import { type DeviceSize, PreviewCountdownBar } from './PreviewCountdownBar.tsx';
 
 interface StaticLayoutPreviewProps {
@@ -19,6 +20,7 @@ interface StaticLayoutPreviewProps {
 }
 
 export function StaticInteractionLayoutPreview({ layout, texts, resources, device }: StaticLayoutPreviewProps) {
+  const text = useLayoutText();
   const { overlayShowBackground, overlayBackgroundColor, overlayBlur } = layout;
   const { top, left, transform } = computeAnchorStyle(layout.titleAnchor);
   const veil = overlayShowBackground && {
@@ -35,13 +37,13 @@ export function StaticInteractionLayoutPreview({ layout, texts, resources, devic
     <div className="layout-preview" style={{ ...veil }}>
       {layout.showTitle && (
         <h4 className="layout-preview-title" style={{ top, left, transform, ...title }}>
-          示例交互提示文案，用于实时预览排版效果
+          {text('layout_preview_prompt', '示例交互提示文案，用于实时预览排版效果')}
         </h4>
       )}
-      {placeOptions(texts, layout, device).map(({ id, text, box }) => (
+      {placeOptions(texts, layout, device).map(({ id, text: option, box }) => (
         <div key={id} className="layout-preview-option" style={{ ...box, ...frameStyle(layout, resources) }}>
           <div style={faceStyle(layout, resources)}>
-            <span style={{ WebkitLineClamp: layout.optionLineClamp || undefined }}>{text}</span>
+            <span style={{ WebkitLineClamp: layout.optionLineClamp || undefined }}>{option}</span>
           </div>
         </div>
       ))}

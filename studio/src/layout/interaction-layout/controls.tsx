@@ -12,32 +12,35 @@ import {
 import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
-import { type FieldOf, useLayout, useLayoutDraft, useLayoutField } from './layoutDraft.ts';
+import { type FieldOf, useLayout, useLayoutDraft, useLayoutField, useLayoutText } from './layoutDraft.ts';
+
+/** A choice by its key in the dictionaries, without their group, and its Chinese text. */
+type Choice<Value extends string = string> = Readonly<{ value: Value; text: readonly [key: string, text: string] }>;
 
 export const TEXT_ALIGN_OPTS = [
-  { value: 'left', label: '靠左' },
-  { value: 'center', label: '居中' },
-  { value: 'right', label: '靠右' },
+  { value: 'left', text: ['layout_align_left', '靠左'] },
+  { value: 'center', text: ['layout_align_center', '居中'] },
+  { value: 'right', text: ['layout_align_right', '靠右'] },
 ] as const;
 
 export const BG_FIT_OPTS = [
-  { value: 'cover', label: '铺满' },
-  { value: 'contain', label: '完整显示' },
-  { value: 'fill', label: '拉伸' },
-  { value: 'repeat', label: '平铺' },
-  { value: 'center', label: '原图居中' },
+  { value: 'cover', text: ['layout_fit_cover', '铺满'] },
+  { value: 'contain', text: ['layout_fit_contain', '完整显示'] },
+  { value: 'fill', text: ['layout_fit_fill', '拉伸'] },
+  { value: 'repeat', text: ['layout_fit_repeat', '平铺'] },
+  { value: 'center', text: ['layout_fit_center', '原图居中'] },
 ] as const;
 
 export const COUNTDOWN_POS_OPTS = [
-  { value: 'top', label: '顶部' },
-  { value: 'bottom', label: '底部' },
-  { value: 'overlay-edge', label: '全屏边缘' },
+  { value: 'top', text: ['layout_pos_top', '顶部'] },
+  { value: 'bottom', text: ['layout_pos_bottom', '底部'] },
+  { value: 'overlay-edge', text: ['layout_pos_edge', '全屏边缘'] },
 ] as const;
 
 const EXPAND_OPTS = [
-  { value: 'downward', label: '向下顺排' },
-  { value: 'center-out', label: '居中扩散' },
-  { value: 'upward', label: '向上逆排' },
+  { value: 'downward', text: ['layout_expand_down', '向下顺排'] },
+  { value: 'center-out', text: ['layout_expand_center', '居中扩散'] },
+  { value: 'upward', text: ['layout_expand_up', '向上逆排'] },
 ] as const;
 
 interface FieldProps<Value> {
@@ -73,14 +76,28 @@ export function PropNumber({ field, label, fallback, unit = 'px', hintAtZero, ..
 }
 
 interface PropSelectProps extends FieldProps<string> {
-  options: readonly { value: string; label: string }[];
+  options: readonly Choice[];
 }
 
-export function PropSelect({ field, label, fallback, ...select }: PropSelectProps) {
+function useChoices<Value extends string>(choices: readonly Choice<Value>[]) {
+  const text = useLayoutText();
+  return choices.map((choice) => ({ value: choice.value, label: text(...choice.text) }));
+}
+
+export function PropSelect({ field, label, fallback, options, ...select }: PropSelectProps) {
+  const choices = useChoices(options);
   const [value, set] = useLayoutField(field, fallback);
   return (
     <PropertyRow label={label}>
-      <RowSelect {...select} ariaLabel={label} value={value} placeholder={value} menuMinWidth={140} onChange={set} />
+      <RowSelect
+        {...select}
+        options={choices}
+        ariaLabel={label}
+        value={value}
+        placeholder={value}
+        menuMinWidth={140}
+        onChange={set}
+      />
     </PropertyRow>
   );
 }
@@ -187,32 +204,37 @@ interface PropAnchorEditorProps {
 
 /** Where a block stands on the screen. */
 export function PropAnchorEditor({ field, disabled = false, disableAlign = false }: PropAnchorEditorProps) {
+  const text = useLayoutText();
+  const originLabel = text('layout_origin_line', '起点线');
+  const offsetLabel = text('layout_anchor_offset', '距离偏移');
+  const directions = useChoices(EXPAND_OPTS);
+  const sides = useChoices(TEXT_ALIGN_OPTS);
   const { get, update } = useLayoutDraft();
   const anchor = { ...ANCHOR_DEFAULTS[field], ...useLayout((layout) => layout[field]) };
   const change = (part: Partial<InteractionAnchor>) =>
     update({ [field]: { ...ANCHOR_DEFAULTS[field], ...get()[field], ...part } });
   return (
     <>
-      <PropertyRow label="起点线">
+      <PropertyRow label={originLabel}>
         <SliderInput
-          title="起点线"
+          title={originLabel}
           unit="%"
           value={anchor.originLine}
           disabled={disabled}
           onChange={(originLine) => change({ originLine })}
         />
       </PropertyRow>
-      <PropertyRow label="展开方向">
+      <PropertyRow label={text('layout_expand_direction', '展开方向')}>
         <SegmentedControl
-          options={EXPAND_OPTS}
+          options={directions}
           value={anchor.expandDirection}
           disabled={disabled}
           onChange={(expandDirection) => change({ expandDirection })}
         />
       </PropertyRow>
-      <PropertyRow label="距离偏移">
+      <PropertyRow label={offsetLabel}>
         <SliderInput
-          title="距离偏移"
+          title={offsetLabel}
           unit="px"
           min={-500}
           max={500}
@@ -221,9 +243,9 @@ export function PropAnchorEditor({ field, disabled = false, disableAlign = false
           onChange={(offset) => change({ offset })}
         />
       </PropertyRow>
-      <PropertyRow label="水平对齐">
+      <PropertyRow label={text('layout_anchor_align', '水平对齐')}>
         <SegmentedControl
-          options={TEXT_ALIGN_OPTS}
+          options={sides}
           value={anchor.align}
           disabled={disabled || disableAlign}
           onChange={(align) => change({ align })}

@@ -1,7 +1,7 @@
 /** The layout as the dialog shows it. Each field follows its own value, so that a change redraws little. */
 import { createContext, use, useSyncExternalStore } from 'react';
 import type { InteractionLayout } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
 /** The layout of a branch holds only what its author set. */
@@ -65,7 +65,7 @@ export function useLayoutField<Value>(name: FieldOf<Value>, fallback: Value): [V
   return [value ?? fallback, (next) => update({ [name]: next })];
 }
 
-export function useLayoutText(): (key: string, fallback: string) => string {
+export function useLayoutText(): (key: string, fallback: string, values?: TextValues) => string {
   const { t } = useLanguage();
-  return (key, fallback) => t(`inspector.interaction.${key}`, fallback);
+  return (key, fallback, values) => t(`inspector.interaction.${key}`, fallback, values);
 }
