@@ -64,6 +64,7 @@ function PresetStrip() {
 }
 
 function Details() {
+  const { text } = useStarMap();
   const [isOpen, setOpen] = useState(false);
   return (
     <>
@@ -74,7 +75,7 @@ function Details() {
           onClick={() => setOpen(!isOpen)}
         >
           <SlidersHorizontal />
-          详细参数微调 (节点/连线/背景)
+          {text('details', '详细参数微调 (节点/连线/背景)')}
           {isOpen ? <ChevronDown /> : <ChevronRight />}
         </StudioButton>
       </div>

@@ -7,20 +7,27 @@ import {
   AssetRow,
   CheckRow,
   ColorPairRow,
-  namedValues,
   NumberField,
   pixels,
   PresetRow,
   Row,
   ScaleModeRow,
+  type Tier,
   Tiers,
+  useNamedValues,
 } from './rows.tsx';
 import { useStarMap } from './starMapFields.ts';
 
-const DOT_SIZES = namedValues({ 紧凑: 12, 标准: 18, 醒目: 24 }).map(({ label, value }) => ({
+const dotSize = (name: string, label: string, size: number): Tier => ({
+  name,
   label,
-  patch: { dotWidth: value, dotHeight: value },
-}));
+  patch: { dotWidth: size, dotHeight: size },
+});
+const DOT_SIZES = [
+  dotSize('tier_compact', '紧凑', 12),
+  dotSize('tier_standard', '标准', 18),
+  dotSize('tier_striking', '醒目', 24),
+];
 
 const LINE_TYPES = [
   { value: 'straight', label: '直线' },
@@ -44,25 +51,17 @@ export function StarMapDotSection() {
       )}
       <Row name="dot_size" label="节点尺寸">
         <Tiers tiers={DOT_SIZES} />
-        <NumberField field="dotWidth" mark="宽" title="宽" min={4} max={200} />
-        <NumberField field="dotHeight" mark="高" title="高" min={4} max={200} />
+        <NumberField field="dotWidth" mark={text('width', '宽')} title={text('width', '宽')} min={4} max={200} />
+        <NumberField field="dotHeight" mark={text('height', '高')} title={text('height', '高')} min={4} max={200} />
       </Row>
       <PresetRow
         field="dotBorderRadius"
         name="dot_border_radius"
         label="节点圆角"
-        presets={namedValues({ 直角: 0, 微圆: 4, 圆形: 9 })}
+        presets={useNamedValues({ corner_square: 0, corner_soft: 4, corner_round: 9 })}
         max={60}
-        title="自定义圆角 (px)"
       />
-      <PresetRow
-        field="dotBorderWidth"
-        name="dot_border_width"
-        label="边框粗细"
-        presets={pixels(1, 2, 3)}
-        max={20}
-        title="自定义边框粗细 (px)"
-      />
+      <PresetRow field="dotBorderWidth" name="dot_border_width" label="边框粗细" presets={pixels(1, 2, 3)} max={20} />
       <ColorPairRow
         fields={['dotBorderColor', 'dotActiveBorderColor']}
         state="highlight"
@@ -81,7 +80,7 @@ export function StarMapLineSection() {
     <CollapsibleSection sectionKey="line" title={text('section_line', '分支连线样式')}>
       <Row name="line_type" label="连线形式">
         <SegmentedControl
-          options={LINE_TYPES}
+          options={LINE_TYPES.map(({ value, label }) => ({ value, label: text(`line_${value}`, label) }))}
           value={starMap.lineType}
           onChange={(lineType) => setItem({ lineType })}
         />
@@ -90,58 +89,65 @@ export function StarMapLineSection() {
         field="lineWidth"
         name="line_width"
         label="线路粗细"
-        presets={namedValues({ 细线: 1, 标准: 3, 加粗: 5 })}
+        presets={useNamedValues({ width_thin: 1, tier_standard: 3, width_bold: 5 })}
         min={1}
         max={20}
-        title="自定义线路粗细 (px)"
       />
       <PropertyRow
-        label="节点间距·横向"
-        tooltip="同一行上相邻节点的空隙（卡与卡、卡与圆点、圆点与圆点），排版会取整到 20px 吸附网格"
+        label={text('column_gap', '节点间距·横向')}
+        tooltip={text(
+          'column_gap_tip',
+          '同一行上相邻节点的空隙（卡与卡、卡与圆点、圆点与圆点），排版会取整到 20px 吸附网格',
+        )}
       >
         <NumericPresetInput
-          presets={namedValues({ 紧凑: 24, 标准: 44, 宽松: 80 })}
+          presets={useNamedValues({ tier_compact: 24, tier_standard: 44, tier_loose: 80 })}
           max={200}
           unit="px"
-          title="自定义列间距 (px)"
+          title={text('column_gap', '节点间距·横向')}
           value={columnGap}
           onChange={(gap) => setPresentation({ columnGap: gap })}
         />
       </PropertyRow>
-      <PropertyRow label="节点间距·纵向" tooltip="相邻两行之间的空隙，排版会取整到 20px 吸附网格">
+      <PropertyRow
+        label={text('row_gap', '节点间距·纵向')}
+        tooltip={text('row_gap_tip', '相邻两行之间的空隙，排版会取整到 20px 吸附网格')}
+      >
         <NumericPresetInput
-          presets={namedValues({ 紧凑: 30, 标准: 46, 宽松: 90 })}
+          presets={useNamedValues({ tier_compact: 30, tier_standard: 46, tier_loose: 90 })}
           max={200}
           unit="px"
-          title="自定义行间距 (px)"
+          title={text('row_gap', '节点间距·纵向')}
           value={rowGap}
           onChange={(gap) => setPresentation({ rowGap: gap })}
         />
       </PropertyRow>
       <ColorPairRow fields={['lineColor', 'lineActiveColor']} state="highlight" name="line_colors" label="连线颜色" />
-      <PropertyRow label="选项文案" tooltip="连线上显示分支选项文案">
+      <PropertyRow label={text('edge_labels', '选项文案')} tooltip={text('edge_labels_tip', '连线上显示分支选项文案')}>
         <Checkbox
-          label="连线上显示分支选项文案"
+          label={text('edge_labels_tip', '连线上显示分支选项文案')}
           checked={showEdgeLabels}
           onChange={(isOn) => setPresentation({ showEdgeLabels: isOn })}
         />
       </PropertyRow>
       {placedCount > 0 && (
-        <PropertyRow label="微调节点" tooltip="已手动拖拽微调的节点数量">
-          <span className="prop-badge">已微调 {placedCount} 个</span>
+        <PropertyRow label={text('placed', '微调节点')} tooltip={text('placed_tip', '已手动拖拽微调的节点数量')}>
+          <span className="prop-badge">{text('placed_count', '已微调 {count} 个', { count: placedCount })}</span>
           <StudioButton
             size="compact"
             onClick={() => setPresentation({ customLayoutEnabled: false, nodePositions: {} })}
           >
-            恢复自动
+            {text('placed_reset', '恢复自动')}
           </StudioButton>
         </PropertyRow>
       )}
       {regions.length > 0 && (
-        <PropertyRow label="分幕底板" tooltip="已创建的剧情分幕底板数量">
-          <span className="prop-badge">已配置 {regions.length} 个分幕</span>
+        <PropertyRow label={text('regions', '分幕底板')} tooltip={text('regions_tip', '已创建的剧情分幕底板数量')}>
+          <span className="prop-badge">
+            {text('regions_count', '已配置 {count} 个分幕', { count: regions.length })}
+          </span>
           <StudioButton size="compact" onClick={() => setPresentation({ regions: [] })}>
-            清空分幕
+            {text('regions_clear', '清空分幕')}
           </StudioButton>
         </PropertyRow>
       )}

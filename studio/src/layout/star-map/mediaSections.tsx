@@ -28,10 +28,11 @@ const shadow = (nodeShadowBlur: number, nodeShadowSpread: number, nodeShadowOffs
 });
 
 const SHADOWS: readonly Tier[] = [
-  { label: '无阴影', patch: shadow(0, 0, 0), signs: ['nodeShadowEnabled'] },
-  { label: '柔和', patch: shadow(8, 0, 2), signs: ['nodeShadowBlur', 'nodeShadowOffsetY'] },
-  { label: '立体', patch: shadow(16, 0, 4), signs: ['nodeShadowBlur', 'nodeShadowOffsetY'] },
+  { name: 'shadow_none', label: '无阴影', patch: shadow(0, 0, 0), signs: ['nodeShadowEnabled'] },
+  { name: 'shadow_soft', label: '柔和', patch: shadow(8, 0, 2), signs: ['nodeShadowBlur', 'nodeShadowOffsetY'] },
+  { name: 'shadow_deep', label: '立体', patch: shadow(16, 0, 4), signs: ['nodeShadowBlur', 'nodeShadowOffsetY'] },
   {
+    name: 'shadow_glow',
     label: '赛博发光',
     patch: { ...shadow(20, 2, 0), nodeShadowColor: 'rgba(255, 255, 255, 0.45)' },
     signs: ['nodeShadowBlur', 'nodeShadowSpread'],
@@ -57,35 +58,38 @@ export function StarMapShadowSection() {
         </>
       )}
       <Row name="progress_color" label="当前进度颜色">
-        <Color field="progressColor" note="占比突出" />
+        <Color field="progressColor" note={text('note_progress', '占比突出')} />
       </Row>
     </CollapsibleSection>
   );
 }
 
 function ShadowFineTuning({ isCustom }: { isCustom: boolean }) {
+  const { text } = useStarMap();
   const [isOpen, setOpen] = useState(false);
   return (
     <>
       <PropertyRow>
-        <span className="prop-caption">{isCustom ? '自定义阴影参数' : '高级物理阴影参数'}</span>
+        <span className="prop-caption">
+          {isCustom ? text('shadow_custom', '自定义阴影参数') : text('shadow_details', '高级物理阴影参数')}
+        </span>
         <StudioButton size="compact" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-          {isOpen ? '收起微调' : '展开微调'}
+          {isOpen ? text('shadow_close', '收起微调') : text('shadow_open', '展开微调')}
         </StudioButton>
       </PropertyRow>
       {isOpen && (
         <>
-          <PropertyRow label="模糊半径 (Blur):">
-            <NumberField field="nodeShadowBlur" title="模糊半径 (Blur)" min={0} max={100} />
+          <PropertyRow label={text('blur', '模糊半径 (Blur)')}>
+            <NumberField field="nodeShadowBlur" title={text('blur', '模糊半径 (Blur)')} min={0} max={100} />
             <span className="unity-unit">px</span>
           </PropertyRow>
-          <PropertyRow label="扩展扩散 (Spread):">
-            <NumberField field="nodeShadowSpread" title="扩展扩散 (Spread)" min={-50} max={50} />
+          <PropertyRow label={text('spread', '扩展扩散 (Spread)')}>
+            <NumberField field="nodeShadowSpread" title={text('spread', '扩展扩散 (Spread)')} min={-50} max={50} />
             <span className="unity-unit">px</span>
           </PropertyRow>
-          <PropertyRow label="偏移 (X / Y 轴):">
-            <NumberField field="nodeShadowOffsetX" title="水平偏移 X (px)" min={-100} max={100} />
-            <NumberField field="nodeShadowOffsetY" title="垂直偏移 Y (px)" min={-100} max={100} />
+          <PropertyRow label={text('offsets', '偏移 (X / Y 轴)')}>
+            <NumberField field="nodeShadowOffsetX" title={text('offset_x', '水平偏移 X (px)')} min={-100} max={100} />
+            <NumberField field="nodeShadowOffsetY" title={text('offset_y', '垂直偏移 Y (px)')} min={-100} max={100} />
           </PropertyRow>
         </>
       )}
@@ -114,12 +118,10 @@ export function StarMapMediaSection() {
       {bgType === 'image' && <AssetRow field="bgImageAssetId" name="bg_image_select" label="海报图像" />}
       {bgType === 'video' && <AssetRow field="bgVideoAssetId" kind="videos" name="bg_video_select" label="动态视频" />}
       {bgType === 'video' && starMap.bgVideoAssetId && (
-        <VolumeRow field="bgVideoVolume" name="bg_video_volume" label="视频音量" title="视频背景音量" />
+        <VolumeRow field="bgVideoVolume" name="bg_video_volume" label="视频音量" />
       )}
       <AssetRow field="bgMusicAssetId" kind="audios" name="bg_music_select" label="背景音频" />
-      {starMap.bgMusicAssetId && (
-        <VolumeRow field="bgMusicVolume" name="bg_music_volume" label="音乐音量" title="背景音乐音量" />
-      )}
+      {starMap.bgMusicAssetId && <VolumeRow field="bgMusicVolume" name="bg_music_volume" label="音乐音量" />}
     </CollapsibleSection>
   );
 }

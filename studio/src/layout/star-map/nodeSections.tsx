@@ -8,7 +8,6 @@ import {
   CheckRow,
   Color,
   ColorPairRow,
-  namedValues,
   NumberField,
   pixels,
   PresetRow,
@@ -16,18 +15,20 @@ import {
   ScaleModeRow,
   TextRow,
   Tiers,
+  useNamedValues,
 } from './rows.tsx';
 import { useStarMap } from './starMapFields.ts';
 
 const CARD_SIZES = (
   [
-    ['紧凑', 140, 85],
-    ['标准', 180, 110],
-    ['大屏', 240, 150],
+    ['tier_compact', '紧凑', 140, 85],
+    ['tier_standard', '标准', 180, 110],
+    ['tier_large', '大屏', 240, 150],
   ] as const
-).map(([label, nodeWidth, nodeHeight]) => ({
+).map(([name, label, nodeWidth, nodeHeight]) => ({
+  name,
   label,
-  description: `${label} (${nodeWidth}×${nodeHeight}px)`,
+  size: `${nodeWidth}×${nodeHeight}px`,
   patch: { nodeWidth, nodeHeight },
 }));
 
@@ -37,17 +38,10 @@ export function StarMapNodeSection() {
     <CollapsibleSection sectionKey="node" title={text('section_node', '场景节点样式')}>
       <Row name="node_size" label="节点尺寸">
         <Tiers tiers={CARD_SIZES} />
-        <NumberField field="nodeWidth" mark="宽" title="宽" min={80} max={400} />
-        <NumberField field="nodeHeight" mark="高" title="高" min={40} max={300} />
+        <NumberField field="nodeWidth" mark={text('width', '宽')} title={text('width', '宽')} min={80} max={400} />
+        <NumberField field="nodeHeight" mark={text('height', '高')} title={text('height', '高')} min={40} max={300} />
       </Row>
-      <PresetRow
-        field="nodeBorderWidth"
-        name="border_width"
-        label="边框粗细"
-        presets={pixels(1, 2, 3, 4)}
-        max={20}
-        title="自定义边框粗细 (px)"
-      />
+      <PresetRow field="nodeBorderWidth" name="border_width" label="边框粗细" presets={pixels(1, 2, 3, 4)} max={20} />
       <ColorPairRow
         fields={['nodeBorderColor', 'nodeActiveBorderColor']}
         state="unlocked"
@@ -64,10 +58,9 @@ export function StarMapNodeSection() {
             presets={pixels(9, 11, 13, 15)}
             min={6}
             max={72}
-            title="自定义文字字号 (px)"
           />
           <Row name="node_label_color" label="文字颜色">
-            <Color field="nodeLabelColor" note="节点标签" />
+            <Color field="nodeLabelColor" note={text('note_label', '节点标签')} />
           </Row>
         </>
       )}
@@ -75,9 +68,8 @@ export function StarMapNodeSection() {
         field="nodePadding"
         name="node_padding"
         label="内边距"
-        presets={namedValues({ 紧凑: 4, 标准: 8, 宽松: 14 })}
+        presets={useNamedValues({ tier_compact: 4, tier_standard: 8, tier_loose: 14 })}
         max={80}
-        title={text('node_padding', '节点内边距 (px)')}
       />
       <ScaleModeRow field="unlockedCoverScaleMode" name="unlocked_cover_scale_mode" />
       <AssetRow field="unlockedCoverAssetId" name="unlocked_cover_select" label="解锁封面" />
@@ -117,7 +109,7 @@ export function StarMapLockedSection() {
       <ScaleModeRow field="lockedCoverScaleMode" name="locked_cover_scale_mode" />
       <AssetRow field="lockedCoverAssetId" name="locked_cover_select" label="未解锁封面" />
       <Row name="locked_overlay_color" label="遮罩颜色">
-        <Color field="lockedOverlayColor" note="遮罩层" />
+        <Color field="lockedOverlayColor" note={text('note_overlay', '遮罩层')} />
       </Row>
       <Row name="locked_filter_grayscale" label="去色滤镜">
         <DebouncedRangeField
@@ -146,12 +138,20 @@ export function StarMapChapterButtonSection() {
       <Row name="chapter_btn_mode" label="按钮模式">
         <SegmentedControl<typeof mode>
           options={[
-            { value: 'icon', label: t('hudButton.mode_icon', '图标'), description: '使用官方图标库的图标' },
-            { value: 'texture', label: t('hudButton.mode_texture', '贴图'), description: '使用图片素材作为按钮外观' },
+            {
+              value: 'icon',
+              label: t('hudButton.mode_icon', '图标'),
+              description: text('icon_hint', '使用官方图标库的图标'),
+            },
+            {
+              value: 'texture',
+              label: t('hudButton.mode_texture', '贴图'),
+              description: text('texture_hint', '使用图片素材作为按钮外观'),
+            },
             {
               value: 'button',
               label: t('hudButton.mode_custom', '自定义'),
-              description: '显示文字，样式由作品主题决定',
+              description: text('button_hint', '显示文字，样式由作品主题决定'),
             },
           ]}
           value={mode}

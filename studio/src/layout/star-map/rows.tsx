@@ -84,8 +84,26 @@ export function NumberField({ field, title, mark, ...range }: NumberFieldProps) 
   );
 }
 
-export const namedValues = (values: Record<string, number>) =>
-  Object.entries(values).map(([label, value]) => ({ label, value }));
+/** The usual values of a setting, by their keys in the dictionaries. */
+const VALUE_NAMES = {
+  tier_compact: '紧凑',
+  tier_standard: '标准',
+  tier_striking: '醒目',
+  tier_loose: '宽松',
+  corner_square: '直角',
+  corner_soft: '微圆',
+  corner_round: '圆形',
+  width_thin: '细线',
+  width_bold: '加粗',
+};
+
+export function useNamedValues(values: Partial<Record<keyof typeof VALUE_NAMES, number>>) {
+  const { text } = useStarMap();
+  return Object.entries(values).map(([name, value]) => ({
+    label: text(name, VALUE_NAMES[name as keyof typeof VALUE_NAMES]),
+    value,
+  }));
+}
 
 export const pixels = (...values: number[]) => values.map((value) => ({ label: `${value}px`, value }));
 
@@ -93,15 +111,16 @@ interface PresetRowProps extends FieldRow<number> {
   presets: readonly { label: string; value: number }[];
   min?: number;
   max: number;
-  title: string;
 }
 
 export function PresetRow({ field, name, label, ...input }: PresetRowProps) {
   const { starMap, setItem } = useStarMap();
+  const { tooltip } = useRowTexts({ name, label });
   return (
     <Row name={name} label={label}>
       <NumericPresetInput
         {...input}
+        title={tooltip}
         unit="px"
         value={starMap[field]}
         onChange={(value) => setItem({ [field]: value })}
@@ -111,8 +130,11 @@ export function PresetRow({ field, name, label, ...input }: PresetRowProps) {
 }
 
 export interface Tier {
+  /** Its key in the dictionaries, and its Chinese text. */
+  name: string;
   label: string;
-  description?: string;
+  /** Beside the text, as its tooltip. */
+  size?: string;
   patch: Partial<PloqButtonConfig>;
   /** The fields by which it is recognised; all of the patch when absent. */
   signs?: readonly FieldOf<number | boolean>[];
@@ -126,12 +148,15 @@ export function findTier(tiers: readonly Tier[], starMap: Partial<PloqButtonConf
 
 /** Sets several fields at once. */
 export function Tiers({ tiers }: { tiers: readonly Tier[] }) {
-  const { starMap, setItem } = useStarMap();
+  const { starMap, setItem, text } = useStarMap();
   return (
     <SegmentedControl
-      options={tiers.map(({ label, description }) => ({ value: label, label, description }))}
-      value={findTier(tiers, starMap)?.label}
-      onChange={(picked) => setItem(tiers.find(({ label }) => label === picked)!.patch)}
+      options={tiers.map((tier) => {
+        const label = text(tier.name, tier.label);
+        return { value: tier, label, description: tier.size && `${label} (${tier.size})` };
+      })}
+      value={findTier(tiers, starMap)}
+      onChange={({ patch }) => setItem(patch)}
     />
   );
 }
@@ -163,8 +188,8 @@ export function ColorPairRow({ fields, state, ...texts }: ColorPairRowProps) {
   const [note, title] = COLOR_STATES[state];
   return (
     <Row {...texts}>
-      <Color field={fields[0]} note="默认" title={text('default', '默认')} />
-      <Color field={fields[1]} note={note} title={text(state, title)} />
+      <Color field={fields[0]} note={text('note_default', '默认')} title={text('default', '默认')} />
+      <Color field={fields[1]} note={text(`note_${state}`, note)} title={text(state, title)} />
     </Row>
   );
 }
@@ -223,12 +248,13 @@ export function AssetRow({ field, kind = 'images', emptyLabel, ...texts }: Asset
   );
 }
 
-export function VolumeRow({ field, title, ...texts }: FieldRow<number> & { title: string }) {
+export function VolumeRow({ field, ...texts }: FieldRow<number>) {
   const { starMap, setItem } = useStarMap();
+  const { tooltip } = useRowTexts(texts);
   return (
     <Row {...texts}>
       <SliderInput
-        title={title}
+        title={tooltip}
         unit="%"
         value={starMap[field]}
         onChange={(volume) => setItem({ [field]: volume }, true)}

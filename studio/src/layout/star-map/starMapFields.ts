@@ -1,6 +1,6 @@
 import { createContext, use } from 'react';
 import type { PloqButtonConfig, StarChartPresentation } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { withFields } from '#studio/state/edits/records.ts';
 import { patchStarChartPresentation, patchStarMap } from '#studio/state/star-map/edits.ts';
@@ -28,7 +28,7 @@ export function useStarMap() {
   const editStarMap = useStarMapEdit();
   return {
     starMap: use(StarMapContext)!,
-    text: (key: string, fallback: string) => t(`left_sidebar.starmap.${key}`, fallback),
+    text: (key: string, fallback: string, values?: TextValues) => t(`left_sidebar.starmap.${key}`, fallback, values),
     setItem: (patch: Partial<PloqButtonConfig>, isAdjusting?: boolean) =>
       editStarMap({ ...patch, visible: true }, isAdjusting),
     setPresentation: (patch: Partial<StarChartPresentation>) =>
