@@ -27,10 +27,11 @@ const categoryTabs = (t: TranslateFn) => [
   { value: 'animation', label: t('left_sidebar.resources.filter_animation', '动效') },
 ];
 
-const VIEW_MODES = [
-  { mode: 'grid', label: '宫格首帧网格视图', icon: <LayoutGrid /> },
-  { mode: 'tree', label: '目录树列表视图', icon: <FolderTree /> },
-] as const;
+const viewModes = (t: TranslateFn) =>
+  [
+    { mode: 'grid', label: t('left_sidebar.resources.view_grid', '宫格首帧网格视图'), icon: <LayoutGrid /> },
+    { mode: 'tree', label: t('left_sidebar.resources.view_tree', '目录树列表视图'), icon: <FolderTree /> },
+  ] as const;
 
 /** Finds and imports the project's files. `children` stand between header and search, and are not redrawn by typing. */
 export function AssetBrowser({ children }: { children: ReactNode }) {
@@ -91,10 +92,10 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
         <h2>{t('left_sidebar.story_assets.title', '作品与资产')}</h2>
         {pool && (
           <>
-            <span className="studio-badge mr-auto ml-1" title="当前筛选素材数">
+            <span className="studio-badge mr-auto ml-1" title={t('left_sidebar.resources.count_tip', '当前筛选素材数')}>
               {files.length}
             </span>
-            {VIEW_MODES.map(({ mode, label, icon }) => (
+            {viewModes(t).map(({ mode, label, icon }) => (
               <IconButton key={mode} label={label} aria-pressed={mode === viewMode} onClick={() => chooseView(mode)}>
                 {icon}
               </IconButton>
@@ -142,7 +143,8 @@ function useFoundFiles(tree: FsFolder | null, kind: string | undefined, searchQu
 }
 
 function SearchField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
-  const placeholder = useLanguage().t('left_sidebar.resources.search_placeholder', '搜索素材文件名...');
+  const { t } = useLanguage();
+  const placeholder = t('left_sidebar.resources.search_placeholder', '搜索素材文件名...');
   return (
     <div className="story-assets-search">
       <Search />
@@ -155,7 +157,7 @@ function SearchField({ value, onChange }: { value: string; onChange: (value: str
         onChange={(event) => onChange(event.target.value)}
       />
       {value && (
-        <IconButton label="清空搜索" onClick={() => onChange('')}>
+        <IconButton label={t('left_sidebar.resources.clear_search', '清空搜索')} onClick={() => onChange('')}>
           <X />
         </IconButton>
       )}

@@ -13,13 +13,6 @@ export interface ItemsEditorPaneProps extends InventoryHost {
   onDeletePropCascade: (propId: string) => void;
 }
 
-const CATEGORIES = [
-  { value: 'item', label: '普通道具 (Item)' },
-  { value: 'physical', label: '核心物证 (Physical)' },
-  { value: 'testimony', label: '人证口供 (Testimony)' },
-  { value: 'timeline', label: '时间线线索 (Timeline)' },
-] as const;
-
 const isHeldAtStart = ({ defaultValue }: PloqProp) => defaultValue === true;
 
 /** What players find and carry: keys, evidence, testimonies. */
@@ -38,6 +31,8 @@ interface ItemSheetProps extends Pick<ChangeToastSectionProps, 'images'>, EntryE
 function ItemSheet({ prop, images, onChange, onChangeToast }: ItemSheetProps) {
   const { t } = useLanguage();
   const radioGroup = useId();
+  const categoryLabel = t('left_sidebar.items.category', '线索类别');
+  const suspectsLabel = t('left_sidebar.items.suspects', '关联嫌疑人');
   const { name, isPersistent, category, relatedCharacters, changeToast, description } = prop;
   const nameLabel = t('left_sidebar.items.name_label', '道具名称');
   const holdings = [
@@ -70,18 +65,23 @@ function ItemSheet({ prop, images, onChange, onChangeToast }: ItemSheetProps) {
           checked={isPersistent !== false}
           onChange={(isKept) => onChange({ isPersistent: isKept })}
         />
-        <PropertyRow label="线索类别">
-          <RowSelect
-            ariaLabel="线索类别"
+        <PropertyRow label={categoryLabel}>
+          <RowSelect<NonNullable<PloqProp['category']>>
+            ariaLabel={categoryLabel}
             value={category ?? 'item'}
-            options={CATEGORIES}
+            options={[
+              { value: 'item', label: t('left_sidebar.items.category_item', '普通道具 (Item)') },
+              { value: 'physical', label: t('left_sidebar.items.category_physical', '核心物证 (Physical)') },
+              { value: 'testimony', label: t('left_sidebar.items.category_testimony', '人证口供 (Testimony)') },
+              { value: 'timeline', label: t('left_sidebar.items.category_timeline', '时间线线索 (Timeline)') },
+            ]}
             onChange={(value) => onChange({ category: value })}
           />
         </PropertyRow>
-        <PropertyRow label="关联嫌疑人">
+        <PropertyRow label={suspectsLabel}>
           <DebouncedTextField
-            ariaLabel="关联嫌疑人"
-            placeholder="如：露比, 市长（逗号分隔）"
+            ariaLabel={suspectsLabel}
+            placeholder={t('left_sidebar.items.suspects_example', '如：露比, 市长（逗号分隔）')}
             // A comma at the end waits for the next name.
             debounceMs={Infinity}
             value={(relatedCharacters ?? []).join(', ')}
@@ -92,7 +92,10 @@ function ItemSheet({ prop, images, onChange, onChangeToast }: ItemSheetProps) {
       <ChangeToastSection value={changeToast} images={images} onChange={onChangeToast} />
       <DescriptionSection
         title={t('left_sidebar.items.section_desc', '详细描述 DESCRIPTION')}
-        placeholder="可在此填写该线索、道具、或背包卡片的收集途径或在剧情中触发关联时段的说明..."
+        placeholder={t(
+          'left_sidebar.items.description_example',
+          '可在此填写该线索、道具、或背包卡片的收集途径或在剧情中触发关联时段的说明...',
+        )}
         value={description}
         onCommit={(text) => onChange({ description: text })}
       />

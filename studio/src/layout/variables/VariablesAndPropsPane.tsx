@@ -29,12 +29,12 @@ export function VariablesAndPropsPane(props: VariablesAndPropsPaneProps) {
           {
             value: 'variables',
             label: t('left_sidebar.variables.variables_tab', '数值变量 ({count})', { count: importantInfo.length }),
-            description: '管理剧情数值（生命值、好感度、金币等）',
+            description: t('left_sidebar.variables.tab_tip', '管理剧情数值（生命值、好感度、金币等）'),
           },
           {
             value: 'items',
             label: t('left_sidebar.variables.props_tab', '道具线索 ({count})', { count: items.length }),
-            description: '管理开关型道具与破案线索（持有/未持有）',
+            description: t('left_sidebar.items.tab_tip', '管理开关型道具与破案线索（持有/未持有）'),
           },
         ]}
         value={subTab}

@@ -79,7 +79,10 @@ function VariableSheet({ variable, images, onChange, onChangeToast }: VariableSh
       />
       <DescriptionSection
         title={t('left_sidebar.variables.section_desc', '详细描述 DESCRIPTION')}
-        placeholder="可在此填写该属性值的业务用途及剧情条件逻辑约束介绍..."
+        placeholder={t(
+          'left_sidebar.variables.description_example',
+          '可在此填写该属性值的业务用途及剧情条件逻辑约束介绍...',
+        )}
         value={description}
         onCommit={(text) => onChange({ description: text })}
       />

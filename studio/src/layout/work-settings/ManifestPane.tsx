@@ -15,12 +15,6 @@ const RATES = [
   { value: 2, label: '2.0x' },
 ] as const;
 
-const LENGTHS = [
-  { value: '短片', label: '短片 (Short)' },
-  { value: '中篇', label: '中篇 (Medium)' },
-  { value: '长篇', label: '长篇 (Feature)' },
-];
-
 /** The work's title, cover and brief. */
 export function ManifestPane() {
   const { text } = useManifest();
@@ -96,7 +90,7 @@ function CoreRows({ meta }: { meta: PloqMeta }) {
     <>
       <TextRow
         label={text('title_label', '作品标题')}
-        placeholder="请输入作品标题"
+        placeholder={text('title_example', '请输入作品标题')}
         value={meta.title}
         onCommit={type('title')}
       />
@@ -138,7 +132,7 @@ function CoreRows({ meta }: { meta: PloqMeta }) {
       <TextRow
         label={text('logline', '作品简介')}
         rows={3}
-        placeholder="用一句话概括核心卖点与核心冲突..."
+        placeholder={text('logline_example', '用一句话概括核心卖点与核心冲突...')}
         value={meta.logline}
         onCommit={type('logline')}
       />
@@ -155,30 +149,30 @@ function BriefRows({ meta }: { meta: PloqMeta }) {
       <TextRow
         label={text('synopsis', '故事梗概')}
         rows={8}
-        placeholder="请输入详细的剧情梗概、大纲简介或背景起承转合设定..."
+        placeholder={text('synopsis_example', '请输入详细的剧情梗概、大纲简介或背景起承转合设定...')}
         value={meta.synopsisText}
         onCommit={type('synopsisText')}
       />
       {/* Taken when the field is left: a pause after a comma must not swallow the comma. */}
       <TextRow
         label={text('genres', '作品题材')}
-        placeholder="悬疑, 解谜（逗号分隔）"
+        placeholder={text('genres_example', '悬疑, 解谜（逗号分隔）')}
         debounceMs={Infinity}
         value={brief.genres.join(', ')}
         onCommit={(genres) => setBrief({ genres: parseGenres(genres) })}
       />
       <PropertyRow label={text('audience_and_tone', '受众风格')}>
-        <span className="prop-status">众</span>
+        <span className="prop-status">{text('audience_mark', '众')}</span>
         <DebouncedTextField
-          ariaLabel="众"
-          placeholder="全年龄"
+          ariaLabel={text('audience_mark', '众')}
+          placeholder={text('audience_example', '全年龄')}
           value={brief.audience}
           onCommit={(audience) => setBrief({ audience })}
         />
-        <span className="prop-status">调</span>
+        <span className="prop-status">{text('tone_mark', '调')}</span>
         <DebouncedTextField
-          ariaLabel="调"
-          placeholder="暗黑"
+          ariaLabel={text('tone_mark', '调')}
+          placeholder={text('tone_example', '暗黑')}
           value={brief.tone}
           onCommit={(tone) => setBrief({ tone })}
         />
@@ -186,7 +180,11 @@ function BriefRows({ meta }: { meta: PloqMeta }) {
       <PropertyRow label={length}>
         <RowSelect
           ariaLabel={length}
-          options={LENGTHS}
+          options={[
+            { value: '短片', label: text('length_short', '短片 (Short)') },
+            { value: '中篇', label: text('length_medium', '中篇 (Medium)') },
+            { value: '长篇', label: text('length_feature', '长篇 (Feature)') },
+          ]}
           value={brief.lengthHint}
           placeholder={brief.lengthHint}
           onChange={(lengthHint) => setBrief({ lengthHint })}
@@ -195,7 +193,7 @@ function BriefRows({ meta }: { meta: PloqMeta }) {
       <TextRow
         label={text('notes', '备注说明')}
         rows={2}
-        placeholder="可填写一些开发或审核备注信息..."
+        placeholder={text('notes_example', '可填写一些开发或审核备注信息...')}
         value={brief.notes}
         onCommit={(notes) => setBrief({ notes })}
       />
@@ -238,7 +236,10 @@ function BundleIdRow({ bundleId }: { bundleId: string }) {
     setOutcome({ refusals: refusals + Number(id !== entry), isRefused: id !== entry });
   };
   return (
-    <PropertyRow label={label} error={isRefused ? '只能包含字母、数字、下划线和连字符（1-128 位）' : undefined}>
+    <PropertyRow
+      label={label}
+      error={isRefused ? text('id_refused', '只能包含字母、数字、下划线和连字符（1-128 位）') : undefined}
+    >
       {/* Made anew after a refusal, so that it shows the id that holds. */}
       <DebouncedTextField
         key={refusals}

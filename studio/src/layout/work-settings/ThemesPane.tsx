@@ -31,9 +31,9 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
     work.edit((latest) => withThemeLayout(latest, theme.id, patch), { coalesceKey });
   /** One drag of a slider or in a colour picker is one step to undo. */
   const adjust = (patch: LayoutPatch) => update(patch, `theme-layout:${Object.keys(patch).join()}`);
-  const apply = ({ name, layout }: ThemePreset) => {
+  const apply = ({ layout }: ThemePreset, name: string) => {
     update(layout);
-    notify('success', `已应用「${name}」排版样式`, { id: 'theme-preset' });
+    notify('success', t('left_sidebar.themes.applied', '已应用「{name}」排版样式', { name }), { id: 'theme-preset' });
   };
   const openDesigner = () =>
     dialogRegistry.open('builtin.dialog.interactionLayout', {
@@ -48,18 +48,21 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
         {t('left_sidebar.themes.layout_section', '交互节点排版')} <small>PRESETS</small>
       </h3>
       <p className="work-settings-note">
-        <Info /> 全局默认样式：未单独自定义排版的交互节点均自动套用此主题配置。
+        <Info />{' '}
+        {t('left_sidebar.themes.layout_note', '全局默认样式：未单独自定义排版的交互节点均自动套用此主题配置。')}
       </p>
       <div className="look-presets">
         {THEME_PRESETS.map((preset) => {
           const [background, borderColor, color] = preset.swatch;
+          const key = `left_sidebar.themes.preset_${preset.id.replace('-', '_')}`;
+          const name = t(key, preset.name);
           return (
-            <StudioButton key={preset.id} title={preset.desc} onClick={() => apply(preset)}>
+            <StudioButton key={preset.id} title={t(`${key}_tip`, preset.desc)} onClick={() => apply(preset, name)}>
               <span
                 className="look-swatch"
                 style={{ borderColor, background: `linear-gradient(90deg, ${background} 50%, ${color} 50%)` }}
               />
-              {preset.name}
+              {name}
             </StudioButton>
           );
         })}
@@ -116,7 +119,10 @@ function ThemeLayoutQuickControls({ layout, onChoose, onAdjust }: QuickControlsP
   );
   return (
     <>
-      <PropertyRow label={t('left_sidebar.themes.row_columns', '排列布局')} tooltip="选项按钮每行显示的个数">
+      <PropertyRow
+        label={t('left_sidebar.themes.row_columns', '排列布局')}
+        tooltip={t('left_sidebar.themes.columns_tip', '选项按钮每行显示的个数')}
+      >
         <SegmentedControl
           options={columns(t)}
           value={layout.optionsPerRow >= 2 ? 2 : 1}
@@ -176,7 +182,7 @@ function MusicSection({ theme: { id, bgm } }: { theme: PloqTheme }) {
         {t('left_sidebar.themes.bgm_section', '默认背景音乐')} <small>DEFAULT BGM</small>
       </h3>
       <p className="work-settings-note">
-        <Music /> {'优先级：区域连续音乐 > 节点音乐 > 全局主题音乐'}
+        <Music /> {t('left_sidebar.themes.music_order', '优先级：区域连续音乐 > 节点音乐 > 全局主题音乐')}
       </p>
       <PropertyRow label={t('left_sidebar.themes.bgm_resource_label', '资源')}>
         <WorkAssetPicker

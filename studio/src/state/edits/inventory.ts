@@ -7,6 +7,7 @@ import {
   type PloqVariable,
   type PloqVariablesFile,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { mapChanged, withFields } from './records.ts';
 
 export type InventoryKind = 'variables' | 'items';
@@ -43,13 +44,19 @@ const randomPart = () => Math.random().toString(36).slice(2, 8);
 
 export function makeNewVar(): PloqVariable {
   const name = `var_${Date.now()}_${randomPart()}`;
-  return { name, displayName: '新变量', initialValue: 0, description: '', iconAssetId: '' };
+  return {
+    name,
+    displayName: translate('left_sidebar.variables.new_name', '新变量'),
+    initialValue: 0,
+    description: '',
+    iconAssetId: '',
+  };
 }
 
 export function makeNewProp(): PloqProp {
   return {
     id: `prop-${Date.now()}-${randomPart()}`,
-    name: '新道具',
+    name: translate('left_sidebar.items.new_name', '新道具'),
     description: '',
     defaultValue: false,
     iconAssetId: '',

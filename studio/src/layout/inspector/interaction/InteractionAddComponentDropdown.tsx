@@ -4,10 +4,10 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
 import {
   AddComponentMenu,
+  createNodeGroupPatch,
   isGrouped,
   MenuRow,
   type MenuRowProps,
-  NODE_GROUP_MOUNT_PATCH,
   ZONE_MUSIC_MOUNT_PATCH,
 } from '../node-cards/index.ts';
 import type { InteractionInspectorData } from './InteractionNodeComponent.tsx';
@@ -96,7 +96,7 @@ export function InteractionAddComponentDropdown({
               content: row(
                 FolderTree,
                 t('inspector.nodeGroup.add_item', '路径图合并分组'),
-                () => onUpdateNode(NODE_GROUP_MOUNT_PATCH),
+                () => onUpdateNode(createNodeGroupPatch()),
                 isGrouped(data) && t('inspector.nodeGroup.already_added', '当前节点已挂载打包分组'),
               ),
             },

@@ -64,7 +64,12 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
         mutations={mutations}
         renderCommercial={(exitId) => <CommercialExitControl interactionId={id} exitId={exitId} />}
         onOpenStageEditor={(focusOutputId) =>
-          openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点', focusOutputId })
+          openStageEditor({
+            targetType: 'interaction',
+            targetId: id,
+            targetLabel: label || t('inspector.multiselect.interactions', '交互节点'),
+            focusOutputId,
+          })
         }
       />
       {panels(createBuiltInInteractionComponents(t))}

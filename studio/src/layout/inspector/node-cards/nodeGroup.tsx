@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import type { PloqSnapshot } from '#schema';
-import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { findStoryNode } from '#studio/state/edits/connections.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
@@ -9,7 +9,7 @@ import { asText } from '../declarative/controls/fieldControl.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { ComponentSchema, CustomControlProps } from '#studio/components/inspector/schema.ts';
 
-export const NODE_GROUP_MOUNT_PATCH = { groupName: '新分组' };
+export const createNodeGroupPatch = () => ({ groupName: translate('inspector.nodeGroup.new_name', '新分组') });
 
 /** Whether a node belongs to a group, and so has the card. */
 export const isGrouped = ({ groupName }: { groupName?: unknown }): boolean =>

@@ -12,6 +12,7 @@ import type { UpdateNode } from '../nodeUpdate.ts';
 import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import {
   AddComponentMenu,
+  createNodeGroupPatch,
   CinematicFxEditor,
   createNodeGroupComponentSchema,
   createZoneMusicComponentSchema,
@@ -19,7 +20,6 @@ import {
   isGrouped,
   useContributedSchemas,
   MenuRow,
-  NODE_GROUP_MOUNT_PATCH,
   ZONE_MUSIC_MOUNT_PATCH,
 } from '../node-cards/index.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
@@ -118,6 +118,7 @@ function useNoVictoryOnTheWay(leadsOn: boolean, endingType: PloqScene['endingTyp
 }
 
 function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
+  const { t } = useLanguage();
   const { id, label, endingStage } = data;
   const endingType = data.endingType === 'victory' ? 'victory' : 'failure';
   const restoreInherit = () =>
@@ -134,7 +135,11 @@ function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data
         openStageEditor({
           targetType: 'ending',
           targetId: id,
-          targetLabel: label || (endingType === 'victory' ? '通关好结局' : '失败坏结局'),
+          targetLabel:
+            label ||
+            (endingType === 'victory'
+              ? t('inspector.scene.ending_good_name', '通关好结局')
+              : t('inspector.scene.ending_bad_name', '失败坏结局')),
           endingVariant: endingType,
         })
       }
@@ -200,7 +205,7 @@ function AddSceneComponent({ data, onUpdateNode, onAddHandle }: AddSceneComponen
                   icon={FolderTree}
                   label={t('inspector.nodeGroup.add_item', '路径图合并分组')}
                   {...single(isGrouped(data))}
-                  onClick={closing(() => onUpdateNode(NODE_GROUP_MOUNT_PATCH))}
+                  onClick={closing(() => onUpdateNode(createNodeGroupPatch()))}
                 />
               ),
             },
