@@ -1,13 +1,13 @@
 import { shallowRef, watch } from 'vue';
 import type { PlayerExtensionMediaState, PlayerGamePhase, PlayerSaveSummary, StoryDataSource } from 'vts-runtime-sdk';
-import { createInitialVars, type StoryVariables } from '#core';
+import { clampVariables, createInitialVars, type StoryVariables } from '#core';
 import { PloqInteractionSchema, type VariableValue } from '#schema';
 import { describeInteraction, describeValues, describeVariables, memo, nameNode } from '../extensions/sdk/moment.ts';
 import { type Moment, News, type Player } from '../extensions/sdk/player.ts';
 import type { SurfaceHost } from '../extensions/viewProps.ts';
 import { describeStory, type StoryWay, withProgress } from '../story/dataSource.ts';
 import { type InteractionNode, readInteraction, StoryGraph } from '../story/graph.ts';
-import { clampVariables, type DeclaredVariables, NONE_DECLARED, withDeclared } from '../story/variables.ts';
+import { type DeclaredVariables, NONE_DECLARED, withDeclared } from '../story/variables.ts';
 
 const SAMPLE_ID = '__bind_interaction__';
 

@@ -1,4 +1,5 @@
 import {
+  clampVariables,
   computeOptionEffects,
   createConnectivityEdgeId,
   createInitialVars,
@@ -15,7 +16,7 @@ import { type Entry, Journey } from './journey.ts';
 import { EMPTY_PROGRESS, type Progress } from './progress.ts';
 import { SceneCourse } from './sceneCourse.ts';
 import type { SceneExit } from './sceneExits.ts';
-import { clampVariables, type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from './variables.ts';
+import { type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from './variables.ts';
 
 export interface RunnerOptions {
   progress?: Progress;

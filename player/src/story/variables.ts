@@ -21,17 +21,6 @@ export function withDeclared(known: DeclaredVariables, more: DeclaredVariables):
   };
 }
 
-/** Numbers stay within the bounds that their author set; the same map when they do already. */
-export function clampVariables(file: DeclaredVariables, variables: StoryVariables): StoryVariables {
-  const beyond = file.importantInfo.flatMap(({ name, min = -Infinity, max = Infinity }) => {
-    const value = variables.get(name);
-    return typeof value === 'number' && (value < min || value > max)
-      ? [[name, Math.min(max, Math.max(min, value))] as const]
-      : [];
-  });
-  return beyond.length > 0 ? new Map([...variables, ...beyond]) : variables;
-}
-
 export function listChanges(before: StoryVariables, after: StoryVariables): VariableChange[] {
   if (before === after) return [];
   return [...after]

@@ -41,7 +41,13 @@ function work(...chapters: { scenes: Raw[]; interactions?: Raw[]; connections: s
   return ingestPloqEntries(
     buildWork({
       resources,
-      variables: { importantInfo: [{ name: 'hp', displayName: 'hp', initialValue: 1 }], props: [] },
+      variables: {
+        importantInfo: [
+          { name: 'hp', displayName: 'hp', initialValue: 1 },
+          { name: 'mood', displayName: 'mood', initialValue: 0, max: 3 },
+        ],
+        props: [],
+      },
       chapters: chapters.map((chapter) =>
         buildChapter({ ...chapter, connections: chapter.connections.map((line) => connect(line)) }),
       ),
@@ -80,6 +86,27 @@ test('a choice changes the story, and without a connection the scene goes on aft
     connections: ['a first rest', 'a second door', 'door option-strong b', 'door option-giant c', 'door timeout d'],
   });
   expect(unreachableEdges(snapshot)).toEqual(['door c', 'door d']);
+});
+
+test('variables stay within their bounds, and those of the stage may hold anything', () => {
+  const door = choice('door', [
+    { id: 'again', ...adds('mood', 1) },
+    { id: 'glad', ...needs('mood', 3) },
+    { id: 'mad', ...needs('mood', 4) },
+    { id: 'drawn', ...needs('local:draw', 9) },
+  ]);
+  const snapshot = work({
+    scenes: ['a', 'b', 'c', 'd'].map((id) => scene(id)),
+    interactions: [door],
+    connections: [
+      'a a-end door',
+      'door option-again a',
+      'door option-glad b',
+      'door option-mad c',
+      'door option-drawn d',
+    ],
+  });
+  expect(unreachableEdges(snapshot)).toEqual(['door c']);
 });
 
 test('a choice in which a player is stuck is a dead end, unless others can leave it', () => {

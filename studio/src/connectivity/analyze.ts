@@ -11,6 +11,7 @@ import {
   resolveSceneVideoUrl,
 } from '#schema';
 import {
+  clampVariables,
   computeOptionEffects,
   createConnectivityEdgeId,
   createInitialVars,
@@ -202,7 +203,7 @@ function playInteractions(
     for (const { terms, connection } of exits) {
       if (!isOptionEnabled(terms, variables)) continue;
       hasWayOut = true;
-      const changed = computeOptionEffects(variables, terms);
+      const changed = clampVariables(search.snapshot.variables, computeOptionEffects(variables, terms));
       if (connection) follow(connection, changed);
       else enqueue(search, { ...origin, variables: changed });
     }

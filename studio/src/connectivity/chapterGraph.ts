@@ -6,6 +6,7 @@ import {
   type PloqConnection,
   type PloqInteraction,
   type PloqScene,
+  stageVariableScope,
   type UnifiedLogicalExit,
 } from '#schema';
 import { findOptionConnection, TIMEOUT_HANDLE_ID } from '#core';
@@ -72,7 +73,10 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   const connections = connectionsFrom(graph, interaction.id);
   // A stage's own variables are results of the moment, which may turn out either way.
   const localNames = new Set(interaction.stage?.localVariables?.map(({ name }) => name));
-  const isOfStory = ({ variableName }: { variableName: string }) => !localNames.has(variableName);
+  const isOfStory = ({ variableName }: { variableName: string }) => {
+    const { name, scope } = stageVariableScope(variableName);
+    return scope === 'global' || (scope === undefined && !localNames.has(name));
+  };
   const exits = exitsOf(interaction);
   const ways: WaysOut = {
     exits: exits.map((exit) => ({

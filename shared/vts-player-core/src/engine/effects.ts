@@ -28,6 +28,20 @@ export function computeOptionEffects(
   return variables;
 }
 
+/** Numbers stay within the bounds that their author set; the same map when they do already. */
+export function clampVariables(
+  { importantInfo }: Pick<PloqVariablesFile, 'importantInfo'>,
+  variables: StoryVariables,
+): StoryVariables {
+  const beyond = importantInfo.flatMap(({ name, min = -Infinity, max = Infinity }) => {
+    const value = variables.get(name);
+    return typeof value === 'number' && (value < min || value > max)
+      ? [[name, Math.min(max, Math.max(min, value))] as const]
+      : [];
+  });
+  return beyond.length > 0 ? new Map([...variables, ...beyond]) : variables;
+}
+
 function calculate(current: number, operator: PloqVariableEffect['operator'], operand: number): number | undefined {
   switch (operator) {
     case '+':

@@ -1,5 +1,6 @@
 /** What receivers hand to the motion engine: transitions, held states, programmed motions and press feels. */
 import { z } from 'zod';
+import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
 
 export const StageExitAnimationPresetSchema = z.enum([
@@ -65,7 +66,7 @@ type MotionChannelsInput = Partial<Record<StageMotionChannel, z.input<typeof Sta
 /** An unknown channel is an invalid key, not a superfluous one, so that loading drops the action and not half a motion. */
 const MotionChannelsSchema = z.preprocess<unknown, z.ZodType<MotionChannelsInput>, MotionChannelsInput>(
   (channels, context) => {
-    for (const key of Object.keys(channels ?? {})) {
+    for (const key of isPlainObject(channels) ? Object.keys(channels) : []) {
       const issues = StageMotionChannelSchema.safeParse(key).error?.issues;
       if (issues) context.issues.push({ code: 'invalid_key', origin: 'record', issues, input: key, path: [key] });
     }
