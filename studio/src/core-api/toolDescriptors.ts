@@ -37,13 +37,16 @@ export function schemaToJsonSchema(schema: z.core.$ZodType): JsonSchema {
 const descriptionOf = (schema: z.core.$ZodType) => z.globalRegistry.get(schema)?.description;
 
 function unwrap(schema: z.core.$ZodType): z.core.$ZodType | null {
-  if (schema instanceof z.ZodNullable || schema instanceof z.ZodCatch || mayBeLeftOut(schema)) return schema.unwrap();
+  if (schema instanceof z.ZodNullable || mayBeLeftOut(schema)) return schema.unwrap();
   if (schema instanceof z.ZodPipe) return schema.in instanceof z.ZodTransform ? schema.out : schema.in;
   return null;
 }
 
 const mayBeLeftOut = (schema: z.core.$ZodType) =>
-  schema instanceof z.ZodOptional || schema instanceof z.ZodDefault || schema instanceof z.ZodPrefault;
+  schema instanceof z.ZodOptional ||
+  schema instanceof z.ZodDefault ||
+  schema instanceof z.ZodPrefault ||
+  schema instanceof z.ZodCatch;
 
 function keywordsOf(schema: z.core.$ZodType): JsonSchema {
   if (schema instanceof z.ZodNull) return { type: 'null' };

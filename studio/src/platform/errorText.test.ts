@@ -5,6 +5,7 @@ test('a failure is told without the names of channels, classes and system calls'
   const wrapped = (text: string) => new Error(`Error invoking remote method 'project:create': ${text}`);
   const cases: [unknown, string][] = [
     [wrapped('Error: 作品目录不存在'), '作品目录不存在'],
+    [wrapped('SandboxCommandError: 工作目录不存在: docs'), '工作目录不存在: docs'],
     [wrapped("Error: ENOENT: no such file or directory, mkdir '/媒体/雨夜'"), '找不到文件或文件夹：/媒体/雨夜'],
     [new Error('ENOSPC: no space left on device, write'), '磁盘空间不足'],
     [new Error("ENOSPC: no space left on device, copyfile '/a' -> '/b'"), '磁盘空间不足：/b'],

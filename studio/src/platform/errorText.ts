@@ -19,7 +19,7 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
 export function errorText(error: unknown): string {
   const message = ((error instanceof Error && error.message) || String(error))
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
-    .replace(/^(?:SnapshotJournalError|Error|TypeError|SyntaxError|RangeError):\s*/, '')
+    .replace(/^[A-Za-z]*Error:\s*/, '')
     // Of an outage the explanation is enough.
     .replace(/^[A-Z][A-Z_]+：/, '');
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
