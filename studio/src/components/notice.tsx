@@ -38,16 +38,18 @@ const ICONS = {
 /** Where the notices show; each window has one. */
 export function Notices() {
   return (
-    <Toaster
-      position="top-center"
-      offset={44}
-      gap={8}
-      expand
-      icons={ICONS}
-      toastOptions={{
-        unstyled: true,
-        classNames: { toast: 'notice', actionButton: 'studio-btn studio-btn--secondary studio-btn--compact' },
-      }}
-    />
+    <div data-capture-helper="true">
+      <Toaster
+        position="top-center"
+        offset={44}
+        gap={8}
+        expand
+        icons={ICONS}
+        toastOptions={{
+          unstyled: true,
+          classNames: { toast: 'notice', actionButton: 'studio-btn studio-btn--secondary studio-btn--compact' },
+        }}
+      />
+    </div>
   );
 }

@@ -42,11 +42,15 @@ export async function waitUntilAtRest(name: CaptureSurface): Promise<void> {
   }
 }
 
-const BUSY = { stage: 'STAGE_CAPTURE_BUSY: 舞台截图正在进行', preview: 'PREVIEW_CAPTURE_BUSY: 预览截图正在进行' };
-const capturing = new Set<keyof typeof BUSY>();
+const BUSY: Record<CaptureSurface, string> = {
+  stage: 'STAGE_CAPTURE_BUSY: 舞台截图正在进行',
+  preview: 'PREVIEW_CAPTURE_BUSY: 预览截图正在进行',
+  simulator: 'SIMULATOR_CAPTURE_BUSY: 试玩截图正在进行',
+};
+const capturing = new Set<CaptureSurface>();
 
-/** Hides the editing aids of a surface for as long as its picture is taken. */
-export async function withCleanCapture(surface: keyof typeof BUSY, take: () => Promise<Capture>): Promise<Capture> {
+/** Hides editing aids, notices and hints for as long as the picture is taken. */
+export async function withCleanCapture(surface: CaptureSurface, take: () => Promise<Capture>): Promise<Capture> {
   if (capturing.has(surface)) throw new Error(BUSY[surface]);
   capturing.add(surface);
   const restorers = findCaptureOverlays(surface).map(({ style }) => {

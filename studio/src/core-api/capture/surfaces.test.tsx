@@ -30,9 +30,10 @@ test.each([
   expect(() => inspectVisibleSurface('stage')).toThrow(reason);
 });
 
-test('editing aids are hidden for the picture and come back, also when it fails', async () => {
+test('editing aids and hints are hidden for the picture and come back, also when it fails', async () => {
   const aid = over(`data-stage-capture-helper="true" style="${ON_TOP}"`);
-  const host = show(STAGE + aid + over(`style="${ON_TOP};opacity:0"`), 'transform:scale(0.5);overflow:hidden');
+  const hint = over(`data-capture-helper="true" style="${ON_TOP}"`);
+  const host = show(STAGE + aid + hint + over(`style="${ON_TOP};opacity:0"`), 'transform:scale(0.5);overflow:hidden');
   const take = async () => inspectVisibleSurface('stage') as Capture;
   await expect(take()).rejects.toThrow('辅助层');
   expect(await withCleanCapture('stage', take)).toMatchObject({ nodeId: 'ask', bounds: { width: 50, height: 25 } });

@@ -102,8 +102,11 @@ const marked = (attribute: string) => [...document.querySelectorAll<HTMLElement>
 
 export const findSurfaces = (name: CaptureSurface): HTMLElement[] => marked(SURFACES[name].marker);
 
-/** The editing aids that must not be in a picture. */
-export const findCaptureOverlays = (name: CaptureSurface): HTMLElement[] => marked(`data-${name}-capture-helper`);
+/** What must not be in a picture: the surface's editing aids, and what floats over the page for a while. */
+export const findCaptureOverlays = (name: CaptureSurface): HTMLElement[] => [
+  ...marked(`data-${name}-capture-helper`),
+  ...marked('data-capture-helper'),
+];
 
 /** Fails with the first reason against a picture. */
 export function inspectVisibleSurface(name: CaptureSurface): SurfaceInspection {

@@ -3,7 +3,15 @@ import { z } from 'zod';
 import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import { findStoryNode } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { imageResult, isPageHidden, requireCamera, saveCapture, waitUntilAtRest } from '../capture/screenshots.ts';
+import {
+  imageResult,
+  isPageHidden,
+  requireCamera,
+  saveCapture,
+  twoFrames,
+  waitUntilAtRest,
+  withCleanCapture,
+} from '../capture/screenshots.ts';
 import { getSimulatorEvents, getSimulatorPlayerControl, getSimulatorViewportControl } from '../simulatorControls.ts';
 import type { StoryBridgeDriver } from '../simulatorProtocol.ts';
 import { ensureSimulatorReady } from './readiness.ts';
@@ -178,7 +186,10 @@ export const simulatorApis: StudioApiDefinition[] = [
       if (isPageHidden()) throw new StudioApiError('SIMULATOR_CAPTURE_WINDOW_HIDDEN', '请打开 Studio 窗口');
       viewport.fit();
       await waitUntilAtRest('simulator');
-      const capture = await camera((desktop) => desktop.captureSimulatorScreenshot());
+      const capture = await withCleanCapture('simulator', async () => {
+        await twoFrames(200);
+        return camera((desktop) => desktop.captureSimulatorScreenshot());
+      });
       context.signal?.throwIfAborted();
       return imageResult(
         capture,

@@ -59,6 +59,7 @@ function isShown({ targetType, targetId, endingVariant }: AddressedStage): boole
 }
 
 const OPEN_STAGE_TIMEOUT_MS = 10_000;
+const EDITOR_TIMEOUT_MS = 3000;
 const MEDIA_TIMEOUT_MS = 3000;
 const PAINT_TIMEOUT_MS = 1500;
 
@@ -80,12 +81,15 @@ async function showForCapture(stage: AddressedStage, signal: AbortSignal | undef
     dispatchStageCapturePrepare();
     return isShown(stage);
   };
-  if (await waitUntil(isReady, { timeoutMs: OPEN_STAGE_TIMEOUT_MS, everyMs: 150, signal })) {
-    await waitUntil(hasItsMedia, { timeoutMs: MEDIA_TIMEOUT_MS, everyMs: 150, signal });
-    return;
-  }
+  if (await waitUntil(isReady, { timeoutMs: OPEN_STAGE_TIMEOUT_MS, everyMs: 150, signal })) return;
   const message = `画面编排未在 ${OPEN_STAGE_TIMEOUT_MS}ms 内打开目标舞台 ${stage.targetId}，请重试`;
   throw new StudioApiError('STAGE_CAPTURE_TARGET_TIMEOUT', message);
+}
+
+/** The call before this one may have opened the stage editor, whose code is fetched on first use. */
+function waitForEditor(signal: AbortSignal | undefined): Promise<boolean> {
+  const isThere = () => getViewportTabMirror() !== 'stage' || findSurfaces('stage').length > 0;
+  return waitUntil(isThere, { timeoutMs: EDITOR_TIMEOUT_MS, everyMs: 150, signal });
 }
 
 export const stageCaptureApis: StudioApiDefinition[] = [
@@ -103,7 +107,8 @@ export const stageCaptureApis: StudioApiDefinition[] = [
       if (isPageHidden()) throw new StudioApiError('STAGE_CAPTURE_WINDOW_HIDDEN', '请打开舞台窗口');
       context.signal?.throwIfAborted();
       const stage = findStage(context.getSnapshot(), address);
-      if (stage) await showForCapture(stage, context.signal);
+      await (stage ? showForCapture(stage, context.signal) : waitForEditor(context.signal));
+      await waitUntil(hasItsMedia, { timeoutMs: MEDIA_TIMEOUT_MS, everyMs: 150, signal: context.signal });
       await waitUntilAtRest('stage');
       const capture = await withCleanCapture('stage', async () => {
         if (!(await twoFrames(PAINT_TIMEOUT_MS)))

@@ -28,6 +28,7 @@ export function HintBubble({ hint, onDismiss, onComplete = () => onDismiss(true)
       role="tooltip"
       aria-label={title}
       className="hint-bubble"
+      data-capture-helper="true"
       hidden={useIsDraggingElsewhere(bubble)}
       // The focus stays where the author works.
       onMouseDown={(event) => event.preventDefault()}
