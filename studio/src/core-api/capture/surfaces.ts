@@ -36,7 +36,7 @@ const SURFACES: Record<CaptureSurface, SurfaceKind> = {
         targetId,
         nodeId: targetType === 'interaction' || targetType === 'ending' ? targetId : null,
         chapterIndex: number(dataset.stageChapterIndex),
-        endingVariant: dataset.stageEndingVariant || null,
+        endingVariant: (targetType?.startsWith('ending') && dataset.stageEndingVariant) || null,
         deviceWidth: number(dataset.stageDeviceWidth),
         deviceHeight: number(dataset.stageDeviceHeight),
         currentTime: number(dataset.stageCurrentTime),
