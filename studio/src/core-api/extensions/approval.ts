@@ -1,5 +1,6 @@
 /** An outside client has no confirmation step of its own: before it runs extension code or changes mounts, the author is asked. */
 import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -42,11 +43,11 @@ function askAuthor(question: { message: string; detail: string; danger: boolean 
   return new Promise<boolean>((answer) => {
     const dialog = {
       ...question,
-      title: '外部 Agent 扩展操作确认',
-      note: APPROVAL_TRUST_HINT,
-      confirmLabel: '允许本次操作',
-      alwaysAllowLabel: '始终允许（完全授权）',
-      cancelLabel: '取消',
+      title: translate('settings.mcp.approval_title', '外部 Agent 扩展操作确认'),
+      note: translate('settings.mcp.approval_note', APPROVAL_TRUST_HINT),
+      confirmLabel: translate('settings.mcp.approval_once', '允许本次操作'),
+      alwaysAllowLabel: translate('settings.mcp.approval_always', '始终允许（完全授权）'),
+      cancelLabel: translate('common.cancel', '取消'),
       onConfirm: () => answer(true),
       onCancel: () => answer(false),
       onAlwaysAllow: () => {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { DEV_EXTENSION_TEMPLATE_IDS } from '#studio/extensibility/starters/catalogue.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { approveExternalExtensionMutation } from './approval.ts';
 import { compileDevExtension } from './compiling.ts';
@@ -69,8 +70,16 @@ export const extensionDevApis: StudioApiDefinition[] = [
         .describe('dev：调试构建（默认，不压缩，内联 source map）；release：发布构建（压缩、轻度混淆，无 source map）'),
     }),
     async execute({ folderSlug, profile }, context) {
-      const detail = `${folderSlug}：会执行或保存受信扩展代码，并可能改变当前作品运行态。`;
-      await approveExternalExtensionMutation(context, '编译并加载开发中扩展', detail);
+      const detail = translate(
+        'settings.mcp.approve_compile_detail',
+        '{folderSlug}：会执行或保存受信扩展代码，并可能改变当前作品运行态。',
+        { folderSlug },
+      );
+      await approveExternalExtensionMutation(
+        context,
+        translate('settings.mcp.approve_compile', '编译并加载开发中扩展'),
+        detail,
+      );
       return compileDevExtension(folderSlug, profile, context);
     },
   }),

@@ -7,6 +7,7 @@ import {
   type OfficialExtensionDefinition,
 } from '#core';
 import type { PloqExtensionBinding } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { approveExternalExtensionMutation as approve } from './approval.ts';
@@ -80,11 +81,12 @@ export const runtimeExtensionApis: StudioApiDefinition[] = [
       '完整替换一个扩展（官方或普通）的全部绑定，是把扩展挂到作品上的方式；空列表移除全部绑定。官方扩展只保存绑定与配置，代码随播放器发布；普通扩展的 viewId 必须属于其编译产物。编译与预览不需要节点，只有启用的 interaction 绑定需要真实 nodeId（停用的可自由改配置）；entry、overlay、hudItem、modal 不传 nodeId。启用的 entry、interaction 与弹窗面互斥，冲突会报错而不是覆盖。config 只放玩法参数，按配置 schema 校验；尚未挂到节点的视图用 setViewConfig 存参数（挂载时复制为初始配置），本操作不会改动它。结果变量来自 viewResultVariables，落在节点的临时变量中，分支条件写在舞台出口上。hudItem 绑定只提供顶栏入口按钮，点击打开扩展自己的弹窗面，不会打开同名的官方弹窗面。启用 module:starchart 或 module:chapterList 绑定是对官方星路图或章节列表的全作品唯一替换，仅在作者明确要求接管时写入，不能因为挂了按钮就写。',
     parameters: ofExtension.extend({ bindings: z.array(binding) }),
     async execute({ extensionId, bindings }, context) {
-      await approve(
-        context,
-        '配置作品运行扩展',
-        `${extensionId}：完整替换 ${bindings.length} 个绑定；可能执行受信同线程代码。`,
+      const detail = translate(
+        'settings.mcp.approve_configure_detail',
+        '{extensionId}：完整替换 {count} 个绑定；可能执行受信同线程代码。',
+        { extensionId, count: bindings.length },
       );
+      await approve(context, translate('settings.mcp.approve_configure', '配置作品运行扩展'), detail);
       return RuntimeExtensionService.configure(extensionId, bindings, context);
     },
   }),
@@ -108,8 +110,12 @@ export const runtimeExtensionApis: StudioApiDefinition[] = [
       config: configValues.describe('该视图的参数；字段与取值按 viewConfigSchemas 校验'),
     }),
     async execute({ extensionId, viewId, config }, context) {
-      const detail = `${extensionId}/${viewId}：写视图参数（交互=初始模板；其它挂载位同步到已挂载实例）。`;
-      await approve(context, '写入扩展视图配置', detail);
+      const detail = translate(
+        'settings.mcp.approve_view_config_detail',
+        '{extensionId}/{viewId}：写视图参数（交互=初始模板；其它挂载位同步到已挂载实例）。',
+        { extensionId, viewId },
+      );
+      await approve(context, translate('settings.mcp.approve_view_config', '写入扩展视图配置'), detail);
       return RuntimeExtensionService.setViewConfig(extensionId, viewId, () => config, context);
     },
   }),
@@ -121,8 +127,16 @@ export const runtimeExtensionApis: StudioApiDefinition[] = [
       '把绑定的开关存为一次快照修改；不传 bindingId 时切换该扩展的全部绑定。启用时校验真实节点与互斥挂载位。可能执行受信代码，需要确认；不保证宿主已经加载。',
     parameters: ofExtension.extend({ enabled: z.boolean(), bindingId: z.string().min(1).optional() }),
     async execute({ extensionId, enabled, bindingId }, context) {
-      const detail = `${extensionId} / ${bindingId ?? '全部绑定'}；可能改变当前试玩运行态。`;
-      await approve(context, enabled ? '启用作品运行扩展' : '停用作品运行扩展', detail);
+      const binding = bindingId ?? translate('settings.mcp.approve_all_bindings', '全部绑定');
+      const detail = translate(
+        'settings.mcp.approve_switch_detail',
+        '{extensionId} / {binding}；可能改变当前试玩运行态。',
+        { extensionId, binding },
+      );
+      const message = enabled
+        ? translate('settings.mcp.approve_enable', '启用作品运行扩展')
+        : translate('settings.mcp.approve_disable', '停用作品运行扩展');
+      await approve(context, message, detail);
       return RuntimeExtensionService.setEnabled(extensionId, enabled, bindingId, context);
     },
   }),
@@ -135,7 +149,12 @@ export const runtimeExtensionApis: StudioApiDefinition[] = [
       '从作品中移除该扩展的整条记录与绑定并正常保存，需要确认。开发源码与已安装的包会保留，自动编译或热更新可能再次加入它；不要声称源码已被卸载。',
     parameters: ofExtension,
     async execute({ extensionId }, context) {
-      await approve(context, '从作品移除运行扩展', `${extensionId}：移除产物与绑定，保留源码；可重新编译加入。`, true);
+      const detail = translate(
+        'settings.mcp.approve_remove_detail',
+        '{extensionId}：移除产物与绑定，保留源码；可重新编译加入。',
+        { extensionId },
+      );
+      await approve(context, translate('settings.mcp.approve_remove', '从作品移除运行扩展'), detail, true);
       return RuntimeExtensionService.remove(extensionId, context);
     },
   }),

@@ -5,22 +5,37 @@ import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { ExtensionMutationTrustRow } from './ExtensionMutationTrustRow.tsx';
 import { McpKeyRow } from './McpKeyRow.tsx';
 import { McpQwenWorkTab, McpUnifiedCommandsTab, McpUniversalTab, McpWorkbuddyTab } from './tabs.tsx';
 
-const TITLE = '外部智能体 MCP 连接与协同';
+const titleOf = (t: TranslateFn) => t('settings.mcp_config.title', '外部智能体 MCP 连接与协同');
 
-const MCP_CONFIG_TABS = [
-  { value: 'workbuddy', label: 'WorkBuddy 连接器', icon: <Puzzle size={12} />, Tab: McpWorkbuddyTab },
-  { value: 'qwenwork', label: '千问办公', icon: <Briefcase size={12} />, Tab: McpQwenWorkTab },
-  { value: 'universal', label: '统一接入 (Universal Setup)', icon: <Zap size={12} />, Tab: McpUniversalTab },
+const mcpConfigTabs = (t: TranslateFn) => [
+  {
+    value: 'workbuddy',
+    label: t('settings.mcp_config.tab_workbuddy', 'WorkBuddy 连接器'),
+    icon: <Puzzle size={12} />,
+    Tab: McpWorkbuddyTab,
+  },
+  {
+    value: 'qwenwork',
+    label: t('settings.mcp_config.tab_qwenwork', '千问办公'),
+    icon: <Briefcase size={12} />,
+    Tab: McpQwenWorkTab,
+  },
+  {
+    value: 'universal',
+    label: t('settings.mcp_config.tab_universal', '统一接入 (Universal Setup)'),
+    icon: <Zap size={12} />,
+    Tab: McpUniversalTab,
+  },
   {
     value: 'unified',
-    label: '统一指令协议 (Unified Commands)',
+    label: t('settings.mcp_config.tab_unified', '统一指令协议 (Unified Commands)'),
     icon: <Terminal size={12} />,
     Tab: McpUnifiedCommandsTab,
   },
@@ -28,8 +43,9 @@ const MCP_CONFIG_TABS = [
 
 /** Where the author connects outside AI clients to the studio. */
 export function McpConfigDialog({ onCancel }: { onCancel: () => void }) {
+  const { t } = useLanguage();
   return (
-    <DialogWindow title={TITLE} icon={<Plug size={14} />} width={640} height="min(760px, 88vh)" onClose={onCancel}>
+    <DialogWindow title={titleOf(t)} icon={<Plug size={14} />} width={640} height="min(760px, 88vh)" onClose={onCancel}>
       <Connection>
         <div>
           <AccessRows />
@@ -52,7 +68,7 @@ export function McpSettingsPanel() {
             <span className="grid size-6 place-items-center rounded-md bg-accent-soft text-accent">
               <Plug size={14} />
             </span>
-            {TITLE}
+            {titleOf(t)}
           </h3>
           <Connection />
         </section>
@@ -73,14 +89,16 @@ function AccessRows() {
 }
 
 function Connection({ children }: { children?: ReactNode }) {
+  const { t } = useLanguage();
   const info = useBridgeInfo();
   const [tabId, setTabId] = useState('workbuddy');
-  const { Tab } = MCP_CONFIG_TABS.find(({ value }) => value === tabId)!;
+  const tabs = mcpConfigTabs(t);
+  const { Tab } = tabs.find(({ value }) => value === tabId)!;
   return (
     <div className="flex flex-col gap-3">
       <BridgeStatus info={info} />
       {children}
-      <SegmentedControl className="*:flex-auto" options={MCP_CONFIG_TABS} value={tabId} onChange={setTabId} />
+      <SegmentedControl className="*:flex-auto" options={tabs} value={tabId} onChange={setTabId} />
       <Tab info={info} />
     </div>
   );
@@ -100,15 +118,22 @@ const BRIDGE_HELP = `Studio 打开时，外部 Agent 的调用会自动激活画
 动态 Token 由本机 Studio 每次启动重新签发，只在 127.0.0.1 生效，不经过网络。`;
 
 function BridgeStatus({ info }: { info: McpBridgeInfo | null }) {
+  const { t } = useLanguage();
+  const state = info?.active
+    ? t('settings.mcp_config.bridge_running', '本地实时 Bridge 运行中')
+    : t('settings.mcp_config.bridge_stopped', 'Bridge 未运行');
   return (
     <div className="flex items-center gap-2">
       <i className={clsx('size-2 rounded-full', info?.active ? 'bg-ok shadow-[0_0_6px] shadow-ok' : 'bg-faint')} />
-      <span className="font-medium">{info?.active ? '本地实时 Bridge 运行中' : 'Bridge 未运行'}</span>
+      <span className="font-medium">{state}</span>
       {Boolean(info?.port) && <span className="font-mono text-xs text-muted">(127.0.0.1:{info?.port})</span>}
-      <InspectorHelpPopover label="Bridge 运行说明" text={BRIDGE_HELP} />
+      <InspectorHelpPopover
+        label={t('settings.mcp_config.bridge_help_label', 'Bridge 运行说明')}
+        text={t('settings.mcp_config.bridge_help', BRIDGE_HELP)}
+      />
       <span className="ml-auto flex items-center gap-1 text-muted">
         <ShieldCheck size={14} />
-        动态 Token 鉴权已激活
+        {t('settings.mcp_config.token_active', '动态 Token 鉴权已激活')}
       </span>
     </div>
   );

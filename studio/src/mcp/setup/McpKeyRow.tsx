@@ -7,17 +7,12 @@ import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { CopyButton } from './CopyButton.tsx';
 import { type ConnectorKey, useConnectorKeys } from './useConnectorKeys.ts';
 
-/** By the number of days. */
-const EXPIRY_OPTIONS = [
-  { id: '7', label: '7 天' },
-  { id: '30', label: '30 天' },
-  { id: '90', label: '90 天' },
-  { id: '0', label: '长期' },
-];
+/** In days; 0 stands for a key without an end. */
+const EXPIRY_OPTIONS = [7, 30, 90, 0];
 
 const HELP = `MCP 密钥等同于该账号在 MCP 中的访问权限。
 外部智能体（WorkBuddy、Cursor、Claude 等）凭此密钥连接本机 Studio 后，即可代表当前账号调用 MCP 能力。
@@ -42,9 +37,15 @@ function KeysOfAccount() {
       title={<KeyTitle count={count} />}
       control={
         user ? (
-          <CreateControl label={count > 0 ? '重新生成' : '生成密钥'} isBusy={isBusy} onCreate={create} />
+          <CreateControl
+            label={
+              count > 0 ? t('settings.mcp_key.create_again', '重新生成') : t('settings.mcp_key.create', '生成密钥')
+            }
+            isBusy={isBusy}
+            onCreate={create}
+          />
         ) : (
-          <StudioButton onClick={askForLogin}>登录后生成</StudioButton>
+          <StudioButton onClick={askForLogin}>{t('settings.mcp_key.login_create', '登录后生成')}</StudioButton>
         )
       }
     >
@@ -58,10 +59,10 @@ function KeysOfAccount() {
       {activeKeys?.map((key) => (
         <div key={key.id} className="flex items-center gap-3">
           <code className="font-mono">{key.keyPrefix}…</code>
-          <span className="flex-1 text-muted">{describeUse(key)}</span>
+          <span className="flex-1 text-muted">{describeUse(key, t)}</span>
           <StudioButton variant="danger" size="compact" loading={isBusy} onClick={() => setRevoking(key.id)}>
             <ShieldOff />
-            吊销
+            {t('settings.mcp_key.revoke', '吊销')}
           </StudioButton>
         </div>
       ))}
@@ -113,24 +114,27 @@ function CreateControl({
   isBusy: boolean;
   onCreate: (days: number) => unknown;
 }) {
-  const [days, setDays] = useState('30');
+  const { t } = useLanguage();
+  const [chosen, setChosen] = useState(30);
+  const labelOf = (days: number) =>
+    days > 0 ? t('settings.mcp_key.days', '{days} 天', { days }) : t('settings.mcp_key.endless', '长期');
   return (
     <>
-      <span className="text-muted">有效期</span>
+      <span className="text-muted">{t('settings.mcp_key.expiry', '有效期')}</span>
       <DropdownMenu
-        ariaLabel="密钥有效期"
+        ariaLabel={t('settings.mcp_key.expiry_label', '密钥有效期')}
         minWidth={120}
         align="end"
-        items={EXPIRY_OPTIONS.map((option) => ({ ...option, checked: option.id === days }))}
-        onPick={setDays}
+        items={EXPIRY_OPTIONS.map((days) => ({ id: String(days), label: labelOf(days), checked: days === chosen }))}
+        onPick={(days) => setChosen(Number(days))}
         trigger={
           <StudioButton>
-            {EXPIRY_OPTIONS.find(({ id }) => id === days)?.label}
+            {labelOf(chosen)}
             <ChevronDown />
           </StudioButton>
         }
       />
-      <StudioButton variant="primary" loading={isBusy} onClick={() => onCreate(Number(days))}>
+      <StudioButton variant="primary" loading={isBusy} onClick={() => onCreate(chosen)}>
         {label}
       </StudioButton>
     </>
@@ -138,31 +142,37 @@ function CreateControl({
 }
 
 function RevealedKey({ text, onSaved }: { text: string; onSaved: () => void }) {
+  const { t } = useLanguage();
   return (
     <div className="flex flex-col gap-2 rounded-md border border-warn/40 bg-warn/10 p-3">
       <p className="flex items-center gap-2 text-warn">
         <KeyRound size={14} />
-        密钥仅显示一次，请立即保存
+        {t('settings.mcp_key.shown_once', '密钥仅显示一次，请立即保存')}
       </p>
       <code className="font-mono break-all select-all">{text}</code>
       <div className="flex gap-2">
-        <CopyButton size="compact" text={text} notice="密钥已复制">
-          复制密钥
+        <CopyButton size="compact" text={text} notice={t('settings.mcp_key.copied', '密钥已复制')}>
+          {t('settings.mcp_key.copy', '复制密钥')}
         </CopyButton>
         <StudioButton variant="ghost" size="compact" onClick={onSaved}>
-          我已保存
+          {t('settings.mcp_key.saved', '我已保存')}
         </StudioButton>
       </div>
     </div>
   );
 }
 
-function describeUse({ expiresAt, lastUsedAt }: ConnectorKey): string {
-  const validity = expiresAt ? `有效期至 ${formatTime(expiresAt)}` : '长期有效';
-  return `${validity} · ${lastUsedAt ? `最近使用 ${formatTime(lastUsedAt)}` : '尚未使用'}`;
-}
-
-function formatTime(time: string): string {
-  const date = new Date(time);
-  return Number.isNaN(date.getTime()) ? '尚未使用' : date.toLocaleDateString();
+function describeUse({ expiresAt, lastUsedAt }: ConnectorKey, t: TranslateFn): string {
+  const unused = t('settings.mcp_key.unused', '尚未使用');
+  const formatTime = (time: string) => {
+    const date = new Date(time);
+    return Number.isNaN(date.getTime()) ? unused : date.toLocaleDateString();
+  };
+  const validity = expiresAt
+    ? t('settings.mcp_key.valid_until', '有效期至 {date}', { date: formatTime(expiresAt) })
+    : t('settings.mcp_key.valid_endless', '长期有效');
+  const use = lastUsedAt
+    ? t('settings.mcp_key.last_used', '最近使用 {date}', { date: formatTime(lastUsedAt) })
+    : unused;
+  return `${validity} · ${use}`;
 }

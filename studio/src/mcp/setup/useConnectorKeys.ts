@@ -52,14 +52,20 @@ export function useConnectorKeys(isSignedIn: boolean) {
     change(async () => {
       const body = JSON.stringify({ label: 'MCP 密钥', expiresInDays });
       const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
-      setRevealed(await askBackend<CreatedKey>('', request, '生成 MCP 密钥失败'));
+      setRevealed(
+        await askBackend<CreatedKey>('', request, translate('settings.mcp_key.create_failed', '生成 MCP 密钥失败')),
+      );
     });
 
   const revoke = (id: string) =>
     change(async () => {
-      await askBackend(`/${encodeURIComponent(id)}`, { method: 'DELETE' }, '吊销失败');
+      await askBackend(
+        `/${encodeURIComponent(id)}`,
+        { method: 'DELETE' },
+        translate('settings.mcp_key.revoke_failed', '吊销失败'),
+      );
       setRevealed((shown) => (shown?.id === id ? null : shown));
-      notify('success', '密钥已吊销');
+      notify('success', translate('settings.mcp_key.revoked', '密钥已吊销'));
     });
 
   return { activeKeys, revealed, isBusy, create, revoke, hideRevealed: () => setRevealed(null) };
