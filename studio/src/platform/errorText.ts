@@ -1,3 +1,4 @@
+import { translateFailure } from '#studio/i18n/failures.ts';
 import { translate } from '#studio/i18n/language.tsx';
 
 /** Dictionary keys, by the code with which the system refuses work on files. */
@@ -24,7 +25,7 @@ export function errorText(error: unknown): string {
     .replace(/^[A-Z][A-Z_]+：/, '');
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
-  if (!failure) return message;
+  if (!failure) return translateFailure(message);
   // A copy names its source first, but the disk that is full is the target's.
   const file = (failure === FILE_FAILURES.ENOSPC && target) || first;
   // Authors know their work's folder, not the system folder in it.
