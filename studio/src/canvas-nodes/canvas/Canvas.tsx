@@ -1,6 +1,6 @@
 import { Controls, ReactFlow, SelectionMode } from '@xyflow/react';
 import clsx from 'clsx';
-import { memo, useCallback, useEffect, useMemo, useState } from 'react';
+import { memo, type MouseEvent, useCallback, useEffect, useMemo, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CanvasCullingScope } from '../culling/index.ts';
@@ -114,6 +114,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
           connectingHandleType && `is-connecting is-connecting-${connectingHandleType}`,
         )}
         data-right-drag-pan-zone="true"
+        onMouseDown={keepFromSelectingText}
         onDoubleClick={menu.onPaneDoubleClick}
         {...dragHandlers}
       >
@@ -196,6 +197,11 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
       </div>
     </div>
   );
+}
+
+/** A double click where no text can be selected would select some in the panel beside the canvas. */
+function keepFromSelectingText(event: MouseEvent): void {
+  if (event.detail > 1 && !(event.target as Element).matches('input')) event.preventDefault();
 }
 
 function useBuiltGraph(
