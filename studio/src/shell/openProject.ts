@@ -28,7 +28,7 @@ export function openProject({ snapshot, projectRoot }: OpenedProject): void {
 }
 
 /** Writes the work as it stands now, ahead of what is shown. */
-export async function saveOpenWork(): Promise<void> {
+async function saveOpenWork(): Promise<void> {
   const { projectRoot, current } = openDocument.work;
   if (projectRoot && current) {
     projectSaveController.schedule(projectRoot, current);

@@ -30,12 +30,22 @@ function currentIsoTimestamp(): string {
   return new Date().toISOString();
 }
 
+const OPENING = { chapter: '第一章 序章', scene: '开场', slugline: '故事从这里开始', exit: '场景结束' };
+
+interface NewWork {
+  bundleId?: string | undefined;
+  title?: string | undefined;
+  /** What the first chapter, its scene and the way out of that are called. */
+  opening?: typeof OPENING;
+}
+
 /** A new work: one chapter with its opening scene. */
-export function createMinimalPloqSnapshot(overrides: { bundleId?: string; title?: string } = {}): PloqSnapshot {
-  const chapterIdentity = { index: 0, unitId: '1', label: 'prologue', title: '第一章 序章' };
+export function createMinimalPloqSnapshot(overrides: NewWork = {}): PloqSnapshot {
+  const { opening = OPENING } = overrides;
+  const chapterIdentity = { index: 0, unitId: '1', label: 'prologue', title: opening.chapter };
   const chapter = PloqChapterSchema.parse({
     ...chapterIdentity,
-    scenes: [createEntryScene()],
+    scenes: [createEntryScene(opening)],
     interactions: [],
     connections: [],
   });
@@ -100,16 +110,16 @@ function withRoomyOptions(theme: PloqTheme): PloqTheme {
 }
 
 /** Its end handle gives outgoing connections something to hang on; without one the scene would be a dead end. */
-function createEntryScene() {
+function createEntryScene({ scene, slugline, exit }: typeof OPENING) {
   return PloqSceneSchema.parse({
     id: 'scene-entry',
     unitId: '1',
     number: '1',
-    label: '开场',
-    slugline: '故事从这里开始',
+    label: scene,
+    slugline,
     characters: [],
     totalDuration: 0,
-    handles: [{ id: 'handle-entry-end', timestamp: 0, label: '场景结束' }],
+    handles: [{ id: 'handle-entry-end', timestamp: 0, label: exit }],
     isEntry: true,
     endingType: 'victory',
   });

@@ -1,6 +1,7 @@
-import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import type { PloqSnapshot } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { createNewWork } from '../edits/newWork.ts';
 import * as browserStore from './browserStore.ts';
 import type { OpenDocument } from './openDocument.ts';
 
@@ -141,7 +142,7 @@ export class BrowserWorks {
       // The last edits before a sign-out may still be on their way.
       await this.#lastStore;
       const latest = await browserStore.loadMostRecentProject(userId);
-      const snapshot = latest?.snapshot ?? createMinimalPloqSnapshot();
+      const snapshot = latest?.snapshot ?? createNewWork();
       if (!latest) await browserStore.persistPloq(userId, snapshot);
       if (userId === this.#userId) this.#show(snapshot);
     } catch (error) {
@@ -153,7 +154,7 @@ export class BrowserWorks {
   }
 
   async #startAfresh(userId: string): Promise<void> {
-    const snapshot = createMinimalPloqSnapshot();
+    const snapshot = createNewWork();
     try {
       await this.#lastStore;
       await browserStore.clearAllProjects(userId);

@@ -18,9 +18,11 @@ export function withNewBranch(
   themeLayout: InteractionLayout | undefined,
 ): UniversalStageData {
   const before = stage ?? UniversalStageDataSchema.parse({});
-  const name = translate('inspector.interaction.new_branch_default_name', '分支 {n}', { n: before.outputs.length + 1 });
-  return withBranch(before, { name, themeLayout });
+  return withBranch(before, { name: newBranchName(before.outputs.length + 1), themeLayout });
 }
+
+export const newBranchName = (n: number): string =>
+  translate('inspector.interaction.new_branch_default_name', '分支 {n}', { n });
 
 export function withBranch(stage: UniversalStageData, request: StageBranchRequest): UniversalStageData {
   const { output, button } = createStageBranch({ ...request, existingEntities: stage.entities });

@@ -1,10 +1,11 @@
 /** Edits of the list of chapters. Each chapter stands in the list twice: itself, and its reference in the manifest. */
 import { type PloqChapter, type PloqChapterRef, PloqChapterSchema, type PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { randomDigits } from './ids.ts';
 import { filterChanged, mapChanged, withFields } from './records.ts';
 
 function chapterLabel(index: number): string {
-  return `第 ${index + 1} 集`;
+  return translate('canvas.new.chapter', '第 {n} 集', { n: index + 1 });
 }
 
 export function addChapterToSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
@@ -13,7 +14,7 @@ export function addChapterToSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
     index,
     unitId: `unit-${randomDigits(7)}`,
     label: chapterLabel(index),
-    title: '新剧集草稿',
+    title: translate('canvas.new.chapter_title', '新剧集草稿'),
     scenes: [],
     interactions: [],
     connections: [],

@@ -1,7 +1,6 @@
 /** A scene's end exit stands for its clip having played to the end, and is where connections go that name no exit. */
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
-
-const END_EXIT_LABEL = '场景完播';
+import { translate } from '#studio/i18n/language.tsx';
 
 /** Seconds. */
 export const TIME_EPSILON = 0.01;
@@ -11,7 +10,8 @@ function endExitId(sceneId: string): string {
 }
 
 export function createEndExit(sceneId: string, duration: number): PloqHandle {
-  return { id: endExitId(sceneId), timestamp: duration, label: END_EXIT_LABEL, loopDuration: 0, loopVolume: 0 };
+  const label = translate('canvas.new.end_exit', '场景完播');
+  return { id: endExitId(sceneId), timestamp: duration, label, loopDuration: 0, loopVolume: 0 };
 }
 
 /** End exits that were made elsewhere have other ids and are known by their time. */

@@ -13,6 +13,8 @@ import {
   resolveActiveTheme,
   resolveSceneVideoUrl,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
+import { newBranchName } from './branches.ts';
 import { findStoryNode, replaceVisibleCanvasConnection } from './connections.ts';
 import { createEndExit, resolveSourceHandle, round2 } from './endExits.ts';
 import type { SelectedNode } from '../view/selection.ts';
@@ -42,7 +44,9 @@ export function buildNewSceneNode({ chapter, nodeUuid, nodePos, initialFields }:
   const totalDuration = typeof given === 'number' && given > 0 ? round2(given) : DEFAULT_SECONDS;
   const number = makeNumbering(chapter.scenes)();
   const label =
-    fields.label || withoutExtension(videoAssetName || baseName(fields.videoAssetId)) || `新视频场景 ${number}`;
+    fields.label ||
+    withoutExtension(videoAssetName || baseName(fields.videoAssetId)) ||
+    translate('canvas.new.scene', '新视频场景 {number}', { number });
   const scene = PloqSceneSchema.parse({
     id: nodeUuid,
     unitId: chapter.unitId,
@@ -78,8 +82,8 @@ export function buildNewInteractionNode({
   themeLayout,
 }: NewNode & { themeLayout?: InteractionLayout | undefined }): PloqInteraction {
   const number = makeNumbering(chapter.interactions)();
-  const label = initialFields?.label || `新交互分流 ${number}`;
-  const { output, button } = createStageBranch({ name: '分支 1', themeLayout });
+  const label = initialFields?.label || translate('canvas.new.interaction', '新交互分流 {number}', { number });
+  const { output, button } = createStageBranch({ name: newBranchName(1), themeLayout });
   const interaction = PloqInteractionSchema.parse({
     id: nodeUuid,
     unitId: chapter.unitId,

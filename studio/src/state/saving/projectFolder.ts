@@ -1,7 +1,8 @@
 /** A work as a folder on the disk: made, opened, saved, imported and renamed. */
-import { createMinimalPloqSnapshot, PloqLoadError, type PloqSnapshot } from '#schema';
+import { PloqLoadError, type PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { createNewWork } from '../edits/newWork.ts';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { uint8ToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge, type ProjectMeta, type SnapshotRecovery } from '#studio/platform/desktopBridge.ts';
@@ -107,7 +108,7 @@ export async function changeDraftsDirectory(): Promise<string | null> {
 // New works
 
 export async function createNewProjectFolder(title: string): Promise<OpenedProject> {
-  const snapshot = createMinimalPloqSnapshot({ title });
+  const snapshot = createNewWork(title);
   const projectRoot = await createFolderFor(snapshot, title);
   await saveSnapshotToProjectFolder(projectRoot, snapshot);
   await getProjectBridge().touchRecent(projectRoot, title);

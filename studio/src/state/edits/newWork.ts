@@ -1,0 +1,14 @@
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
+
+/** A new work, whose first chapter and scene are named in the author's language. */
+export const createNewWork = (title?: string): PloqSnapshot =>
+  createMinimalPloqSnapshot({
+    title,
+    opening: {
+      chapter: translate('canvas.new.first_chapter', '第一章 序章'),
+      scene: translate('canvas.new.opening', '开场'),
+      slugline: translate('canvas.new.opening_line', '故事从这里开始'),
+      exit: translate('canvas.new.opening_exit', '场景结束'),
+    },
+  });
