@@ -6,6 +6,7 @@ import {
   type OfficialExtensionOrigin,
 } from '#core';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { officialName } from '#studio/player-extensibility/mounts/index.ts';
 import { officialGroupLabel } from '#studio/layout/player-shell/renderTargets.ts';
 import type { ExtensionManifest } from '#studio/platform/desktopBridge.ts';
 
@@ -28,7 +29,8 @@ export const displayManifest = (
 
 export function getBuiltinExtensions(t: TranslateFn): BuiltinExtensionCard[] {
   return listOfficialExtensions().map((definition) => {
-    const { id, name, version, description, provenance, tier, group } = definition;
+    const { id, version, description, provenance, tier, group } = definition;
+    const name = officialName(t, definition);
     const origin = getOfficialExtensionOrigin(definition);
     const publisher = origin === 'builtin' ? provenance?.author || '社区作者' : 'Vantoro 官方';
     const categoryLabel = officialGroupLabel(group, t);

@@ -15,6 +15,7 @@ import { NoSchemaConfigNotice, useRefusal } from '#studio/layout/inspector/layer
 import { LayerInspectorRenderer } from '#studio/layout/inspector/layers/LayerInspectorRenderer.tsx';
 import {
   hasViewConfigSchemas,
+  officialSchema,
   RuntimeExtensionService,
   slotLabelOf,
   useExtensionViewMounts,
@@ -102,7 +103,7 @@ export function OfficialInspectConfigPane({ snapshot, definition, view }: Offici
   const actions = useExtensionViewMounts();
   const { id } = definition;
   const schema = useMemo(
-    () => withButtonStyle(officialViewSchema(definition, view.id), view, t),
+    () => withButtonStyle(officialSchema(t, definition.id, officialViewSchema(definition, view.id)), view, t),
     [definition, view, t],
   );
   const bindings = snapshot.officialExtensions?.find((record) => record.id === id)?.bindings ?? [];

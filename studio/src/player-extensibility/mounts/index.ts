@@ -5,6 +5,7 @@ export * from './nodeMounts.ts';
 export * from './occupancy.ts';
 export * from './planning.ts';
 export * from './managed.ts';
+export * from './officialTexts.ts';
 export * from './commit.ts';
 export * from './replacing.ts';
 export * as RuntimeExtensionService from './runtimeExtensionService.ts';

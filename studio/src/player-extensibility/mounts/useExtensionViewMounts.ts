@@ -1,12 +1,13 @@
 import { useMemo } from 'react';
 import type { ControlLayout, PloqEscapeDialogRef, PloqExtensionSlot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { useUiExecutionContext } from '#studio/state/operations/workContext.ts';
 import * as controls from './controlLayout.ts';
 import { findManaged, type ManagedExtension } from './managed.ts';
 import type { ExtensionViewMount } from './nodeMounts.ts';
+import { officialName } from './officialTexts.ts';
 import type { SlotReference } from './occupancy.ts';
 import type { MountTarget } from './planning.ts';
 import { removeMounts, replaceWithOfficialLayer, replaceWithView } from './replacing.ts';
@@ -14,8 +15,8 @@ import * as service from './runtimeExtensionService.ts';
 import { slotLabelOf } from './slots.ts';
 import { runtimeExtensionDisplayName } from './viewConfig.ts';
 
-const nameOf = (managed: ManagedExtension) =>
-  managed.kind === 'official' ? managed.definition.name : runtimeExtensionDisplayName(managed.extension);
+const nameOf = (managed: ManagedExtension, t: TranslateFn) =>
+  managed.kind === 'official' ? officialName(t, managed.definition) : runtimeExtensionDisplayName(managed.extension);
 
 export type ExtensionViewMounts = ReturnType<typeof useExtensionViewMounts>;
 
@@ -31,7 +32,9 @@ export function useExtensionViewMounts() {
     const tellReplaced = (slot: PloqExtensionSlot, replaced: readonly SlotReference[]) => {
       if (replaced.length === 0) return;
       const work = requireContext().getSnapshot();
-      const name = [...new Set(replaced.map(({ extensionId }) => nameOf(findManaged(work, extensionId))))].join('、');
+      const name = [...new Set(replaced.map(({ extensionId }) => nameOf(findManaged(work, extensionId), t)))].join(
+        '、',
+      );
       const type = slot === 'interaction' ? t('inspector.interaction.custom_layer_tag') : slotLabelOf(slot);
       notify('success', t('inspector.extView.replaced_toast', '已替换原来的{type}（{name}）', { type, name }));
     };

@@ -1,6 +1,12 @@
+import { useMemo } from 'react';
 import type { PloqResources, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import {
+  type ExtensionViewMounts,
+  officialHelp,
+  officialName,
+  officialSchema,
+} from '#studio/player-extensibility/mounts/index.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
 import type { InteractionLayer } from '#studio/player-extensibility/mounts/interactionLayers.ts';
@@ -23,6 +29,19 @@ export interface CustomInteractionLayerCardProps {
   snapshot: PloqSnapshot;
 }
 
+/** Those of the official extensions are in the dictionaries. */
+function useLayerTexts({ extensionId, kind, name, help, schema }: InteractionLayer) {
+  const { t } = useLanguage();
+  return useMemo(() => {
+    if (kind !== 'official') return { name, help, schema };
+    return {
+      name: officialName(t, { id: extensionId, name }),
+      help: help && officialHelp(t, extensionId, help),
+      schema: schema && officialSchema(t, extensionId, schema),
+    };
+  }, [t, extensionId, kind, name, help, schema]);
+}
+
 /** A game layer on the node: its settings, and what keeps it from the player. */
 export function CustomInteractionLayerCard({
   layer,
@@ -32,10 +51,11 @@ export function CustomInteractionLayerCard({
 }: CustomInteractionLayerCardProps) {
   const { t } = useLanguage();
   const { refusal, attempt } = useRefusal();
-  const { extensionId, bindingId, kind, name, status, config, schema } = layer;
+  const { extensionId, bindingId, kind, status, config } = layer;
+  const { name, help: ownHelp, schema } = useLayerTexts(layer);
   const abnormal = status === 'mounted' ? undefined : ABNORMAL_STATUS_TEXT[status];
   const help =
-    layer.help ||
+    ownHelp ||
     t(
       'inspector.component_help.custom_layer',
       '此组件由已安装的交互层扩展提供，下方配置由扩展定义；仅在扩展停用、槽位冲突或代码缺失时才会提示状态，正常挂载时不占版面。',

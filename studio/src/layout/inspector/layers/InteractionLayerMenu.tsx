@@ -3,7 +3,7 @@ import { listOfficialExtensions } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import { officialName, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
 import { MenuRow } from '../node-cards/index.ts';
 import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 import { buildExtensionMountMenuEntries, type ExtensionMountMenuEntry, pickExtensionMount } from './mountActions.ts';
@@ -37,13 +37,14 @@ export function InteractionLayerMenu({ nodeId, snapshot, close, onChooseView }: 
   const entries = buildExtensionMountMenuEntries(snapshot?.runtimeExtensions ?? [], nodeId);
   return (
     <>
-      {official.map(({ id, name }) => {
+      {official.map((definition) => {
+        const { id } = definition;
         const isAdded = layers.some(({ extensionId }) => extensionId === id);
         return (
           <MenuRow
             key={id}
             icon={Gamepad2}
-            label={name}
+            label={officialName(t, definition)}
             badge={isAdded ? slotAdded : slot}
             badgeTone={isAdded ? 'muted' : 'accent'}
             disabled={isAdded}

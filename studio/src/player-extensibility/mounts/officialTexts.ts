@@ -1,0 +1,34 @@
+/** What official extensions call themselves and their settings, in the studio's language. Their catalogue is Chinese. */
+import type { OfficialExtensionDefinition } from '#core';
+import type { ConfigField, ConfigSchema } from '#schema';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+
+const groupOf = (extensionId: string) => `extensions.${extensionId.split('.').at(-1)?.replaceAll('-', '_')}`;
+
+export const officialName = (t: TranslateFn, { id, name }: Pick<OfficialExtensionDefinition, 'id' | 'name'>): string =>
+  t(`${groupOf(id)}.name`, name);
+
+export const officialHelp = (t: TranslateFn, extensionId: string, help: string): string =>
+  t(`${groupOf(extensionId)}.help`, help);
+
+export function officialSchema(t: TranslateFn, extensionId: string, schema: ConfigSchema): ConfigSchema {
+  const inLanguage = (key: string, field: ConfigField): ConfigField => {
+    const group = `${groupOf(extensionId)}.${key}`;
+    const texts = {
+      label: t(group, field.label),
+      ...(field.description && { description: t(`${group}_help`, field.description) }),
+    };
+    if (field.type === 'select') {
+      const options = field.options.map((option) => ({
+        ...option,
+        label: t(`${group}_${option.value}`, option.label),
+      }));
+      return { ...field, ...texts, options };
+    }
+    if (field.type === 'string' && field.placeholder) {
+      return { ...field, ...texts, placeholder: t(`${group}_example`, field.placeholder) };
+    }
+    return { ...field, ...texts };
+  };
+  return Object.fromEntries(Object.entries(schema).map(([key, field]) => [key, inLanguage(key, field)]));
+}
