@@ -5,9 +5,9 @@ import { type BridgeAnswer, CALL_TIMEOUT_MS, type StudioConnection } from './stu
 
 export async function listTools(studio: StudioConnection): Promise<Tool[]> {
   const own = OWN_TOOLS.map(({ name, description, inputSchema }) => ({ name, description, inputSchema }));
-  const { success, data, error } = await studio.call('/api/tools');
+  const { success, data, error, message } = await studio.call('/api/tools');
   if (success) return [...own, ...(data as { tools: Tool[] }).tools];
-  console.error('[vantoro-mcp] 未能读取 Studio 的工具列表:', error);
+  console.error('[vantoro-mcp] 未能读取 Studio 的工具列表:', error ?? message);
   return own;
 }
 
