@@ -14,6 +14,8 @@ import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 export const DEFAULT_SEPARATION_WAIT_MS = 20_000;
 export const MAX_SEPARATION_WAIT_MS = 60_000;
+/** Outside clients give up on a call soon after, and would take the wait for a failure. */
+const LONGEST_ANSWER_MS = 50_000;
 
 interface Source {
   path: string;
@@ -44,7 +46,7 @@ export async function getSeparationTask(
   const known = separationContext.get(taskId);
   const sourcePath = path ? assertReadableProjectPath(path) : known?.path;
 
-  const signal = AbortSignal.timeout(waitMs);
+  const signal = AbortSignal.timeout(Math.min(waitMs, LONGEST_ANSWER_MS));
   let stage: string | null = null;
   let result: AiLayerResult;
   try {
