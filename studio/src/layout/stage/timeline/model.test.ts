@@ -41,6 +41,10 @@ test('a block that is dragged to the end stays open, an out point does not', () 
     { from: 4, to: 5.55 },
     { from: 1, to: -1 },
   ]);
+  expect([windowOfBlock(0, 0, 10), windowOfBlock(10.1, 10.1, 10)]).toEqual([
+    { from: 0, to: 0.1 },
+    { from: 9.9, to: -1 },
+  ]);
   expect([3, -1].map((to) => withInPoint({ from: 2, to }, 4, 10).to)).toEqual([4.5, -1]);
   expect([1, 10].map((time) => withOutPoint({ from: 2, to: -1 }, time, 10).to)).toEqual([2.1, 10]);
 });

@@ -80,10 +80,16 @@ export function buildTimelineRows(
   return [media, ...rows];
 }
 
+/** In seconds. No sticker vanishes because its block was pushed together. */
+const SHORTEST_WINDOW = 0.1;
+
 /** A block that reaches the end stays open, however long the stage becomes. */
 export function windowOfBlock(start: number, end: number, duration: number): TimeWindow {
-  const from = Math.max(0, start);
-  return { from: roundTo(from, 2), to: end >= duration - 0.05 ? -1 : roundTo(Math.max(from, end), 2) };
+  const from = clamp(start, 0, duration - SHORTEST_WINDOW);
+  return {
+    from: roundTo(from, 2),
+    to: end >= duration - 0.05 ? -1 : roundTo(Math.max(from + SHORTEST_WINDOW, end), 2),
+  };
 }
 
 export function withInPoint({ to }: TimeWindow, time: number, duration: number): TimeWindow {
@@ -92,7 +98,7 @@ export function withInPoint({ to }: TimeWindow, time: number, duration: number):
 }
 
 export function withOutPoint({ from }: TimeWindow, time: number, duration: number): TimeWindow {
-  return { from, to: roundTo(Math.max(from + 0.1, Math.min(time, duration)), 2) };
+  return { from, to: roundTo(Math.max(from + SHORTEST_WINDOW, Math.min(time, duration)), 2) };
 }
 
 const SNAP_REACH_PX = 6;
