@@ -125,6 +125,8 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
   const previewKey = useStageSession((session) => session.previewUpstreamKey);
   const { setPreviewUpstreamKey, updateUpstreamHandle } = getStageSession();
   const moveTo = (timestamp: number) => updateUpstreamHandle({ timestamp });
+  /** What looped would have no more than this frame left. */
+  const freezeLastFrame = () => updateUpstreamHandle({ timestamp: sceneDuration - 0.05, loopDuration: 0 });
   return (
     <>
       {candidates.length > 1 && (
@@ -169,7 +171,7 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
           size="compact"
           title="尾帧：将上游锚点跳到场景视频最后一帧（定格帧取尾帧用；同时把越界时间钳制回场景范围内）"
           disabled={sceneDuration <= 0}
-          onClick={() => moveTo(sceneDuration - 0.05)}
+          onClick={freezeLastFrame}
         >
           尾帧
         </StudioButton>
