@@ -1,7 +1,7 @@
 // A copy of the sample goes out through the dialogs, and what comes out is tried by programs that know nothing of the studio.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { chromium, devices, type Page } from '@playwright/test';
@@ -200,4 +200,20 @@ test("the Windows application and its installer bear the work's name, icon and v
   const largestIcon = entries.findLast(({ type }) => type === 3)!.bin;
   expect(readFileSync(join(output, `${TITLE}-2.3.4-setup.exe`)).includes(Buffer.from(largestIcon))).toBe(true);
   await expect(page.getByRole('log')).toContainText('签名证书: CN=');
+});
+
+test('the macOS application holds the player, the work and a program that may run', async ({ page, work }) => {
+  await openExport(page, /macOS 桌面应用/);
+  await button(page, '打包 macOS 应用').click();
+  await exportEnds(page);
+  await expect(page.getByRole('log')).toContainText('需在 macOS 构建机上重新签名与公证');
+
+  const contents = join(work, 'build/desktop', TITLE, 'Vantoro Game.app/Contents');
+  const program = join(contents, 'MacOS/Vantoro Game');
+  expect(readFileSync(program).readUInt32BE(0)).toBe(0xcafebabe);
+  expect(statSync(program).mode & 0o111).toBe(0o111);
+  const resources = join(contents, 'Resources');
+  expect(JSON.parse(readFileSync(join(resources, 'game-host.json'), 'utf8'))).toMatchObject({ title: TITLE });
+  expect(readFileSync(join(resources, 'player/index.html'), 'utf8')).toContain(`<title>${TITLE}</title>`);
+  expect(readdirSync(join(resources, 'game-dist/assets')).filter((name) => name.endsWith('.mp4'))).toHaveLength(5);
 });
