@@ -23,13 +23,13 @@ export function PackagingProgressPanel({ steps, run, hasLogHeader = true }: Pack
   return (
     <>
       <ol className="packaging-steps">
-        {steps.map(({ key, label }, index) => {
+        {steps.map(({ key, labelKey }, index) => {
           const isDone = status === 'done' || index < current;
           const isActive = status === 'running' && index === current;
           return (
             <li key={key} className={clsx(isDone && 'is-done')} aria-current={isActive ? 'step' : undefined}>
               <i>{isDone ? <Check /> : index + 1}</i>
-              {label}
+              {t(labelKey)}
             </li>
           );
         })}
@@ -62,7 +62,7 @@ const Log = memo(function Log({ entries, hasHeader }: { entries: PackagingLogEnt
         <span>{t('packaging.dialog.log_count', '{count} 条', { count: entries.length })}</span>
       </header>
       <div ref={lines} role="log">
-        {entries.length === 0 && <em>等待任务启动...</em>}
+        {entries.length === 0 && <em>{t('packaging.dialog.log_waiting')}</em>}
         {entries.map(({ time, text, kind }, index) => (
           <p key={index} className={`is-${kind}`}>
             <time>[{time}]</time>

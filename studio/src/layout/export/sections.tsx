@@ -113,7 +113,12 @@ export function AppNameRow({ label, appName, workTitle, onChange }: AppNameRowPr
   const title = workTitle.trim();
   return (
     <PropertyRow label={label}>
-      <DebouncedTextField ariaLabel={label} value={appName} placeholder={title || '应用显示名称'} onCommit={onChange} />
+      <DebouncedTextField
+        ariaLabel={label}
+        value={appName}
+        placeholder={title || t('packaging.app.name_placeholder')}
+        onCommit={onChange}
+      />
       {title && title !== appName && (
         <IconButton label={t('packaging.android.sync_title', '同步全案标题')} onClick={() => onChange(title)}>
           <RefreshCw />
@@ -132,7 +137,7 @@ export function PackagingSplashSection({ splash, onChange }: SplashSectionProps)
   const { t } = useLanguage();
   const modeLabel = t('packaging.splash.mode', '品牌模式');
   const durationLabel = t('packaging.splash.duration', '最短展示时长（秒）');
-  const help = `${t('packaging.splash.desc')}\n最短展示时长到达后会自动淡出，不会阻塞资源加载。`;
+  const help = `${t('packaging.splash.desc')}\n${t('packaging.splash.duration_help')}`;
   return (
     <Card
       icon={<Sparkles />}

@@ -30,6 +30,7 @@ function reload(): void {
 export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
   const { autoTour, debugProgressBar, showRulers, microphones, selectedMicrophoneId } = props;
   const { t } = useLanguage();
+  const text = (key: string) => t(`simulator.debug.${key}`);
   const [isOpen, setIsOpen] = useState(false);
 
   const actions: Record<string, () => void> = {
@@ -47,27 +48,27 @@ export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
 
   const microphoneItems: DropdownMenuItem[] = microphones.map(({ deviceId, label }, index) => ({
     id: MICROPHONE + deviceId,
-    label: label || `麦克风 ${index + 1}`,
+    label: label || t('simulator.debug.microphone', '', { number: index + 1 }),
     checked: deviceId === selectedMicrophoneId,
   }));
   const items: DropdownMenuItem[] = [
     {
       id: 'autoTour',
-      label: '自动漫游',
-      title: '开启自动漫游：遇到分支时自动选择一个可用选项，达成结局自动重开',
+      label: text('auto_tour'),
+      title: text('auto_tour_hint'),
       checked: autoTour,
     },
-    { id: 'progressBar', label: '调试进度条', title: '在所有场景强制显示底部进度条', checked: debugProgressBar },
+    { id: 'progressBar', label: text('progress_bar'), title: text('progress_bar_hint'), checked: debugProgressBar },
     {
       id: 'rulers',
-      label: '显示像素标尺',
-      title: '开启标尺刻度：在设备外框显示像素标尺与对齐网格',
+      label: text('rulers'),
+      title: text('rulers_hint'),
       checked: showRulers,
     },
     ...(microphoneItems.length > 1
       ? [
           { id: 'microphones', separator: true },
-          { id: 'devices', header: true, label: '麦克风设备' },
+          { id: 'devices', header: true, label: text('microphones') },
           ...microphoneItems,
         ]
       : []),
@@ -80,8 +81,8 @@ export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
     },
     {
       id: 'clearSaves',
-      label: '清空沙箱存档',
-      title: '清空沙箱存档并重挂播放器回到首章首场景',
+      label: text('clear_saves'),
+      title: text('clear_saves_hint'),
       icon: <Trash2 />,
       danger: true,
     },
@@ -94,15 +95,15 @@ export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
         <StudioButton
           variant="ghost"
           size="compact"
-          title="调试与设备配置"
+          title={text('menu_hint')}
           className={autoTour || debugProgressBar ? 'is-debugging' : undefined}
         >
-          调试配置
+          {text('menu')}
           <ChevronDown />
         </StudioButton>
       }
       minWidth={200}
-      ariaLabel="调试配置"
+      ariaLabel={text('menu')}
       closeOnPick={false}
       items={items}
       onPick={pick}

@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { registerSimulatorPlayerControl } from '#studio/core-api/simulatorControls.ts';
 import { usePlayerChords } from './playerChords.ts';
 import { resolveModulePlayerUrl } from './playerPages.ts';
@@ -13,6 +14,7 @@ export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
   autoTour,
   selectedMicrophoneId,
 }: StorySessionInput) {
+  const { t } = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
   const session = useRef<StorySession>(null);
   const [isReady, setIsReady] = useState(false);
@@ -40,15 +42,15 @@ export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
     <div className="sim-player">
       <iframe
         ref={frame}
-        title="试玩"
+        title={t('viewport.tab.play', '试玩')}
         src={resolveModulePlayerUrl('simulator')}
         allow="autoplay; fullscreen; microphone"
       />
       {!isReady && (
         <div className="sim-player-loading" role="status">
           <LoaderCircle size={24} className="animate-spin" />
-          <strong>正在装载播放引擎...</strong>
-          <span>正在初始化 WebAssembly 动效渲染核与脚本资产</span>
+          <strong>{t('simulator.screen.loading')}</strong>
+          <span>{t('simulator.screen.loading_detail')}</span>
         </div>
       )}
     </div>

@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import {
   dispatchSimulatorCapturePrepare,
   registerSimulatorViewportControl,
@@ -33,10 +34,10 @@ export function Sandbox({ snapshot, projectRoot }: SandboxProps) {
     if (!snapshot) return;
     const scope = saveScopeOf(snapshot);
     dialogRegistry.open('builtin.dialog.confirm', {
-      title: '清空沙箱存档',
+      title: translate('simulator.debug.clear_saves'),
       danger: true,
-      message: `确认清空本作品（${scope}）的沙箱存档？`,
-      detail: '该操作不可撤销，沙箱会重置回首章首场景。',
+      message: translate('simulator.debug.clear_question', '', { scope }),
+      detail: translate('simulator.debug.clear_detail'),
       onConfirm: () => {
         requestSandboxSaveClear(scope);
         setClears((count) => count + 1);
@@ -160,11 +161,12 @@ const SimulatorViewport = memo(function SimulatorViewport({
 
 /** On the screen while there is nothing to play. */
 function BrandLogoCenter() {
+  const { t } = useLanguage();
   return (
     <div className="sim-brand">
       <img src={appLogoUrl} alt="" width={36} height={36} draggable={false} />
       <strong>Vantoro.AI Studio</strong>
-      <span>影游创作工具 · 沙箱预览视口</span>
+      <span>{t('simulator.screen.empty')}</span>
     </div>
   );
 }

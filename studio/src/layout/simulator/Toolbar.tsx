@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 import { SimulatorDebugConfigMenu, type SimulatorDebugConfigMenuProps } from './DebugMenu.tsx';
 import { readDeviceSide } from './settings.ts';
@@ -40,43 +41,49 @@ export function SimulatorToolbar({
   onToggleFullscreen,
   ...debugging
 }: SimulatorToolbarProps) {
+  const { t } = useLanguage();
+  const text = (key: string) => t(`simulator.toolbar.${key}`);
   const [firstDevice] = DEVICE_PRESETS;
+  const fullscreen = isFullscreen ? 'exit_fullscreen' : 'fullscreen';
   return (
     <div className="simulator-toolbar">
       <div className="simulator-tools">
         <RowSelect
           className="is-device"
-          ariaLabel="尺寸"
+          ariaLabel={text('device')}
           value={selectedPresetId}
-          options={DEVICE_PRESETS.map(({ id, name }) => ({ value: id, label: name }))}
+          options={DEVICE_PRESETS.map(({ id, name }) => ({
+            value: id,
+            label: t(`simulator.device.${id.replaceAll('-', '_')}`, name),
+          }))}
           onChange={onPresetChange}
         />
         <SizeField
-          title="宽度 (px)"
+          title={text('width')}
           value={width}
           fallback={firstDevice.width}
           onCommit={(next) => onSizeChange(next, height)}
         />
         <span>×</span>
         <SizeField
-          title="高度 (px)"
+          title={text('height')}
           value={height}
           fallback={firstDevice.height}
           onCommit={(next) => onSizeChange(width, next)}
         />
-        <StudioButton variant="ghost" size="compact" title="旋转屏幕/切换横竖屏" onClick={onRotate}>
+        <StudioButton variant="ghost" size="compact" title={text('rotate_hint')} onClick={onRotate}>
           <RotateCw />
-          <span className="simulator-tool-name">旋转</span>
+          <span className="simulator-tool-name">{text('rotate')}</span>
         </StudioButton>
       </div>
       <div className="simulator-tools">
         <RowSelect<'fit' | number>
           className="is-scale"
-          ariaLabel="缩放"
+          ariaLabel={text('zoom')}
           menuMinWidth={112}
           value={scaleMode}
           options={[
-            { value: 'fit', label: `自适应 (${Math.round(currentScalePercentage)}%)` },
+            { value: 'fit', label: t('simulator.toolbar.fit', '', { percent: Math.round(currentScalePercentage) }) },
             ...SCALES.map((scale) => ({ value: scale, label: `${scale * 100}%` })),
           ]}
           onChange={onScaleModeChange}
@@ -84,12 +91,12 @@ export function SimulatorToolbar({
         <StudioButton
           variant="ghost"
           size="compact"
-          title={isFullscreen ? '退出全屏模式' : '全屏幕放大试玩'}
+          title={text(`${fullscreen}_hint`)}
           aria-pressed={isFullscreen}
           onClick={onToggleFullscreen}
         >
           {isFullscreen ? <Minimize /> : <Maximize />}
-          <span className="simulator-tool-name">{isFullscreen ? '退出全屏' : '全屏'}</span>
+          <span className="simulator-tool-name">{text(fullscreen)}</span>
         </StudioButton>
       </div>
       <SimulatorDebugConfigMenu {...debugging} />

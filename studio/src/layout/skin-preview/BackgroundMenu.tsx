@@ -4,6 +4,7 @@ import type { PloqButtonConfig } from '#schema';
 import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
@@ -12,18 +13,20 @@ import { patchStarMap } from '#studio/state/star-map/edits.ts';
 import { STARMAP_PRESETS } from '#studio/state/star-map/model.ts';
 import { useStarChartEdits } from './useStarChartEdits.ts';
 
-const SOLID_COLORS = [
-  { id: 'bg-navy', name: '纯黑夜幕', color: '#080c18' },
-  { id: 'bg-graphite', name: '深灰石墨', color: '#121214' },
-  { id: 'bg-dark-film', name: '胶片暗调', color: '#1c1410' },
-  { id: 'bg-cyber', name: '赛博暗夜', color: '#05010f' },
-  { id: 'bg-transparent', name: '半透磨砂', color: 'transparent' },
-];
+const SOLID_COLORS = {
+  navy: '#080c18',
+  graphite: '#121214',
+  film: '#1c1410',
+  cyber: '#05010f',
+  transparent: 'transparent',
+};
 
 const PRESET_NAMES = { classic: 'Classic', minimal: 'Minimal', film: 'Warm Film', neon: 'Neon Cyber' };
 
 /** Changes the chart's background in a click. */
 export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig }) {
+  const { t } = useLanguage();
+  const text = (key: string, values?: TextValues) => t(`starchart.background.${key}`, '', values);
   const { projectRoot } = useOpenWork();
   const { edit } = useStarChartEdits();
   const chooser = useRef<HTMLInputElement>(null);
@@ -33,9 +36,9 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
   const upload = async (file: File) => {
     try {
       const bgImageAssetId = await copyIntoProject(file, projectRoot);
-      change({ bgType: 'image', bgImageAssetId }, `已设置路径图背景图片: ${file.name}`);
+      change({ bgType: 'image', bgImageAssetId }, text('set_image', { name: file.name }));
     } catch (error) {
-      notify('error', `导入图片失败: ${errorText(error)}`);
+      notify('error', text('import_failed', { reason: errorText(error) }));
     }
   };
 
@@ -43,39 +46,36 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
   const imageItems = [
     {
       id: 'action-toggle-scale',
-      label: `填充: ${isContained ? '完整包含' : '等比覆盖'}`,
-      hint: '点击切换',
+      label: text('scale', { mode: text(isContained ? 'contain' : 'cover') }),
+      hint: text('scale_hint'),
       run: () =>
-        change(
-          { bgScaleMode: isContained ? 'cover' : 'contain' },
-          `已切换背景填充: ${isContained ? '等比覆盖 (Cover)' : '完整包含 (Contain)'}`,
-        ),
+        change({ bgScaleMode: isContained ? 'cover' : 'contain' }, text(isContained ? 'set_cover' : 'set_contain')),
     },
     {
       id: 'action-remove-image',
-      label: '移除背景图片',
+      label: text('remove'),
       danger: true,
-      run: () => change({ bgType: 'none' }, '已移除背景图片，恢复纯色底板'),
+      run: () => change({ bgType: 'none' }, text('removed')),
     },
   ];
   const items: (DropdownMenuItem & { run?: () => void })[] = [
-    { id: 'h-image', label: '自定义图片背景', header: true },
-    { id: 'action-upload', label: '上传本地背景图...' },
+    { id: 'h-image', label: text('image'), header: true },
+    { id: 'action-upload', label: text('upload') },
     ...(starMap.bgType === 'image' && starMap.bgImageAssetId ? imageItems : []),
     { id: 'sep-img', separator: true },
-    { id: 'h-solid', label: '纯色底色', header: true },
-    ...SOLID_COLORS.map(({ id, name, color }) => ({
+    { id: 'h-solid', label: text('solid'), header: true },
+    ...Object.entries(SOLID_COLORS).map(([id, color]) => ({
       id,
-      label: `${name} (${color === 'transparent' ? 'Blur' : color})`,
-      hint: starMap.bgType === 'none' && starMap.bgColor === color ? '当前' : undefined,
-      run: () => change({ bgType: 'none', bgColor: color }, `已切换路径图背景: ${name}`),
+      label: `${text(id)} (${color === 'transparent' ? 'Blur' : color})`,
+      hint: starMap.bgType === 'none' && starMap.bgColor === color ? t('starchart.viewport.bg_current') : undefined,
+      run: () => change({ bgType: 'none', bgColor: color }, text('set_color', { name: text(id) })),
     })),
     { id: 'sep-1', separator: true },
-    { id: 'h-presets', label: '整套风格预设', header: true },
-    ...STARMAP_PRESETS.map(({ id, label, patch }) => ({
+    { id: 'h-presets', label: text('presets'), header: true },
+    ...STARMAP_PRESETS.map(({ id, labelKey, patch }) => ({
       id: `preset-${id}`,
-      label: `${label} (${PRESET_NAMES[id]})`,
-      run: () => change({ ...patch, bgType: 'none' }, `已应用路径图预设: ${label}`),
+      label: `${t(labelKey)} (${PRESET_NAMES[id]})`,
+      run: () => change({ ...patch, bgType: 'none' }, text('set_preset', { name: t(labelKey) })),
     })),
   ];
   return (
@@ -87,8 +87,8 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
           id === 'action-upload' ? chooser.current?.click() : items.find((item) => item.id === id)?.run?.()
         }
         trigger={
-          <StudioButton variant="ghost" size="compact" title="快速切换路径图背景底色与风格">
-            <Palette /> 换背景
+          <StudioButton variant="ghost" size="compact" title={text('menu_hint')}>
+            <Palette /> {text('menu')}
           </StudioButton>
         }
       />

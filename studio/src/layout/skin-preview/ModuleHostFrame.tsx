@@ -3,7 +3,7 @@ import { type ModuleAddress, type ModuleTarget, parseExtensionModuleToken, PREVI
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { registerPreviewHostBridge } from '#studio/core-api/previewHost.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
 import { ModuleHostClient } from './moduleHostClient.ts';
@@ -44,7 +44,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
     const unregister = registerPreviewHostBridge(opened);
     const tellExit = ({ source, data }: MessageEvent<{ type?: unknown } | null>) => {
       if (source !== element.contentWindow || data?.type !== PREVIEW_EXIT_NOTICE) return;
-      notify('info', '预览模式：已请求退出，不会执行真实退出');
+      notify('info', translate('starchart.viewport.exit_notice'));
     };
     window.addEventListener('message', tellExit);
     return () => {

@@ -4,6 +4,7 @@ import type { StarChartEvent, StarChartProps } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
+import { type TranslateFn, translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import {
   deleteStarChartRegion,
@@ -17,15 +18,12 @@ import { StarChartBackgroundMenu } from './BackgroundMenu.tsx';
 import { StarChartPlayerFrame, type ZoomCommand } from './StarChartPlayerFrame.tsx';
 import { useStarChartEdits } from './useStarChartEdits.ts';
 
-const PREVIEW_MODES = [
-  { value: 'full', label: '全貌透视', description: '全貌透视：点亮所有分支路线，便于策划审校全图' },
-  { value: 'fog', label: '玩家迷雾', description: '玩家视角：检验未解锁节点的防剧透与迷雾覆盖效果' },
-] as const;
-
-const FLOWS = [
-  { value: 'horizontal', label: '横向流向', description: '横向排版：从左向右横向故事演进（大屏/标准排版）' },
-  { value: 'vertical', label: '纵向流向', description: '纵向排版：从上向下纵向故事演进（适合短剧/竖屏排版）' },
-] as const;
+const choices = <const Value extends string>(t: TranslateFn, values: readonly Value[]) =>
+  values.map((value) => ({
+    value,
+    label: t(`starchart.editor.${value}`),
+    description: t(`starchart.editor.${value}_hint`),
+  }));
 
 interface StarChartEditorProps {
   snapshot: PloqSnapshot;
@@ -35,6 +33,8 @@ interface StarChartEditorProps {
 
 /** The star chart as players will see it, under the tools that arrange it. */
 export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) {
+  const { t } = useLanguage();
+  const text = (key: string) => t(`starchart.editor.${key}`);
   const { projectRoot } = useOpenWork();
   const edits = useStarChartEdits();
   const frame = useRef<{ zoom: (command: ZoomCommand) => void }>(null);
@@ -56,7 +56,7 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
     if (event.type === 'STARCHART_REGION_CHANGED')
       edits.edit((work) => resizeStarChartRegion(work, event.regionId, event.rect));
     if (event.type === 'STARCHART_REGION_DELETED')
-      edits.edit((work) => deleteStarChartRegion(work, event.regionId), '已删除分幕底板');
+      edits.edit((work) => deleteStarChartRegion(work, event.regionId), translate('starchart.notice.region_removed'));
     if (event.type === 'STARCHART_FOCUS_NODE') focusChapterNode(event.nodeId);
     if (event.type === 'STARCHART_CHAPTER_CHANGED' && snapshot.chapters[event.chapterIndex])
       selectChapter(event.chapterIndex);
@@ -65,33 +65,33 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
   return (
     <>
       <div className="skin-bar">
-        <SegmentedControl options={PREVIEW_MODES} value={previewMode} onChange={setPreviewMode} />
-        <SegmentedControl options={FLOWS} value={orientation} onChange={edits.changeOrientation} />
+        <SegmentedControl options={choices(t, ['full', 'fog'])} value={previewMode} onChange={setPreviewMode} />
+        <SegmentedControl
+          options={choices(t, ['horizontal', 'vertical'])}
+          value={orientation}
+          onChange={edits.changeOrientation}
+        />
         <ZoomControls percent={zoomPercent} zoom={(command) => frame.current?.zoom(command)} />
         <div className="skin-bar-group ml-auto">
           <Tool
             icon={isEditingLayout ? <Check /> : <Move />}
-            title={isEditingLayout ? '退出排版，返回浏览对焦模式' : '开启自由排版模式：可自由拖拽节点微调坐标'}
+            title={text(isEditingLayout ? 'arranged_hint' : 'arrange_hint')}
             aria-pressed={isEditingLayout}
             onClick={() => setEditingLayout(!isEditingLayout)}
           >
-            {isEditingLayout ? '完成排版' : '自由排版'}
+            {text(isEditingLayout ? 'arranged' : 'arrange')}
           </Tool>
           <Tool
             icon={<Type />}
-            title={showEdgeLabels ? '隐藏连线分支选项文字' : '在连线上显示分支选项文字'}
+            title={text(showEdgeLabels ? 'labels_hide' : 'labels_show')}
             aria-pressed={showEdgeLabels}
             onClick={edits.toggleEdgeLabels}
           >
-            选项文案
+            {text('labels')}
           </Tool>
           {Object.keys(nodePositions).length > 0 && (
-            <Tool
-              icon={<RotateCcw />}
-              title="清除所有手动拖拽微调的节点坐标，恢复原生 40px 自动排版"
-              onClick={edits.resetLayout}
-            >
-              重置排版
+            <Tool icon={<RotateCcw />} title={text('reset_hint')} onClick={edits.resetLayout}>
+              {text('reset')}
             </Tool>
           )}
           <StarChartBackgroundMenu starMap={starMap} />
@@ -106,19 +106,14 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
         />
         {isEditingLayout && (
           <div className="skin-layout-tools">
-            <Tool
-              icon={<Workflow />}
-              variant="secondary"
-              title="一键提取战略蓝图节点排版构型，无缝映射到星路图再进行精修"
-              onClick={edits.syncBlueprint}
-            >
-              同步蓝图排版
+            <Tool icon={<Workflow />} variant="secondary" title={text('sync_hint')} onClick={edits.syncBlueprint}>
+              {text('sync')}
             </Tool>
-            <Tool icon={<Grid3x3 />} title="将已微调的节点坐标吸附对齐到 20px 网格" onClick={edits.snapToGrid}>
-              磁吸网格
+            <Tool icon={<Grid3x3 />} title={text('snap_hint')} onClick={edits.snapToGrid}>
+              {text('snap')}
             </Tool>
-            <Tool icon={<SquarePlus />} title="在路径图上添加剧情分幕区域底板" onClick={edits.addRegion}>
-              添加分幕
+            <Tool icon={<SquarePlus />} title={text('add_region_hint')} onClick={edits.addRegion}>
+              {text('add_region')}
             </Tool>
           </div>
         )}
@@ -137,28 +132,26 @@ function Tool({ icon, children, ...button }: StudioButtonProps & { icon: ReactNo
 }
 
 function ZoomControls({ percent, zoom }: { percent: number; zoom: (command: ZoomCommand) => void }) {
+  const { t } = useLanguage();
+  const text = (key: string) => t(`starchart.editor.${key}`);
   return (
     <div className="skin-bar-group">
-      <IconButton label="缩小视口 (支持 Ctrl + 鼠标滚轮)" onClick={() => zoom('STARCHART_ZOOM_OUT')}>
+      <IconButton label={text('zoom_out')} onClick={() => zoom('STARCHART_ZOOM_OUT')}>
         <Minus />
       </IconButton>
       <Tool
         icon={null}
         className="w-12 tabular-nums"
-        title="重置缩放为 100% 居中"
+        title={text('zoom_reset')}
         onClick={() => zoom('STARCHART_RESET_ZOOM')}
       >
         {percent}%
       </Tool>
-      <IconButton label="放大视口 (支持 Ctrl + 鼠标滚轮)" onClick={() => zoom('STARCHART_ZOOM_IN')}>
+      <IconButton label={text('zoom_in')} onClick={() => zoom('STARCHART_ZOOM_IN')}>
         <Plus />
       </IconButton>
-      <Tool
-        icon={<Maximize />}
-        title="适应全景：自动计算最佳缩放并居中所有节点"
-        onClick={() => zoom('STARCHART_FIT_VIEW')}
-      >
-        适应全景
+      <Tool icon={<Maximize />} title={text('fit_hint')} onClick={() => zoom('STARCHART_FIT_VIEW')}>
+        {text('fit')}
       </Tool>
     </div>
   );

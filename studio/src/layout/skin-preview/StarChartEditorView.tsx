@@ -23,13 +23,14 @@ const BACKGROUND_KEY = 'vts-inspect-viewport-bg';
 
 /** Shows one part of the player at a time, as the open work makes it look. */
 export function StarChartEditorView() {
+  const { t } = useLanguage();
   const snapshot = useShownWork();
   useEffect(() => {
     // On the way down, before a menu or dialog that the key is meant for has closed.
     window.addEventListener('keydown', leaveOnEscape, { capture: true });
     return () => window.removeEventListener('keydown', leaveOnEscape, { capture: true });
   }, []);
-  if (!snapshot?.chapters.length) return <p className="viewport-placeholder">尚未打开作品，无法预览路径图</p>;
+  if (!snapshot?.chapters.length) return <p className="viewport-placeholder">{t('starchart.viewport.no_work')}</p>;
   return <SkinPreview snapshot={snapshot} />;
 }
 

@@ -1,5 +1,6 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react';
 import { type StarChartCommand, type StarChartEvent, type StarChartProps, STUDIO_BRIDGE_VERSION } from '#core';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
 import { projectSnapshotForPlayback } from '#studio/layout/simulator/StorySession.ts';
@@ -16,6 +17,7 @@ interface StarChartPlayerFrameProps extends StarChartProps {
 /** The player's own star chart of one chapter, which follows every edit. */
 export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: StarChartPlayerFrameProps) {
   const { snapshot, chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation } = chart;
+  const { t } = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
   const link = useRef<ReturnType<typeof linkToPlayer<StarChartCommand>>>(null);
   const isStarted = useRef(false);
@@ -56,7 +58,7 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
         src={resolveModulePlayerUrl('starchart')}
         allow="autoplay"
       />
-      {!isReady && <p role="status">正在启动播放器星路图引擎...</p>}
+      {!isReady && <p role="status">{t('starchart.viewport.loading')}</p>}
     </>
   );
 }

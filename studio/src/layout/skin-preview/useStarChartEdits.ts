@@ -2,6 +2,7 @@
 import { transformBlueprintToStarChartPositions } from '#core';
 import type { PloqSnapshot, PloqVariablesFile } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate, type TextValues } from '#studio/i18n/language.tsx';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { withFields } from '#studio/state/edits/records.ts';
 import * as chart from '#studio/state/star-map/edits.ts';
@@ -10,32 +11,28 @@ import { getView } from '#studio/state/view/viewState.ts';
 /** Quick edits replace each other's notices. */
 const tellChartEdit = (text: string): void => void notify('success', text, { id: 'star-chart' });
 
+const notice = (key: string, values?: TextValues): string => translate(`starchart.notice.${key}`, '', values);
+
 export function useStarChartEdits() {
   const work = useOpenWork();
-  const edit = (change: (latest: PloqSnapshot) => PloqVariablesFile, notice?: string) => {
+  const edit = (change: (latest: PloqSnapshot) => PloqVariablesFile, told?: string) => {
     work.edit((latest) => withFields(latest, { variables: change(latest) }));
-    if (notice && work.current) tellChartEdit(notice);
+    if (told && work.current) tellChartEdit(told);
   };
   const presentation = () => work.current?.variables.starMap.presentation;
   return {
     edit,
     changeOrientation: (orientation: chart.StarChartOrientation) => {
       if (orientation === presentation()?.orientation) return;
-      edit(
-        (latest) => chart.changeStarChartOrientation(latest, orientation),
-        orientation === 'vertical' ? '已切换为纵向排版 (从上到下)' : '已切换为横向排版 (从左到右)',
-      );
+      edit((latest) => chart.changeStarChartOrientation(latest, orientation), notice(orientation));
     },
     toggleEdgeLabels: () =>
-      edit(
-        chart.toggleStarChartEdgeLabels,
-        presentation()?.showEdgeLabels ? '已隐藏连线选项分支文案' : '已开启连线选项分支文案',
-      ),
-    resetLayout: () => edit(chart.resetStarChartLayout, '已重置所有微调坐标，恢复原生 40px 自动排版'),
-    snapToGrid: () => edit(chart.snapStarChartToGrid, '已将所有微调节点智能吸附到 20px 网格'),
+      edit(chart.toggleStarChartEdgeLabels, notice(presentation()?.showEdgeLabels ? 'labels_hidden' : 'labels_shown')),
+    resetLayout: () => edit(chart.resetStarChartLayout, notice('reset')),
+    snapToGrid: () => edit(chart.snapStarChartToGrid, notice('snapped')),
     addRegion: () => {
       edit(chart.addStarChartRegion);
-      tellChartEdit(`已添加剧情分幕底板: ${presentation()?.regions.at(-1)?.title}`);
+      tellChartEdit(notice('region_added', { title: presentation()?.regions.at(-1)?.title }));
     },
     syncBlueprint: () => {
       const chapters = work.current?.chapters;
@@ -43,11 +40,8 @@ export function useStarChartEdits() {
         chapters?.[getView().selectedChapterIndex] ?? chapters?.[0],
       );
       const count = Object.keys(positions).length;
-      if (count === 0) return void notify('warning', '当前章节未找到包含蓝图坐标的场景或交互节点');
-      edit(
-        (latest) => chart.placeStarChartNodes(latest, positions),
-        `成功从战略蓝图映射 ${count} 个节点排版！已自动开启自由排版供您精修。`,
-      );
+      if (count === 0) return void notify('warning', notice('nothing_to_sync'));
+      edit((latest) => chart.placeStarChartNodes(latest, positions), notice('synced', { count }));
     },
   };
 }

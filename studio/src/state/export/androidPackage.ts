@@ -17,11 +17,11 @@ import {
 import { resolveBuildTranscodeOptions } from './recipes.ts';
 
 export const ANDROID_PACKAGING_STEPS: PackagingStep[] = [
-  { key: 'transcoding', label: '转码与素材优化' },
-  { key: 'pack_bundle', label: '剧情快照与数据包' },
-  { key: 'inject_base', label: '免环境母体注入' },
-  { key: 'patch_axml', label: '改写包名与图标' },
-  { key: 'sign_apk', label: '免环境 V2 签名' },
+  { key: 'transcoding', labelKey: 'packaging.step.transcoding' },
+  { key: 'pack_bundle', labelKey: 'packaging.step.pack_bundle' },
+  { key: 'inject_base', labelKey: 'packaging.step.inject_base' },
+  { key: 'patch_axml', labelKey: 'packaging.step.patch_axml' },
+  { key: 'sign_apk', labelKey: 'packaging.step.sign_apk' },
 ];
 
 export interface AndroidPackagingOptions extends ExportRequest {

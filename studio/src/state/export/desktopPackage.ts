@@ -11,11 +11,11 @@ import { type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts
 import { type PackagingStep, type ReportPackaging, withJobProgress, withPackagingJob } from './packagingJob.ts';
 
 export const DESKTOP_PACKAGING_STEPS: PackagingStep[] = [
-  { key: 'transcoding', label: '转码与素材优化' },
-  { key: 'pack_copy', label: '复制桌面基座' },
-  { key: 'inject', label: '注入作品数据' },
-  { key: 'branding', label: '图标与签名' },
-  { key: 'verify', label: '完整性校验' },
+  { key: 'transcoding', labelKey: 'packaging.step.transcoding' },
+  { key: 'pack_copy', labelKey: 'packaging.step.pack_copy' },
+  { key: 'inject', labelKey: 'packaging.step.inject' },
+  { key: 'branding', labelKey: 'packaging.step.branding' },
+  { key: 'verify', labelKey: 'packaging.step.verify' },
 ];
 
 const STEP_OF_HOST_STAGE: Record<string, string> = {

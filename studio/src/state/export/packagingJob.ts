@@ -7,7 +7,8 @@ export type ReportPackaging = (event: PackagingProgressEvent) => void;
 
 export interface PackagingStep {
   key: string;
-  label: string;
+  /** Of the dictionaries. */
+  labelKey: string;
 }
 
 const ANDROID_PACKAGE_CANCELLED = 'ANDROID_PACKAGE_CANCELLED';

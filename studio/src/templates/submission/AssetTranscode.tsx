@@ -7,7 +7,7 @@ import { type RunState, success, usePackagingRun } from '#studio/layout/export/u
 import type { HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
 import type { OnTranscodeProgress } from './transcode.ts';
 
-const TRANSCODE_STEPS = [{ key: 'transcoding', label: '素材转码' }];
+const TRANSCODE_STEPS = [{ key: 'transcoding', labelKey: 'packaging.step.submission' }];
 const BEGINNING = '开始按 H5 默认档转码素材（GPU 优先，失败自动回退 CPU 软编）...';
 
 export function useAssetTranscode() {

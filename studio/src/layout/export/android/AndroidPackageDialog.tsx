@@ -36,7 +36,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
   const { config, change, patch } = settings;
   if (!config) return null;
 
-  const signIn = () => openLoginModal('打包 Android 原生应用必须登录创作者账号以登记作品');
+  const signIn = () => openLoginModal(t('packaging.dialog.login_reason'));
   const showDetails = () => {
     setQuestion(undefined);
     setTab('config');

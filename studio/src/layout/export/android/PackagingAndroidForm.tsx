@@ -19,9 +19,6 @@ import { useAnswer } from '#studio/components/useAnswer.ts';
 import type { PackagingSettings } from '../usePackagingConfig.ts';
 import { PackagingSigningSection } from './PackagingSigningSection.tsx';
 
-const VERSION_HELP =
-  '版本名展示给用户，如 1.0.0。版本代号是 Android 系统的内部构建号（整数），每次发布新版本必须递增；用户看不到它。';
-
 interface AndroidFormProps {
   projectRoot: string;
   meta: PloqSnapshot['main']['meta'];
@@ -89,7 +86,7 @@ export function PackagingAndroidForm({ projectRoot, meta, config, settings }: An
             value={android.versionCode}
             onCommit={(code) => edit({ versionCode: Math.trunc(code) })}
           />
-          <InspectorHelpPopover label="版本信息帮助" text={VERSION_HELP} />
+          <InspectorHelpPopover label={t('packaging.app.version_help_label')} text={t('packaging.app.version_help')} />
         </PropertyRow>
         <PropertyRow label={text('orientation')}>
           <RowSelect

@@ -25,7 +25,8 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
   const { t } = useLanguage();
   const [state, setState] = useState<'idle' | 'asking' | 'generating'>('idle');
   const isGenerating = state === 'generating';
-  const report = (error: unknown) => void notify('error', `证书生成失败: ${errorText(error)}`);
+  const report = (error: unknown) =>
+    void notify('error', t('packaging.signing.generate_failed', '', { reason: errorText(error) }));
 
   async function generate() {
     setState('generating');
@@ -56,8 +57,8 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
   const modeLabel = t('packaging.android.signing_mode', '签名模式');
   const hasCertificate = Boolean(signing.keystorePath?.trim());
   const [generateLabel, generatingLabel] = hasCertificate
-    ? [t('packaging.signing.renew', '重新生成'), '生成中...']
-    : [t('packaging.signing.generate_btn'), '正在生成专属证书...'];
+    ? [t('packaging.signing.renew', '重新生成'), t('packaging.signing.generating')]
+    : [t('packaging.signing.generate_btn'), t('packaging.signing.generating_first')];
   return (
     <>
       <PropertyRow label={modeLabel}>
@@ -78,9 +79,7 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
           {hasCertificate ? (
             <Certificate signing={signing} />
           ) : (
-            <p className="packaging-note">
-              尚未配置独立签名。无需安装任何开发环境，点击即可全自动生成专属正式发布证书：
-            </p>
+            <p className="packaging-note">{t('packaging.signing.none_yet')}</p>
           )}
           <div className="flex gap-2">
             <StudioButton
@@ -93,7 +92,7 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
             </StudioButton>
             <StudioButton
               size="compact"
-              title="使用本地已有 .keystore / .jks 文件"
+              title={t('packaging.signing.pick_hint')}
               onClick={() => pick().catch((error: Error) => notify('error', error))}
             >
               {t(`packaging.signing.${hasCertificate ? 'pick_file' : 'pick_file_btn'}`)}
@@ -130,13 +129,13 @@ function Certificate({ signing }: { signing: AndroidSigning }) {
         <div className="packaging-hint is-ok">
           <Check />
           <p>{t('packaging.signing.cert_ready', '发布证书已就绪')}</p>
-          <span className="packaging-note">有效 {VALID_YEARS} 年</span>
+          <span className="packaging-note">{t('packaging.signing.validity', '', { years: VALID_YEARS })}</span>
         </div>
       )}
-      <Fact label="路径" code>
+      <Fact label={t('packaging.signing.path')} code>
         {keystorePath}
       </Fact>
-      <Fact label="别名">{keyAlias || 'release'}</Fact>
+      <Fact label={t('packaging.signing.alias')}>{keyAlias || 'release'}</Fact>
       {fingerprint && (
         <Fact label="SHA-256" code>
           <span className="truncate" title={fingerprint}>

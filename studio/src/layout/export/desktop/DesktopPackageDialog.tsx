@@ -19,9 +19,6 @@ const PLATFORM_META = {
   darwin: { name: 'macOS', ending: '.app', icon: <Apple /> },
 };
 
-const HOST_NOTICE =
-  '首次打包将自动下载桌面基座（约 100 MB），下载后缓存复用，之后打包无需再下载。从源码运行的 Studio 装有 Go 时会自行构建基座。';
-
 export function DesktopPackageDialog(props: ExportDialogProps & { platform?: DesktopPlatform }) {
   const { t } = useLanguage();
   const { projectRoot, platform = 'win32', onCancel } = props;
@@ -39,7 +36,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
   const start = () =>
     run.start({
       neverStepsBack: true,
-      cancelled: cancelledPackage('任务已停止，未发布新的产物；已完成的素材缓存可供下次复用。'),
+      cancelled: cancelledPackage(t('packaging.desktop.cancelled_detail')),
       failed: (message) => ({ log: { kind: 'error', text: `打包失败：${message}` } }),
       async run(onProgress, signal) {
         void saveSharedTranscodeRecipe(projectRoot, transcodeSelectionOf(desktop));
@@ -47,8 +44,11 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
         const installers = made.installerPath ? [made.installerPath] : [];
         setOutputDir(made.outputDir);
         return {
-          title: '打包完成',
-          detail: [made.outputDir, ...installers.map((path) => `安装包: ${path}`)].join('\n'),
+          title: t('packaging.desktop.done'),
+          detail: [
+            made.outputDir,
+            ...installers.map((path) => t('packaging.desktop.installer_path', '', { path })),
+          ].join('\n'),
           logs: [`产物已输出：${made.outputDir}`, ...installers.map((path) => `安装包：${path}`)].map(success),
         };
       },
@@ -81,11 +81,11 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
       <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
       {tab === 'overview' ? (
         <>
-          {host?.available === false && <Card>{HOST_NOTICE}</Card>}
+          {host?.available === false && <Card>{t('packaging.desktop.host_notice')}</Card>}
           <DesktopPackageOverviewCard desktop={desktop} platform={platform} />
           <TranscodeCard
             section={desktop}
-            aside={platform === 'darwin' ? '（macOS 产物在 Mac 上分发）' : ''}
+            aside={platform === 'darwin' ? t('packaging.desktop.mac_aside') : ''}
             note={t('packaging.desktop.quality_note')}
             onChange={edit}
           />
@@ -118,7 +118,7 @@ function DesktopPackageOverviewCard({ desktop, platform }: { desktop: DesktopSec
   return (
     <Card>
       <Fact label={t('packaging.android.app_name', '软件名称')}>
-        <strong>{desktop.appName || '未命名'}</strong>
+        <strong>{desktop.appName || t('packaging.desktop.untitled')}</strong>
       </Fact>
       <Fact label={t('packaging.android.package_name', '应用包名')} code>
         {desktop.bundleId}

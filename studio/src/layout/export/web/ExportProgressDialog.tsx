@@ -18,7 +18,7 @@ import { Card, Fact, PackagingSplashSection } from '../sections.tsx';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { type PackagingRun, success, usePackagingRun } from '../usePackagingRun.ts';
 import { ExportSetupSection, type WebChoices, WebExportOverview, WebsiteResult } from './webCards.tsx';
-import { BUILD_DIST_STEPS, info, PLOQ_STEPS, progressUpdate, UNFINISHED, websiteDone } from './webRuns.ts';
+import { BUILD_DIST_STEPS, info, PLOQ_STEPS, progressUpdate, unfinished, websiteDone } from './webRuns.ts';
 
 export function ExportProgressDialog({ mode, ...props }: ExportDialogProps & { mode: 'build_dist' | 'ploq_bundle' }) {
   return mode === 'build_dist' ? <WebsiteExport {...props} /> : <BundleExport {...props} />;
@@ -53,7 +53,7 @@ function WebsiteExport(props: ExportDialogProps) {
   const change = (fields: Partial<WebChoices>) => setChoices((latest) => latest && { ...latest, ...fields });
   const start = () =>
     run.start({
-      ...UNFINISHED,
+      ...unfinished(),
       async run(report, signal) {
         report({ title: '正在初始化导出...', log: info('开始导出构建文件 (build/dist/)...') });
         void saveSharedTranscodeRecipe(projectRoot, transcode);
@@ -103,11 +103,12 @@ function WebsiteExport(props: ExportDialogProps) {
 
 /** Has nothing to set, so it begins at once. */
 function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
+  const { t } = useLanguage();
   const run = usePackagingRun();
   const [path, setPath] = useState<string>();
   const start = () =>
     run.start({
-      ...UNFINISHED,
+      ...unfinished(),
       async run(report, signal) {
         report({ title: '正在初始化导出...', log: info('开始导出作品工程包 (.ploq)...') });
         const written = await exportPloqToBuildFolder(projectRoot, snapshot, (event) => {
@@ -116,8 +117,8 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
         });
         setPath(written);
         return {
-          title: '工程包导出完成',
-          detail: `已写入: ${written}`,
+          title: t('webExport.bundle_done'),
+          detail: t('webExport.bundle_detail', '', { path: written }),
           log: success(`导出成功！文件路径: ${written}`),
         };
       },
@@ -132,12 +133,12 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
   return (
     <PackagingDialogShell
       icon={<Package />}
-      title="导出作品工程包 (.ploq)"
+      title={t('webExport.bundle_title')}
       run={run}
       steps={PLOQ_STEPS}
       result={
         <Card>
-          <Fact label="产物路径" code>
+          <Fact label={t('webExport.result_path')} code>
             {path}
           </Fact>
         </Card>
@@ -171,7 +172,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
         variant="danger"
         loading={run.cancelling}
         // The second half of a double click on the start button lands here.
-        onClick={({ detail }) => detail < 2 && run.cancel('正在中断并清理导出进程...')}
+        onClick={({ detail }) => detail < 2 && run.cancel(t('webExport.cancelling'))}
       >
         {!run.cancelling && <X />}
         {t('webExport.cancel', '取消导出')}

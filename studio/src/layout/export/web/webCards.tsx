@@ -5,7 +5,7 @@ import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { isMac } from '#studio/components/windowControls.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { BuildDistResult, BuildTarget } from '#studio/state/export/index.ts';
 import type { PackagingSplash } from '#studio/state/export/packagingConfig.ts';
@@ -139,24 +139,25 @@ export function ExportSetupSection({ projectRoot, choices, onChange }: ChoicesPr
 
 export function WebsiteResult({ result, target }: { result: BuildDistResult; target: BuildTarget }) {
   const { t } = useLanguage();
+  const text = (key: string, values?: TextValues) => t(`webExport.${key}`, '', values);
   const fallbacks = result.hardwareFallbacks.length;
+  const programs = [...(isMac() ? ['start-web.sh (Mac)'] : []), 'start-web.bat (Win)'];
   return (
     <Card>
-      <Fact label="作品总包" tone="ok" code>
+      <Fact label={text('result_archive')} tone="ok" code>
         {normalizeNativePath(result.zipPath)}
       </Fact>
-      <Fact label="解包目录" code>
+      <Fact label={text('result_folder')} code>
         {result.targetDir}
       </Fact>
-      <Fact label="资源统计">
-        共导出 {result.assetCount} 个本地媒体素材
-        {fallbacks > 0 && <span className="text-warn">（{fallbacks} 个视频回退为 CPU 软件编码）</span>}
+      <Fact label={text('result_media')}>
+        {text('result_count', { count: result.assetCount })}
+        {fallbacks > 0 && <span className="text-warn">{text('result_fallbacks', { count: fallbacks })}</span>}
       </Fact>
-      <Fact label="运行与部署" tone={target === 'platform-web' ? 'warn' : 'ok'}>
+      <Fact label={text('result_use')} tone={target === 'platform-web' ? 'warn' : 'ok'}>
         {target === 'platform-web'
           ? t('runtimeExport.platformDone')
-          : `• 本地双击试玩：运行解包目录中的 ${isMac() ? 'start-web.sh (Mac) 或 ' : ''}start-web.bat (Win)\n` +
-            '• 免费快速上线：直接拖拽上方作品总包 (.zip) 至 Vercel 或 Netlify Drop'}
+          : `${text('use_local', { programs: programs.join(text('use_or')) })}\n${text('use_online')}`}
       </Fact>
     </Card>
   );

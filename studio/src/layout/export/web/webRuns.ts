@@ -6,17 +6,17 @@ import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
 import { type RunUpdate, success, warning } from '../usePackagingRun.ts';
 
 export const BUILD_DIST_STEPS: PackagingStep[] = [
-  { key: 'scanning_assets', label: '资源扫描' },
-  { key: 'exporting_assets', label: '素材导出' },
-  { key: 'remapping_index', label: '索引重映射' },
-  { key: 'packaging_bundle', label: '打包数据包' },
-  { key: 'writing_disk', label: '产物落盘' },
+  { key: 'scanning_assets', labelKey: 'packaging.step.scan' },
+  { key: 'exporting_assets', labelKey: 'packaging.step.media' },
+  { key: 'remapping_index', labelKey: 'packaging.step.index' },
+  { key: 'packaging_bundle', labelKey: 'packaging.step.bundle' },
+  { key: 'writing_disk', labelKey: 'packaging.step.write' },
 ];
 
 export const PLOQ_STEPS: PackagingStep[] = [
-  { key: 'scanning_assets', label: '结构整理' },
-  { key: 'packaging_bundle', label: '压缩打包' },
-  { key: 'writing_disk', label: '文件落盘' },
+  { key: 'scanning_assets', labelKey: 'packaging.step.ploq_scan' },
+  { key: 'packaging_bundle', labelKey: 'packaging.step.ploq_bundle' },
+  { key: 'writing_disk', labelKey: 'packaging.step.ploq_write' },
 ];
 
 export const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
@@ -34,30 +34,30 @@ export function progressUpdate(event: ExportProgressEvent): RunUpdate {
   return { stage, percent, title, detail, buildsLauncher, log: lines[stage] };
 }
 
-export const UNFINISHED = {
+export const unfinished = () => ({
   cancelled: {
     status: 'error',
-    title: '操作中断：已取消导出',
+    title: translate('webExport.cancelled_title'),
     detail: '',
-    errorMessage: '导出已被用户手动取消',
+    errorMessage: translate('webExport.cancelled'),
     log: warning('操作中断：已取消导出'),
   } satisfies RunUpdate,
   /** Each broken file has a line of its own in the message. */
   failed: (message: string): RunUpdate => ({
-    title: '导出失败，请修复下列素材后重新导出',
+    title: translate('webExport.failed_title'),
     logs: message.split(/\r?\n/).flatMap((text) => (text.trim() ? { kind: 'error', text } : [])),
   }),
-};
+});
 
 export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUpdate {
   const { targetDir, zipPath, assetCount, hardwareFallbacks } = result;
   const slower = `注意：有 ${hardwareFallbacks.length} 个视频 GPU 硬件编码失败，已自动回退为 CPU 软件编码（速度更慢，非本次导出显示的硬件加速）`;
   return {
-    title: '构建文件与 Web 发布包导出完成',
+    title: translate('webExport.done_title'),
     detail:
       target === 'platform-web'
         ? translate('runtimeExport.platformDone')
-        : `成功导出 ${assetCount} 个资源，已装配独立 Web 播放器`,
+        : translate('webExport.done_detail', '', { count: assetCount }),
     logs: [
       success(`构建导出完成！产物目录: ${targetDir}`),
       success(`[作品总包] 单文件发布包已就绪: ${zipPath}`),
