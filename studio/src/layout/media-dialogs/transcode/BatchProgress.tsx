@@ -1,11 +1,13 @@
 import { useEffect, useRef } from 'react';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { TranscodeBatchResult } from '#studio/platform/desktopBridge.ts';
 import { type BatchState, megabytes } from './BatchRun.ts';
 
 const LOG_LOOKS = { info: 'text-muted', success: 'text-ok', warn: 'text-warn', error: 'text-err' };
 
 export function BatchProgress({ status, percent, fileTitle, speedLine, log, response }: BatchState) {
+  const { t } = useLanguage();
   const lines = useRef<HTMLDivElement>(null);
   useEffect(() => {
     lines.current!.scrollTop = lines.current!.scrollHeight;
@@ -15,7 +17,9 @@ export function BatchProgress({ status, percent, fileTitle, speedLine, log, resp
     <>
       <div className="flex items-baseline gap-3">
         <strong className="min-w-0 flex-1 truncate font-semibold" role="status">
-          {isRunning ? fileTitle || '正在转码中...' : status === 'done' ? '转码任务全部完成' : '转码中断'}
+          {isRunning
+            ? fileTitle || t('transcode.run.busy')
+            : t(`transcode.run.${status === 'done' ? 'done' : 'stopped'}`)}
         </strong>
         <span className="text-xs text-faint tabular-nums">{speedLine}</span>
         <span className="tabular-nums">{percent}%</span>
@@ -34,6 +38,7 @@ export function BatchProgress({ status, percent, fileTitle, speedLine, log, resp
 }
 
 function Savings({ totalOriginalSize, totalOptimizedSize, totalSavedPercent: saved }: TranscodeBatchResult) {
+  const { t } = useLanguage();
   const figure = (label: string, value: string, look = '') => (
     <p className="flex flex-col items-center">
       <span className="text-xs text-muted">{label}</span>
@@ -42,12 +47,12 @@ function Savings({ totalOriginalSize, totalOptimizedSize, totalSavedPercent: sav
   );
   return (
     <div className="media-dialog-box flex items-center justify-around">
-      {figure('原文件总体积', megabytes(totalOriginalSize))}
+      {figure(t('transcode.result.before'), megabytes(totalOriginalSize))}
       <span className="text-faint">➔</span>
-      {figure('优化后体积', megabytes(totalOptimizedSize))}
+      {figure(t('transcode.result.after'), megabytes(totalOptimizedSize))}
       {saved >= 0
-        ? figure('体积变化', `已缩减 ${saved}%`, 'text-ok')
-        : figure('体积变化', `增加 ${-saved}%`, 'text-warn')}
+        ? figure(t('transcode.result.change'), t('transcode.result.saved', '', { percent: saved }), 'text-ok')
+        : figure(t('transcode.result.change'), t('transcode.result.grown', '', { percent: -saved }), 'text-warn')}
     </div>
   );
 }

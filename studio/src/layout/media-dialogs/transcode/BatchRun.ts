@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import {
   getProjectBridge,
   type HardwareProbeResult,
@@ -74,10 +75,12 @@ export class BatchRun {
   };
 
   readonly #follow = ({ current, total, currentFile, percent, stage, fps, speed, detail }: TranscodeProgress): void => {
-    const speedLine = [fps && `FPS: ${fps}`, speed && `速度: ${speed}`].filter(Boolean).join(' ');
+    const speedLine = [fps && `FPS: ${fps}`, speed && translate('transcode.run.speed', '', { speed })]
+      .filter(Boolean)
+      .join(' ');
     this.#change({
       percent,
-      fileTitle: `正在处理 (${current}/${total}): ${currentFile}`,
+      fileTitle: translate('transcode.run.file', '', { current, total, file: currentFile }),
       ...(speedLine && { speedLine }),
     });
     if (stage === 'done') this.#log('success', `[完成] ${currentFile}`);

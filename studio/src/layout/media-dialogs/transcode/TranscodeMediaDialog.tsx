@@ -3,6 +3,7 @@ import { FolderOpen, Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge, type HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import {
@@ -32,6 +33,7 @@ export function TranscodeMediaDialog({
   onRefreshProject,
   onCancel,
 }: TranscodeMediaDialogProps) {
+  const { t } = useLanguage();
   const paths = targetNodes.flatMap(({ isDir, relativePath }) => (isDir ? [] : [relativePath]));
   const { choice, change } = useBatchChoice(projectRoot);
   const hardware = useHardware();
@@ -51,34 +53,34 @@ export function TranscodeMediaDialog({
   const footer =
     status === 'idle' ? (
       <>
-        <StudioButton onClick={onCancel}>取消</StudioButton>
+        <StudioButton onClick={onCancel}>{t('common.cancel')}</StudioButton>
         <StudioButton variant="primary" disabled={paths.length === 0} onClick={start}>
-          {`开始优化转码 (${paths.length} 项)`}
+          {t('transcode.dialog.start', '', { count: paths.length })}
         </StudioButton>
       </>
     ) : status === 'running' ? (
       <StudioButton variant="danger" onClick={run.cancel}>
-        取消转码
+        {t('transcode.dialog.cancel')}
       </StudioButton>
     ) : (
       <>
         <StudioButton variant="primary" onClick={showResults}>
           <FolderOpen />
-          打开所在文件夹
+          {t('webExport.reveal')}
         </StudioButton>
         <StudioButton autoFocus onClick={onCancel}>
-          完成
+          {t('common.finish')}
         </StudioButton>
       </>
     );
   return (
     <DialogWindow
-      title="媒体资产 Web 优化转码"
+      title={t('transcode.dialog.title')}
       icon={<Sparkles />}
       titleExtra={
         hardware && (
           <span className={clsx('studio-badge', hardware.hasGpuAcceleration && 'is-accent')}>
-            {hardware.gpuDescription || (hardware.hasGpuAcceleration ? 'GPU 加速已就绪' : 'CPU 软编')}
+            {hardware.gpuDescription || t(`transcode.dialog.${hardware.hasGpuAcceleration ? 'gpu_ready' : 'cpu'}`)}
           </span>
         )
       }
@@ -90,7 +92,7 @@ export function TranscodeMediaDialog({
       footer={footer}
     >
       <div className="media-dialog">
-        <p className="text-muted">为 Web / H5 / 小程序深度压制关键帧、faststart、WebP 及音频标准化</p>
+        <p className="text-muted">{t('transcode.dialog.subtitle')}</p>
         {status === 'idle' ? <BatchChoices {...{ paths, choice }} onChange={change} /> : <BatchProgress {...state} />}
       </div>
     </DialogWindow>
