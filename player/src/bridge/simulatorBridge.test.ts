@@ -200,7 +200,7 @@ test('a film that cannot be played ends the wait of the player and tells the stu
   page.screen().events.onFailure('坏了');
   expect(page.heard()).toEqual(['ERROR 场景「a」的视频无法播放：坏了']);
   expect(page.session().scenery.failure).toContain('坏了');
-  page.session().recover();
+  page.session().moves.recover();
   expect([page.heard()[0], page.session().scenery.failure]).toEqual(['SCENE_CHANGE a', '']);
 });
 
@@ -245,12 +245,12 @@ test('pages over the story hold it until they are closed; who leaves finds his p
 test('a save slot outlasts the page and the ending, and one that finds no room is refused', async () => {
   const first = openPage();
   await first.say(init(makeWork()));
-  expect(first.session().createSave()).toBeUndefined();
+  expect(first.session().moves.createSave()).toBeUndefined();
   await first.say({ type: 'PLAY' });
   await first.filmAt(10);
   await first.say({ type: 'SELECT_OPTION', optionId: 'go' });
   await first.filmAt(3);
-  const { id } = first.session().createSave()!;
+  const { id } = first.session().moves.createSave()!;
   first.session().saves.rename(id, '门后');
   await first.filmAt(10);
 
@@ -258,14 +258,14 @@ test('a save slot outlasts the page and the ending, and one that finds no room i
   await page.say(init(makeWork()));
   const session = page.session();
   expect(session.saves.list()).toMatchObject([{ id, label: '门后', sceneId: 'b', isAuto: false }]);
-  expect([session.loadSave('unknown'), session.loadSave(id)]).toEqual([false, true]);
+  expect([session.moves.loadSave('unknown'), session.moves.loadSave(id)]).toEqual([false, true]);
   expect([session.variables, session.runner.time]).toEqual([{ gold: 2 }, 3]);
   session.saves.remove(id);
   vi.spyOn(page.stored, 'set').mockImplementation(() => {
     throw new Error('full');
   });
   vi.spyOn(console, 'warn').mockImplementation(ignore);
-  expect(() => session.createSave()).toThrow('存档无法写入');
+  expect(() => session.moves.createSave()).toThrow('存档无法写入');
   expect(session.saves.list()).toMatchObject([{ isAuto: true }]);
 });
 

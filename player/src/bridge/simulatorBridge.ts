@@ -83,11 +83,11 @@ export class SimulatorBridge {
       case 'PAUSE':
         return session?.pause();
       case 'RESTART':
-        return session?.restart();
+        return session?.moves.restart();
       case 'SEEK':
         return session?.seek(message.seconds);
       case 'JUMP_TO_SCENE':
-        if (session && !session.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
+        if (session && !session.moves.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
         // The studio's own commands are the author's, whom no lock stops.
         return session?.passLock();
       case 'SELECT_OPTION':

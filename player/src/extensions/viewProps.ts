@@ -11,11 +11,13 @@ export interface SurfaceViewProps {
   dataSource: StoryDataSource;
   resolveAsset: (reference: string) => string;
   navigation: Pick<RuntimeVueViewProps['navigation'], 'openSurface' | 'closeSurface'>;
-  story: {
-    /** Back to a node, with the variables it was entered with. */
-    rewind: (nodeId: string) => void;
-    restartChapter: (chapterIndex: number) => void;
-  };
+  story: StoryMoves;
+}
+
+interface StoryMoves {
+  /** Back to a node, with the variables it was entered with. */
+  rewind(nodeId: string): void;
+  restartChapter(chapterIndex: number): void;
 }
 
 /** What stands behind the views of extensions: a playing work, or the studio's preview of one of them. */
@@ -27,16 +29,15 @@ export interface SurfaceHost {
   openSurface(surfaceId: string, askedBy?: string): void;
   /** Without an id, the one on top. */
   closeSurface(surfaceId?: string): void;
-  rewind(nodeId: string): void;
-  restartChapter(chapterIndex: number): void;
+  readonly moves: StoryMoves;
 }
 
 /** What official views get beyond the props of all views. */
 export const officialProps = (host: SurfaceHost): Pick<SurfaceViewProps, 'work' | 'story'> => ({
   work: host.work.snapshot,
   story: {
-    rewind: (nodeId) => host.rewind(nodeId),
-    restartChapter: (chapterIndex) => host.restartChapter(chapterIndex),
+    rewind: (nodeId) => host.moves.rewind(nodeId),
+    restartChapter: (chapterIndex) => host.moves.restartChapter(chapterIndex),
   },
 });
 

@@ -11,7 +11,7 @@ import { Extensions } from '../extensions/extensions.ts';
 import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Surface } from '../extensions/surfaces.ts';
 import { askIntent, type IntentRequest, type IntentResult, type IntentService } from '../host/intentService.ts';
-import { Saves, type SaveSummary } from '../host/saves.ts';
+import { Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
 import { Recorder } from '../media/recorder.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
@@ -25,6 +25,7 @@ import { effectsOf } from './atmosphere.ts';
 import { Entrance } from './entrance.ts';
 import type { ListeningMode, StudioVoice } from './listening.ts';
 import { MediaControls } from './mediaControls.ts';
+import { Moves } from './moves.ts';
 import { Pages } from './pages.ts';
 import { Presentation } from './presentation.ts';
 import { createScenery, type Scenery } from './scenery.ts';
@@ -70,6 +71,7 @@ export class PlaySession {
   readonly pages: Pages;
   readonly recorder: Recorder;
   readonly extensions: Extensions;
+  readonly moves: Moves;
   /** Tells the extensions what the story does, once one is there. */
   follower: ((event: SessionEvent) => void) | undefined;
   /** Takes the clicks that the studio makes: the stage of the interaction, the loading screen or the ending. */
@@ -79,8 +81,6 @@ export class PlaySession {
   readonly #toasts: Toasts;
   readonly #pluginActions = new Map<string, Record<string, () => unknown>>();
   readonly #entrance: Entrance;
-  /** Going back is no news to the player. */
-  #isRestoring = false;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.scenery = createScenery(work);
@@ -127,6 +127,7 @@ export class PlaySession {
       () => this.edit(this.work),
     );
     this.#entrance = new Entrance(this, options.startNodeId, () => host.onEvent({ type: 'ready' }));
+    this.moves = new Moves(this, this.#entrance, () => this.#setPaused(false));
     void this.#entrance.unpack();
   }
 
@@ -173,7 +174,7 @@ export class PlaySession {
   begin(): void {
     if (this.#entrance.holds(() => this.begin()) || !this.#entrance.pass()) return;
     const { startNodeId, save } = this.#entrance;
-    this.#restore(() => {
+    this.moves.restore(() => {
       if (startNodeId !== undefined && this.runner.start(startNodeId)) return this.passLock();
       if (!save || !this.runner.journey.resume(save)) this.runner.start();
     });
@@ -183,8 +184,8 @@ export class PlaySession {
   openPlayback(request: PlaybackRequest): void {
     this.pages.closeAll();
     if (this.scenery.phase !== 'playing') this.#entrance.decide(request);
-    else if (request.start === 'new') this.restart();
-    else if (request.start === 'load') this.loadSave(request.saveId ?? '');
+    else if (request.start === 'new') this.moves.restart();
+    else if (request.start === 'load') this.moves.loadSave(request.saveId ?? '');
     this.scenery.hasControls = !request.hideControls;
   }
 
@@ -192,7 +193,7 @@ export class PlaySession {
   openEntry(): void {
     this.#save();
     this.recorder.cancel();
-    this.#restore(() => this.runner.stop());
+    this.moves.restore(() => this.runner.stop());
     this.#presentation.clear();
     this.stageOnScreen = undefined;
     Object.assign(this.scenery, {
@@ -236,73 +237,6 @@ export class PlaySession {
     this.#presentation.applyRunning();
   }
 
-  restart(): void {
-    this.#goBack(() => this.runner.journey.restart());
-  }
-
-  restartChapter(chapterIndex: number): void {
-    this.#goBack(() => this.runner.journey.restartChapter(chapterIndex));
-  }
-
-  rewind(nodeId: string): void {
-    const { seekLoadingEnabled } = this.work.snapshot.variables.starMap;
-    this.#goBack(() => {
-      this.scenery.isRewinding = this.runner.journey.rewind(nodeId) && !this.runner.lock && seekLoadingEnabled;
-    });
-  }
-
-  retry(): void {
-    this.#goBack(() => this.runner.journey.retry());
-  }
-
-  /** Undefined before the start, at an ending and before a lock, where there is no place to come back to. */
-  createSave(label?: string): SaveSummary | undefined {
-    const place = this.runner.journey.capture();
-    return place && !this.runner.lock ? this.saves.create(place, label) : undefined;
-  }
-
-  /** False: the save is unknown, or its node has gone. */
-  loadSave(id: string): boolean {
-    const save = this.saves.find(id);
-    if (!save || !this.runner.graph.find(save.interactionId || save.sceneId)) return false;
-    this.#goBack(() => this.runner.journey.resume(save));
-    return true;
-  }
-
-  /** Goes on at another node with the variables as they are. */
-  jump(nodeId: string): boolean {
-    if (!this.runner.graph.find(nodeId)) return false;
-    if (this.#entrance.holds(() => this.jump(nodeId) && this.passLock())) return true;
-    this.#entrance.pass();
-    this.pages.closeAll();
-    this.#setPaused(false);
-    return this.runner.start(nodeId);
-  }
-
-  #goBack(move: () => void): void {
-    if (this.#entrance.holds(() => this.#goBack(move))) return;
-    this.#entrance.pass();
-    this.pages.closeAll();
-    this.#restore(move);
-    if (!this.runner.lock) this.sounds.leaveZone();
-    this.#setPaused(false);
-  }
-
-  #restore(move: () => void): void {
-    this.#isRestoring = true;
-    move();
-    this.#isRestoring = false;
-  }
-
-  /** Another attempt at the place where the film failed. */
-  recover(): void {
-    const place = this.runner.journey.capture();
-    this.scenery.failure = '';
-    this.#restore(() => {
-      if (!place || !this.runner.journey.resume(place)) this.runner.start();
-    });
-  }
-
   seek(seconds: number): void {
     this.runner.seek(seconds);
   }
@@ -330,8 +264,8 @@ export class PlaySession {
 
   /** Buttons of endings and stages. */
   answerSystemAction(action: StageSystemActionType, targetChapterIndex = 0): void {
-    if (action === 'retry') this.retry();
-    else if (action === 'restart') this.restartChapter(targetChapterIndex);
+    if (action === 'retry') this.moves.retry();
+    else if (action === 'restart') this.moves.restartChapter(targetChapterIndex);
     else if (action === 'starmap') this.#openWayOn();
   }
 
@@ -385,7 +319,7 @@ export class PlaySession {
   }
 
   turnBack(): void {
-    this.#restore(() => this.runner.journey.turnBack() || this.leave());
+    this.moves.restore(() => this.runner.journey.turnBack() || this.leave());
     this.#showLock();
   }
 
@@ -439,11 +373,11 @@ export class PlaySession {
     this.#presentation.work = work;
     void this.#entrance.unpack();
     this.pages.refresh();
-    this.#restore(() => {
+    this.moves.restore(() => {
       const isThere = this.runner.update(work.snapshot);
       if (this.scenery.phase !== 'playing') void this.load();
       else if (!isThere) this.runner.journey.restart();
-      else if (this.scenery.failure) this.recover();
+      else if (this.scenery.failure) this.moves.recover();
       else this.#presentation.refresh(this.runner.view!);
       this.runner.gate.askAgain();
     });
@@ -490,7 +424,7 @@ export class PlaySession {
 
   #tellVariables(changes: VariableChange[]): void {
     this.scenery.stage?.tellVariables(this.runner.variables);
-    if (this.#isRestoring) return;
+    if (this.moves.isRestoring) return;
     for (const change of changes) {
       const toast = describeChange(this.work.snapshot.variables, change);
       if (toast) this.#toasts.show(toast);

@@ -173,17 +173,17 @@ export class LivePlayer implements Player {
 
   goTo(nodeId: string, way: 'jump' | 'rewind'): void {
     const { host } = this;
-    if (host.runner.journey.canRewindTo(nodeId)) host.rewind(nodeId);
-    else if (way === 'jump') host.jump(nodeId);
+    if (host.runner.journey.canRewindTo(nodeId)) host.moves.rewind(nodeId);
+    else if (way === 'jump') host.moves.jump(nodeId);
     else throw new Refusal('INVALID_TARGET', `节点「${nodeId}」还没有走到过`);
   }
 
   restart(): void {
-    this.host.restart();
+    this.host.moves.restart();
   }
 
   createSave(label?: string) {
-    const save = this.host.createSave(label);
+    const save = this.host.moves.createSave(label);
     if (!save) throw new Refusal('NOT_READY', '故事开始之前和结局之后没有可以保存的位置');
     return save;
   }

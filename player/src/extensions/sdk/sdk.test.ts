@@ -110,7 +110,7 @@ async function mount(session: PlaySession, viewId: string) {
 
 /** Enters the interaction, and stands in for the layer that runs its stage. */
 async function reachGame(session: PlaySession) {
-  session.jump('ask');
+  session.moves.jump('ask');
   await expect.poll(() => session.scenery.stage?.key).toBe(session.runner.execution!.nodeExecutionId);
   const run = session.scenery.stage!;
   const engine = new StageRuntimeEngine({ ...run.host, stage: run.state.stage });
@@ -319,11 +319,11 @@ test('listeners hear the story after its step; one that throws ends only its own
   x.subscribe(({ scene }) => heard.push(scene?.id) > 1 && JSON.parse('{'));
   y.events.subscribe((event) => heard.push(event));
   y.storage.shared.subscribe((key) => heard.push(y.storage.shared.get(key)));
-  session.jump('won');
+  session.moves.jump('won');
   x.storage.set('key', 'own');
   x.storage.shared.set('key', 'for all');
   await expect.poll(() => heard).toEqual(['a', 'won', { type: 'scene', sceneId: 'won' }, 'for all']);
-  session.jump('lost');
+  session.moves.jump('lost');
   await expect.poll(() => heard.slice(4)).toEqual([{ type: 'scene', sceneId: 'lost' }]);
   expect([x.storage.get('key'), y.storage.get('key'), x.storage.get('toString')]).toEqual(['own', null, null]);
 });
@@ -355,7 +355,7 @@ test('a load ends with its view, and loads past the budget of a node are served 
   });
   const load = () => probe.sdk.x!.assets.load(asset.id);
   await load();
-  session.jump('won');
+  session.moves.jump('won');
   await load();
   expect(warn).not.toHaveBeenCalled();
   await Promise.all([load(), load()]);
@@ -390,11 +390,11 @@ test('the references that the sdk hands out lead to files, also where the pool l
 
 test('a work that is open twice keeps the slots and the explored ways of both pages', async () => {
   const [first, second] = [await play([]), await play([])];
-  second.jump('won');
-  second.createSave('第二页');
-  first.jump('lost');
-  first.createSave('第一页');
-  first.jump('a');
+  second.moves.jump('won');
+  second.moves.createSave('第二页');
+  first.moves.jump('lost');
+  first.moves.createSave('第一页');
+  first.moves.jump('a');
   const { slots, progress } = open([]).saves.game;
   expect(slots.map(({ label }) => label)).toEqual(['第一页', '第二页']);
   expect(progress.visitedNodeIds).toEqual(['a', 'won', 'lost']);

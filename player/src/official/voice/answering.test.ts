@@ -43,7 +43,7 @@ function ask(config: Record<string, unknown>, host: Partial<SessionHost> = {}) {
     onEvent: vi.fn(),
     ...host,
   });
-  session.jump('ask');
+  session.moves.jump('ask');
   const optionIntents = { run: { keywords: ['快走'] } };
   const answering = new Answering(session, () => readVoiceSettings({ optionIntents, ...config }));
   return { session, answering, outcome: () => answering.state.trouble ?? session.runner.view?.node.id };
@@ -96,7 +96,7 @@ test('the studio is waited for while the countdown stands, but not for ever, and
   expect([outcome(), session.runner.countdown, sent[1]]).toMatchObject(['timeout', 5, { type: 'CANCEL_RECORD' }]);
   answering.send('二');
   answer(sent[0]!);
-  session.jump('ask');
+  session.moves.jump('ask');
   answer(sent.at(-1)!);
   expect(outcome()).toBe('ask');
   answering.send('三');

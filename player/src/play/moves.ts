@@ -1,0 +1,103 @@
+import type { SaveSummary, Saves } from '../host/saves.ts';
+import type { SoundDesk } from '../media/soundDesk.ts';
+import type { StoryRunner } from '../story/runner.ts';
+import type { Entrance } from './entrance.ts';
+import type { Pages } from './pages.ts';
+import type { Scenery } from './scenery.ts';
+
+interface Playing {
+  readonly runner: StoryRunner;
+  readonly scenery: Scenery;
+  readonly saves: Saves;
+  readonly pages: Pages;
+  readonly sounds: SoundDesk;
+  passLock(): void;
+}
+
+/** The moves in the story that it doesn't make by itself: anew, back, to a save, or to any node. */
+export class Moves {
+  /** Going back is no news to the player. */
+  isRestoring = false;
+  readonly #session: Playing;
+  readonly #entrance: Entrance;
+  readonly #goOn: () => void;
+
+  constructor(session: Playing, entrance: Entrance, goOn: () => void) {
+    this.#session = session;
+    this.#entrance = entrance;
+    this.#goOn = goOn;
+  }
+
+  restore(move: () => void): void {
+    this.isRestoring = true;
+    move();
+    this.isRestoring = false;
+  }
+
+  #goBack(move: () => void): void {
+    if (this.#entrance.holds(() => this.#goBack(move))) return;
+    const { runner, pages, sounds } = this.#session;
+    this.#entrance.pass();
+    pages.closeAll();
+    this.restore(move);
+    if (!runner.lock) sounds.leaveZone();
+    this.#goOn();
+  }
+
+  restart(): void {
+    this.#goBack(() => this.#session.runner.journey.restart());
+  }
+
+  restartChapter(chapterIndex: number): void {
+    this.#goBack(() => this.#session.runner.journey.restartChapter(chapterIndex));
+  }
+
+  rewind(nodeId: string): void {
+    const { runner, scenery } = this.#session;
+    const { seekLoadingEnabled } = scenery.work.snapshot.variables.starMap;
+    this.#goBack(() => {
+      scenery.isRewinding = runner.journey.rewind(nodeId) && !runner.lock && seekLoadingEnabled;
+    });
+  }
+
+  retry(): void {
+    this.#goBack(() => this.#session.runner.journey.retry());
+  }
+
+  /** Undefined before the start, at an ending and before a lock, where there is no place to come back to. */
+  createSave(label?: string): SaveSummary | undefined {
+    const { runner, saves } = this.#session;
+    const place = runner.journey.capture();
+    return place && !runner.lock ? saves.create(place, label) : undefined;
+  }
+
+  /** False: the save is unknown, or its node has gone. */
+  loadSave(id: string): boolean {
+    const { runner, saves } = this.#session;
+    const save = saves.find(id);
+    if (!save || !runner.graph.find(save.interactionId || save.sceneId)) return false;
+    this.#goBack(() => runner.journey.resume(save));
+    return true;
+  }
+
+  /** Goes on at another node with the variables as they are. */
+  jump(nodeId: string): boolean {
+    const { runner, pages } = this.#session;
+    if (!runner.graph.find(nodeId)) return false;
+    if (this.#entrance.holds(() => this.jump(nodeId) && this.#session.passLock())) return true;
+    this.#entrance.pass();
+    pages.closeAll();
+    this.#goOn();
+    return runner.start(nodeId);
+  }
+
+  /** Another attempt at the place where the film failed. */
+  recover(): void {
+    const { runner, scenery } = this.#session;
+    const place = runner.journey.capture();
+    scenery.failure = '';
+    this.restore(() => {
+      if (!place || !runner.journey.resume(place)) runner.start();
+    });
+  }
+}
