@@ -66,6 +66,7 @@ test('a stage plays from its entrance to an exit', () => {
               actionType: 'show_entity',
               animationPreset: 'none',
             },
+            { listenSourceType: 'time_elapsed', timeThreshold: 0, ...sound('0 s') },
             { listenSourceType: 'stage_enter', ...sound('enter') },
             on('hit', { ...when('hits', '>', 1), ...sound('second hit') }),
             on('SYS:ENTITY_CREATED:door', sound('created')),
@@ -83,7 +84,7 @@ test('a stage plays from its entrance to an exit', () => {
   expect(engine.isEntityVisible(entity('door'))).toBe(false);
   click('target');
   expect(engine.isEntityVisible(entity('door'))).toBe(true);
-  expect(events).toEqual(['enter', 'created', 'second hit']);
+  expect(events).toEqual(['enter', '0 s', 'created', 'second hit']);
 
   events = [];
   click('door');

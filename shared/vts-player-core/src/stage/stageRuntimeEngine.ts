@@ -164,6 +164,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.log('info', '[Stage] 舞台微交互运行时已就绪');
     this.checkVariableWatchers();
     this.triggerStageEnterReceivers();
+    // The first tick comes too late for what shall happen at 0 s.
+    this.checkTimeWatchers(this.elapsedTime, this.videoRelativeTime);
     this.notifyStateChange();
     if (autoTickIntervalMs <= 0) return;
     // Rounded to microseconds, or ten steps of 0.1 s would not quite reach 1 s.
