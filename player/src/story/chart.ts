@@ -7,12 +7,15 @@ import {
   type StarChartPoint,
   type StarChartRect,
 } from '#core';
-import type { PloqButtonConfig, StarChartPresentation } from '#schema';
+import type { PloqButtonConfig, PloqChapter, StarChartPresentation } from '#schema';
 import type { StoryDataSource, StoryDataSourceNode } from 'vts-runtime-sdk';
+import { foldGroups } from './chartGroups.ts';
 
 export interface ChartStop extends ChartNode {
   state: 'locked' | 'reached' | 'current';
   coverRef: string;
+  /** The scene's own, instead of the chart's. */
+  borderColor?: string | undefined;
 }
 
 export type LineState = 'unknown' | 'former' | 'live';
@@ -23,16 +26,20 @@ export interface Chart {
   stateOf: (edge: ChartEdge) => LineState;
 }
 
+/** With the chapter itself, its nodes show as their author has grouped and coloured them. */
 export function drawChart(
-  { nodes, edges, progress }: StoryDataSource,
+  source: StoryDataSource,
   chapterIndex: number,
   starMap: PloqButtonConfig,
   orientation = starMap.presentation.orientation,
+  chapter?: PloqChapter,
 ): Chart {
+  const { nodes, edges, progress } = chapter ? foldGroups(source, chapter) : source;
+  const borders = new Map(chapter?.scenes.map(({ id, borderOverrideColor }) => [id, borderOverrideColor]));
   const visited = new Set(progress.visitedNodeIds);
   const toStop = ({ id, type, label, coverRef = '' }: StoryDataSourceNode): ChartStop => {
     const state = id === progress.currentNodeId ? 'current' : visited.has(id) ? 'reached' : 'locked';
-    return { id, type, label, state, coverRef };
+    return { id, type, label, state, coverRef, borderColor: borders.get(id) };
   };
   const own = nodes.filter((node) => node.chapterIndex === chapterIndex);
   const stops = own.map(toStop).filter(({ state }) => state !== 'locked' || !starMap.lockedHidden);

@@ -1,5 +1,5 @@
 import type { PloqChapter } from '#schema';
-import { edgeKey } from '../starchart/scrollGraph.ts';
+import { edgeKey } from '../starchart/links.ts';
 
 /** After every handle that is known. */
 const UNKNOWN_HANDLE_ORDER = Number.MAX_SAFE_INTEGER;

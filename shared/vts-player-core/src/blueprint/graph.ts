@@ -1,5 +1,5 @@
 /** What both layouts ask of a chapter's graph. Chains may be thousands of nodes long: no search nests calls. */
-import { addTo, edgeKey, NONE } from '../starchart/scrollGraph.ts';
+import { addTo, edgeKey, NONE } from '../starchart/links.ts';
 
 export interface LayoutEdge {
   source: string;

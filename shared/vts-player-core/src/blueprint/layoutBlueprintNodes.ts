@@ -2,7 +2,8 @@
  * Places a chapter's graph on the canvas: columns are story depth, and a straight story runs along one row with its
  * branches fanning out above and below.
  */
-import { buildScrollGraphModel, collectFeeders, edgeKey, NONE, withoutLinks } from '../starchart/scrollGraph.ts';
+import { collectFeeders, edgeKey, NONE, withoutLinks } from '../starchart/links.ts';
+import { buildScrollGraphModel } from '../starchart/scrollGraph.ts';
 import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
 
 export interface BlueprintPosition {

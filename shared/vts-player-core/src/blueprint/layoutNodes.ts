@@ -1,6 +1,6 @@
 /** The older layout, which stacks columns. By it the canvas still finds the scene with which a chapter begins. */
 import { type PloqInteraction, type PloqScene } from '#schema';
-import { collectFeeders, longestPathFrom, withoutLinks } from '../starchart/scrollGraph.ts';
+import { collectFeeders, longestPathFrom, withoutLinks } from '../starchart/links.ts';
 import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
 import type { BlueprintPosition, BlueprintPositions } from './layoutBlueprintNodes.ts';
 import { DEFAULT_NODE } from './nodeSize.ts';

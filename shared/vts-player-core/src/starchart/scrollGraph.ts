@@ -2,6 +2,7 @@
  * Turns a story graph, loops and all, into a layered tree: a depth for every node, one parent, and children in order.
  * Long stories are long chains, so every search keeps its own stack.
  */
+import { addTo, collectFeeders, edgeKey, longestPathFrom, NONE, selectLinks, withoutLinks } from './links.ts';
 
 export interface ScrollGraphInput {
   sceneIds: ReadonlySet<string>;
@@ -36,10 +37,6 @@ export interface ScrollGraphModel {
   isMerge: (id: string) => boolean;
   /** Targets over links that were not cut. */
   forwardOf: (id: string) => readonly string[];
-}
-
-export function edgeKey(source: string, target: string): string {
-  return `${source}>${target}`;
 }
 
 export function buildScrollGraphModel(input: ScrollGraphInput): ScrollGraphModel {
@@ -122,55 +119,6 @@ function stronglyConnectedComponents(
   return component;
 }
 
-/** The targets of every node that pass. Lists that stay whole are not copied. */
-function selectLinks(
-  nodes: readonly string[],
-  targetsOf: (id: string) => readonly string[],
-  isSelected: (source: string, target: string) => boolean,
-): Map<string, readonly string[]> {
-  const links = new Map<string, readonly string[]>();
-  for (const id of nodes) {
-    const targets = targetsOf(id);
-    const passes = (target: string) => isSelected(id, target);
-    links.set(id, targets.every(passes) ? targets : targets.filter(passes));
-  }
-  return links;
-}
-
-export function withoutLinks(
-  nodes: readonly string[],
-  targetsOf: (id: string) => readonly string[],
-  cut: ReadonlySet<string>,
-): Map<string, readonly string[]> {
-  return selectLinks(nodes, targetsOf, (source, target) => cut.size === 0 || !cut.has(edgeKey(source, target)));
-}
-
-/** The predecessors of each node, in node order. */
-export function collectFeeders(
-  nodes: readonly string[],
-  links: ReadonlyMap<string, readonly string[]>,
-): Map<string, readonly string[]> {
-  const feeders = new Map<string, readonly string[]>();
-  for (const id of nodes) feeders.set(id, NONE);
-  for (const id of nodes) {
-    for (const target of links.get(id) ?? NONE) {
-      const known = feeders.get(target);
-      if (known && known.at(-1) !== id) addTo(feeders, target, id);
-    }
-  }
-  return feeders;
-}
-
-/** Shared by all nodes that lead nowhere. */
-export const NONE: readonly string[] = [];
-
-/** Most lists hold one id, and a list that begins with it takes far less room than an empty one that grows. */
-export function addTo(lists: Map<string, readonly string[]>, key: string, id: string): void {
-  const list = lists.get(key) as string[] | undefined;
-  if (list?.length) list.push(id);
-  else lists.set(key, [id]);
-}
-
 function hasDistinctMembers(ids: Iterable<string>): boolean {
   let first: string | undefined;
   for (const id of ids) {
@@ -178,39 +126,6 @@ function hasDistinctMembers(ids: Iterable<string>): boolean {
     if (id !== first) return true;
   }
   return false;
-}
-
-/** Length of the longest chain of successors from every node; a loop ends where it meets itself. */
-export function longestPathFrom(
-  nodes: readonly string[],
-  successorsOf: (id: string) => readonly string[],
-): Map<string, number> {
-  // A node counts 0 while its own length is being found.
-  const lengths = new Map<string, number>();
-  const open = (id: string) => {
-    lengths.set(id, 0);
-    return { id, successors: successorsOf(id), next: 0, length: 0 };
-  };
-  for (const root of nodes) {
-    if (lengths.has(root)) continue;
-    const path = [open(root)];
-    for (let top = path.at(-1); top; top = path.at(-1)) {
-      const successor = top.successors[top.next];
-      if (successor === undefined) {
-        lengths.set(top.id, top.length);
-        path.pop();
-        continue;
-      }
-      const length = lengths.get(successor);
-      if (length === undefined) {
-        path.push(open(successor));
-      } else {
-        top.length = Math.max(top.length, length + 1);
-        top.next++;
-      }
-    }
-  }
-  return lengths;
 }
 
 type Tree = Pick<ScrollGraphModel, 'heightOf' | 'parentOf' | 'childrenOf' | 'mergeChildrenByParent'>;
