@@ -35,6 +35,8 @@ export interface EntityView {
   /** How full a progress bar is, or how far a gauge points. */
   ratio: number;
   isExiting: boolean;
+  /** A choice that is not open now, where the theme shows such choices. */
+  isDisabled: boolean;
 }
 
 export interface PictureInput {
@@ -52,7 +54,7 @@ type Media = ReturnType<typeof resolveStageEntityMedia>;
 type StageVariables = ReturnType<StageRuntimeEngine['getAllVariables']>;
 type Engine = Pick<
   StageRuntimeEngine,
-  'isEntityVisible' | 'isEntityExiting' | 'getEntityStateOverride' | 'getAllVariables'
+  'isEntityVisible' | 'isEntityDisabled' | 'isEntityExiting' | 'getEntityStateOverride' | 'getAllVariables'
 >;
 
 export class StagePicture {
@@ -69,7 +71,8 @@ export class StagePicture {
     this.#place(engine, visible, input);
     const variables = engine.getAllVariables();
     const views = new Map<string, EntityView>();
-    for (const { id, type } of visible) {
+    for (const stored of visible) {
+      const { id, type } = stored;
       const placed = this.#placed.get(id);
       if (!placed || type === 'canvas') continue;
       const { entity } = placed;
@@ -82,6 +85,7 @@ export class StagePicture {
         posterUrl: poster,
         ratio: stageEntityRatio(entity, variables),
         isExiting: engine.isEntityExiting(id),
+        isDisabled: engine.isEntityDisabled(stored),
       };
       views.set(id, sameOr(this.#views.get(id), view));
     }

@@ -51,6 +51,7 @@ export class StageRun implements MountedStage {
     this.engine = new StageRuntimeEngine({
       ...host,
       stage: input().stage,
+      hidesDisabledOutputs: () => input().themeLayout?.hideDisabledOptions !== false,
       onStateChange: () => {
         host.onStateChange?.();
         this.redraw();

@@ -228,6 +228,26 @@ test('a click runs the emitters and then the binding; the timeout output is not 
   expect(events).toEqual(['clicked', 'clicked', '触发系统动作: 【回到起点】', 'restart 0']);
 });
 
+test('a choice that is not open hides, or shows as disabled where the theme wants it', () => {
+  const stage: StageInput = {
+    outputs: [{ id: 'o', name: 'O', requiredConditions: [{ variableName: 'key', operator: '==', value: true }] }],
+    entities: [{ id: 'door', triggerBinding: { mode: 'output', outputId: 'o' } }],
+  };
+  const look = (key: boolean, hides?: boolean) => {
+    const options = { globalVariables: { key }, ...(hides !== undefined && { hidesDisabledOutputs: () => hides }) };
+    const { engine, entity } = play(stage, options);
+    return [engine.isEntityVisible(entity('door')), engine.isEntityDisabled(entity('door'))];
+  };
+  expect([look(false), look(false, true)]).toEqual([
+    [false, false],
+    [false, false],
+  ]);
+  expect([look(false, false), look(true, false)]).toEqual([
+    [true, true],
+    [true, false],
+  ]);
+});
+
 test('receivers that trigger themselves for ever are stopped with one warning; chains that end run in full', () => {
   const { engine } = play({
     localVariables: [{ name: 'runs' }, { name: 'count', defaultValue: 100 }],

@@ -22,7 +22,13 @@ import {
   triggerStageEnterReceivers,
 } from './runtimeHelpers.ts';
 import { dispatchStageMotionStream, type StageMotionPayload } from './streams.ts';
-import { advanceStageTimeTick, evaluateEntityVisibility, evaluateTimeWatchers, isEntityInTimeWindow } from './time.ts';
+import {
+  advanceStageTimeTick,
+  evaluateEntityVisibility,
+  evaluateTimeWatchers,
+  isEntityInTimeWindow,
+  leadsNowhere,
+} from './time.ts';
 import { TriggerChain } from './triggerChain.ts';
 import { bindStageVariableScope, getStageVariableSnapshot, type StageVariableController } from './variables.ts';
 
@@ -409,9 +415,18 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     if (this.exitingEntities.has(entity.id)) return true;
     const override = this.visibilityOverrides.get(entity.id);
     return evaluateEntityVisibility(entity, this.currentTime, override, this.judgeCondition, {
-      hideDisabledOutputs: true,
+      hideDisabledOutputs: this.hidesDisabledOutputs,
       outputs: this.outputs,
     });
+  }
+
+  /** Whether an entity that shows leads to nothing that can be taken now. */
+  isEntityDisabled(entity: StageEntity): boolean {
+    return !this.hidesDisabledOutputs && leadsNowhere(entity, this.outputs, this.judgeCondition);
+  }
+
+  private get hidesDisabledOutputs(): boolean {
+    return this.options.hidesDisabledOutputs?.() ?? true;
   }
 
   isEntityExiting(entityId: string): boolean {

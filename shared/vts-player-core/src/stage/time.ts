@@ -141,17 +141,25 @@ export function evaluateEntityVisibility(
 ): boolean {
   if (override !== undefined) return override;
   if (!isEntityInTimeWindow(entity, timeSec)) return false;
-  if (hideDisabledOutputs && outputs?.length) {
-    const bound = boundOutputIds(entity);
-    const isReachable = (id: string) => {
-      const output = outputs.find((candidate) => candidate.id === id);
-      return !output || areOutputConditionsMet(output, evaluateCondition);
-    };
-    if (bound.length > 0 && !bound.some(isReachable)) return false;
-  }
+  if (hideDisabledOutputs && leadsNowhere(entity, outputs, evaluateCondition)) return false;
   if (entity.defaultVisibility === 'hidden') return false;
   if (entity.defaultVisibility !== 'variable_match' || !entity.visibilityCondition) return true;
   return evaluateCondition(entity.visibilityCondition);
+}
+
+/** Whether an entity leads to outputs of which none can be taken now. */
+export function leadsNowhere(
+  entity: StageEntity,
+  outputs: readonly StageOutput[] = [],
+  evaluateCondition: ConditionJudge,
+): boolean {
+  if (outputs.length === 0) return false;
+  const bound = boundOutputIds(entity);
+  const isReachable = (id: string) => {
+    const output = outputs.find((candidate) => candidate.id === id);
+    return !output || areOutputConditionsMet(output, evaluateCondition);
+  };
+  return bound.length > 0 && !bound.some(isReachable);
 }
 
 function boundOutputIds({ triggerBinding, receivers }: StageEntity): string[] {
