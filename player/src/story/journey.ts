@@ -14,6 +14,7 @@ import {
   withEntered,
 } from './progress.ts';
 import type { Cue, SceneCourse } from './sceneCourse.ts';
+import { type DeclaredVariables, withPersistentProps } from './variables.ts';
 
 /** How a node comes to be on. */
 export interface Entry extends Cue {
@@ -30,6 +31,7 @@ interface Story {
   readonly gate: Gate;
   readonly view: StoryView | null;
   readonly variables: StoryVariables;
+  readonly declared: DeclaredVariables;
   readonly time: number;
   readonly origin: Origin | undefined;
   readonly course: SceneCourse | undefined;
@@ -98,10 +100,15 @@ export class Journey {
     if (!checkpoint || !node) return false;
     if (this.#story.gate.holdsEntry(node, () => this.rewind(nodeId))) return true;
     this.#way = way.slice(0, -1);
-    this.#moves.restoreVariables(checkpoint.variables);
+    this.#goBackTo(checkpoint.variables);
     const { origin, edgeId, time: startAt } = checkpoint;
     this.#moves.enter(node, { origin, edgeId, startAt });
     return true;
+  }
+
+  #goBackTo(variables: Record<string, VariableValue> | undefined): void {
+    const { declared, variables: now } = this.#story;
+    this.#moves.restoreVariables(withPersistentProps(declared, variables, now));
   }
 
   canRewindTo(nodeId: string): boolean {
@@ -121,7 +128,7 @@ export class Journey {
     if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
     const first = this.progress.chapterEntries[chapterIndex];
     this.#way = [];
-    this.#moves.restoreVariables(first);
+    this.#goBackTo(first);
     this.#moves.enter(entry, {});
     return true;
   }

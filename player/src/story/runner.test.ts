@@ -19,8 +19,8 @@ const choice = (id: string, outputs: Raw[], more: Raw = {}) =>
 const film = (id: string, handles: Raw[], more: Raw = {}) =>
   buildScene(id, { videoAssetId: `${id}.mp4`, totalDuration: 10, handles, ...more });
 
-function load(chapters: Raw[], importantInfo: Raw[] = []): PloqSnapshot {
-  return ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props: [] } }));
+function load(chapters: Raw[], importantInfo: Raw[] = [], props: Raw[] = []): PloqSnapshot {
+  return ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props } }));
 }
 
 /** A runner whose events are told in short words: "scene a", "choice c", "out", "gold=1", "completion". */
@@ -232,6 +232,31 @@ test('going back leads also to ways that were left, with the variables and the s
   expect([runner.view?.node.id, runner.variables.get('gold')]).toEqual(['won', 3]);
   expect(runner.journey.liveEdgeIds).toEqual([way[0], way.at(-1)]);
   expect(runner.journey.rewind('lost')).toBe(false);
+});
+
+test('a prop that persists is kept when the viewer goes back, others are found anew', () => {
+  const take = (...names: string[]) => ({
+    variableEffects: names.map((variableName) => ({ variableName, operator: '=', value: true })),
+  });
+  const cellar = buildChapter({
+    scenes: [film('a', [handle('end', 10)], { isEntry: true }), film('b', [])],
+    interactions: [choice('chest', [output('open', take('key', 'match'))])],
+    connections: [buildConnection('a', 'end', 'chest'), buildConnection('chest', 'option-open', 'b')],
+  });
+  const props = [
+    { id: 'key', name: 'key', defaultValue: false },
+    { id: 'match', name: 'match', defaultValue: false, isPersistent: false },
+  ];
+  const { runner } = play(load([cellar], [], props));
+  const held = () => props.filter(({ id }) => runner.variables.get(id)).map(({ id }) => id);
+  runner.start();
+  runner.mediaEnded();
+  runner.takeExit('open', 'stage');
+  expect(held()).toEqual(['key', 'match']);
+  runner.journey.rewind('chest');
+  expect(held()).toEqual(['key']);
+  runner.journey.restart();
+  expect(held()).toEqual([]);
 });
 
 test('neither the progress bar nor a saved place passes an open decision, or opens one again', () => {

@@ -21,6 +21,19 @@ export function withDeclared(known: DeclaredVariables, more: DeclaredVariables):
   };
 }
 
+/** The variables of an earlier moment, with the props that the viewer has found since and that their author lets persist. */
+export function withPersistentProps(
+  { props }: Pick<DeclaredVariables, 'props'>,
+  earlier: Record<string, VariableValue> | undefined,
+  now: StoryVariables,
+): Record<string, VariableValue> {
+  const found = props.flatMap(({ id, isPersistent }) => {
+    const value = isPersistent === false ? undefined : now.get(id);
+    return value ? [[id, value] as const] : [];
+  });
+  return { ...earlier, ...Object.fromEntries(found) };
+}
+
 export function listChanges(before: StoryVariables, after: StoryVariables): VariableChange[] {
   if (before === after) return [];
   return [...after]
