@@ -278,6 +278,11 @@ describe('a project on its own', () => {
     expect(await readdir(at('old'))).toEqual(['.HV']);
   });
 
+  test('a damaged file still marks a project, a missing one does not', async () => {
+    const { ask, at } = await studioOn({ [`cut/${META}`]: '', 'none/main.json': '{}' });
+    expect([await ask('read-meta', at('cut')), await ask('read-meta', at('none'))]).toEqual([{}, null]);
+  });
+
   test('features that patch the local state at once lose nothing', async () => {
     const { ask, at } = await studioOn({ [`work/${META}`]: '{}' });
     const keys = Array.from({ length: 20 }, (_, i) => `key${i}`);

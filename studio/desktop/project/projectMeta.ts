@@ -20,10 +20,12 @@ export class ProjectMetaFiles {
 
   constructor(private readonly log: LogDiskOp) {}
 
+  /** A file that a power cut has damaged still marks the project, whose story has its title too. */
   readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
     return this.#inOrder(projectRoot, async () => {
       await this.migrateLegacySystemFiles(projectRoot);
-      return readJsonRecord(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE));
+      const file = join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE);
+      return (await readJsonRecord(file)) ?? ((await pathExists(file)) ? {} : null);
     });
   }
 

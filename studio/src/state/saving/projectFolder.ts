@@ -84,11 +84,8 @@ function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot,
 export async function renameOpenedProject(projectRoot: string, title: string): Promise<string> {
   const bridge = getProjectBridge();
   const name = title.trim() || UNTITLED;
-  const meta: ProjectMeta = (await bridge.readMeta(projectRoot)) ?? {
-    bundleId: '',
-    importedAt: Date.now(),
-    schemaVersion: 1,
-  };
+  const defaults = { bundleId: '', importedAt: Date.now(), schemaVersion: 1 };
+  const meta: ProjectMeta = { ...defaults, ...(await bridge.readMeta(projectRoot)) };
   if (meta.title !== name) await bridge.writeMeta(projectRoot, { ...meta, title: name });
   await bridge.touchRecent(projectRoot, name);
   return name;
