@@ -8,7 +8,6 @@ import { useLayout, useLayoutText } from './layoutDraft.ts';
 import type { DeviceSize } from './PreviewCountdownBar.tsx';
 import { StaticInteractionLayoutPreview } from './StaticLayoutPreview.tsx';
 
-const SAMPLE_TEXTS = ['选项一', '选项二', '选项三', '选项四', '选项五', '选项六', '选项七', '选项八'];
 const MARGIN = 16;
 
 interface LayoutPreviewCardProps {
@@ -19,6 +18,7 @@ interface LayoutPreviewCardProps {
 
 export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardProps) {
   const text = useLayoutText();
+  const samples = text('layout_preview_options', '选项一|选项二|选项三|选项四|选项五|选项六|选项七|选项八').split('|');
   const [sampleCount, setSampleCount] = useState(3);
   const [preset, setPreset] = useState(DEVICE_PRESETS[0]);
   const [isRotated, setRotated] = useState(false);
@@ -90,7 +90,7 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
         <div className="layout-preview-device" style={frame}>
           <div style={{ ...device, scale }}>
             <LivePreview
-              texts={branchText === undefined ? SAMPLE_TEXTS.slice(0, sampleCount) : [branchText.trim() || '选项一']}
+              texts={branchText === undefined ? samples.slice(0, sampleCount) : [branchText.trim() || samples[0]!]}
               resources={resources}
               device={device}
             />
