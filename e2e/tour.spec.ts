@@ -164,8 +164,7 @@ test.describe('signed in', () => {
     await page.getByRole('menuitem', { name: '语音与打字输入' }).click();
     await button(page, '语音录音').click();
 
-    await page.getByRole('button', { name: '按住说话进行测试' }).click();
-    await sees(page, /按压时间过短/);
+    await page.getByRole('button', { name: '按住说话进行测试' }).hover();
     await page.mouse.down();
     // The test microphone only beeps now and then.
     await page.waitForFunction(() => (document.querySelector('.voice-levels i')?.clientHeight ?? 0) > 4);

@@ -58,8 +58,9 @@ test('what the computer plays is no microphone while there is one', () => {
 
 test('a held button records; a short press and letting go beside it do not', async () => {
   const heard = vi.fn<(recording: Blob) => void>();
+  const refused = vi.fn<(reason: string) => void>();
   function Button() {
-    const voice = useVoiceHoldToTalk({ minDurationMs: 250, onRecordEnd: heard });
+    const voice = useVoiceHoldToTalk({ minDurationMs: 250, onRecordEnd: heard, onRefused: refused });
     return (
       <button type="button" style={{ margin: 40 }} onPointerDown={voice.handlePointerDown}>
         {voice.isWillCancel ? '松开取消' : voice.state}
@@ -79,6 +80,7 @@ test('a held button records; a short press and letting go beside it do not', asy
   point('pointerdown');
   point('pointerup');
   await expect.poll(() => getRecentLogs(1)[0]?.msg ?? '').toContain('按压时间过短');
+  expect(refused).toHaveBeenLastCalledWith(expect.stringContaining('按压时间过短'));
 
   await prewarmMicrophone();
   point('pointerdown');
