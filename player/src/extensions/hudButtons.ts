@@ -9,7 +9,7 @@ import {
 import type { Work } from '../host/work.ts';
 import { controlIdOf, listViews, type PlacedView } from './placing.ts';
 import { findSurface } from './surfaces.ts';
-import { say } from '../shell/texts.ts';
+import { say, sayAuthored } from '../shell/texts.ts';
 
 /** What stands on a button of the player. */
 export type ButtonLook =
@@ -52,7 +52,13 @@ export function describeButton({ snapshot }: Work, placed: PlacedView): HudButto
   const style = (typeof config.style === 'object' ? (config.style ?? {}) : {}) as Style;
   const span = style.span === undefined ? resolveHudButtonSpan(button) : normalizeHudButtonSpan(style.span);
   if (controlIdOf(placed) === CONTROL_ITEM_STARMAP) {
-    return { placed, title: starMap.name || say('starmap.title'), look: starMapLook(starMap, button), span, opens };
+    return {
+      placed,
+      title: sayAuthored(starMap.name, 'starmap.completion'),
+      look: starMapLook(starMap, button),
+      span,
+      opens,
+    };
   }
   const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? say('evidence.title') : view.id;
   const mode = modeOf(style, button);
@@ -88,6 +94,7 @@ function lookOf(
 
 function starMapLook(starMap: PloqButtonConfig, button: PloqExtensionButton | undefined): ButtonLook {
   if (starMap.buttonMode === 'texture' && starMap.iconAssetId) return { kind: 'texture', assetId: starMap.iconAssetId };
-  if (starMap.buttonMode === 'button' && starMap.name) return { kind: 'text', text: starMap.name };
+  if (starMap.buttonMode === 'button' && starMap.name)
+    return { kind: 'text', text: sayAuthored(starMap.name, 'starmap.completion') };
   return { kind: 'icon', name: button?.defaults?.icon ?? '' };
 }

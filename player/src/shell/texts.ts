@@ -75,6 +75,8 @@ const TEXTS = {
   'ending.chapter.subtext': ['本章结束，故事还在继续。', 'This chapter is over. The story goes on.'],
   'ending.chapter.next': ['进入下一章', 'Next Chapter'],
 
+  'chapters.title': ['章节大纲', 'Chapters'],
+  'chapters.button': ['章节', 'Chapters'],
   'chapters.locked': ['未解锁', 'Locked'],
   'chapters.new': ['新章节', 'New'],
   'chapters.current': ['正在观看', 'Now watching'],
@@ -87,11 +89,10 @@ const TEXTS = {
     'The story starts this chapter anew, with what you carried then.',
   ],
 
-  'starmap.title': ['星路图', 'Star map'],
   'starmap.locked': ['未解锁', 'Locked'],
   'starmap.previous': ['上一章', 'Previous chapter'],
   'starmap.next': ['下一章', 'Next chapter'],
-  'starmap.completion': ['探索进度', 'Explored'],
+  'starmap.completion': ['探索进度', 'Progress'],
   'starmap.remove_region': ['删除分幕', 'Remove act'],
   'starmap.to_scene': ['回到场景「{name}」？', 'Go back to the scene “{name}”?'],
   'starmap.to_choice': ['回到选择「{name}」？', 'Go back to the choice “{name}”?'],
@@ -111,11 +112,12 @@ const TEXTS = {
   'evidence.timeline': ['时间线证据', 'Timeline evidence'],
   'evidence.item': ['搜集线索', 'Clue'],
   'confrontation.title': ['案件对质', 'Confrontation'],
+  'confrontation.prompt': ['请出示证明嫌疑人不在场证明造假的物证', 'Present the evidence that breaks the alibi'],
   'confrontation.seconds': ['剩余 {seconds} 秒', '{seconds} s left'],
   'confrontation.tray': ['证物', 'Evidence'],
   'confrontation.empty': ['手札里还没有物证', 'You have no evidence yet'],
   'confrontation.present': ['出示证物', 'Present'],
-  'confrontation.nothing': ['不出示', 'Present nothing'],
+  'confrontation.nothing': ['不出示', 'Pass'],
   'confrontation.wrong': ['这件证物说明不了问题，换一件试试。', 'This proves nothing. Try another piece.'],
   'confrontation.needed': ['必须出示一件证物。', 'You have to present a piece of evidence.'],
 
@@ -146,6 +148,10 @@ let language: string | null | undefined;
 
 /** That of the studio in which the author saw these texts: it comes with a frame's address, or with an export's bundle. */
 export const setLanguage = (next: typeof language): void => void (language = next);
+
+/** A text of the work. One that its author has left as every new work has it is said in the player's language. */
+export const sayAuthored = (written: unknown, key: TextKey): string =>
+  typeof written === 'string' && written && written !== TEXTS[key][0] ? written : say(key);
 
 export function say(key: TextKey, values: Readonly<Record<string, string | number | undefined>> = {}): string {
   return TEXTS[key][language === 'en' ? 1 : 0].replace(/\{(\w+)\}/g, (_, name: string) => String(values[name]));

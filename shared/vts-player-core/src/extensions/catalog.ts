@@ -59,7 +59,7 @@ export const OFFICIAL_DETECTIVE_ID = 'ext.vantoro.detective-present';
 export const OFFICIAL_VOICE_ID = 'ext.vantoro.voice-intent';
 const OFFICIAL_COMMERCE_ID = 'ext.vantoro.commerce';
 
-export const DEFAULT_CONFRONTATION_PROMPT = '请出示证明嫌疑人不在场证明造假的物证';
+const DEFAULT_CONFRONTATION_PROMPT = '请出示证明嫌疑人不在场证明造假的物证';
 
 const DETECTIVE_PRESENT_INSPECTOR_SCHEMA: ConfigSchema = {
   enabled: { type: 'boolean', label: '启用证物对质模式', default: true },
