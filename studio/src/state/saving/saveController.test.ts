@@ -37,7 +37,7 @@ test('a burst of edits is written once, after a pause in typing and in composing
   controller.noteInput(ROOT);
   await vi.advanceTimersByTimeAsync(2900);
   controller.noteInput(ROOT, true);
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(30_000);
   controller.noteInput(ROOT);
   await vi.advanceTimersByTimeAsync(2999);
   expect(written).toEqual([]);
@@ -46,6 +46,17 @@ test('a burst of edits is written once, after a pause in typing and in composing
   await vi.advanceTimersByTimeAsync(1);
   expect(written).toEqual([edits.at(-1)]);
   expect([getSaveStatus().status, controller.isBusy(ROOT)]).toEqual(['saved', false]);
+});
+
+test('work without a pause is written once a minute', async () => {
+  const { written, controller } = createDisk();
+  const edits = Array.from({ length: 125 }, edit);
+  for (const snapshot of edits) {
+    controller.schedule(ROOT, snapshot);
+    controller.noteInput(ROOT);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(written).toEqual([edits[59], edits[119]]);
 });
 
 test('what is undone while its edit is being written is undone on the disk too', async () => {

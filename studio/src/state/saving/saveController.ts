@@ -12,6 +12,8 @@ import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
 const DEFAULT_SAVE_DELAY = 3000;
 const SAVE_DELAY_MIN = 2000;
 const SAVE_DELAY_MAX = 30_000;
+/** Steady work leaves no pause: a crash may cost no more than this. */
+const LONGEST_WAIT_MS = 60_000;
 /** After the last of them only a new edit, the author or a flush tries again. */
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
@@ -38,6 +40,8 @@ interface SaveSlot {
   saved?: WeakRef<PloqSnapshot>;
   /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
   dueAt: number;
+  /** When the waiting edits are written although others keep coming. */
+  latestAt: number;
   composing: boolean;
   timer?: Timer;
   retryTimer?: Timer;
@@ -64,9 +68,28 @@ export function createProjectSaveController({
   function slotOf(projectRoot: string): SaveSlot {
     const known = slots.get(projectRoot);
     if (known) return known;
-    const slot = { projectRoot, dirty: null, writing: null, dueAt: 0, composing: false, retryCount: 0, passes: 0 };
+    const slot: SaveSlot = {
+      projectRoot,
+      dirty: null,
+      writing: null,
+      dueAt: 0,
+      latestAt: 0,
+      composing: false,
+      retryCount: 0,
+      passes: 0,
+    };
     slots.set(projectRoot, slot);
     return slot;
+  }
+
+  function letWait(slot: SaveSlot, snapshot: PloqSnapshot): void {
+    if (!slot.dirty) slot.latestAt = performance.now() + LONGEST_WAIT_MS;
+    slot.dirty = snapshot;
+  }
+
+  function postpone(slot: SaveSlot): void {
+    slot.dueAt = Math.min(performance.now() + quietPeriod, slot.latestAt);
+    arm(slot);
   }
 
   function arm(slot: SaveSlot): void {
@@ -115,7 +138,7 @@ export function createProjectSaveController({
       slot.saved = new WeakRef(snapshot);
       stopRetrying(slot);
     } catch (error) {
-      slot.dirty ??= snapshot;
+      if (!slot.dirty) letWait(slot, snapshot);
       setSaveStatus('error', errorText(error));
       retryLater(slot);
       throw error;
@@ -146,16 +169,14 @@ export function createProjectSaveController({
       const isOnItsWay = snapshot === (slot.writing ?? slot.saved?.deref());
       if (!slot.dirty && isOnItsWay) return;
       stopRetrying(slot);
-      slot.dirty = snapshot;
-      slot.dueAt = performance.now() + quietPeriod;
+      letWait(slot, snapshot);
       if (!slot.writing) setSaveStatus('pending');
-      arm(slot);
+      postpone(slot);
     },
     noteInput(projectRoot, composing = false) {
       const slot = slotOf(projectRoot);
       slot.composing = composing;
-      slot.dueAt = performance.now() + quietPeriod;
-      arm(slot);
+      postpone(slot);
     },
     async flush(projectRoot) {
       const chosen = projectRoot === undefined ? [...slots.values()] : [slotOf(projectRoot)];
