@@ -1,8 +1,15 @@
+import type { ComponentType } from 'react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { commandRegistry, menuRegistry, panelRegistry, statusBarRegistry } from '#studio/registries/index.ts';
+import {
+  commandRegistry,
+  dialogRegistry,
+  menuRegistry,
+  panelRegistry,
+  statusBarRegistry,
+} from '#studio/registries/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
@@ -82,6 +89,23 @@ test('a label, icon or status-bar item that cannot be drawn takes nothing with i
     </p>,
   );
   expect(container.textContent).toBe(`${ID}.m`);
+});
+
+test("a dialog lies above the workbench's own layers", async () => {
+  vi.stubGlobal('draw', (text: string) => <p className="fixed inset-0">{text}</p>);
+  await activateExtension(
+    ID,
+    running(`host.dialogRegistry.register({ id: '${ID}.d', component: ({ text }) => draw(text) });`),
+  );
+  const Dialog = dialogRegistry.get(`${ID}.d`)!.component as ComponentType<object>;
+  const screen = await render(
+    <>
+      <p className="fixed inset-0 z-30" />
+      <Dialog {...{ text: '问' }} />
+    </>,
+  );
+  expect(document.elementFromPoint(9, 9)).toHaveTextContent('问');
+  await screen.unmount();
 });
 
 test('a left panel edits the work and leads the author through its props', async () => {

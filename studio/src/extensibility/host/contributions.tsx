@@ -2,13 +2,15 @@
  * The workbench draws labels, icons and status-bar items as part of its own frame. Those of an extension are wrapped as they
  * are registered: a fault in one would else take the workbench down, at every start.
  */
-import { isValidElement, type ReactNode } from 'react';
+import { type ComponentType, isValidElement, type ReactNode } from 'react';
 import { isPlainObject } from '#schema';
+import { useDialogLayer } from '#studio/components/dialog/layers.ts';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import type {
+  DialogDescriptor,
   MenuItemDescriptor,
   NodeComponentDescriptor,
   PanelDescriptor,
@@ -58,6 +60,20 @@ export function adoptPanel(panel: PanelDescriptor): PanelDescriptor {
   };
   const LeftPanel: PanelDescriptor['render'] = (context) => <PanelWithWork {...context} {...useLeftPanelProps()} />;
   return { ...withSafeLooks(panel), render: panel.side === 'right' ? PanelWithWork : LeftPanel };
+}
+
+/** Above the workbench, whose toolbars have levels of their own. */
+export function adoptDialog({ id, component }: DialogDescriptor): DialogDescriptor {
+  const Dialog = component as ComponentType<object>;
+  const DialogOnTop = (props: object) => {
+    const { zIndex } = useDialogLayer();
+    return (
+      <div className="relative" style={{ zIndex }}>
+        <Dialog {...props} />
+      </div>
+    );
+  };
+  return { id, component: DialogOnTop };
 }
 
 export function adoptStatusBarItem(item: StatusBarItemDescriptor): StatusBarItemDescriptor {

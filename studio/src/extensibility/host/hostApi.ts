@@ -4,7 +4,7 @@ import { ICON_NAMES, IconFont } from '#studio/components/icons/IconFont.tsx';
 import * as workbench from '#studio/registries/index.ts';
 import { patchExtensionState, readExtensionState } from '#studio/registries/signals/index.ts';
 import { wrapRegistryForExtension as own } from '../registries/ownership.ts';
-import { adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatusBarItem } from './contributions.tsx';
+import { adoptDialog, adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatusBarItem } from './contributions.tsx';
 
 /** What extensions get from the floors above this one. */
 export interface UpperParts {
@@ -34,7 +34,7 @@ export async function buildExtensionHostApi(id: string, isRunning: () => boolean
   const owner = { id, isRunning };
   return {
     commandRegistry: own(workbench.commandRegistry, owner),
-    dialogRegistry: own(workbench.dialogRegistry, owner),
+    dialogRegistry: own(workbench.dialogRegistry, owner, adoptDialog),
     panelRegistry: own(workbench.panelRegistry, owner, adoptPanel),
     menuRegistry: own(workbench.menuRegistry, owner, adoptMenuItem),
     statusBarRegistry: own(workbench.statusBarRegistry, owner, adoptStatusBarItem),
