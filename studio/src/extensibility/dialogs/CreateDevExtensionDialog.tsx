@@ -101,6 +101,9 @@ function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
   );
 }
 
+const templateKey = (id: DevExtensionTemplateId, text: 'label' | 'desc') =>
+  `extensions.template.${id.replaceAll('-', '_')}_${text}`;
+
 interface TemplateChoiceProps {
   chosen: DevExtensionTemplateId;
   onChoose: (id: DevExtensionTemplateId) => void;
@@ -127,10 +130,8 @@ function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
               checked={id === chosen}
               onChange={() => onChoose(id)}
             />
-            {t(`left_sidebar.extensions.template.${id}.label`, labelFallback)}
-            <span className="col-start-2 text-xs text-muted">
-              {t(`left_sidebar.extensions.template.${id}.desc`, descriptionFallback)}
-            </span>
+            {t(templateKey(id, 'label'), labelFallback)}
+            <span className="col-start-2 text-xs text-muted">{t(templateKey(id, 'desc'), descriptionFallback)}</span>
           </label>
         ))}
       </div>

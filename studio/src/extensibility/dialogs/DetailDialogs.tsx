@@ -35,8 +35,14 @@ export function ExtensionDetailDialog({ readmeContent, isBuiltin, previewOnly, .
     [isInstalled, id, readmeContent, description],
   );
   const [badge, note] = isBuiltin
-    ? ['系统内置', t('left_sidebar.extensions.builtin_tip', '系统内置标准扩展，随引擎常驻就绪')]
-    : ['商城预览', '在扩展商城点击「获取」安装后可用'];
+    ? [
+        t('extensions.builtin.badge', '系统内置'),
+        t('left_sidebar.extensions.builtin_tip', '系统内置标准扩展，随引擎常驻就绪'),
+      ]
+    : [
+        t('extensions.market.preview', '商城预览'),
+        t('extensions.market.preview_note', '在扩展商城点击「获取」安装后可用'),
+      ];
   if (!props.open) return null;
   return (
     <DetailWindow {...props} badge={isInstalled ? undefined : badge} readReadme={readReadme}>

@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react';
 import { deriveExtensionSlotTags, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { SLOT_TAG_LABELS } from '#studio/player-extensibility/mounts/slots.ts';
+import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import { inspectRuntimeExtensionTarget } from '#studio/state/export/extensionRisk.ts';
 
@@ -42,7 +42,7 @@ export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnaps
       </div>
       {isOpen &&
         used.map((extension) => {
-          const slots = deriveExtensionSlotTags(extension.views).map((tag) => SLOT_TAG_LABELS[tag]);
+          const slots = deriveExtensionSlotTags(extension.views).map((tag) => slotTagLabel(tag));
           const bound = extension.bindings.flatMap(({ enabled, nodeId }) => (enabled && nodeId) || []);
           const nodes = isExcluded ? [...new Set(bound)].join('、') : '';
           return (

@@ -47,7 +47,8 @@ function ExtensionTabs({ lists, backendReading }: { lists: ExtensionLists; backe
   const ids = [...builtinItems, ...lists.installed, ...lists.devItems].map(({ manifest }) => manifest.id);
   const installedLabel = (
     <>
-      已安装<span className="studio-badge">{ids.length}</span>
+      {t('extensions.tab_installed', '已安装')}
+      <span className="studio-badge">{ids.length}</span>
     </>
   );
   return (
@@ -55,8 +56,8 @@ function ExtensionTabs({ lists, backendReading }: { lists: ExtensionLists; backe
       <SegmentedControl
         className="extension-tabs"
         options={[
-          { value: 'market', label: '扩展商城', icon: <Store /> },
-          { value: 'publish', label: '我的发布', icon: <CloudUpload /> },
+          { value: 'market', label: t('extensions.tab_market', '扩展商城'), icon: <Store /> },
+          { value: 'publish', label: t('extensions.tab_publish', '我的发布'), icon: <CloudUpload /> },
           { value: 'installed', label: installedLabel, icon: <Layers /> },
         ]}
         value={tab}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag } from '#schema';
-import { SLOT_TAG_LABELS } from '#studio/player-extensibility/mounts/slots.ts';
+import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 
 interface SlotTagChipsProps {
   /** In the order in which they were chosen. */
@@ -22,7 +22,7 @@ export function SlotTagChips({ chosen, onChange, children }: SlotTagChipsProps) 
           aria-pressed={chosen.includes(tag)}
           onClick={() => onChange(chosen.includes(tag) ? chosen.filter((other) => other !== tag) : [...chosen, tag])}
         >
-          {SLOT_TAG_LABELS[tag]}
+          {slotTagLabel(tag)}
         </button>
       ))}
     </div>
@@ -32,7 +32,7 @@ export function SlotTagChips({ chosen, onChange, children }: SlotTagChipsProps) 
 export function SlotTagBadges({ tags }: { tags: readonly ExtensionSlotTag[] }) {
   return tags.map((tag) => (
     <span key={tag} className="studio-badge">
-      {SLOT_TAG_LABELS[tag]}
+      {slotTagLabel(tag)}
     </span>
   ));
 }

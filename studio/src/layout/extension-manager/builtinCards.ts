@@ -32,7 +32,10 @@ export function getBuiltinExtensions(t: TranslateFn): BuiltinExtensionCard[] {
     const { id, version, description, provenance, tier, group } = definition;
     const name = officialName(t, definition);
     const origin = getOfficialExtensionOrigin(definition);
-    const publisher = origin === 'builtin' ? provenance?.author || '社区作者' : 'Vantoro 官方';
+    const publisher =
+      origin === 'builtin'
+        ? provenance?.author || t('extensions.builtin.community_author', '社区作者')
+        : t('extensions.builtin.official_publisher', 'Vantoro 官方');
     const categoryLabel = officialGroupLabel(group, t);
     return {
       manifest: displayManifest({ id, name, publisher, version, description }),

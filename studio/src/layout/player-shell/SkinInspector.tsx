@@ -3,7 +3,7 @@ import { getOfficialExtension, OFFICIAL_CHAPTERS_ID, OFFICIAL_STARCHART_ID, pars
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StarMapPane } from '#studio/layout/star-map/StarMapPane.tsx';
-import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/index.ts';
+import { officialName, runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/index.ts';
 import { useShownWork } from '#studio/state/document/openWork.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { ChapterListConfigPane } from './ChapterListConfigPane.tsx';
@@ -59,7 +59,7 @@ function InspectExtensionConfigPane({ snapshot, extensionId, viewId }: InspectEx
   const definition = getOfficialExtension(extensionId);
   const view = definition?.views.find(isWanted);
   return (
-    <ShellPane title={title} subject={definition?.name ?? extensionId}>
+    <ShellPane title={title} subject={definition ? officialName(t, definition) : extensionId}>
       {definition && view ? (
         <OfficialInspectConfigPane snapshot={snapshot} definition={definition} view={view} />
       ) : (

@@ -9,9 +9,10 @@ import {
   type PloqSnapshot,
 } from '#schema';
 import type { DropdownMenuItem } from '#studio/components/dropdown/index.ts';
-import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import {
   MOUNT_SLOT_TYPES,
+  officialName,
   runtimeExtensionDisplayName,
   RuntimeExtensionService,
   runtimeViewLabel,
@@ -58,14 +59,14 @@ export function listInspectSources(
     ...listOfficialExtensions()
       .filter(({ views }) => views.length > 0)
       .map((definition) => {
-        const { id, name, group, views } = definition;
+        const { id, group, views } = definition;
         const bindings = work.officialExtensions?.find((record) => record.id === id)?.bindings ?? [];
         const settingsOf = (viewId: string) =>
           fillIn(
             officialViewSchema(definition, viewId),
             RuntimeExtensionService.findViewBinding(bindings, viewId)?.config,
           );
-        return { id, name, group, views, bindings, settingsOf };
+        return { id, name: officialName(translate, definition), group, views, bindings, settingsOf };
       }),
   ];
 }

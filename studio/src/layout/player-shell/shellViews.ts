@@ -9,11 +9,13 @@ import {
   type PloqSnapshot,
   resolveHudButtonSpan,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import {
   createMountTarget,
   type ExtensionViewMount,
   type ExtensionViewMounts,
   listSlotMounts,
+  officialName,
   runtimeExtensionDisplayName,
   viewsForSlot,
 } from '#studio/player-extensibility/mounts/index.ts';
@@ -90,7 +92,7 @@ export function listHudRows(snapshot: PloqSnapshot): HudRow[] {
       const record = officialExtensions?.find((other) => other.id === id);
       return viewsForSlot(views, 'hudItem').map((view) => ({
         id: extControlItemId(id, view.id),
-        label: `${name} · ${view.id}`,
+        label: `${officialName(translate, { id, name })} · ${view.id}`,
         span: resolveHudButtonSpan(view.button),
         isOfficial: true,
         isMounted: record

@@ -51,7 +51,13 @@ export function listInteractionLayers(snapshot: PloqSnapshot | undefined, nodeId
         const view = definition && resolveOfficialView(definition, binding, 'interaction');
         if (!view) return undefined;
         const schema = view.inspectorSchema ?? definition.viewConfigSchemas?.[view.id] ?? definition.configSchema;
-        return { kind: 'official', name: definition.name, viewId: view.id, help: view.help, ...withFields(schema) };
+        return {
+          kind: 'official',
+          name: definition.name,
+          viewId: view.id,
+          help: view.help,
+          ...withFields(schema),
+        };
       }),
     ),
     ...runtimeExtensions.flatMap((extension) =>

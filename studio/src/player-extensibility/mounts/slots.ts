@@ -1,5 +1,6 @@
 /** The places of the player in which views of extensions are mounted. */
 import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag, type PloqExtensionSlot, type PloqExtensionView } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
 /** In the order in which menus list them. */
 const MOUNT_SLOT_LABELS: Readonly<Record<PloqExtensionSlot, string>> = {
@@ -20,7 +21,7 @@ function isMountSlotType(value: unknown): value is PloqExtensionSlot {
 }
 
 export function slotLabelOf(slot: string): string {
-  return isMountSlotType(slot) ? MOUNT_SLOT_LABELS[slot] : slot;
+  return isMountSlotType(slot) ? translate(`extensions.slot.${slot.replace(':', '_')}`, MOUNT_SLOT_LABELS[slot]) : slot;
 }
 
 type View = Pick<PloqExtensionView, 'id' | 'slot'>;
@@ -60,7 +61,7 @@ export function slotClaimKey(
   }
 }
 
-export const SLOT_TAG_LABELS: Record<ExtensionSlotTag, string> = {
+const SLOT_TAG_LABELS: Record<ExtensionSlotTag, string> = {
   entry: '游戏主页',
   interaction: '交互游戏层',
   starchart: '星路图',
@@ -69,6 +70,9 @@ export const SLOT_TAG_LABELS: Record<ExtensionSlotTag, string> = {
   popup: '交互弹窗',
   overlay: '悬浮层',
 };
+
+export const slotTagLabel = (tag: ExtensionSlotTag): string =>
+  translate(`extensions.slotTag.${tag}`, SLOT_TAG_LABELS[tag]);
 
 export function normalizeSlotTags(value: unknown): ExtensionSlotTag[] {
   return Array.isArray(value) ? EXTENSION_SLOT_TAGS.filter((tag) => value.includes(tag)) : [];

@@ -94,12 +94,10 @@ function ActivationErrorBadge({ extensionId }: { extensionId: string }) {
 const ORIGINS = {
   builtin: {
     badge: '内置',
-    label: '社区收编的内置扩展',
     tip: '社区收编的内置扩展：随播放器发版更新，不随商城即时更新',
   },
   official: {
     badge: '官方内置',
-    label: '官方内置扩展随引擎常驻就绪',
     tip: '官方内置扩展随引擎常驻就绪，可在皮肤预览检视配置、在交互节点中按需挂载',
   },
 };
@@ -108,25 +106,27 @@ const openDetectiveWorkbench = () =>
   window.dispatchEvent(new CustomEvent('vts:open-left-panel', { detail: { panelId: 'builtin.panel.detective' } }));
 
 export function BuiltinExtensionRow({ item, onClick }: { item: BuiltinExtensionCard; onClick: () => void }) {
+  const { t } = useLanguage();
   const { id, name, publisher, version } = item.manifest;
-  const { badge, label, tip } = ORIGINS[item.origin];
+  const { badge, tip } = ORIGINS[item.origin];
+  const label = t(`extensions.builtin.tip_${item.origin}`, tip);
   return (
     <li className="extension-row" aria-label={name}>
       <RowSummary name={name} details={[publisher, `v${version}`, item.categoryLabel]} onClick={onClick}>
-        <span className="studio-badge is-accent">{badge}</span>
+        <span className="studio-badge is-accent">{t(`extensions.builtin.origin_${item.origin}`, badge)}</span>
         <span className="studio-badge">{item.tierLabel}</span>
       </RowSummary>
       {id === OFFICIAL_DETECTIVE_ID ? (
         <StudioButton
           size="compact"
-          title="打开探案创作者工作台（物证 / 对质预设 / 审讯场次）"
+          title={t('extensions.builtin.workbench_tip', '打开探案创作者工作台（物证 / 对质预设 / 审讯场次）')}
           onClick={openDetectiveWorkbench}
         >
-          工作台
+          {t('extensions.builtin.workbench', '工作台')}
           <ArrowRight />
         </StudioButton>
       ) : (
-        <span role="img" className="px-1 text-ok" title={tip} aria-label={label}>
+        <span role="img" className="px-1 text-ok" title={label} aria-label={label}>
           <Check size={14} />
         </span>
       )}

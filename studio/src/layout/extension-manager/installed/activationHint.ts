@@ -1,18 +1,30 @@
-const HINTS: readonly [words: string[], hint: string][] = [
+import { translate } from '#studio/i18n/language.tsx';
+
+/** Named as in the dictionaries. */
+const HINTS: readonly [words: string[], key: string, hint: string][] = [
   [
     ['作品上下文', '作品已切换', 'RUNTIME_PROJECT_MISMATCH'],
+    'no_work',
     '作品上下文未就绪：请稍候重试，或重新打开作品后再启用该扩展。',
   ],
   [
     ['尚未接入作品持久化', 'RUNTIME_PERSISTENCE_UNAVAILABLE', 'SnapshotJournal', '未保存、未绑定'],
+    'not_saved',
     '宿主尚未接入作品持久化：请重启 Studio 后重试；若持续出现请反馈该报错原文。',
   ],
-  [['源码与编译产物不一致', '清单已变化', '能力声明已变化'], '扩展源码在编译期间发生了变化：请再次刷新该扩展重试。'],
-  [['完整目录枚举', '无法归档的二进制文件'], '扩展目录里有无法归档的文件：请整理扩展目录后重新编译。'],
+  [
+    ['源码与编译产物不一致', '清单已变化', '能力声明已变化'],
+    'changed',
+    '扩展源码在编译期间发生了变化：请再次刷新该扩展重试。',
+  ],
+  [['完整目录枚举', '无法归档的二进制文件'], 'odd_files', '扩展目录里有无法归档的文件：请整理扩展目录后重新编译。'],
 ];
+
+const OTHER_HINT = '请修复扩展源码或清单后重试激活；若持续失败，请重开作品并携带报错原文反馈。';
 
 /** What the author can do about a failed activation. */
 export function activationFailureHint(message: string): string {
-  const [, hint] = HINTS.find(([words]) => words.some((word) => message.includes(word))) ?? [];
-  return hint ?? '请修复扩展源码或清单后重试激活；若持续失败，请重开作品并携带报错原文反馈。';
+  const [, key = 'other', hint = OTHER_HINT] =
+    HINTS.find(([words]) => words.some((word) => message.includes(word))) ?? [];
+  return translate(`extensions.hint.${key}`, hint);
 }

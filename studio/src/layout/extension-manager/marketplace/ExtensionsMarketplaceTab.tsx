@@ -4,6 +4,7 @@ import { EXTENSION_SLOT_TAGS } from '#schema';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
@@ -31,6 +32,7 @@ type Filters = Required<MarketplaceQuery>;
 const NO_FILTERS: Filters = { slots: [], slotMode: 'all', category: 'all', keyword: '' };
 
 export function ExtensionsMarketplaceTab(props: ExtensionsMarketplaceTabProps) {
+  const { t } = useLanguage();
   const [filters, setFilters] = useState(NO_FILTERS);
   const categories = useMarketplaceCategories(props.backendReading);
   const listing = useMarketplaceListing(filters, props.backendReading);
@@ -53,7 +55,7 @@ export function ExtensionsMarketplaceTab(props: ExtensionsMarketplaceTabProps) {
       <>
         <p className="extension-banner">
           <Sparkles />
-          官方能力已内置；这里只展示社区投稿并通过审核的扩展。
+          {t('extensions.market.banner', '官方能力已内置；这里只展示社区投稿并通过审核的扩展。')}
         </p>
         {listing.packages.map((pkg) => (
           <MarketplaceCard
@@ -79,7 +81,7 @@ export function ExtensionsMarketplaceTab(props: ExtensionsMarketplaceTabProps) {
 
 async function installPackage({ id, name }: MarketplacePackage, onInstalled: () => Promise<void>) {
   const store = globalThis.vantoroDesktop?.extensions;
-  if (!store) throw new Error('当前环境不支持安装扩展（仅桌面端可用）。');
+  if (!store) throw new Error(translate('extensions.market.desktop_only', '当前环境不支持安装扩展（仅桌面端可用）。'));
   const { downloadUrl, sha256 } = await downloadMarketplacePackage(id);
   // A package that names another id would replace that extension.
   const { manifest } = await store.installFromUrl(downloadUrl, sha256, { allowUpgrade: true, expectedId: id });
@@ -87,7 +89,10 @@ async function installPackage({ id, name }: MarketplacePackage, onInstalled: () 
   await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
   await onInstalled();
   triggerSimulatorReload();
-  notify('success', `已安装「${name}」v${manifest.version}`);
+  notify(
+    'success',
+    translate('extensions.market.installed', '已安装「{name}」v{version}', { name, version: manifest.version }),
+  );
 }
 
 function openMarketplaceDetail(pkg: MarketplacePackage, previewOnly: boolean) {
@@ -106,18 +111,19 @@ interface FilterBarProps {
 }
 
 function FilterBar({ filters: { keyword, slots, category }, categories, onChange }: FilterBarProps) {
+  const { t } = useLanguage();
   return (
     <>
       <div className="story-assets-search">
         <Search />
         <input
           className="studio-input"
-          placeholder="搜索扩展、能力、关键词..."
+          placeholder={t('extensions.market.search', '搜索扩展、能力、关键词...')}
           value={keyword}
           onChange={(event) => onChange({ keyword: event.target.value })}
         />
         {keyword && (
-          <IconButton label="清空搜索" onClick={() => onChange({ keyword: '' })}>
+          <IconButton label={t('extensions.market.clear_search', '清空搜索')} onClick={() => onChange({ keyword: '' })}>
             <X />
           </IconButton>
         )}
@@ -129,14 +135,14 @@ function FilterBar({ filters: { keyword, slots, category }, categories, onChange
           aria-pressed={slots.length === 0}
           onClick={() => onChange({ slots: [] })}
         >
-          全部
+          {t('extensions.market.all', '全部')}
         </button>
       </SlotTagChips>
       <RowSelect
-        ariaLabel="题材分类"
+        ariaLabel={t('extensions.market.category', '题材分类')}
         value={category}
         options={[
-          { value: 'all', label: '全部题材' },
+          { value: 'all', label: t('extensions.market.all_categories', '全部题材') },
           ...categories.map(({ id, name }) => ({ value: id, label: name })),
         ]}
         onChange={(chosen) => onChange({ category: chosen })}
@@ -146,16 +152,17 @@ function FilterBar({ filters: { keyword, slots, category }, categories, onChange
 }
 
 function ReadFailure({ message, onRetry }: { message: string; onRetry: () => void }) {
+  const { t } = useLanguage();
   return (
     <ExtensionsEmptyState
       tone="error"
       icon={<CloudOff />}
-      title="扩展商城读取失败"
+      title={t('extensions.market.unreadable', '扩展商城读取失败')}
       description={message}
       actions={
         <StudioButton size="compact" onClick={onRetry}>
           <RefreshCw />
-          重试
+          {t('extensions.market.retry', '重试')}
         </StudioButton>
       }
     />
@@ -163,14 +170,15 @@ function ReadFailure({ message, onRetry }: { message: string; onRetry: () => voi
 }
 
 function NoMatch({ onClear }: { onClear: () => void }) {
+  const { t } = useLanguage();
   return (
     <ExtensionsEmptyState
       icon={<SearchX />}
-      title="没有找到匹配的扩展"
-      description="换个关键词，或清除当前的插槽 / 题材筛选。"
+      title={t('extensions.market.no_match', '没有找到匹配的扩展')}
+      description={t('extensions.market.no_match_hint', '换个关键词，或清除当前的插槽 / 题材筛选。')}
       actions={
         <StudioButton size="compact" onClick={onClear}>
-          清除筛选
+          {t('extensions.market.clear_filters', '清除筛选')}
         </StudioButton>
       }
     />
@@ -178,18 +186,22 @@ function NoMatch({ onClear }: { onClear: () => void }) {
 }
 
 function EmptyMarketplace({ installedIds, onSwitchTab }: ExtensionsMarketplaceTabProps) {
+  const { t } = useLanguage();
   return (
     <ExtensionsEmptyState
       icon={<PackageOpen />}
-      title="扩展商城正在等第一位作者"
-      description="官方能力（星路图 / 章节 / 语音 / 证物）随播放器内置，不需要安装。这里只展示社区投稿并通过审核的扩展。"
+      title={t('extensions.market.empty', '扩展商城正在等第一位作者')}
+      description={t(
+        'extensions.market.empty_hint',
+        '官方能力（星路图 / 章节 / 语音 / 证物）随播放器内置，不需要安装。这里只展示社区投稿并通过审核的扩展。',
+      )}
       actions={
         <>
           <StudioButton size="compact" onClick={() => onSwitchTab('publish')}>
-            去我的发布
+            {t('extensions.market.go_publish', '去我的发布')}
           </StudioButton>
           <StudioButton size="compact" variant="ghost" onClick={() => onSwitchTab('installed')}>
-            查看已安装（{installedIds.length}）
+            {t('extensions.market.go_installed', '查看已安装（{n}）', { n: installedIds.length })}
           </StudioButton>
         </>
       }

@@ -1,6 +1,7 @@
 import { Check, Download, MessageSquare, Mic, Package, Scale, Zap } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { SlotTagBadges } from '../SlotTags.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { MarketplacePackage } from './marketplaceApi.ts';
 
 const ICONS = new Map(Object.entries({ scale: <Scale />, mic: <Mic />, zap: <Zap />, message: <MessageSquare /> }));
@@ -14,8 +15,13 @@ interface MarketplaceCardProps {
 }
 
 export function MarketplaceCard({ pkg, categoryName, isInstalled, onOpenDetail, onInstall }: MarketplaceCardProps) {
+  const { t } = useLanguage();
   const { name, badge, slotTags, summary, publisher, latestVersion, downloadCount } = pkg;
-  const facts = [publisher, `v${latestVersion}`, ...(downloadCount > 0 ? [`${downloadCount} 次获取`] : [])];
+  const facts = [
+    publisher,
+    `v${latestVersion}`,
+    ...(downloadCount > 0 ? [t('extensions.market.downloads', '{n} 次获取', { n: downloadCount })] : []),
+  ];
   return (
     <article className="extension-card" aria-label={name}>
       {ICONS.get(pkg.iconName) ?? <Package />}
@@ -37,7 +43,7 @@ export function MarketplaceCard({ pkg, categoryName, isInstalled, onOpenDetail, 
             onClick={isInstalled ? onOpenDetail : onInstall}
           >
             {isInstalled ? <Check /> : <Download />}
-            {isInstalled ? '已获取' : '获取'}
+            {isInstalled ? t('extensions.market.obtained', '已获取') : t('extensions.market.get', '获取')}
           </StudioButton>
         </footer>
       </div>

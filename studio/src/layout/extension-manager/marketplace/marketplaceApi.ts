@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { throwOnOutage } from '#studio/auth/outage.ts';
 import type { ExtensionSlotTag } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';
 
@@ -42,8 +43,12 @@ export interface MarketplaceQuery {
 async function ask(path: string, failure: string, method = 'GET'): Promise<unknown> {
   const response = await fetch(`${API_BASE}/api/marketplace/${path}`, { method, credentials: 'include' });
   throwOnOutage(response);
-  if (!response.ok)
-    throw new Error(`${failure}（HTTP ${response.status}）${response.status === 401 ? '，请先登录' : ''}`);
+  const { ok, status } = response;
+  if (status === 401)
+    throw new Error(
+      translate('extensions.market.signed_out', '{failure}（HTTP {status}），请先登录', { failure, status }),
+    );
+  if (!ok) throw new Error(translate('extensions.market.refused', '{failure}（HTTP {status}）', { failure, status }));
   return response.json().catch(() => undefined);
 }
 
@@ -60,20 +65,33 @@ export async function fetchMarketplacePackages(query: MarketplaceQuery = {}): Pr
   if (category && category !== 'all') search.set('category', category);
   if (keyword?.trim()) search.set('keyword', keyword.trim());
   const path = search.size > 0 ? `extensions?${search.toString()}` : 'extensions';
-  const packages = readItems(await ask(path, '读取扩展商城失败'), PackageSchema);
-  if (!packages) throw new Error('扩展商城返回格式不正确');
+  const packages = readItems(
+    await ask(path, translate('extensions.market.list_failed', '读取扩展商城失败')),
+    PackageSchema,
+  );
+  if (!packages) throw new Error(translate('extensions.market.bad_answer', '扩展商城返回格式不正确'));
   return packages;
 }
 
 export async function fetchMarketplaceCategories(): Promise<MarketplaceCategory[]> {
-  return readItems(await ask('categories', '读取分类失败'), CategorySchema) ?? [];
+  return (
+    readItems(
+      await ask('categories', translate('extensions.market.categories_failed', '读取分类失败')),
+      CategorySchema,
+    ) ?? []
+  );
 }
 
 /** Where the package lies, and the digest without which nothing is installed. */
 export async function downloadMarketplacePackage(extensionId: string) {
-  const answer = await ask(`extensions/${encodeURIComponent(extensionId)}/download`, '请求扩展下载地址失败', 'POST');
+  const answer = await ask(
+    `extensions/${encodeURIComponent(extensionId)}/download`,
+    translate('extensions.market.ticket_failed', '请求扩展下载地址失败'),
+    'POST',
+  );
   const ticket = z.object({ downloadUrl: z.string().min(1), sha256: textOr('') }).safeParse(answer).data;
-  if (!ticket) throw new Error('该版本没有可下载的扩展包');
-  if (!/^[0-9a-f]{64}$/i.test(ticket.sha256)) throw new Error('扩展包缺少有效的 SHA-256，已阻止安装');
+  if (!ticket) throw new Error(translate('extensions.market.no_package', '该版本没有可下载的扩展包'));
+  if (!/^[0-9a-f]{64}$/i.test(ticket.sha256))
+    throw new Error(translate('extensions.market.no_digest', '扩展包缺少有效的 SHA-256，已阻止安装'));
   return ticket;
 }

@@ -3,6 +3,7 @@ import { type ChangeEvent, useCallback, useEffect, useState } from 'react';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { ExtensionsEmptyState } from '../ExtensionsEmptyState.tsx';
 import { useMarketplaceCategories } from '../marketplace/useMarketplace.ts';
@@ -13,14 +14,15 @@ import { extensionSubmissionApi, type Submission } from './submissionApi.ts';
 import { SubmissionHistory } from './SubmissionHistory.tsx';
 
 export function ExtensionsPublishTab({ lists, backendReading }: { lists: ExtensionLists; backendReading: string }) {
-  const sources = listPublishSources(lists);
+  const { t } = useLanguage();
+  const sources = listPublishSources(lists, t);
   if (sources.length > 0)
     return <Publishing sources={sources} backendReading={backendReading} onPublished={lists.refresh} />;
   return (
     <ExtensionsEmptyState
       icon={<PackagePlus />}
-      title="暂无可投稿的扩展"
-      description="先创建工程内扩展，或安装一个社区扩展，再回来提交审核。"
+      title={t('extensions.publish.none', '暂无可投稿的扩展')}
+      description={t('extensions.publish.none_hint', '先创建工程内扩展，或安装一个社区扩展，再回来提交审核。')}
     />
   );
 }
@@ -61,6 +63,7 @@ interface PublishingProps {
 }
 
 function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
+  const { t } = useLanguage();
   const { sourceKey, isDetecting, form, change, choose } = usePublishForm(sources[0]!);
   const source = sources.find(({ key }) => key === sourceKey);
   const categories = useMarketplaceCategories(backendReading);
@@ -82,13 +85,14 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
   useEffect(() => void readHistory(), [readHistory, backendReading]);
 
   async function submit() {
-    if (!source) return void notify('error', '请选择要投稿的扩展');
-    if (form.slotTags.length === 0) return void notify('error', '请至少选择该扩展提供的一个插槽能力');
+    if (!source) return void notify('error', t('extensions.publish.choose_first', '请选择要投稿的扩展'));
+    if (form.slotTags.length === 0)
+      return void notify('error', t('extensions.publish.slot_first', '请至少选择该扩展提供的一个插槽能力'));
     setIsSubmitting(true);
     setError('');
     try {
       await publish(source, form);
-      notify('success', '已提交审核，可在后台审核通过后出现在扩展商城');
+      notify('success', t('extensions.publish.submitted', '已提交审核，可在后台审核通过后出现在扩展商城'));
       change({ changelog: '' });
       await readHistory();
       await onPublished();
@@ -112,13 +116,13 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
     <>
       <p className="extension-banner">
         <Info />
-        投稿后由官方后台审核；通过后自动上架扩展商城，客户端可一键安装。
+        {t('extensions.publish.banner', '投稿后由官方后台审核；通过后自动上架扩展商城，客户端可一键安装。')}
       </p>
       <div className="extension-field">
-        选择扩展
+        {t('extensions.publish.extension', '选择扩展')}
         <RowSelect
-          ariaLabel="选择扩展"
-          placeholder="选择扩展"
+          ariaLabel={t('extensions.publish.extension', '选择扩展')}
+          placeholder={t('extensions.publish.extension', '选择扩展')}
           menuMinWidth={240}
           value={source}
           options={sources.map((value) => ({ value, label: value.label }))}
@@ -126,34 +130,41 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
         />
       </div>
       <label className="extension-field">
-        版本号
+        {t('extensions.publish.version', '版本号')}
         <input {...field('version')} placeholder="1.0.0" />
       </label>
       <div className="extension-field">
-        插槽能力（多选）
+        {t('extensions.publish.slots', '插槽能力（多选）')}
         <SlotTagChips chosen={form.slotTags} onChange={(slotTags) => change({ slotTags })} />
-        <small>{isDetecting ? '正在从扩展视图自动识别…' : '自动识别自扩展声明的 views，可手动校正。'}</small>
+        <small>
+          {isDetecting
+            ? t('extensions.publish.detecting', '正在从扩展视图自动识别…')
+            : t('extensions.publish.detected', '自动识别自扩展声明的 views，可手动校正。')}
+        </small>
       </div>
       <div className="extension-field">
-        题材分类（后台自定义）
+        {t('extensions.publish.category', '题材分类（后台自定义）')}
         <RowSelect
-          ariaLabel="题材分类"
+          ariaLabel={t('extensions.market.category', '题材分类')}
           menuMinWidth={180}
           value={form.category}
-          options={[{ value: '', label: '未分类' }, ...categories.map(({ id, name }) => ({ value: id, label: name }))]}
+          options={[
+            { value: '', label: t('extensions.publish.uncategorised', '未分类') },
+            ...categories.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
           onChange={(category) => change({ category })}
         />
       </div>
       <label className="extension-field">
-        一句话简介
+        {t('extensions.publish.summary', '一句话简介')}
         <input {...field('summary')} maxLength={500} />
       </label>
       <label className="extension-field">
-        详细说明（Markdown）
+        {t('extensions.publish.description', '详细说明（Markdown）')}
         <textarea {...field('description')} rows={4} />
       </label>
       <label className="extension-field">
-        本次更新说明
+        {t('extensions.publish.changelog', '本次更新说明')}
         <textarea {...field('changelog')} rows={2} />
       </label>
       <StudioButton
@@ -162,7 +173,9 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
         disabled={isSubmitting || isDetecting}
         onClick={() => void submit()}
       >
-        {isSubmitting ? '打包并提交中…' : '打包并提交审核'}
+        {isSubmitting
+          ? t('extensions.publish.submitting', '打包并提交中…')
+          : t('extensions.publish.submit', '打包并提交审核')}
       </StudioButton>
       {error && (
         <p role="alert" className="extension-error">

@@ -1,5 +1,6 @@
 import { clsx } from 'clsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { Submission } from './submissionApi.ts';
 
 const STATUS_LABELS: Record<Submission['status'], string> = {
@@ -22,10 +23,12 @@ interface SubmissionHistoryProps {
 }
 
 export function SubmissionHistory({ submissions, onWithdraw }: SubmissionHistoryProps) {
+  const { t } = useLanguage();
+  const title = t('extensions.publish.history', '我的投稿');
   return (
-    <section className="extension-group" aria-label="我的投稿">
-      <h3>我的投稿</h3>
-      {submissions.length === 0 && <p className="text-faint">还没有投稿记录</p>}
+    <section className="extension-group" aria-label={title}>
+      <h3>{title}</h3>
+      {submissions.length === 0 && <p className="text-faint">{t('extensions.publish.no_history', '还没有投稿记录')}</p>}
       <ul>
         {submissions.map(({ id, name, extensionId, version, status, reviewReason }) => (
           <li key={id} className="extension-row flex-wrap">
@@ -37,10 +40,12 @@ export function SubmissionHistory({ submissions, onWithdraw }: SubmissionHistory
                 {extensionId} · v{version}
               </small>
             </div>
-            <span className={clsx('studio-badge', STATUS_TONES[status])}>{STATUS_LABELS[status]}</span>
+            <span className={clsx('studio-badge', STATUS_TONES[status])}>
+              {t(`extensions.publish.${status}`, STATUS_LABELS[status])}
+            </span>
             {(status === 'draft' || status === 'pending_review') && (
               <StudioButton variant="ghost" size="compact" onClick={() => onWithdraw(id)}>
-                撤回
+                {t('extensions.publish.withdraw', '撤回')}
               </StudioButton>
             )}
             {reviewReason && <p className="w-full text-xs wrap-anywhere text-muted select-text">{reviewReason}</p>}

@@ -1,6 +1,7 @@
 /** From an extension of the author's to a submission that waits for review. */
 import { deriveExtensionSlotTags, type ExtensionSlotTag } from '#schema';
 import { packageDevExtension, runtimeExtensionLabel } from '#studio/extensibility/workspace/index.ts';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { type ExtensionManifest, getExtensionsBridge, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';
 import { isOfficialId } from '../marketplace/marketplaceApi.ts';
@@ -16,10 +17,16 @@ export interface PublishSource {
   pack: () => Promise<string>;
 }
 
-export function listPublishSources({ projectRoot, installed, devItems }: ExtensionLists): PublishSource[] {
+export function listPublishSources(
+  { projectRoot, installed, devItems }: ExtensionLists,
+  t: TranslateFn,
+): PublishSource[] {
   const ofUser = installed.map(({ manifest }) => ({
     key: `installed:${manifest.id}`,
-    label: `${manifest.name}（已安装 ${manifest.version}）`,
+    label: t('extensions.publish.of_user', '{name}（已安装 {version}）', {
+      name: manifest.name,
+      version: manifest.version,
+    }),
     manifest,
     readEntry: () => getExtensionsBridge().readMainSource(manifest.id),
     pack: () =>
@@ -31,7 +38,7 @@ export function listPublishSources({ projectRoot, installed, devItems }: Extensi
   const ofProject = (root: string) =>
     devItems.map(({ manifest, folderPath }) => ({
       key: `dev:${manifest.id}`,
-      label: `${runtimeExtensionLabel(manifest)}（工程内开发）`,
+      label: t('extensions.publish.of_project', '{name}（工程内开发）', { name: runtimeExtensionLabel(manifest) }),
       // Packing refuses a manifest that lacks any of these.
       manifest: { name: '', publisher: '', version: '', description: '', main: '', ...manifest },
       readEntry: () => getProjectBridge().readTextFile(`${folderPath}/${manifest.main}`),
