@@ -128,6 +128,17 @@ test('pop-outs open where the page asks, in a size that can be used', () => {
   ]);
 });
 
+test('what is said during a reload waits for the next page', async () => {
+  const window = await open();
+  windows.pageIsReady(window);
+  window.emit('page-left');
+  const heard = vi.fn();
+  windows.whenReady(window, heard);
+  expect(heard).not.toHaveBeenCalled();
+  windows.pageIsReady(window);
+  expect(heard).toHaveBeenCalledOnce();
+});
+
 test('after a crash the next page opens the work again, but not one that it dies of', async () => {
   const window = await open();
   const crash = () => {

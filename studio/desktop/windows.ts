@@ -104,6 +104,7 @@ export class StudioWindows {
     allWindows.add(window);
     this.lastFocusedWindow = window;
     window.on('focus', () => (this.lastFocusedWindow = window));
+    window.on('page-left', () => this.ready.delete(window));
     window.on('closed', () => {
       allWindows.delete(window);
       if (this.lastFocusedWindow === window) this.lastFocusedWindow = [...allWindows].at(-1) ?? null;

@@ -123,7 +123,7 @@ test('says what a request lacks', async () => {
   });
 });
 
-test('a call is answered by the window that was asked alone, and fails when that closes or the bridge stops', async () => {
+test('a call is answered by the window that was asked alone, and fails when that reloads or closes, or the bridge stops', async () => {
   const { ask, bridge, window, windows, nextRequest, reply, file } = await startBridge();
   bridge.workspaces.setProject(window, '/works/rain', '雨');
   const params = { text: '雨夜'.repeat(100_000) };
@@ -133,6 +133,12 @@ test('a call is answered by the window that was asked alone, and fails when that
   reply({ callId, success: true, data: 'forged' }, new FakeWindow());
   reply({ callId, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
   expect(await call).toEqual({ http: 500, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
+
+  const unheard = ask('/api/tools');
+  await nextRequest();
+  window.emit('page-left');
+  expect((await unheard).error).toContain('重新载入');
+  expect(await ask('/api/workspace/state')).toMatchObject({ data: { status: 'home', projectRoot: null } });
 
   const orphaned = ask('/api/tools');
   await nextRequest();

@@ -7,6 +7,7 @@ export type McpChannel = Extract<keyof Events, `vts:mcp-${string}`>;
 export type McpRequest<Channel extends McpChannel> = Omit<Events[Channel], 'callId'>;
 
 const NO_WINDOW = 'Studio 渲染窗口不可用或已销毁';
+const PAGE_LEFT = 'Studio 页面在应答前重新载入或关闭。操作仍可能已经生效：请先用读取类工具核对';
 
 /** A failure with the code by which a model tells it from others. */
 export class PageCallError extends Error {
@@ -68,7 +69,9 @@ export class PageCalls {
       this.#pending.set(callId, { window, settle });
       this.windows.whenReady(window, () => {
         const payload = [{ ...request, callId }] as unknown as EventArguments<Events[Channel]>;
-        if (this.#pending.has(callId)) window.send(channel, ...payload);
+        if (!this.#pending.has(callId)) return;
+        listening.push(window.on('page-left', () => settle({ error: PAGE_LEFT })));
+        window.send(channel, ...payload);
       });
     });
   }

@@ -28,18 +28,24 @@ export class WorkspaceRegistry {
 
   setProject(window: DesktopWindow, projectRoot: string | null, title: string | null): void {
     const revision = this.#stateOf(window).revision + 1;
-    this.#states.set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
+    this.#set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
   }
 
   /** The window counts as opening until the work is done, however that ends and wherever the focus is by then. */
   async whileOpening<Result>(window: DesktopWindow, work: () => Promise<Result>): Promise<Result> {
-    this.#states.set(window, { ...this.#stateOf(window), status: 'opening' });
+    this.#set(window, { ...this.#stateOf(window), status: 'opening' });
     try {
       return await work();
     } finally {
       const state = this.#stateOf(window);
-      this.#states.set(window, { ...state, status: state.projectRoot ? 'ready' : 'home' });
+      this.#set(window, { ...state, status: state.projectRoot ? 'ready' : 'home' });
     }
+  }
+
+  #set(window: DesktopWindow, state: WorkspaceState): void {
+    // A reloaded page begins without a work, and says so only later.
+    if (!this.#states.has(window)) window.on('page-left', () => this.setProject(window, null, null));
+    this.#states.set(window, state);
   }
 
   #stateOf(window: DesktopWindow | null): WorkspaceState {

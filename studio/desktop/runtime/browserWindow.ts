@@ -194,6 +194,7 @@ export class BrowserWindow implements DesktopWindow {
     readMessages(socket, (message) => take(message, reply));
     socket.on('close', () => {
       if (this.socket === socket) this.socket = undefined;
+      this.emit('page-left');
     });
   }
 

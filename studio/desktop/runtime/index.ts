@@ -136,7 +136,15 @@ export interface DesktopWindow {
   on(event: 'files-given', listener: (paths: string[]) => void): Off;
   on(event: 'pop-out', listener: (child: DesktopWindow) => void): Off;
 }
-export type WindowMoment = 'ready-to-show' | 'load-finished' | 'unresponsive' | 'closed' | 'focus' | 'blur';
+/** "page-left": a reload has begun, or the page is gone; what was sent to it stays unanswered. */
+export type WindowMoment =
+  | 'ready-to-show'
+  | 'load-finished'
+  | 'page-left'
+  | 'unresponsive'
+  | 'closed'
+  | 'focus'
+  | 'blur';
 export interface ConsoleLine {
   level: 'warn' | 'error';
   text: string;
