@@ -1,5 +1,6 @@
 /** What the conditions and effects of a branch can refer to. */
 import type { PloqVariablesFile, UniversalStageData } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
 type WorkVariables = Partial<Pick<PloqVariablesFile, 'importantInfo' | 'props'>> | null | undefined;
 type Stage = Pick<UniversalStageData, 'localVariables'> | null | undefined;
@@ -21,8 +22,6 @@ export interface BranchTargets {
   variableDisplayNames: ReadonlyMap<string, string>;
 }
 
-const TEMPORARY = ' (临时)';
-
 /**
  * The stage's own variables, which hide those of the work with the same key, then story variables and props. A variable
  * that an extension fills counts only while its view is mounted on the node.
@@ -39,7 +38,7 @@ export function extractVariableOptions(
     return [
       {
         key: name,
-        label: nameOfLocal(variable) + TEMPORARY,
+        label: translate('inspector.interaction.temporary', '{name} (临时)', { name: nameOfLocal(variable) }),
         type: type ?? 'number',
         isProp: false,
         isTemporary: true,
@@ -95,5 +94,6 @@ export function findTarget({ variableOptions, variableDisplayNames }: BranchTarg
     return { type: 'number', isProp: false, isMissing: key !== '', name: variableDisplayNames.get(key) ?? key };
   }
   const { label, type, isProp, isTemporary } = option;
-  return { type, isProp, isMissing: false, name: isTemporary ? label.slice(0, -TEMPORARY.length) : label };
+  const name = (isTemporary && variableDisplayNames.get(key)) || label;
+  return { type, isProp, isMissing: false, name };
 }
