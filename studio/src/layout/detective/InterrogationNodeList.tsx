@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { OFFICIAL_DETECTIVE_ID } from '#core';
 import { isPlainObject, type PloqChapter } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
@@ -26,29 +27,38 @@ function reveal(nodeId: string, chapterIndex: number): void {
 
 /** Every interaction of the work at which evidence is presented. */
 export function InterrogationNodeList() {
+  const { t } = useLanguage();
   const chapters = useWork((work) => work.chapters);
   const props = useWork(({ variables }) => variables.props);
   const items = useMemo(() => collectInterrogations(chapters ?? []), [chapters]);
   return (
     <section className="detective-block">
       <h3>
-        审讯对质场次 <span className="studio-badge">{items.length}</span>
+        {t('left_sidebar.detective.scenes', '审讯对质场次')} <span className="studio-badge">{items.length}</span>
       </h3>
-      {items.length === 0 && <p className="prop-note">当前工程尚未设置对质节点，可在画布中选中交互节点一键挂载</p>}
+      {items.length === 0 && (
+        <p className="prop-note">
+          {t('left_sidebar.detective.no_scenes', '当前工程尚未设置对质节点，可在画布中选中交互节点一键挂载')}
+        </p>
+      )}
       {items.map(({ id, label, prompt, propId, chapterIndex, chapterTitle }) => (
         <button
           key={id}
           type="button"
           className="detective-card"
-          title="点击定位画布该节点"
+          title={t('left_sidebar.detective.focus', '点击定位画布该节点')}
           onClick={() => reveal(id, chapterIndex)}
         >
           <span className="detective-card-row">
             <strong>{label || id}</strong>
             <span className="studio-badge max-w-[45%]">{chapterTitle}</span>
           </span>
-          <span>“{prompt || '请出示现场证据'}”</span>
-          <span>关键物证：{props?.find((prop) => prop.id === propId)?.name ?? '未指定'}</span>
+          <span>“{prompt || t('left_sidebar.detective.show_evidence', '请出示现场证据')}”</span>
+          <span>
+            {t('left_sidebar.detective.key_evidence', '关键物证：{name}', {
+              name: props?.find((prop) => prop.id === propId)?.name ?? t('inspector.host.unspecified', '未指定'),
+            })}
+          </span>
         </button>
       ))}
     </section>
