@@ -308,7 +308,10 @@ declare module 'vts-runtime-sdk' {
       readonly live: (model: ChartModel, route: { readonly edgeIds: readonly string[] }) => boolean;
       /** Both ends of every live edge, and the current node. */
       readonly liveNodes: (model: ChartModel, chapterIndex: number) => ReadonlySet<string>;
-      /** The official chart's layout: the same object for the same revision, chapter and options. */
+      /**
+       * The official chart's layout, but with each node of a group on its own: the same object for the same revision,
+       * chapter and options.
+       */
       readonly layout: (
         dataSource: StoryDataSource,
         chapterIndex: number,
