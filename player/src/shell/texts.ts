@@ -85,8 +85,8 @@ const TEXTS = {
   'chapters.begin_text': ['故事从这一章继续，物品和数值都带着。', 'The story goes on here, with all you carry.'],
   'chapters.again': ['从头播放「{title}」？', 'Play “{title}” from the beginning?'],
   'chapters.again_text': [
-    '故事从这一章的开头重新开始，物品和数值也回到那一刻。',
-    'The story starts this chapter anew, with what you carried then.',
+    '故事从这一章的开头重新开始，数值也回到那一刻；持久的物品会留下。',
+    'The story starts this chapter anew, with the values of that moment. Lasting items stay with you.',
   ],
 
   'starmap.locked': ['未解锁', 'Locked'],
@@ -97,8 +97,8 @@ const TEXTS = {
   'starmap.to_scene': ['回到场景「{name}」？', 'Go back to the scene “{name}”?'],
   'starmap.to_choice': ['回到选择「{name}」？', 'Go back to the choice “{name}”?'],
   'starmap.rewind_text': [
-    '故事从那里重新开始，物品和数值也回到那一刻。',
-    'The story starts anew from there, with what you carried then.',
+    '故事从那里重新开始，数值也回到那一刻；持久的物品会留下。',
+    'The story starts anew from there, with the values of that moment. Lasting items stay with you.',
   ],
   'starmap.rewind': ['回到这里', 'Go back'],
 
