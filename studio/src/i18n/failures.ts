@@ -1,4 +1,4 @@
-/** The main process tells its failures in Chinese alone; the dictionaries hold those that authors meet, in the section "failure". */
+/** The main process and the workers tell their failures in Chinese alone; the dictionaries hold those that authors meet, in the section "failure". */
 import { DICT } from './index.ts';
 import { currentLang, translate } from './language.tsx';
 

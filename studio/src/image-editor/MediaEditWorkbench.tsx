@@ -18,7 +18,8 @@ import './views/editor.css';
 
 export function MediaEditWorkbench() {
   const session = useSignalStore(hostedSession);
-  if (!session) return <p className="viewport-placeholder is-late">正在打开图片编辑器…</p>;
+  const t = useTexts('image_node.crop_tool');
+  if (!session) return <p className="viewport-placeholder is-late">{t('opening', '正在打开图片编辑器…')}</p>;
   return (
     <SessionContext key={session.editor.file.relativePath} value={session}>
       <ImageEditorWorkspace />

@@ -1,6 +1,6 @@
 /** Calls to the backend's agent service, and what its refusals mean. */
 import { isPlainObject } from '#schema';
-import { dispatchCreditsLocked } from '#studio/player-extensibility/intents/credits.ts';
+import { dispatchCreditsLocked } from '#studio/auth/top-up/creditsLocked.ts';
 import { parseJson } from '../json.ts';
 
 export const postToAgentService = (path: string, body: string, signal?: AbortSignal): Promise<Response> =>

@@ -4,7 +4,7 @@ import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { dispatchCreditsLocked } from '#studio/player-extensibility/intents/credits.ts';
+import { dispatchCreditsLocked } from '#studio/auth/top-up/creditsLocked.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';

@@ -136,7 +136,8 @@ export const exportAllLayers = (session: EditorSession): Promise<void> =>
   output(session.editor, 'exportLocal', text('toast_export_not_ready', '导出失败，请稍后重试'), async () => {
     const { layers } = session.editor.state.separation;
     for (const { url, name } of layers) {
-      await persistLayerImageBlob(await readImageBlob(url, () => `图层 ${name} 读取失败`), placeOf(session.editor));
+      const blob = await readImageBlob(url, () => text('layer_unreadable', '图层 {name} 读取失败', { name }));
+      await persistLayerImageBlob(blob, placeOf(session.editor));
     }
     notify('success', text('toast_export_success', '已导出 {count} 个图层到本地素材', { count: layers.length }));
     void safeClose(session);

@@ -1,4 +1,5 @@
 /** The backend's two text tools: one lifts the text out of a picture, the other redraws a cut-out with new words. */
+import { translate } from '#studio/i18n/language.tsx';
 import {
   type Fields,
   pollIntervalMs,
@@ -16,10 +17,16 @@ import { parseOcrBoxes } from './ocrBoxes.ts';
 export const TEXT_EXTRACT_MODEL_KEY = '2089183443270852609';
 export const TEXT_REPLACE_MODEL_KEY = '2089186121103273986';
 
-const EXTRACT: TaskKind = { modelKey: TEXT_EXTRACT_MODEL_KEY, name: '文字提取', pauseMs: pollIntervalMs };
+const text = (key: string, fallback: string) => translate(`canvas.image_node.ai_task.${key}`, fallback);
+
+const EXTRACT: TaskKind = {
+  modelKey: TEXT_EXTRACT_MODEL_KEY,
+  name: () => text('extract', '文字提取'),
+  pauseMs: pollIntervalMs,
+};
 const REPLACE: TaskKind = {
   modelKey: TEXT_REPLACE_MODEL_KEY,
-  name: '修改文字',
+  name: () => text('replace', '修改文字'),
   pauseMs: (polls) => pollIntervalMs(polls, 8000),
 };
 
@@ -68,6 +75,6 @@ export async function runTextReplace(
 ): Promise<string> {
   const { url, resultUrls } = await follow(REPLACE, editor, await submit(REPLACE, editor, image, wordings), onProgress);
   const result = textOf(url) ?? textsOf(resultUrls)[0];
-  if (!result) throw new Error('未获取到修改后的文字图像结果');
+  if (!result) throw new Error(text('no_picture', '未获取到修改后的文字图像结果'));
   return result;
 }

@@ -9,6 +9,8 @@ import type { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { hasUnsavedChanges } from './state.ts';
 
+const text = (key: string, fallback: string) => translate(`canvas.image_node.crop_tool.${key}`, fallback);
+
 const QUIET_MS = 800;
 const NO_DOCUMENT = 'null';
 
@@ -129,7 +131,7 @@ export class DocumentController {
 
   #stop(key: string, warning: string): void {
     this.#isStopped = true;
-    notify('warning', translate(`canvas.image_node.crop_tool.${key}`, warning));
+    notify('warning', text(key, warning));
   }
 
   /** A picture that the page alone holds becomes a file of the project. When that fails, its layer counts as unsaved. */
@@ -145,4 +147,4 @@ export class DocumentController {
 }
 
 export const reportFailedWrite = (error: unknown): void =>
-  void notify('error', errorText(error) || '图层文档保存失败', { id: 'layer-document' });
+  void notify('error', errorText(error) || text('document_unsaved', '图层文档保存失败'), { id: 'layer-document' });

@@ -1,4 +1,5 @@
 /** An applied crop replaces the base image, and is a step of a short history of its own. */
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { cropPicture, encodeCanvas } from '#studio/state/images/pictures.ts';
 import {
@@ -11,7 +12,8 @@ import type { ImageEditor } from './ImageEditor.ts';
 import { currentImage, type EditorState } from './state.ts';
 
 const MAX_HISTORY = 5;
-export const IMAGE_LOAD_ERROR = '图片加载失败，请重试';
+export const imageLoadError = (): string =>
+  translate('canvas.image_node.crop_tool.image_not_loaded', '图片加载失败，请重试');
 
 export function percentRatioOf(state: EditorState, preset = state.aspectRatio): number | undefined {
   const { width, height } = currentImage(state);
@@ -29,14 +31,15 @@ export async function applyCrop(editor: ImageEditor): Promise<void> {
   const { state } = editor;
   editor.set({ isCropLoading: true, cropError: '' });
   try {
-    const canvas = cropPicture(await editor.loadPicture(currentImage(state).url, IMAGE_LOAD_ERROR), state.cropRect);
+    const canvas = cropPicture(await editor.loadPicture(currentImage(state).url, imageLoadError()), state.cropRect);
     const cropped = { url: editor.hold(await encodeCanvas(canvas)), width: canvas.width, height: canvas.height };
     const cropHistory = [...state.cropHistory.slice(0, state.cropHistoryIndex + 1), cropped].slice(-MAX_HISTORY);
     editor.set({ cropHistory, cropHistoryIndex: cropHistory.length - 1, cropRect: DEFAULT_CROP_RECT });
     for (const image of state.cropHistory) if (!cropHistory.includes(image)) editor.release(image.url);
   } catch (error) {
     const reason = errorText(error);
-    editor.set({ cropError: reason === IMAGE_LOAD_ERROR ? reason : `裁剪失败: ${reason}` });
+    const failure = translate('canvas.image_node.crop_panel.failed', '裁剪失败: {reason}', { reason });
+    editor.set({ cropError: reason === imageLoadError() ? reason : failure });
   } finally {
     editor.set({ isCropLoading: false });
   }

@@ -1,5 +1,6 @@
 /** A picture's layer document on the disk: a manifest and a file for each layer, in a folder of `.HV/edits`. */
 import { isPlainObject, sha256DigestHex } from '#schema';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
@@ -10,6 +11,9 @@ import { markProjectFileRewritten, toProjectFileUrl } from '#studio/state/saving
 import type { StickerLayer } from '../layers/records.ts';
 import { type ImageEditorDocument, normalizeImageEditorDocument } from './document.ts';
 import type { ImageFile } from './ImageEditor.ts';
+
+const text = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.image_node.crop_tool.${key}`, fallback, values);
 
 const EDIT_ROOT = '.HV/edits';
 /** A manifest may come with a borrowed work, so it can name no other file. */
@@ -31,10 +35,11 @@ export class DocumentFolder {
   constructor(readonly file: ImageFile) {}
 
   load(): Promise<ImageEditorDocument | null> {
-    return this.#inFolder(async (folder, text) => {
-      if (!text) return null;
-      const manifest = parseManifest(text);
-      if (!Array.isArray(manifest?.layers)) throw new Error('图层文档 manifest.json 已损坏，无法解析');
+    return this.#inFolder(async (folder, stored) => {
+      if (!stored) return null;
+      const manifest = parseManifest(stored);
+      if (!Array.isArray(manifest?.layers))
+        throw new Error(text('document_damaged', '图层文档 manifest.json 已损坏，无法解析'));
       const layers = manifest.layers.map((layer: unknown) => {
         if (!isPlainObject(layer) || typeof layer.src !== 'string' || !LAYER_FILE.test(layer.src)) return layer;
         const path = `${folder}/${layer.src}`;
@@ -86,8 +91,11 @@ export class DocumentFolder {
     const name = isTaken ? distinct : plain;
     const path = `${folder}/${name}`;
 
-    const blob = await readImageBlob(layer.src, (status) => `图层素材读取失败（HTTP ${status}）`);
-    if (blob.size === 0) throw new Error(`图层「${layer.name || layer.id}」内容为空，拒绝写入`);
+    const blob = await readImageBlob(layer.src, (status) =>
+      text('layer_not_read', '图层素材读取失败（HTTP {status}）', { status }),
+    );
+    if (blob.size === 0)
+      throw new Error(text('layer_empty', '图层「{name}」内容为空，拒绝写入', { name: layer.name || layer.id }));
     await getProjectBridge().writeBinaryFile(this.#absolute(path), await blobToBase64(blob));
     markProjectFileRewritten(projectRoot, path);
     this.#written.set(path, layer.src);

@@ -1,5 +1,6 @@
 /** The window's one editor follows the workbench. Behind another tab it lives on only while it has something to lose. */
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -92,7 +93,9 @@ async function writeBeforeClosing(): Promise<void> {
   await session?.layerDocument.settle();
   await inDocumentOrder.idle();
   const state = hostedSession.get()?.editor.state;
-  if (state && isUnsettled(state)) throw new Error('「素材编辑」里的图片');
+  if (state && isUnsettled(state)) {
+    throw new Error(translate('canvas.image_node.crop_tool.open_picture', '「素材编辑」里的图片'));
+  }
 }
 
 function guardUnload(event: BeforeUnloadEvent): void {

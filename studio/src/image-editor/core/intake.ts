@@ -1,6 +1,6 @@
 /** Pictures on their way to become layers: dropped files, chosen files and assets of the work. */
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { mediaUrl } from '#studio/state/files/assetFiles.ts';
@@ -23,7 +23,8 @@ const MAX_IMAGE_MIB = 10;
 const ERROR_SHOWN_MS = 4000;
 
 const inMib = (bytes: number) => (bytes / MIB).toFixed(1);
-const text = (key: string, fallback: string) => translate(`canvas.image_node.sticker_panel.${key}`, fallback);
+const text = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.image_node.sticker_panel.${key}`, fallback, values);
 
 function refuse(editor: ImageEditor, stickerError: string): void {
   setActiveTab(editor, 'layers');
@@ -33,30 +34,36 @@ function refuse(editor: ImageEditor, stickerError: string): void {
 
 /** Says so when it is. */
 function isTooLarge(editor: ImageEditor, size: number, mostMib: number): boolean {
-  if (size > mostMib * MIB) refuse(editor, `文件过大（${inMib(size)}MB），最大支持 ${mostMib}MB`);
-  return size > mostMib * MIB;
+  if (size <= mostMib * MIB) return false;
+  const values = { size: inMib(size), most: mostMib };
+  refuse(editor, text('too_large', '文件过大（{size}MB），最大支持 {most}MB', values));
+  return true;
 }
 
 export async function handleStickerFile(editor: ImageEditor, file: File): Promise<void> {
   const isPsd = isPsdFile(file);
   if (isTooLarge(editor, file.size, isPsd ? MAX_PSD_MIB : MAX_IMAGE_MIB)) return;
   if (!isPsd && !file.type.startsWith('image/')) {
-    return refuse(editor, '不支持的文件类型，请上传 PNG / JPG / WebP / SVG / PSD');
+    return refuse(editor, text('unsupported', '不支持的文件类型，请上传 PNG / JPG / WebP / SVG / PSD'));
   }
   try {
-    if (isPsd) await importPsd(editor, file, `正在解析 PSD（${inMib(file.size)}MB）…`);
+    const busyText = text('parsing_psd', '正在解析 PSD（{size}MB）…', { size: inMib(file.size) });
+    if (isPsd) await importPsd(editor, file, busyText);
     else await addPicture(editor, file);
   } catch (error) {
-    refuse(editor, `${isPsd ? 'PSD 解析失败' : '图片加载失败'}：${errorText(error)}`);
+    const reason = errorText(error);
+    refuse(
+      editor,
+      isPsd
+        ? text('psd_not_parsed', 'PSD 解析失败：{reason}', { reason })
+        : text('picture_not_loaded', '图片加载失败：{reason}', { reason }),
+    );
   }
 }
 
 /** `url` is given for a picture that has a lasting address already. */
 async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promise<void> {
-  const { width, height } = await loadBlobImage(
-    blob,
-    translate('canvas.image_node.sticker_panel.not_a_picture', '无法识别的图片内容'),
-  );
+  const { width, height } = await loadBlobImage(blob, text('not_a_picture', '无法识别的图片内容'));
   const isLasting = url !== undefined && !isVectorPicture(blob);
   const layer = createSticker(isLasting ? url : editor.hold(await asRaster(blob)), width / height);
   appendStickerLayers(editor, [isLasting ? { ...layer, source: 'upload' } : layer]);

@@ -1,6 +1,6 @@
 /** An editor together with its files: how it opens, saves and ends. */
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -11,7 +11,7 @@ import { persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
 import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
 import { askAuthor } from './commands.ts';
-import { IMAGE_LOAD_ERROR } from './cropping.ts';
+import { imageLoadError } from './cropping.ts';
 import { editOf } from './document.ts';
 import { DocumentController } from './DocumentController.ts';
 import { DocumentFolder } from './documentFolder.ts';
@@ -19,6 +19,9 @@ import { ImageEditor, type ImageFile } from './ImageEditor.ts';
 import { keepPixelPreview } from './pixelPreview.ts';
 import { isUnchanged, renderEdit } from './render.ts';
 import { createEditorState, hasWorkToLose, isLocked, NOTHING_BEING_DRAWN, TAB_KEYS, UNTOUCHED } from './state.ts';
+
+const text = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.image_node.crop_tool.${key}`, fallback, values);
 
 const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';
 
@@ -34,7 +37,7 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
   const url = projectAssetUrl(file.projectRoot, file.relativePath);
   const folder = new DocumentFolder(file);
   const [{ width, height }, restored] = await Promise.all([
-    loadCanvasImage(url, IMAGE_LOAD_ERROR),
+    loadCanvasImage(url, imageLoadError()),
     folder.load().catch((error: unknown) => reportFailedLoad(error) ?? null),
   ]);
 
@@ -50,7 +53,7 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
 }
 
 export const reportFailedLoad = (error: unknown): undefined =>
-  void notify('error', errorText(error) || '图层文档读取失败');
+  void notify('error', errorText(error) || text('document_unreadable', '图层文档读取失败'));
 
 export function endSession({ editor, layerDocument }: EditorSession): Promise<void> {
   editor.dispose();
@@ -80,7 +83,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     await layerDocument.discard();
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
-    notify('success', `已覆盖保存：${relativePath}`);
+    notify('success', text('overwritten', '已覆盖保存：{path}', { path: relativePath }));
     return true;
   });
 
@@ -93,8 +96,8 @@ async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {
 
 export const saveAsNewAsset = (session: EditorSession): Promise<void> =>
   save(session, ['create_node_failed', '保存为新素材失败，请重试'], async () => {
-    const { relativePath } = await persistImageBlob(await renderEdit(session.editor), session.editor.file);
-    notify('success', `已另存为新素材：${relativePath}`);
+    const { relativePath: path } = await persistImageBlob(await renderEdit(session.editor), session.editor.file);
+    notify('success', text('saved_as_asset', '已另存为新素材：{path}', { path }));
     return true;
   });
 
@@ -110,7 +113,7 @@ async function save(
     if ((await write()) && !editor.signal.aborted) onClose();
   } catch (error) {
     const reason = editor.signal.aborted ? '' : errorText(error);
-    notify('error', reason || translate(`canvas.image_node.crop_tool.${key}`, failure));
+    notify('error', reason || text(key, failure));
   } finally {
     editor.set({ isBaking: false });
   }

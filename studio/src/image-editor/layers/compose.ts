@@ -1,4 +1,5 @@
 /** Joins the layers of a separation into one PNG that stays within fixed limits. */
+import { translate } from '#studio/i18n/language.tsx';
 import { createPen, encodeCanvas, loadCanvasImage } from '#studio/state/images/pictures.ts';
 
 const MAX_EXPORT_PIXELS = 16_000_000;
@@ -6,6 +7,8 @@ const MAX_EXPORT_SIDE = 4096;
 const MAX_EXPORT_BYTES = 30 * 1024 * 1024;
 const SHRINK = 0.85;
 const SMALLEST_SIDE = 256;
+
+const text = (key: string, fallback: string) => translate(`canvas.image_node.ai_layers.${key}`, fallback);
 
 /** `x` and `y` are the pixels from a common origin to the picture's centre. */
 interface ComposedLayer {
@@ -23,7 +26,7 @@ export async function composeLayersToPngBlob(
   if (layers.length === 0) throw new Error('当前没有可见图层可导出');
   const placed = await Promise.all(
     layers.map(async ({ url, x, y, opacity }) => {
-      const image = await loadCanvasImage(url, '图层图片加载失败');
+      const image = await loadCanvasImage(url, text('layer_not_loaded', '图层图片加载失败'));
       return { image, opacity, left: x - image.width / 2, top: y - image.height / 2 };
     }),
   );
@@ -44,6 +47,8 @@ export async function composeLayersToPngBlob(
     }
     const blob = await encodeCanvas(pen.canvas);
     if (blob.size <= maxBytes) return { blob, width, height, scale };
-    if (Math.min(width, height) <= SMALLEST_SIDE) throw new Error('导出图体积过大，请减少图层或降低位移范围后重试');
+    if (Math.min(width, height) <= SMALLEST_SIDE) {
+      throw new Error(text('composition_too_large', '导出图体积过大，请减少图层或降低位移范围后重试'));
+    }
   }
 }

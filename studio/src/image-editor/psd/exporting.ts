@@ -1,7 +1,7 @@
 /** The base image and the visible picture and text layers go out as a layered file. Effects and the drawing do not. */
 import { parseToRgba } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createPen, loadCanvasImage, type Pen, type Size } from '#studio/state/images/pictures.ts';
@@ -18,7 +18,10 @@ const writePsdFile = createWorkerClient<PsdToWrite, Blob>(
   () => new Worker(new URL('./psdWriteWorker.ts', import.meta.url), { type: 'module' }),
 );
 
-const text = (key: string, fallback: string) => translate(`canvas.imageNode.usePsdImport.${key}`, fallback);
+const text = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.imageNode.usePsdImport.${key}`, fallback, values);
+const ofLayers = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.image_node.layers_panel.${key}`, fallback, values);
 
 export async function handleExportPsd(editor: ImageEditor): Promise<void> {
   editor.set({ psdParsing: text('generatingPsd', '正在生成 PSD…') });
@@ -36,26 +39,23 @@ export async function exportToPsd(editor: ImageEditor): Promise<Blob> {
   const base = currentImage(editor.state);
   const { width, height } = base;
   if (Math.max(width, height) > MAX_PSD_SIDE) {
-    throw new Error(`图像尺寸 ${width}×${height} 超过 PSD 单边上限 ${MAX_PSD_SIDE}`);
+    const values = { width, height, most: MAX_PSD_SIDE };
+    throw new Error(text('tooLarge', '图像尺寸 {width}×{height} 超过 PSD 单边上限 {most}', values));
   }
   const background = createPen(width, height);
   if (!edit.bgHidden) background.drawImage(await editor.loadPicture(base.url), 0, 0, width, height);
-  const layers: PsdExportLayer[] = [{ name: '背景', left: 0, top: 0, bitmap: await takeBitmap(background) }];
+  const layers: PsdExportLayer[] = [
+    { name: ofLayers('background', '背景'), left: 0, top: 0, bitmap: await takeBitmap(background) },
+  ];
 
   const stickers = edit.stickerLayers.filter(({ hidden }) => !hidden);
   for (const layer of edit.layerOrder.map((key) => layerAt(edit, key))) {
     if (!layer || layer.hidden) continue;
     if ('src' in layer) {
-      const name = `贴图 ${stickers.indexOf(layer) + 1}`;
+      const name = ofLayers('sticker_name', '贴图 {index}', { index: stickers.indexOf(layer) + 1 });
       const image = await loadCanvasImage(layer.src).catch(() => undefined);
       if (image) layers.push({ name, ...(await centred(renderSticker(image, layer, base), layer, base)) });
-      else
-        notify(
-          'warning',
-          translate('canvas.imageNode.usePsdImport.layerLeftOut', '图层「{name}」无法读取，未写入 PSD', {
-            name: layer.name || name,
-          }),
-        );
+      else notify('warning', text('layerLeftOut', '图层「{name}」无法读取，未写入 PSD', { name: layer.name || name }));
     } else if (layer.content.trim()) {
       const pixels = await centred(renderText(layer, base), layer, base);
       layers.push({ name: layer.content.slice(0, 20), ...pixels, text: typeRecordOf(layer, base) });

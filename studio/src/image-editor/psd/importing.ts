@@ -1,6 +1,7 @@
 /** A layered file comes in: parsed in a worker, chosen from in the picker, placed in percent of its canvas. */
 import { clamp } from '#core';
 import { rgbaToCss } from '#studio/components/inputs/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import type { Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
@@ -29,11 +30,16 @@ export async function importPsd(editor: ImageEditor, file: Blob, busyText: strin
   try {
     const psd = await readPsdFile(file);
     if (psd.composite) appendStickerLayers(editor, [createSticker(editor.hold(psd.composite), psd.width / psd.height)]);
-    else editor.set({ psdPicker: psd });
+    else editor.set({ psdPicker: { ...psd, layers: psd.layers.map(named) } });
   } finally {
     editor.set({ psdParsing: '' });
   }
 }
+
+const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
+  ...layer,
+  name: layer.name || translate('canvas.image_node.ai_layers.layer_default_name', '图层 {index}', { index: index + 1 }),
+});
 
 export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportLayer[], canvas: Size): void {
   const [stickers, texts]: [StickerLayer[], TextLayer[]] = [[], []];

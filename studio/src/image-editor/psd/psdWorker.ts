@@ -18,7 +18,7 @@ serve(async (file: Blob): Promise<ReadPsd> => {
     return {
       width,
       height,
-      layers: await Promise.all(onCanvas.map((layer, index) => toImportLayer(placeable(layer, width, height), index))),
+      layers: await Promise.all(onCanvas.map((layer) => toImportLayer(placeable(layer, width, height)))),
     };
 
   const { canvas } = readPsd(bytes, { skipLayerImageData: true, skipThumbnail: true });
@@ -44,7 +44,7 @@ function placeable(layer: Layer, width: number, height: number): Layer {
   return { ...layer, ...cut, canvas: pen.canvas as unknown as HTMLCanvasElement };
 }
 
-async function toImportLayer(layer: Layer, index: number): Promise<PsdImportLayer> {
+async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   const { name, left = 0, top = 0, opacity = 1, hidden, text } = layer;
   const canvas = offscreen(layer.canvas!);
   const { width, height } = canvas;
@@ -55,7 +55,7 @@ async function toImportLayer(layer: Layer, index: number): Promise<PsdImportLaye
   const [image, thumbnail] = await Promise.all([canvas.convertToBlob(), small.canvas.convertToBlob()]);
   const place = { left, top, width, height };
   return {
-    name: name || `图层 ${index + 1}`,
+    name: name ?? '',
     ...place,
     opacity,
     visible: !hidden,

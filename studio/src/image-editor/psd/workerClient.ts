@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { createQueues } from '#studio/platform/queue.ts';
 import type { WorkerReply } from './records.ts';
 
@@ -21,7 +22,7 @@ export function createWorkerClient<Request, Result>(start: () => Worker) {
         'result' in data ? resolve(data.result) : reject(new Error(data.failure));
       worker.onerror = ({ message }) => {
         stop();
-        reject(new Error(message || 'PSD Worker 异常'));
+        reject(new Error(message || translate('canvas.imageNode.usePsdImport.workerFailed', 'PSD Worker 异常')));
       };
       worker.postMessage(request, transfer);
     }).finally(() => (idle = window.setTimeout(stop, WORKER_IDLE_MS)));

@@ -1,5 +1,5 @@
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
-import { dispatchCreditsLocked, parseRequiredCredits } from './credits.ts';
+import { dispatchCreditsLocked, parseRequiredCredits } from '#studio/auth/top-up/creditsLocked.ts';
 
 export type IntentFailure = 'network' | 'credits' | 'timeout' | 'empty' | 'server';
 

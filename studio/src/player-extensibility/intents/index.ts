@@ -4,6 +4,5 @@ export * from './OptionIntentEditor.tsx';
 export * from './verdict.ts';
 export * from './IntentTestBenchVerdict.tsx';
 export * from './IntentTestBench.tsx';
-export * from './credits.ts';
 export * from './expansion.ts';
 export * from './backend.ts';

@@ -1,4 +1,5 @@
 /** Whatever the editor, its AI tools or the agent make becomes an ordinary picture file of the project. */
+import { translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { digestHex } from '../files/assetFiles.ts';
@@ -57,7 +58,7 @@ export async function persistLayerImageBlob(blob: Blob, place: LayerPlace): Prom
       else if (!(await files.readBinaryFileIfExists(path))?.every((byte, at) => byte === bytes[at])) continue;
       return assetAt(projectRoot, path);
     }
-    throw new Error('图层文件名冲突过多，无法自动编号');
+    throw new Error(translate('canvas.image_node.files.names_taken', '图层文件名冲突过多，无法自动编号'));
   });
 }
 
@@ -75,7 +76,7 @@ const cleanAssetBaseName = (name: string): string =>
     .replace(/[.\s]+$/, '');
 
 async function bytesOf(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
-  if (blob.size === 0) throw new Error('图片内容为空，拒绝写入工程素材');
+  if (blob.size === 0) throw new Error(translate('canvas.image_node.files.empty', '图片内容为空，拒绝写入工程素材'));
   return new Uint8Array(await blob.arrayBuffer());
 }
 
@@ -88,7 +89,8 @@ const assetAt = (projectRoot: string, relativePath: string): PersistedImageAsset
 
 export async function readImageBlob(
   url: string,
-  failure = (status: number) => `读取源图失败（HTTP ${status}）`,
+  failure = (status: number) =>
+    translate('canvas.image_node.files.not_read', '读取源图失败（HTTP {status}）', { status }),
 ): Promise<Blob> {
   const response = await fetch(url);
   if (!response.ok) throw new Error(failure(response.status));

@@ -110,6 +110,7 @@ const HSL_SLIDERS = [
 function HslBands({ hsl, onChange }: { hsl: HslAdjust; onChange: (hsl: HslAdjust) => void }) {
   const editor = useEditor();
   const t = useTexts('image_node.adjust_panel');
+  const name = useTexts('imageNode.editorConstants');
   const band = useEditorState((state) => state.selectedHslChannel);
   const shift = (patch: Partial<HslShift>) => onChange({ ...hsl, [band]: { ...hsl[band], ...patch } });
   return (
@@ -126,7 +127,7 @@ function HslBands({ hsl, onChange }: { hsl: HslAdjust; onChange: (hsl: HslAdjust
               className={clsx('size-3 rounded-full', isShifted(hsl[key]) && 'ring-2 ring-white')}
               style={{ background: swatch }}
             />
-            {label}
+            {name(`hsl_${key}`, label)}
           </Tile>
         ))}
       </div>

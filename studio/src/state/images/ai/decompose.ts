@@ -1,5 +1,6 @@
 /** The task that separates a picture into layers. */
 import { isPlainObject } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import type { CropRect } from '../pictures.ts';
 import { isWebUrl, readImageAsDataUrl } from '../projectImages.ts';
 import {
@@ -9,6 +10,7 @@ import {
   pollIntervalMs,
   pollTask,
   submitTask,
+  taskFailure,
   type TaskKind,
   textOf,
   textsOf,
@@ -21,7 +23,7 @@ const BUS_GUARD_INTERVAL_MS = 30_000;
 
 const DECOMPOSE: TaskKind = {
   modelKey: LAYER_DECOMPOSE_MODEL_KEY,
-  name: '图层拆分',
+  name: () => translate('canvas.image_node.ai_task.separate', '图层拆分'),
   pauseMs: (polls) => (isTaskEventBusAvailable() ? BUS_GUARD_INTERVAL_MS : pollIntervalMs(polls)),
 };
 
@@ -57,7 +59,7 @@ export function pollDecompose(
       const fields = isPlainObject(payload) ? payload : {};
       const result = type === 'result' && toLayerResult(fields);
       if (result) resolve(result);
-      else if (type === 'error') reject(failureOf(fields, '图层拆分失败'));
+      else if (type === 'error') reject(taskFailure(DECOMPOSE, fields));
     });
     settled.signal.addEventListener('abort', unsubscribe);
 
@@ -65,7 +67,7 @@ export function pollDecompose(
     pollTask(DECOMPOSE, taskId, { signal: settled.signal, onStatus }).then((status) => {
       const result = toLayerResult(status);
       if (result) resolve(result);
-      else reject(new Error('图层拆分完成但未返回任何图层'));
+      else reject(new Error(translate('canvas.image_node.ai_task.no_layers', '图层拆分完成但未返回任何图层')));
     }, reject);
   }).finally(() => settled.abort());
 }

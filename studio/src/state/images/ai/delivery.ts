@@ -65,7 +65,10 @@ async function storeLayer({ taskId, projectRoot, sourceName, nameOf }: LayerOrde
   const row = `ai-layer-${taskId}-${index}`;
   beginExternalDownload(row, { label: nameOf(index), destDirRelative: aiLayerAssetDirectory(sourceName), projectRoot });
   try {
-    const blob = await readImageBlob(url, (status) => `图层 ${index + 1} 下载失败（HTTP ${status}）`);
+    const failure = '图层 {index} 下载失败（HTTP {status}）';
+    const blob = await readImageBlob(url, (status) =>
+      translate('canvas.image_node.ai_layers.layer_not_fetched', failure, { index: index + 1, status }),
+    );
     const stored = await persistLayerImageBlob(blob, { projectRoot, sourceName, reuseEqual: true });
     const sizes = { completedBytes: blob.size, totalBytes: blob.size };
     updateExternalDownload(row, { phase: 'done', ...sizes, resultRelativePath: stored.relativePath });

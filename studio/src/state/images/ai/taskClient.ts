@@ -2,6 +2,8 @@
 import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { isOutage } from '#studio/auth/outage.ts';
+import { dispatchCreditsLocked, parseRequiredCredits } from '#studio/auth/top-up/creditsLocked.ts';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 
 const POLL_DEADLINE_MS = 15 * 60_000;
 
@@ -14,11 +16,10 @@ export interface TaskAnswer {
   fields: Fields;
 }
 
-/** A kind of task, with what is said when the backend gives no reason of its own. */
 export interface TaskKind {
   modelKey: string;
-  /** Begins "…任务提交失败", "…失败" and "…等待超时". */
-  name: string;
+  /** What a failure calls it, for which the backend gives no reason of its own. */
+  name: () => string;
   /** The pause after a poll, by the number of polls before it. */
   pauseMs: (polls: number) => number;
 }
@@ -30,7 +31,15 @@ export const textOf = (value: unknown): string | undefined => (typeof value === 
 
 export const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.flatMap((v) => textOf(v) ?? []) : []);
 
-export const failureOf = (fields: Fields, otherwise: string): Error => new Error(textOf(fields.error) ?? otherwise);
+/** The models give their reason in `error`; the account that pays for them, and an outage, in `message`. */
+export const failureOf = ({ error, message }: Fields, otherwise: string): Error =>
+  new Error(textOf(error) ?? textOf(message) ?? otherwise);
+
+const text = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.image_node.ai_task.${key}`, fallback, values);
+
+export const taskFailure = ({ name }: TaskKind, status: Fields): Error =>
+  failureOf(status, text('failed', '{task}失败', { task: name() }));
 
 /** A POST when there is a body. */
 export async function callTasks(path: string, body?: Fields): Promise<TaskAnswer> {
@@ -41,9 +50,10 @@ export async function callTasks(path: string, body?: Fields): Promise<TaskAnswer
 }
 
 export async function submitTask({ modelKey, name }: TaskKind, request: Fields): Promise<string> {
-  const { ok, fields } = await callTasks(modelKey, request);
+  const { ok, status, fields } = await callTasks(modelKey, request);
   const taskId = ok && textOf(fields.taskId);
-  if (!taskId) throw failureOf(fields, `${name}任务提交失败`);
+  if (status === 402 || fields.code === 'INSUFFICIENT_CREDITS') dispatchCreditsLocked(parseRequiredCredits(fields));
+  if (!taskId) throw failureOf(fields, text('submit_failed', '{task}任务提交失败', { task: name() }));
   return taskId;
 }
 
@@ -62,12 +72,15 @@ export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatu
     signal?.throwIfAborted();
     if (answer && !isOutage(answer)) {
       const { ok, fields } = answer;
-      if (!ok) throw failureOf(fields, `查询${name}任务失败`);
+      if (!ok) throw failureOf(fields, text('status_failed', '查询{task}任务失败', { task: name() }));
       onStatus?.(fields);
       if (fields.status === 'SUCCESS') return fields;
-      if (fields.status === 'FAILURE' || fields.status === 'CANCELLED') throw failureOf(fields, `${name}失败`);
+      if (fields.status === 'FAILURE' || fields.status === 'CANCELLED') throw taskFailure(kind, fields);
     }
-    if (Date.now() > deadline) throw new Error(`${name}等待超时，任务 ${taskId} 可能仍在运行，请稍后重试`);
+    if (Date.now() > deadline) {
+      const timedOut = '{task}等待超时，任务 {taskId} 可能仍在运行，请稍后重试';
+      throw new Error(text('timed_out', timedOut, { task: name(), taskId }));
+    }
     await new Promise((resolve) => setTimeout(resolve, pauseMs(polls)));
     signal?.throwIfAborted();
   }

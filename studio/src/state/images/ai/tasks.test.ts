@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { stubProject } from '../testProject.ts';
-import { LAYER_DECOMPOSE_MODEL_KEY, pollDecompose } from './decompose.ts';
+import { LAYER_DECOMPOSE_MODEL_KEY, pollDecompose, submitDecompose } from './decompose.ts';
 import { deliverLayers } from './delivery.ts';
 import { recoverPendingTasks } from './recovery.ts';
 
@@ -27,6 +27,25 @@ test.each<[string, (object | number)[], unknown]>([
   while (ended.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(30_000);
   expect(ended).toHaveBeenCalledWith(outcome);
   expect(listeners.size).toBe(0);
+});
+
+test('a task that the account can not pay for says so, and has the top-up offered', async () => {
+  const { answers } = stubProject();
+  const offer = vi.fn();
+  const page = new EventTarget();
+  vi.stubGlobal('window', page);
+  page.addEventListener('vts:credits-locked', offer);
+  answers['-decomposition'] = {
+    success: false,
+    code: 'INSUFFICIENT_CREDITS',
+    message: '积分不足',
+    requiredCredits: 12,
+  };
+  const request = { image: 'https://cdn/poster.png', sourceName: 'poster.png' };
+  expect(await outcomeOf(submitDecompose(request))).toBe('积分不足');
+  expect(offer.mock.calls[0]?.[0].detail).toEqual({ estimatedRequiredCredits: 12 });
+  answers['-decomposition'] = 500;
+  expect(await outcomeOf(submitDecompose(request))).toBe('图层拆分任务提交失败');
 });
 
 test('the bus ends a wait at once, with the first event of its task that holds layers', async () => {
