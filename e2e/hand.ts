@@ -34,7 +34,7 @@ export async function dropFiles(page: Page, files: string[], x: number, y: numbe
   }
 }
 
-/** On a machine without a graphics card the studio spares itself thumbnails. */
+/** On a machine without a graphics card the studio makes do with smaller pictures, and plays no previews. */
 export async function openInBestQuality(studio: StudioApp, work: string): Promise<void> {
   const { page } = studio;
   await page.evaluate(() => localStorage.setItem('vantoro.perf-profile.v1', '{"mode":"quality"}'));

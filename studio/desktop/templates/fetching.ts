@@ -10,7 +10,16 @@ import { TEMPLATE_ASSET_CONCURRENCY, TEMPLATE_MANIFEST_LIMIT } from './rules.ts'
 export const CANCELLED = '模板下载已取消或超时';
 /** A connection that brings nothing for so long is dead, however much time the whole operation has left. */
 export const STALL_MS = 60_000;
-const FAILURES = { manifest: '获取模版清单失败', asset: '下载模版素材失败' };
+const FAILURES = {
+  manifest: {
+    unreachable: '获取模版清单失败（网络请求失败）',
+    refused: (status: number) => `获取模版清单失败（HTTP ${status}）`,
+  },
+  asset: {
+    unreachable: '下载模版素材失败（网络请求失败）',
+    refused: (status: number) => `下载模版素材失败（HTTP ${status}）`,
+  },
+};
 
 export type RemoteAsset = Omit<TemplateManifestAsset, 'contentType'>;
 
@@ -82,11 +91,11 @@ export class TemplateSource {
 
   private async request(url: string, cancel: AbortSignal, stage: keyof typeof FAILURES, headers = {}) {
     const response = await this.fetch(url, { signal: cancel, headers, redirect: 'error' }).catch((cause: unknown) => {
-      throw new Error(cancel.aborted ? CANCELLED : `${FAILURES[stage]}（网络请求失败）`, { cause });
+      throw new Error(cancel.aborted ? CANCELLED : FAILURES[stage].unreachable, { cause });
     });
     if (response.status === 200 && !response.redirected) return response;
     await response.body?.cancel();
-    throw new Error(`${FAILURES[stage]}（HTTP ${response.status}）`);
+    throw new Error(FAILURES[stage].refused(response.status));
   }
 }
 

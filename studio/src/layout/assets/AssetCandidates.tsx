@@ -40,9 +40,14 @@ export function AssetCandidates(props: AssetCandidatesProps) {
 
 const Note = ({ children }: { children: string }) => <p className="px-2 py-3 text-center text-faint">{children}</p>;
 
+function NothingFound() {
+  const { t } = useLanguage();
+  return <Note>{t('assetPicker.no_match', '无匹配结果')}</Note>;
+}
+
 function FoundEntries({ root, value, query, onPick }: AssetCandidatesProps) {
   const found = collectAll(root).filter(({ asset }) => asset.name.toLowerCase().includes(query));
-  if (found.length === 0) return <Note>无匹配结果</Note>;
+  if (found.length === 0) return <NothingFound />;
   return found.map(({ asset: { id, name, ossKey }, folderPath }) => (
     <PickerRow key={id} isSelected={id === value} title={ossKey} onClick={() => onPick(id)}>
       <span className="flex-none text-faint">{folderPath || '/'}</span>
@@ -52,12 +57,13 @@ function FoundEntries({ root, value, query, onPick }: AssetCandidatesProps) {
 }
 
 function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) {
+  const { t } = useLanguage();
   const { value, scope, kind, projectRoot, query, onPick } = props;
   const { tree } = useLocalFsTree(projectRoot);
   const { hoverTarget, onHover, onLeave } = useAssetHoverPreview();
   const ofKind = tree && filterTreeByKind(tree, kind);
   const folder = ofKind && (scope ? subtreeAt(ofKind, scope.dir) : ofKind);
-  if (!folder || folder.children.length === 0) return <Note>暂无匹配文件</Note>;
+  if (!folder || folder.children.length === 0) return <Note>{t('assetPicker.no_files', '暂无匹配文件')}</Note>;
 
   const toValue = (path: string) => (scope ? scopedAssetValue(path, scope.dir) : path);
   const found = flattenFiles(folder).filter(({ relativePath }) => relativePath.toLowerCase().includes(query));
@@ -71,7 +77,7 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
           {...{ onHover, onLeave }}
         />
       )}
-      {query && found.length === 0 && <Note>无匹配结果</Note>}
+      {query && found.length === 0 && <NothingFound />}
       {query &&
         found.map(({ name, relativePath }) => (
           <PickerRow

@@ -168,7 +168,9 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   if (!projectRoot) {
     const entry = collectAll(root).find(({ asset }) => asset.id === value);
     const isMissing = scope ? !scope.knownRefs?.includes(value) : !entry;
-    const label = entry ? [entry.folderPath, entry.asset.name].filter(Boolean).join('/') : '资源已不存在';
+    const label = entry
+      ? [entry.folderPath, entry.asset.name].filter(Boolean).join('/')
+      : t('assetPicker.gone', '资源已不存在');
     return withThumbnail({ label: scope ? value : label, isMissing }, () => entry?.asset.url);
   }
 

@@ -27,12 +27,18 @@ const pathIn = (folder: string, name: string): string => (folder ? `${folder}/${
 export const absolutePathOf = ({ projectRoot }: AssetPool, relativePath: string): string =>
   relativePath ? `${projectRoot}/${relativePath}` : projectRoot;
 
+type Failure = `${'create' | 'rename' | 'move' | 'paste' | 'delete'}_failed`;
+
 /** Null when it failed. */
-async function attempt<Result>(pool: AssetPool, title: string, change: () => Promise<Result>): Promise<Result | null> {
+async function attempt<Result>(
+  pool: AssetPool,
+  failure: Failure,
+  change: () => Promise<Result>,
+): Promise<Result | null> {
   try {
     return await change();
   } catch (error) {
-    notify('error', `${title}失败：${errorText(error)}`);
+    notify('error', translate(`left_sidebar.resources.${failure}`, '', { message: errorText(error) }));
     return null;
   } finally {
     await pool.refresh();
@@ -82,14 +88,14 @@ function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathCha
 }
 
 export const createFolder = (pool: AssetPool, parent: string, name: string) =>
-  attempt(pool, '新建文件夹', () => {
+  attempt(pool, 'create_failed', () => {
     assertVisibleName(name);
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
 /** Gives the entry's new path in the project. */
 export const renameEntry = (pool: AssetPool, { path, relativePath }: FsTreeNode, name: string) =>
-  attempt(pool, '重命名', async () => {
+  attempt(pool, 'rename_failed', async () => {
     assertVisibleName(name);
     assertDownloaded(pool, [relativePath]);
     const renamed = await getProjectBridge().renamePath(path, name);
@@ -109,7 +115,7 @@ export function movableEntries(projectRoot: string, paths: readonly string[], fo
 
 /** References follow every move that happened, also when a later one fails. */
 export const moveEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
-  attempt(pool, '移动', async () => {
+  attempt(pool, 'move_failed', async () => {
     assertDownloaded(pool, entries);
     const changes: PathChange[] = [];
     try {
@@ -125,7 +131,7 @@ export const moveEntries = (pool: AssetPool, entries: readonly string[], folder:
   });
 
 export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
-  attempt(pool, '粘贴', () => {
+  attempt(pool, 'paste_failed', () => {
     const sources = outermost(entries).map((path) => absolutePathOf(pool, path));
     return getProjectBridge().copyPaths(sources, absolutePathOf(pool, folder));
   });
@@ -155,6 +161,6 @@ export function confirmDelete(
     confirmLabel: t('common.delete', '删除'),
     cancelLabel: t('common.cancel', '取消'),
     danger: true,
-    onConfirm: () => void attempt(pool, '删除', remove),
+    onConfirm: () => void attempt(pool, 'delete_failed', remove),
   });
 }

@@ -1,6 +1,6 @@
 import { Cloud, Download } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { localizeCloudDraft } from '#studio/state/downloads/localize.ts';
@@ -16,7 +16,10 @@ async function downloadAll(projectRoot: string, onLocal: () => void): Promise<vo
   try {
     const { failures, fullyLocalized } = await localizeCloudDraft(projectRoot);
     const [first] = failures;
-    show({ error: first && `${failures.length} 个素材下载失败：${errorText(first.error)}` });
+    const failed = first && { count: failures.length, message: errorText(first.error) };
+    show({
+      error: failed && translate('welcomeTemplates.localizeFailed', '{count} 个素材下载失败：{message}', failed),
+    });
     if (fullyLocalized) onLocal();
   } catch (error) {
     show({ error: errorText(error) });

@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, type LocalizeResult } from '#studio/platform/desktopBridge.ts';
 import {
   announceTemplateDraft,
@@ -25,7 +26,7 @@ export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string
   const batch = {
     batchId: `template-localize:${projectRoot}:${requestId}`,
     requestId,
-    fallbackLabel: '云端草稿素材本地化',
+    fallbackLabel: translate('welcomeTemplates.localizeBatch', '云端草稿素材本地化'),
     attachResultRelativePath: true,
   };
   const { failures } = await trackTemplateAssets(batch, () =>

@@ -52,7 +52,7 @@ test('the machine decides what is decoded, how often is saved and how much is ke
   expect(deriveKnobs(machine('Intel UHD', 'integrated', 4, 8))).toEqual(BALANCED_KNOBS);
   const weak = machine('Google SwiftShader', 'dedicated', 2, 4);
   const pace = { saveDelayMs: 8000, transcodeThreads: 2, cloudDownloadConcurrency: 1 };
-  expect(deriveKnobs(weak)).toEqual({ ...ECO_KNOBS, firstFrame: 'mount', ...pace });
+  expect(deriveKnobs(weak)).toEqual({ ...ECO_KNOBS, thumbnails: 'light', firstFrame: 'mount', ...pace });
   expect(applyPresetWithCpuGuard(QUALITY_KNOBS, weak)).toEqual({ ...QUALITY_KNOBS, ...pace });
   expect([classifyRam(15.9), classifyRam(7), classifyRam(Number.NaN), classifyCpu(0)]).toEqual([
     'normal',
@@ -99,7 +99,13 @@ test('choices are kept, out of range ones brought in; a failing graphics driver 
   resetPerfProfile();
   degrade();
   expect(getPerfState()).toMatchObject({
-    knobs: { ...ECO_KNOBS, firstFrame: 'mount', thumbnailCacheSize: 500, firstFrameCacheSize: 300 },
+    knobs: {
+      ...ECO_KNOBS,
+      thumbnails: 'light',
+      firstFrame: 'mount',
+      thumbnailCacheSize: 500,
+      firstFrameCacheSize: 300,
+    },
     hasCustomKnobs: false,
   });
 

@@ -42,19 +42,21 @@ const DECODING: Record<HardwareDimensions['gpuClass'], Partial<PerfKnobs>> = {
     'hoverPreview',
     'flowGlowPreview',
   ),
-  // First frames stay: the main process makes them, and without them the author sees a story of black cards.
-  software: pick(
-    ECO_KNOBS,
-    'thumbnails',
-    'thumbnailWidth',
-    'thumbnailQuality',
-    'thumbnailConcurrency',
-    'firstFrameWidth',
-    'firstFrameConcurrency',
-    'hoverPreview',
-    'nodeHoverPlay',
-    'flowGlowPreview',
-  ),
+  // First frames and thumbnails stay: the main process makes them, and without them the author sees only black cards.
+  software: {
+    ...pick(
+      ECO_KNOBS,
+      'thumbnailWidth',
+      'thumbnailQuality',
+      'thumbnailConcurrency',
+      'firstFrameWidth',
+      'firstFrameConcurrency',
+      'hoverPreview',
+      'nodeHoverPlay',
+      'flowGlowPreview',
+    ),
+    ...pick(BALANCED_KNOBS, 'thumbnails'),
+  },
 };
 const FULL_PACE = { saveDelayMs: 3000, transcodeThreads: 0, cloudDownloadConcurrency: 3 };
 const PACE: Record<HardwareDimensions['cpuClass'], typeof FULL_PACE> = {

@@ -100,7 +100,8 @@ function templatesBridge() {
 
 async function downloadTemplate({ id, title }: CatalogItem, requestId: string) {
   const { download } = templatesBridge();
-  const batch = { batchId: `template-assets:${id}:${requestId}`, requestId, fallbackLabel: `模板素材：${title}` };
+  const fallbackLabel = translate('welcomeTemplates.assetsBatch', '模板素材：{title}', { title });
+  const batch = { batchId: `template-assets:${id}:${requestId}`, requestId, fallbackLabel };
   return trackTemplateAssets(batch, () => download({ templateId: id, requestId }));
 }
 

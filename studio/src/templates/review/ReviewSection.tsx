@@ -42,7 +42,8 @@ export function WelcomeTemplateReviewSection({ onReady }: { onReady: (project: O
       if (!list.isCurrent()) return undefined;
       if (how === 'online') return bridge.openOnlineReview(request);
       const batchId = `template-review-assets:${item.id}:${requestId}`;
-      return trackTemplateAssets({ batchId, requestId, fallbackLabel: `模板素材：${item.title}` }, () =>
+      const fallbackLabel = t('welcomeTemplates.assetsBatch', '模板素材：{title}', { title: item.title });
+      return trackTemplateAssets({ batchId, requestId, fallbackLabel }, () =>
         bridge.downloadReview({ ...request, requestId }),
       );
     };

@@ -36,7 +36,9 @@ export function WelcomeCorvellinaSection() {
           <div className="flex flex-wrap items-center gap-3">
             <h2 className="text-xl font-semibold">{title}</h2>
             <span
-              title={`与 ${new URL(CORVELLINA_OFFICIAL_URL).host} 官方发版同步`}
+              title={t('welcome.corvellina_tab.synced_with', '与 {host} 官方发版同步', {
+                host: new URL(CORVELLINA_OFFICIAL_URL).host,
+              })}
               className="flex items-center gap-1.5 rounded-full bg-raised px-2 py-0.5 text-xs text-muted tabular-nums"
             >
               <span className="size-1.5 rounded-full bg-ok" />
@@ -58,7 +60,10 @@ export function WelcomeCorvellinaSection() {
 
       <div className="flex flex-col gap-4 rounded-lg border border-line bg-panel p-4">
         <Tabs.Root value={selected} onValueChange={(key: PlatformKey) => setSelected(key)}>
-          <Tabs.List aria-label="目标操作系统" className="segmented-control-group max-w-160">
+          <Tabs.List
+            aria-label={t('welcome.corvellina_tab.platforms_label', '目标操作系统')}
+            className="segmented-control-group max-w-160"
+          >
             {PLATFORM_OPTIONS.map(({ key }) => (
               <Tabs.Tab
                 key={key}

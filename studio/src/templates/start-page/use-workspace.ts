@@ -76,7 +76,7 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
     if (!project) throw new Error('桌面端本地文件系统桥不可用');
     const meta = await project.readMeta(path);
     if (meta) return openProjectFolderAtPath(path, meta.title ?? title);
-    setError(`「${title}」所在文件夹已不存在或不再合法，已从最近列表移除`);
+    setError(t('welcome.recent_gone', '「{title}」所在文件夹已不存在或不再合法，已从最近列表移除', { title }));
     await project.removeRecent(path);
     await refreshRecent();
     return null;

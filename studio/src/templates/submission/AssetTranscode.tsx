@@ -4,11 +4,13 @@ import { Cpu } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { PackagingProgressPanel } from '#studio/layout/export/PackagingProgressPanel.tsx';
 import { type RunState, success, usePackagingRun } from '#studio/layout/export/usePackagingRun.ts';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import type { HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
 import type { OnTranscodeProgress } from './transcode.ts';
 
 const TRANSCODE_STEPS = [{ key: 'transcoding', labelKey: 'packaging.step.submission' }];
-const BEGINNING = '开始按 H5 默认档转码素材（GPU 优先，失败自动回退 CPU 软编）...';
+
+const text = (key: string, values?: TextValues) => translate(`templateSubmission.${key}`, '', values);
 
 export function useAssetTranscode() {
   const packaging = usePackagingRun();
@@ -20,23 +22,27 @@ export function useAssetTranscode() {
     new Promise<Result>((resolve, reject) => {
       void packaging.start({
         async run(show) {
-          show({ stage: 'transcoding', title: '开始转码素材', log: { kind: 'info', text: BEGINNING } });
+          show({
+            stage: 'transcoding',
+            title: text('transcode_begins'),
+            log: { kind: 'info', text: text('transcode_how') },
+          });
           const work = execute(({ current, total, currentFile }) =>
             show({
               percent: total > 0 ? Math.round((current / total) * 100) : 0,
-              title: `正在转码素材（${current}/${total}）`,
+              title: text('phase_transcoding', { current, total }),
               ...(currentFile && {
                 detail: currentFile,
-                log: { kind: 'info', text: `[素材优化] (${current}/${total}) ${currentFile}` },
+                log: { kind: 'info', text: text('transcode_file', { current, total, file: currentFile }) },
               }),
             }),
           );
           work.then(resolve, reject);
           await work;
-          return { title: '素材转码完成', log: success('素材转码完成，准备上传。') };
+          return { title: text('transcode_done'), log: success(text('transcode_ready')) };
         },
-        cancelled: { status: 'error', title: '转码已取消' },
-        failed: (text) => ({ title: '素材转码失败', log: { kind: 'error', text } }),
+        cancelled: { status: 'error', title: text('transcode_cancelled') },
+        failed: (reason) => ({ title: text('transcode_failed'), log: { kind: 'error', text: reason } }),
       });
     });
 
@@ -59,11 +65,11 @@ export function AssetTranscodePanel({
         {hardware && (
           <span className={clsx(tag, 'bg-raised', hardware.hasGpuAcceleration ? 'text-ok' : 'text-muted')}>
             <Cpu size={12} aria-hidden />
-            {hardware.gpuDescription || 'CPU 软编'}
+            {hardware.gpuDescription || text('transcode_cpu')}
           </span>
         )}
         <span className={clsx(tag, isRunning ? 'bg-accent-soft text-accent' : 'bg-err-soft text-err')}>
-          {isRunning ? '正在转码' : '转码失败'}
+          {text(isRunning ? 'transcode_running' : 'transcode_broken')}
         </span>
       </div>
       <PackagingProgressPanel steps={TRANSCODE_STEPS} run={state} hasLogHeader={false} />

@@ -25,10 +25,15 @@ export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: Ca
   const { t } = useLanguage();
   const isKeyable = isKeyableImageName(file.name) && !isOneOfMany;
   const entries: (DropdownMenuItem & { isHidden?: boolean; run?: () => unknown })[] = [
-    { id: 'chat', label: '添加到智能体对话', icon: <Bot />, run: () => addCardToChat(file) },
+    {
+      id: 'chat',
+      label: t('left_sidebar.resources.card_to_chat', '添加到智能体对话'),
+      icon: <Bot />,
+      run: () => addCardToChat(file),
+    },
     {
       id: 'transcode',
-      label: 'Web 优化转码 (GPU 硬件加速)...',
+      label: t('left_sidebar.resources.ctx_transcode', 'Web 优化转码 (GPU 硬件加速)...'),
       icon: <Sparkles />,
       run: () => openTranscodeDialog(pool, [file]),
     },
@@ -49,16 +54,28 @@ export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: Ca
     { id: 'before-paths', separator: true },
     {
       id: 'reveal',
-      label: IS_MAC ? '在系统访达中显示' : '在资源管理器中打开',
+      label: IS_MAC
+        ? t('left_sidebar.resources.card_reveal_mac', '在系统访达中显示')
+        : t('left_sidebar.resources.ctx_reveal', '在资源管理器中打开'),
       icon: <Folder />,
       run: () => showInFileManager(file),
     },
-    { id: 'relative', label: '复制相对路径', icon: <Copy />, run: () => copyPathsAsText([file], 'relativePath') },
-    { id: 'absolute', label: '复制绝对路径', icon: <Copy />, run: () => copyPathsAsText([file], 'path') },
+    {
+      id: 'relative',
+      label: t('left_sidebar.resources.card_copy_path', '复制相对路径'),
+      icon: <Copy />,
+      run: () => copyPathsAsText([file], 'relativePath'),
+    },
+    {
+      id: 'absolute',
+      label: t('left_sidebar.resources.ctx_copy_abs_path', '复制绝对路径'),
+      icon: <Copy />,
+      run: () => copyPathsAsText([file], 'path'),
+    },
     { id: 'before-delete', separator: true },
     {
       id: 'delete',
-      label: '删除文件',
+      label: t('left_sidebar.resources.card_delete', '删除文件'),
       icon: <Trash2 />,
       danger: true,
       run: () => confirmDelete(pool, [file], t, onDeleted),

@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import { Bot, FileText, Film, Image, Layers, Music, Play, Sparkles } from 'lucide-react';
 import { memo, type MouseEvent, type RefObject } from 'react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { getFileExtension, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { formatFileSize, formatMediaDuration } from '#studio/state/media/formatMedia.ts';
@@ -35,6 +36,7 @@ const keepFromCard = (event: MouseEvent) => event.stopPropagation();
 
 export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaGridAssetCardProps) {
   const { file, projectRoot, isSelected, top, column, handlers } = props;
+  const { t } = useLanguage();
   const still = useAssetStill(projectRoot, file, STILL_WIDTH);
   const duration = formatMediaDuration(still.duration ?? 0);
   const isPreset = findPreset(projectRoot, file.relativePath) !== null;
@@ -54,23 +56,34 @@ export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaG
     >
       <div className={clsx('asset-card-media', still.loading && 'is-loading')}>
         <AssetStill file={file} still={still}>
-          <KindSign file={file} />
+          {isPreset ? <Layers className="text-accent2" /> : <KindSign file={file} />}
         </AssetStill>
         <span className="asset-card-tag is-type">{getFileExtension(file.name).toUpperCase()}</span>
         {duration && (
-          <span className="asset-card-tag is-duration" title={`时长: ${duration}`}>
+          <span
+            className="asset-card-tag is-duration"
+            title={t('left_sidebar.resources.card_duration', '时长: {duration}', { duration })}
+          >
             {duration}
           </span>
         )}
         <span className="asset-card-actions" onClick={keepFromCard} onDoubleClick={keepFromCard}>
           <IconButton
             variant="secondary"
-            label={isPreset ? '编辑画面预制件' : '预览播放'}
+            label={
+              isPreset
+                ? t('left_sidebar.resources.card_edit_preset', '编辑画面预制件')
+                : t('left_sidebar.resources.card_play', '预览播放')
+            }
             onClick={() => openInPreview(file)}
           >
             {isPreset ? <Layers /> : <Play />}
           </IconButton>
-          <IconButton variant="secondary" label="添加到智能体对话 (@素材)" onClick={() => addCardToChat(file)}>
+          <IconButton
+            variant="secondary"
+            label={t('left_sidebar.resources.card_to_chat_tip', '添加到智能体对话 (@素材)')}
+            onClick={() => addCardToChat(file)}
+          >
             <Bot />
           </IconButton>
         </span>

@@ -30,6 +30,7 @@ interface GridPaneProps extends Pick<
 export function MediaGridAssetGridPane(props: GridPaneProps) {
   const { pool, files, revealed, onImportFiles } = props;
   const { projectRoot } = pool;
+  const { t } = useLanguage();
   const [selection, setSelection] = useState(revealed ? selectOnly(revealed) : NO_SELECTION);
   const [menu, setMenu] = useState<OpenCardMenu | null>(null);
   const [isDropTarget, setIsDropTarget] = useState(false);
@@ -70,7 +71,12 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
         {files.length === 0 ? (
           <NoCards {...props} />
         ) : (
-          <div role="listbox" aria-label="素材" aria-multiselectable style={{ height: rows.getTotalSize() }}>
+          <div
+            role="listbox"
+            aria-label={t('left_sidebar.resources.list_label', '素材')}
+            aria-multiselectable
+            style={{ height: rows.getTotalSize() }}
+          >
             {rows
               .getVirtualItems()
               .flatMap(({ index, start }) =>

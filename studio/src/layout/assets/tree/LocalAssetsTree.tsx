@@ -2,6 +2,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/rea
 import clsx from 'clsx';
 import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { writeAssetDrag } from '../assetDrag.ts';
 import { AssetHoverPreview } from '../AssetHoverPreview.tsx';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
@@ -25,6 +26,7 @@ const holdsFile = (node: FsTreeNode): boolean => !node.isDir || node.children.so
 export function LocalAssetsTree(props: LocalAssetsTreeProps) {
   const { pool, tree, kind, searchQuery, revealed } = props;
   const { projectRoot } = pool;
+  const { t } = useLanguage();
   const shown = useMemo(() => tree && filterTree(tree, { kind, searchQuery }), [tree, kind, searchQuery]);
   const ops = useLocalTreeOps(pool, shown, kind, revealed);
   const { rows, namingIndex } = ops;
@@ -75,7 +77,7 @@ export function LocalAssetsTree(props: LocalAssetsTreeProps) {
         ref={scroller}
         className={clsx('asset-scroller asset-tree', dragOverPath === '' && 'is-drop-target')}
         role="tree"
-        aria-label="素材"
+        aria-label={t('left_sidebar.resources.list_label', '素材')}
         aria-multiselectable
         tabIndex={0}
         {...drop}
