@@ -1,4 +1,5 @@
 /** Files reach the agent as files of the project: they are copied in, and the message mentions them. */
+import { translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -74,27 +75,32 @@ export async function importFilesIntoProject(
   projectRoot: string | null,
 ): Promise<{ mentions: string[]; errors: string[] }> {
   const bridge = globalThis.vantoroDesktop?.project;
-  if (!projectRoot) return { mentions: [], errors: ['请先打开一个作品'] };
-  if (!bridge) return { mentions: [], errors: ['添加文件需要桌面端'] };
+  if (!projectRoot) return { mentions: [], errors: [translate('agent.attach.open_first', '请先打开一个作品')] };
+  if (!bridge) return { mentions: [], errors: [translate('agent.attach.desktop_only', '添加文件需要桌面端')] };
 
   const folder = joinProjectRelativePath(projectRoot, AGENT_UPLOAD_DIR);
   const mentions: string[] = [];
   const errors: string[] = [];
-  if (files.length > MAX_AGENT_ATTACH_COUNT) errors.push(`一次最多添加 ${MAX_AGENT_ATTACH_COUNT} 个文件，已忽略多余项`);
-  for (const file of files.slice(0, MAX_AGENT_ATTACH_COUNT)) {
-    const name = file.name || '未命名文件';
+  const max = MAX_AGENT_ATTACH_COUNT;
+  if (files.length > max) {
+    errors.push(translate('agent.attach.too_many', '一次最多添加 {max} 个文件，已忽略多余项', { max }));
+  }
+  for (const file of files.slice(0, max)) {
+    const name = file.name || translate('agent.attach.unnamed', '未命名文件');
     try {
       const source = bridge.getPathForFile(file);
       if (!source && file.size > MAX_CLIPBOARD_ATTACH_BYTES) {
-        errors.push(`${file.name || '剪贴板文件'}超过 15MB，请改用回形针或拖入`);
+        const pasted = file.name || translate('agent.attach.clipboard', '剪贴板文件');
+        errors.push(translate('agent.attach.too_large', '{name}超过 15MB，请改用回形针或拖入', { name: pasted }));
         continue;
       }
       const path = await (source ? copyIn(bridge, folder, source) : writeIn(bridge, folder, file));
       const relativePath = path && toPosixRelative(path, projectRoot);
       if (relativePath) mentions.push(mentionTextForRelativePath(relativePath));
-      else errors.push(path ? `${name}无法解析工程内路径` : `${name}导入失败`);
+      else if (path) errors.push(translate('agent.attach.outside', '{name}无法解析工程内路径', { name }));
+      else errors.push(translate('agent.attach.failed', '{name}导入失败', { name }));
     } catch (error) {
-      errors.push(`${name}：${errorText(error)}`);
+      errors.push(translate('common.labelled', '', { label: name, value: errorText(error) }));
     }
   }
   return { mentions, errors };

@@ -10,6 +10,7 @@ import {
   MAX_IMAGE_COUNT,
   MAX_IMAGE_TOTAL_BYTES,
 } from '#studio/core-api/imageCodec.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
@@ -21,12 +22,13 @@ import type { LlmOptions } from '../models/request.ts';
 import { agentImageRefs } from './mentions.ts';
 
 const ENCODE_CACHE_MAX = 16;
-const TOO_MANY = '完整请求最多 8 张图片，请减少图片。';
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
 /** What follows these in a prompt was added by the studio, and may name images that the author did not. */
 const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
 
 type Bytes = Uint8Array<ArrayBuffer>;
+
+const tooMany = () => translate('agent.picture.too_many', '完整请求最多 8 张图片，请减少图片。');
 
 interface EncodedImage {
   ref: string;
@@ -61,21 +63,29 @@ function slotsOf(message: AgentChatMessage): Slot[] {
   return refs.map(({ relativePath: path }) => ({ message, path, isRequired: message.fromAuthor === true }));
 }
 
+const wrongKind = () => translate('agent.picture.kind', '图片仅支持 PNG、JPEG、WebP；请先转换 SVG 等格式。');
+
 async function readSource({ url, path = '' }: Slot, projectRoot: string | undefined): Promise<Slot['source']> {
   if (url) return { key: url, bytes: decodeAgentImage(url) };
-  if (!projectRoot) throw new Error('读取图片需要打开原工程，未发送图片。');
-  if (/^\/|:|(?:^|\/)\.\.?(?:\/|$)/.test(path)) throw new Error('图片引用必须是工程内相对路径。');
-  if (!isVisionImagePath(path)) throw new Error('图片仅支持 PNG、JPEG、WebP；请先转换 SVG 等格式。');
+  if (!projectRoot) {
+    throw new Error(translate('agent.picture.no_project', '读取图片需要打开原工程，未发送图片。'));
+  }
+  if (/^\/|:|(?:^|\/)\.\.?(?:\/|$)/.test(path)) {
+    throw new Error(translate('agent.picture.outside', '图片引用必须是工程内相对路径。'));
+  }
+  if (!isVisionImagePath(path)) throw new Error(wrongKind());
   const file = await createStudioFsBridge(projectRoot).readBinaryFileIfExists(path);
-  if (!file) throw new Error(`工程图片不存在或无法读取：${path}`);
+  if (!file) throw new Error(translate('agent.picture.missing', '工程图片不存在或无法读取：{path}', { path }));
   const bytes = new Uint8Array(file);
   return { key: await sha256Hex(bytes), bytes };
 }
 
+const noRoom = () => translate('agent.picture.no_room', '完整请求图片合计超过 6 MiB，请减少图片或新建对话。');
+
 async function cachedAgentImage({ key, bytes }: NonNullable<Slot['source']>, budget: number): Promise<EncodedImage> {
   const cached = getLruEntry(encodeCache, key);
   if (cached) return cached;
-  if (budget <= 0) throw new Error('完整请求图片合计超过 6 MiB，请减少图片或新建对话。');
+  if (budget <= 0) throw new Error(noRoom());
   const url = await encodeAgentImage(bytes, budget);
   const sent = decodeAgentImage(url);
   const encoded = { ref: await sha256Hex(sent), url, bytes: sent.length };
@@ -97,7 +107,7 @@ export async function prepareAgentImageMessages(
   // The newest message that names images has the first claim; the oldest of the others give way.
   const newest = slots.findLast(({ isRequired }) => isRequired)?.message;
   const others = slots.filter(({ message }) => message !== newest);
-  if (slots.length - others.length > MAX_IMAGE_COUNT) throw new Error(TOO_MANY);
+  if (slots.length - others.length > MAX_IMAGE_COUNT) throw new Error(tooMany());
   for (const slot of others.slice(0, Math.max(0, slots.length - MAX_IMAGE_COUNT)))
     slot.note = HISTORY_IMAGE_OMITTED_NOTE;
 
@@ -124,7 +134,7 @@ export async function prepareAgentImageMessages(
   let total = 0;
   await forEachKept(async (slot) => {
     const encoded = await cachedAgentImage(slot.source!, budget);
-    if (total + encoded.bytes > MAX_IMAGE_TOTAL_BYTES) throw new Error('完整请求图片合计超过 6 MiB。');
+    if (total + encoded.bytes > MAX_IMAGE_TOTAL_BYTES) throw new Error(noRoom());
     total += encoded.bytes;
     slot.encoded = encoded;
   });
@@ -144,8 +154,6 @@ export function steeringImageError(text: string, modelKey: string | undefined, i
   if (refs.length === 0) return null;
   const state = isLocal ? 'unknown' : cachedImageInput(modelKey);
   if (state !== 'supported') return imageCapabilityCopy(state).tooltip;
-  if (refs.length > MAX_IMAGE_COUNT) return TOO_MANY;
-  return refs.every(({ relativePath }) => isVisionImagePath(relativePath))
-    ? null
-    : '图片仅支持 PNG、JPEG、WebP，请先转换格式。';
+  if (refs.length > MAX_IMAGE_COUNT) return tooMany();
+  return refs.every(({ relativePath }) => isVisionImagePath(relativePath)) ? null : wrongKind();
 }

@@ -1,12 +1,15 @@
 /** Replaces a long history by the author's latest words and a summary that a model writes. */
 import { ESTIMATED_IMAGE_TOKENS } from '#studio/core-api/imageCodec.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { COMPACT_SUMMARY_PREFIX } from '../conversations/transcripts.ts';
 import type { AgentChatMessage, LlmAdapter, TokenTotals } from '../loop/messages.ts';
 import { answerOpenCalls, TRUNCATION_MARK } from './history.ts';
 import { cutText, estimateChatMessagesTokens, estimateMessageTokens, truncateToTokens } from './tokens.ts';
 
-export const COMPACT_LONG_THREAD_WARNING = '长线程多次压缩会变不准，能新开就新开。';
-export const COMPACT_FAILED_MESSAGE = `上下文压缩失败，已自动终止。${COMPACT_LONG_THREAD_WARNING}`;
+export const compactWarning = (): string =>
+  translate('agent.task.compact_warning', '长线程多次压缩会变不准，能新开就新开。');
+export const compactFailedMessage = (): string =>
+  translate('agent.task.compact_failed', '上下文压缩失败，已自动终止。长线程多次压缩会变不准，能新开就新开。');
 export const WORKSPACE_HEADING = '【工作区当前运行态环境】';
 
 export const SUMMARIZATION_PROMPT = `You are performing a CONTEXT CHECKPOINT COMPACTION. Create a handoff summary for another LLM that will resume the task.

@@ -1,5 +1,6 @@
 /** Where the conversations of one project lie: in its folder, or without one in the page's storage, which also mirrors the list. */
 import { isPlainObject } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { parseJson } from '../json.ts';
 import { type AgentFile, agentFile, safeFileName } from './agentFiles.ts';
@@ -34,8 +35,10 @@ const entriesWith = <Entry>(list: unknown, textField: string): Entry[] =>
 /** A task that was running when the studio was killed does not look as if it still did. */
 function asEnded(message: AgentUiMessage): AgentUiMessage {
   if (message.role !== 'assistant' || !message.taskId || message.status) return message;
-  const toolCalls = message.toolCalls && closeOpenSteps(message.toolCalls, '该操作未执行');
-  return { ...message, text: message.text || '（任务已被中止）', toolCalls, isThinking: false, status: 'interrupted' };
+  const notRun = translate('agent.steps.not_run', '该操作未执行');
+  const toolCalls = message.toolCalls && closeOpenSteps(message.toolCalls, notRun);
+  const text = message.text || translate('agent.task.stopped', '（任务已被中止）');
+  return { ...message, text, toolCalls, isThinking: false, status: 'interrupted' };
 }
 
 async function readList(file: AgentFile): Promise<unknown> {

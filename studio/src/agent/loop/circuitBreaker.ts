@@ -1,4 +1,5 @@
 /** Stops a task that spins. */
+import { translate } from '#studio/i18n/language.tsx';
 import type { BreakReason } from './events.ts';
 
 const DEFAULT_CIRCUIT = { maxSameToolRepeats: 3, maxNoProgressRounds: 2, costBudget: Infinity };
@@ -28,17 +29,20 @@ export class CircuitBreaker {
   record(signatures: readonly string[], producedText: boolean, totalCost: number): CircuitTrip | null {
     const { costBudget, maxNoProgressRounds, maxSameToolRepeats } = this.#config;
     if (totalCost > costBudget) {
-      return { reason: 'cost_budget', message: `本次会话累计消耗已超预算（${costBudget}），已自动终止。` };
+      const text = '本次会话累计消耗已超预算（{max}），已自动终止。';
+      return { reason: 'cost_budget', message: translate('agent.task.cost_budget', text, { max: costBudget }) };
     }
     if (signatures.length === 0 && !producedText) {
       if (++this.#noProgressCount < maxNoProgressRounds) return null;
-      return { reason: 'no_progress', message: '连续多轮没有任何进展，已自动终止以免空转。' };
+      const text = '连续多轮没有任何进展，已自动终止以免空转。';
+      return { reason: 'no_progress', message: translate('agent.task.no_progress', text) };
     }
     const signature = signatures.join('|');
     this.#noProgressCount = 0;
     this.#sameToolCount = signature && signature === this.#lastSignature ? this.#sameToolCount + 1 : 0;
     this.#lastSignature = signature;
     if (this.#sameToolCount < maxSameToolRepeats) return null;
-    return { reason: 'tool_loop', message: '检测到重复调用相同操作，疑似陷入循环，已自动终止。' };
+    const text = '检测到重复调用相同操作，疑似陷入循环，已自动终止。';
+    return { reason: 'tool_loop', message: translate('agent.task.tool_loop', text) };
   }
 }

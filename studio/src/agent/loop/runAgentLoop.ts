@@ -1,7 +1,8 @@
 /** One segment of a task: ask the model, run its tools, ask again, until it answers, is stopped, or a call needs the author. */
 import { isPlainObject } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { COMPACT_FAILED_MESSAGE, type CompactFragments, compactHistory } from '../context/compaction.ts';
+import { compactFailedMessage, type CompactFragments, compactHistory } from '../context/compaction.ts';
 import { answerOpenCalls, type ContextManager } from '../context/history.ts';
 import { compactTokenLimitForWindow, cutText, DEFAULT_CONTEXT_WINDOW_TOKENS } from '../context/tokens.ts';
 import { randomLetters } from '../ids.ts';
@@ -59,8 +60,9 @@ export interface AgentLoopResult {
   pendingToolCalls?: AgentToolCall[];
 }
 
-const UNFINISHED = '本次任务未能完成，请检查结果或缩小任务范围后重试。';
 const SUMMARY_LINES = 10;
+
+const unfinished = () => translate('agent.task.unfinished', '本次任务未能完成，请检查结果或缩小任务范围后重试。');
 
 const ending = (terminationKind: TerminationKind, finalText = ''): AgentLoopResult => ({ terminationKind, finalText });
 
@@ -111,7 +113,7 @@ class Segment {
       this.#sink.write({ type: 'turn_completed', turnIndex, terminationKind, iterations: this.#iteration - before });
       if (terminationKind !== 'final' || this.#input.inputQueue.size === 0) return result;
     }
-    return ending('forceFinalize', UNFINISHED);
+    return ending('forceFinalize', unfinished());
   }
 
   async #runTurn(): Promise<AgentLoopResult> {
@@ -131,10 +133,12 @@ class Segment {
   #passedLimit(): CircuitTrip | null {
     const { sessionTimeoutMs, maxCost } = this.#input.limits;
     if (Date.now() - this.#startedAt > sessionTimeoutMs) {
-      return { reason: 'timeout', message: '对话处理时间过长，已自动终止。请缩小任务范围后重试。' };
+      const text = '对话处理时间过长，已自动终止。请缩小任务范围后重试。';
+      return { reason: 'timeout', message: translate('agent.task.too_long', text) };
     }
     if (this.#totalCost <= maxCost) return null;
-    return { reason: 'cost_cap', message: `已超过单次会话消耗上限（${maxCost}），已自动终止。` };
+    const text = '已超过单次会话消耗上限（{max}），已自动终止。';
+    return { reason: 'cost_cap', message: translate('agent.task.cost_cap', text, { max: maxCost }) };
   }
 
   #breakOn(trip: CircuitTrip | null): AgentLoopResult | null {
@@ -169,7 +173,7 @@ class Segment {
       compactRequestTokenLimit: window,
     });
     this.#sink.write({ type: 'context_compacted', ...report, reason: 'auto', windowNumber: this.#windowNumber++ });
-    if (report.failed) return ending('forceFinalize', COMPACT_FAILED_MESSAGE);
+    if (report.failed) return ending('forceFinalize', compactFailedMessage());
     this.#totalTokens += usage.prompt + usage.completion;
     this.#history.replaceAll(messages);
     this.#history.lastUsageTotal = 0;
@@ -183,14 +187,17 @@ class Segment {
     try {
       reply = await this.#sample();
     } catch (error) {
-      return this.#sink.signal.aborted ? ending('disconnect') : ending('abort', `模型调用失败：${errorText(error)}`);
+      if (this.#sink.signal.aborted) return ending('disconnect');
+      const reason = errorText(error);
+      return ending('abort', translate('agent.task.model_failed', '模型调用失败：{reason}', { reason }));
     }
     const isCutOff = reply.finishReason === 'length' && reply.toolCalls.length > 0;
     const { content, thinking, toolCalls: asked } = reply.toolCalls.length > 0 ? reply : salvage(reply);
     const message: AgentChatMessage = { role: 'assistant', content, ...(thinking.trim() && { thinking }) };
     if (asked.length === 0 || isCutOff) {
       this.#history.recordItems(message);
-      return isCutOff ? ending('abort', '模型输出被截断，请缩小任务范围后重试。') : ending('final', content);
+      if (!isCutOff) return ending('final', content);
+      return ending('abort', translate('agent.task.cut_short', '模型输出被截断，请缩小任务范围后重试。'));
     }
     const toolCalls = withUnusedIds(asked, this.#history.messages);
     this.#history.recordItems({ ...message, toolCalls });
@@ -300,6 +307,7 @@ function buildFallbackSummary(history: readonly AgentChatMessage[]): string {
     const message = isPlainObject(data) && !data.error && typeof data.message === 'string' && data.message.trim();
     return message ? [`- ${cutText(message, 200)}`] : [];
   });
-  if (lines.length === 0) return UNFINISHED;
-  return ['已完成本次可执行的步骤。关键产出：', ...lines.slice(-SUMMARY_LINES)].join('\n');
+  if (lines.length === 0) return unfinished();
+  const heading = translate('agent.task.partly_done', '已完成本次可执行的步骤。关键产出：');
+  return [heading, ...lines.slice(-SUMMARY_LINES)].join('\n');
 }

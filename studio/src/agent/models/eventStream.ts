@@ -1,11 +1,10 @@
 /** Reads the hosted model's answer as it comes. */
 import { createParser, type EventSourceMessage } from 'eventsource-parser';
 import { isPlainObject } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { parseJson } from '../json.ts';
 import type { AgentToolCall, LlmChunk } from '../loop/messages.ts';
 import type { LlmOptions, UsageReport } from './request.ts';
-
-const FAILED = '模型调用失败';
 
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : undefined);
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
@@ -37,6 +36,8 @@ async function* eventsOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Event
   }
 }
 
+const brokeOff = () => new Error(translate('agent.task.broke_off', '回答没有传完，请重试'));
+
 /** A stream that ends before "done" fails: its calls may be missing. */
 export async function* readSseStream(
   body: ReadableStream<Uint8Array>,
@@ -50,7 +51,7 @@ export async function* readSseStream(
     if (event === 'delta') yield { delta: textOf(data.text) };
     else if (event === 'thinking') yield { thinking: textOf(data.text) };
     else if (event === 'tool_calls') last.toolCalls = Array.isArray(data.toolCalls) ? data.toolCalls.map(callOf) : [];
-    else if (event === 'error') throw new Error(textOf(data.message) || FAILED);
+    else if (event === 'error') throw textOf(data.message) ? new Error(textOf(data.message)) : brokeOff();
     else if (event === 'usage') {
       last.usage = usageOf(data);
       onStepUsage?.({ ...source, usage: last.usage });
@@ -61,5 +62,5 @@ export async function* readSseStream(
       return;
     }
   }
-  throw new Error(FAILED);
+  throw brokeOff();
 }

@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { prepareAgentImageMessages } from '../attachments/requestImages.ts';
 import type { AgentChatMessage, LlmAdapter, LlmRequest } from '../loop/messages.ts';
 import { postToAgentService, readReply, refusalOf } from './backend.ts';
@@ -34,7 +35,7 @@ function post(messages: readonly AgentChatMessage[], request: LlmRequest, option
   });
   // No code unit takes more than three bytes, so most bodies need no measuring.
   if (body.length * 3 > MAX_BODY_BYTES && new Blob([body]).size > MAX_BODY_BYTES) {
-    throw new Error('请求 JSON 超过 10 MiB，请减少上下文或图片。');
+    throw new Error(translate('agent.service.too_large', '请求 JSON 超过 10 MiB，请减少上下文或图片。'));
   }
   request.signal.throwIfAborted();
   return postToAgentService('chat', body, request.signal);
@@ -52,10 +53,12 @@ export const createServerLlmAdapter = (options: LlmOptions): LlmAdapter => ({
       failure = response.ok ? null : await readReply(response);
     }
     if (failure) {
-      throw refusalOf(failure, `Agent 服务返回 ${failure.status}${failure.text && `：${failure.text.slice(0, 200)}`}`);
+      const { status, text } = failure;
+      const refused = translate('agent.service.refused', 'Agent 服务返回 {status}', { status });
+      throw refusalOf(failure, refused + (text && `：${text.slice(0, 200)}`));
     }
     for (const ref of refs) uploadedRefs.add(ref);
-    if (!response.body) throw new Error('Agent 服务未返回流');
+    if (!response.body) throw new Error(translate('agent.service.empty', 'Agent 服务未返回流'));
     yield* readSseStream(response.body, options);
   },
 });

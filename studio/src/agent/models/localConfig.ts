@@ -1,4 +1,5 @@
 /** This page's view of the author's own model endpoint. The key itself never comes here. */
+import { translate } from '#studio/i18n/language.tsx';
 import type { LocalLlmConfigInput, LocalLlmPublicConfig, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { DEFAULT_LOCAL_LLM_CONFIG } from '../../../desktop/bridge/localModel.ts';
@@ -15,7 +16,7 @@ export const isLocalLlmSource = (): boolean => config.get().source === 'local';
 
 export function requireLocalLlmBridge(): VantoroDesktop['llm'] {
   const bridge = globalThis.vantoroDesktop?.llm;
-  if (!bridge) throw new Error('本地模型仅桌面端可用');
+  if (!bridge) throw new Error(translate('agent.local.desktop_only', '本地模型仅桌面端可用'));
   return bridge;
 }
 

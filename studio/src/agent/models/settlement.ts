@@ -1,5 +1,6 @@
 /** The backend charges a task once, at its end, for the hosted calls that it made. */
 import { roundTo } from '#core';
+import { translate } from '#studio/i18n/language.tsx';
 import type { AgentTaskStatus, AgentTokenUsage, AgentToolStep } from '../conversations/records.ts';
 import { imageSafeJsonReplacer } from '../conversations/redaction.ts';
 import type { CompactionReport } from '../loop/events.ts';
@@ -72,8 +73,14 @@ export async function settleAgentTask(settlement: Settlement): Promise<number | 
   };
   const response = await postToAgentService('settle', JSON.stringify(request, imageSafeJsonReplacer));
   const reply = await readReply(response);
-  if (!response.ok) throw refusalOf(reply, `任务结算失败（HTTP ${response.status}）`);
-  if (reply.fields.success !== true) throw refusalOf(reply, '任务结算未完成');
+  const { status: httpStatus } = response;
+  if (!response.ok) {
+    throw refusalOf(
+      reply,
+      translate('agent.service.settle_failed', '任务结算失败（HTTP {status}）', { status: httpStatus }),
+    );
+  }
+  if (reply.fields.success !== true) throw refusalOf(reply, translate('agent.service.not_settled', '任务结算未完成'));
   const { credits, costCredits } = reply.fields;
   if (typeof credits === 'number') {
     const detail = { credits, costCredits, usage: reply.fields.usage };

@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { PendingConfirmation } from '../conversations/index.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
 import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
@@ -13,11 +14,12 @@ interface AgentConfirmBarProps {
 
 /** One answer covers all the calls that wait. */
 export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: AgentConfirmBarProps) {
+  const { t } = useLanguage();
   if (items.length === 0) return null;
   return (
-    <section className="agent-confirm" aria-label="待确认操作">
+    <section className="agent-confirm" aria-label={t('agent.confirm.region', '待确认操作')}>
       <h3>
-        <TriangleAlert /> 以下操作需要确认后才会执行
+        <TriangleAlert /> {t('agent.confirm.title', '以下操作需要确认后才会执行')}
       </h3>
       <ul>
         {items.map(({ toolCall, toolName, args }) => (
@@ -30,22 +32,22 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
       </ul>
       <div className="agent-confirm-answers">
         <StudioButton size="compact" onClick={() => void onResolve('reject')}>
-          拒绝
+          {t('agent.confirm.reject', '拒绝')}
         </StudioButton>
         <StudioButton size="compact" variant="primary" onClick={() => void onResolve('approve')}>
-          允许一次
+          {t('agent.confirm.once', '允许一次')}
         </StudioButton>
         {allowRememberForSession && (
           <>
             <StudioButton size="compact" onClick={() => void onResolve('approve', true, 'tool')}>
-              本会话允许此操作
+              {t('agent.confirm.tool', '本会话允许此操作')}
             </StudioButton>
             <StudioButton
               size="compact"
-              title="放行同域整族工具（如全部试玩操作），本会话不再逐次弹窗"
+              title={t('agent.confirm.category_tip', '放行同域整族工具（如全部试玩操作），本会话不再逐次弹窗')}
               onClick={() => void onResolve('approve', true, 'category')}
             >
-              本会话允许此类操作
+              {t('agent.confirm.category', '本会话允许此类操作')}
             </StudioButton>
           </>
         )}

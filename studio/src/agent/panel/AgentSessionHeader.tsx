@@ -3,7 +3,7 @@ import { ChevronDown, ChevronUp, MessageSquare, PictureInPicture2, Plug, Plus, S
 import { useState } from 'react';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
@@ -12,7 +12,7 @@ import { parseAttachRefs } from '../attachments/mentions.ts';
 import { visibleUserText } from '../attachments/visibleText.ts';
 import type { AgentSessionMeta, AgentUiMessage } from '../conversations/index.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
-import { SessionRows } from './AgentSessionList.tsx';
+import { SessionRows, shownTitle } from './AgentSessionList.tsx';
 import type { ChatScroller } from './messages/ChatScroller.ts';
 
 interface AgentSessionHeaderProps {
@@ -21,8 +21,14 @@ interface AgentSessionHeaderProps {
   onDetach?: () => void;
 }
 
-const describe = ({ messageCount, totalCostCredits }: AgentSessionMeta) =>
-  `${messageCount} 条消息 · ${totalCostCredits > 0 ? `${totalCostCredits} 积分` : '未扣费'}`;
+const describe = ({ messageCount, totalCostCredits: credits }: AgentSessionMeta) => {
+  const count = translate('agent_sidebar.session_meta', '{count} 条消息', { count: messageCount });
+  const cost =
+    credits > 0
+      ? translate('agent_sidebar.credits', '{credits} 积分', { credits })
+      : translate('agent_sidebar.no_charge', '未扣费');
+  return `${count} · ${cost}`;
+};
 
 export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSessionHeaderProps) {
   const { t } = useLanguage();
@@ -32,23 +38,38 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
   const { sessions, running } = session;
   const total = sessions.reduce((sum, { totalCostCredits }) => sum + (totalCostCredits || 0), 0);
   const title = (
-    <StudioButton variant="ghost" size="compact" className="agent-title" title="点击查看/切换历史对话">
+    <StudioButton
+      variant="ghost"
+      size="compact"
+      className="agent-title"
+      title={t('agent_sidebar.history_open', '点击查看/切换历史对话')}
+    >
       <MessageSquare />
-      <span className="truncate">{session.activeSession.title || '当前对话'}</span>
+      <span className="truncate">{shownTitle(session.activeSession.title)}</span>
       <ChevronDown />
     </StudioButton>
   );
-  const mcpLabel = '外部智能体 (Cursor / Claude MCP) 协同连接配置';
+  const mcpLabel = t('agent_sidebar.mcp_tip', '外部智能体 (Cursor / Claude MCP) 协同连接配置');
   return (
     <header className="agent-head">
-      <DropdownMenu trigger={title} minWidth={250} ariaLabel="历史对话" contentClassName="agent-popup agent-history">
+      <DropdownMenu
+        trigger={title}
+        minWidth={250}
+        ariaLabel={t('agent_sidebar.history', '历史对话')}
+        contentClassName="agent-popup agent-history"
+      >
         {(close) => (
           <>
             <div className="agent-popup-head">
-              <strong>历史对话 ({sessions.length})</strong>
-              <small>共消耗 {total.toFixed(2)} 积分</small>
+              <strong>{t('agent_sidebar.history_count', '历史对话 ({count})', { count: sessions.length })}</strong>
+              <small>{t('agent_sidebar.history_total', '共消耗 {total} 积分', { total: total.toFixed(2) })}</small>
             </div>
-            <SessionRows session={session} describe={describe} deleteLabel="删除此对话" onSwitched={close} />
+            <SessionRows
+              session={session}
+              describe={describe}
+              deleteLabel={t('agent_sidebar.delete_chat', '删除此对话')}
+              onSwitched={close}
+            />
           </>
         )}
       </DropdownMenu>
@@ -81,7 +102,7 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
       <StudioButton
         variant="ghost"
         size="compact"
-        title="开启一个全新的对话"
+        title={t('agent_sidebar.new_tip', '开启一个全新的对话')}
         disabled={running}
         onClick={() => session.createSession()}
       >
@@ -98,6 +119,7 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
 
 /** Steps through the author's questions in a longer conversation. */
 export function TurnNavigator({ messages, scroller }: { messages: readonly AgentUiMessage[]; scroller: ChatScroller }) {
+  const { t } = useLanguage();
   const topIndex = useSignalStore(scroller.topQuestion);
   const [isListOpen, setListOpen] = useState(false);
   const questions = [...messages.keys()].filter((index) => messages[index]!.role === 'user');
@@ -119,26 +141,34 @@ export function TurnNavigator({ messages, scroller }: { messages: readonly Agent
   const goTo = (turn: number) => scroller.scrollToMessage(questions[turn]!);
   const toItem = (turn: number) => ({ id: `${turn}`, label: `#${turn + 1} ${textOf(turn)}`, checked: turn === active });
   const pill = (
-    <StudioButton variant="ghost" size="compact" title="点击查看所有提问并快速跳转">
+    <StudioButton variant="ghost" size="compact" title={t('agent_sidebar.turn_list_tip', '点击查看所有提问并快速跳转')}>
       {active + 1}/{questions.length} <ChevronDown />
     </StudioButton>
   );
   return (
     <nav className="agent-subhead">
-      <IconButton label="跳转到上一个提问" disabled={active === 0} onClick={() => goTo(active - 1)}>
+      <IconButton
+        label={t('agent_sidebar.turn_previous', '跳转到上一个提问')}
+        disabled={active === 0}
+        onClick={() => goTo(active - 1)}
+      >
         <ChevronUp />
       </IconButton>
       <DropdownMenu
         trigger={pill}
         align="center"
         minWidth={250}
-        ariaLabel="跳转到提问"
+        ariaLabel={t('agent_sidebar.turn_list', '跳转到提问')}
         contentClassName="agent-popup"
         onOpenChange={setListOpen}
         items={isListOpen ? [...questions.keys()].map(toItem) : []}
         onPick={(turn) => goTo(Number(turn))}
       />
-      <IconButton label="跳转到下一个提问" disabled={active === questions.length - 1} onClick={() => goTo(active + 1)}>
+      <IconButton
+        label={t('agent_sidebar.turn_next', '跳转到下一个提问')}
+        disabled={active === questions.length - 1}
+        onClick={() => goTo(active + 1)}
+      >
         <ChevronDown />
       </IconButton>
       <button type="button" className="agent-turn-preview" title={textOf(active)} onClick={() => goTo(active)}>

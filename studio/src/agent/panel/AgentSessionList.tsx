@@ -2,9 +2,16 @@ import clsx from 'clsx';
 import { Plus, Trash2 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { agentSessionRuntime, type AgentSessionMeta } from '../conversations/index.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
+
+/** A conversation is stored as "新对话 1" until the author's first words name it. */
+export function shownTitle(title: string): string {
+  if (!title) return translate('agent_sidebar.untitled', '当前对话');
+  const [, number] = /^新对话 (\d+)$/.exec(title) ?? [];
+  return number ? translate('agent_sidebar.default_title', title, { number }) : title;
+}
 
 /** The conversations, beside the chat in a window that has the room. */
 export function AgentSessionList({ session }: { session: AgentSessionControls }) {
@@ -44,6 +51,7 @@ interface SessionRowsProps {
 }
 
 export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSwitched }: SessionRowsProps) {
+  const { t } = useLanguage();
   const states = useSyncExternalStore(agentSessionRuntime.subscribe, agentSessionRuntime.getAll);
   const switchTo = (id: string) => {
     session.switchSession(id);
@@ -58,15 +66,19 @@ export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSw
         return (
           <li key={id} className={clsx('agent-row', id === session.activeSessionId && 'is-active')}>
             <button type="button" aria-current={id === session.activeSessionId} onClick={() => switchTo(id)}>
-              <span className="agent-row-title">{title}</span>
+              <span className="agent-row-title">{shownTitle(title)}</span>
               <small>{describe(conversation)}</small>
             </button>
             {running && (
               <span className={clsx('agent-tag', isAwaiting ? 'is-warn' : 'is-accent')}>
-                {isAwaiting ? '待授权' : '工作中'}
+                {isAwaiting
+                  ? t('agent_sidebar.status_awaiting', '待授权')
+                  : t('agent_sidebar.status_working', '工作中')}
               </span>
             )}
-            {!running && needsReview && <span className="agent-tag is-ok">完成待浏览</span>}
+            {!running && needsReview && (
+              <span className="agent-tag is-ok">{t('agent_sidebar.status_review', '完成待浏览')}</span>
+            )}
             {session.sessions.length > 1 && (
               <IconButton
                 label={deleteLabel}

@@ -1,6 +1,7 @@
 /** A revert asks first whenever it takes more with it than what was clicked. */
 import { useMemo, useState } from 'react';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { agentSessionStore } from '../conversations/index.ts';
 import { countRevertCascade, isWorkAsAgentLeftIt } from '../revert/index.ts';
 import { revertibleSteps } from '../revert/marks.ts';
@@ -46,9 +47,11 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
       title={asked.title}
       message={asked.message}
       detail={asked.detail}
-      note={asked.mayDropHandEdits && '此后你手动做的修改（如果有）也会一并还原。'}
-      confirmLabel="确认撤销"
-      cancelLabel="取消"
+      note={
+        asked.mayDropHandEdits && translate('agent.revert.hand_edits', '此后你手动做的修改（如果有）也会一并还原。')
+      }
+      confirmLabel={translate('agent.revert.confirm', '确认撤销')}
+      cancelLabel={translate('common.cancel', '取消')}
       onCancel={() => setAsked(null)}
       onConfirm={() => {
         setAsked(null);
@@ -62,9 +65,17 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
 function turnQuestion(index: number): Question {
   const turns = countRevertCascade(agentSessionStore.getActiveSession().messages, index);
   return {
-    title: '撤销此轮修改',
-    message: turns > 0 ? `将回滚到本轮开始前，并连带撤销之后 ${turns} 轮的改动。` : '将回滚到本轮开始前。',
-    detail: '蓝图与代码轨会还原到本轮之前，相关轮次标记为已撤销，AI 上下文同步失效。',
+    title: translate('agent.revert.turn', '撤销此轮修改'),
+    message:
+      turns > 0
+        ? translate('agent.revert.turn_cascade', '将回滚到本轮开始前，并连带撤销之后 {count} 轮的改动。', {
+            count: turns,
+          })
+        : translate('agent.revert.turn_message', '将回滚到本轮开始前。'),
+    detail: translate(
+      'agent.revert.turn_detail',
+      '蓝图与代码轨会还原到本轮之前，相关轮次标记为已撤销，AI 上下文同步失效。',
+    ),
     takesMore: turns > 0,
   };
 }
@@ -74,11 +85,21 @@ function stepQuestion(index: number, toolCallId: string): Question {
   const message = messages[index];
   const steps = message ? revertibleSteps(message, toolCallId).length - 1 : 0;
   const turns = countRevertCascade(messages, index);
-  const scope = [steps > 0 && `同轮后续 ${steps} 步`, turns > 0 && `之后 ${turns} 轮`].filter(Boolean).join('、');
+  const scope = [
+    steps > 0 && translate('agent.revert.scope_steps', '同轮后续 {count} 步', { count: steps }),
+    turns > 0 && translate('agent.revert.scope_turns', '之后 {count} 轮', { count: turns }),
+  ]
+    .filter(Boolean)
+    .join('、');
   return {
-    title: '撤销此步',
-    message: scope ? `将回到此步之前，并连带撤销${scope}的改动。` : '将回到此步之前。',
-    detail: '蓝图会还原到此步之前，相关步骤与轮次标记为已撤销，AI 上下文同步失效。',
+    title: translate('agent.steps.undo', '撤销此步'),
+    message: scope
+      ? translate('agent.revert.step_cascade', '将回到此步之前，并连带撤销{scope}的改动。', { scope })
+      : translate('agent.revert.step_message', '将回到此步之前。'),
+    detail: translate(
+      'agent.revert.step_detail',
+      '蓝图会还原到此步之前，相关步骤与轮次标记为已撤销，AI 上下文同步失效。',
+    ),
     takesMore: scope !== '',
   };
 }

@@ -1,5 +1,6 @@
 /** Turns the loop's events into the task's message. */
-import { COMPACT_FAILED_MESSAGE, COMPACT_LONG_THREAD_WARNING } from '../context/compaction.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { compactFailedMessage, compactWarning } from '../context/compaction.ts';
 import type { AgentToolStep, AgentUiMessage } from '../conversations/records.ts';
 import { imageSafeValue } from '../conversations/redaction.ts';
 import type { AgentLoopEvent, CompactionReport } from '../loop/events.ts';
@@ -29,7 +30,7 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
           displayName: getToolActionMeta(name).displayName,
           status: waits ? 'confirm' : 'running',
           argsSummary: clipOptional(args, MAX_TEXT),
-          summary: waits ? '等待确认后才会执行' : undefined,
+          summary: waits ? translate('agent.steps.needs_approval', '等待确认后才会执行') : undefined,
           startedAt: Date.now(),
         },
       );
@@ -37,7 +38,9 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
     case 'tool_result': {
       const { toolCallId, success } = event;
       const result = imageSafeValue(event.result);
-      const name = message.toolCalls?.find((step) => step.toolCallId === toolCallId)?.name ?? '工具';
+      const name =
+        message.toolCalls?.find((step) => step.toolCallId === toolCallId)?.name ??
+        translate('agent_tools.unknown', '工具');
       const { displayName, summary } = getToolActionMeta(name, result, !success);
       const outcome = success
         ? ({ status: 'success' } as const)
@@ -57,14 +60,14 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
 }
 
 export function withCompaction(message: AgentUiMessage, { failed, reason }: CompactionReport): AgentUiMessage {
-  const warning = failed ? COMPACT_FAILED_MESSAGE : COMPACT_LONG_THREAD_WARNING;
+  const warning = failed ? compactFailedMessage() : compactWarning();
   const earlier = message.toolCalls?.filter(({ kind }) => kind === 'compact').length ?? 0;
   return upsertStep(
     { ...message, contextCompacted: message.contextCompacted || !failed, contextCompactWarning: warning },
     {
       toolCallId: reason === 'manual' ? `compact_manual_${Date.now()}` : `compact_${earlier + 1}`,
       name: 'context_compact',
-      displayName: '压缩上下文',
+      displayName: translate('agent.steps.compaction', '压缩上下文'),
       status: failed ? 'error' : 'success',
       summary: warning,
       kind: 'compact',

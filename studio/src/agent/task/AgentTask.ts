@@ -1,4 +1,5 @@
 import { takeTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
@@ -51,11 +52,17 @@ const PHASES: Partial<Record<AgentLoopEvent['type'], AgentRunPhase>> = {
 };
 
 function finishFallbackText(status: AgentTaskStatus, error: string, hasToolCalls: boolean): string {
-  if (status === 'interrupted') return '（任务已被中止）';
-  if (status === 'success') return hasToolCalls ? '已完成上述操作。' : '（没有返回内容）';
-  return error.includes('402')
-    ? '积分余额不足，无法完成智能体调用，请充积分。'
-    : `调用失败：${error || '网络或服务异常'}`;
+  if (status === 'interrupted') return translate('agent.task.stopped', '（任务已被中止）');
+  if (status === 'success') {
+    return hasToolCalls
+      ? translate('agent.task.done', '已完成上述操作。')
+      : translate('agent.task.no_answer', '（没有返回内容）');
+  }
+  if (error.includes('402')) {
+    return translate('agent.task.no_credits', '积分余额不足，无法完成智能体调用，请充积分。');
+  }
+  const reason = error || translate('agent.task.outage', '网络或服务异常');
+  return translate('agent.task.failed', '调用失败：{reason}', { reason });
 }
 
 /**
@@ -114,7 +121,8 @@ export class AgentTask implements SessionTaskHandlers {
     this.#setRunState({ pending: [], phase: decision === 'approve' ? 'tool-running' : 'thinking' });
     if (decision === 'reject') {
       this.#history.recordItems(...calls.map(({ id }) => toolMessage(id, { error: REJECTED, rejected: true })));
-      this.#patch((message) => ({ ...message, toolCalls: closeOpenSteps(message.toolCalls ?? [], REJECTED) }));
+      const told = translate('agent.steps.rejected', REJECTED);
+      this.#patch((message) => ({ ...message, toolCalls: closeOpenSteps(message.toolCalls ?? [], told) }));
     }
     await this.#advance(() => this.#runSegment({ approvedToolCalls: decision === 'approve' ? calls : [] }));
   }
@@ -295,11 +303,14 @@ export class AgentTask implements SessionTaskHandlers {
     const { messages } = this.#history;
     const saved = forget || this.#save(status === 'interrupted' ? appendUserNote(messages, INTERRUPT_NOTE) : messages);
     openCheckpoints.delete(this.#id);
+    const leftOpen =
+      status === 'interrupted'
+        ? translate('agent.steps.stopped', '任务已被中止')
+        : translate('agent.steps.not_run', NOT_RUN);
     this.#patch((message) => ({
       ...message,
       text: message.text.trim() ? message.text : finishFallbackText(status, error, Boolean(message.toolCalls?.length)),
-      toolCalls:
-        message.toolCalls && closeOpenSteps(message.toolCalls, status === 'interrupted' ? '任务已被中止' : NOT_RUN),
+      toolCalls: message.toolCalls && closeOpenSteps(message.toolCalls, leftOpen),
       isThinking: false,
     }));
     const needsReview = this.#conversations.getActiveSessionId() !== this.#sessionId;

@@ -1,4 +1,5 @@
 /** What the author can do with the active conversation. */
+import { translate } from '#studio/i18n/language.tsx';
 import {
   agentCompactBusy,
   type AgentRunState,
@@ -51,14 +52,18 @@ export const createSessionActions = (getOptions: () => AgentSessionOptions): Age
     const text = input.trim();
     if (!text) return false;
     if (agentCompactBusy.get()) {
-      setRunState({ error: '会话压缩中，暂时无法发送，请稍候重试' });
+      setRunState({ error: translate('agent.task.busy_compacting', '会话压缩中，暂时无法发送，请稍候重试') });
       return false;
     }
     if (activeState().running) {
       setRunState({ error: null });
       if (steer(text, sendOptions)) return true;
       const error =
-        activeState().error ?? '当前任务未接收本次输入（可能已无响应）。可按 Esc 或点停止按钮中断任务后重试';
+        activeState().error ??
+        translate(
+          'agent.task.not_taken',
+          '当前任务未接收本次输入（可能已无响应）。可按 Esc 或点停止按钮中断任务后重试',
+        );
       setRunState({ error });
       return false;
     }

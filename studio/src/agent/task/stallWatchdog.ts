@@ -1,8 +1,8 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 
 const STALL_WARN_MS = 180_000;
 const CHECK_INTERVAL_MS = 30_000;
-const STALL_MESSAGE = '智能体已超过 3 分钟没有新进展，可能已卡死。可停止后重试，或继续等待。';
 
 /** Warns once for each long silence of a conversation's task. Waiting for the author is no silence. */
 export function createStallWatchdog(sessionId: string) {
@@ -17,7 +17,11 @@ export function createStallWatchdog(sessionId: string) {
     if (agentSessionRuntime.get(sessionId).phase === 'awaiting-approval') return bumpActivity();
     if (isStalled || Date.now() - lastActivity < STALL_WARN_MS) return;
     isStalled = true;
-    agentSessionRuntime.update(sessionId, { stallWarning: STALL_MESSAGE });
+    const stallWarning = translate(
+      'agent.task.stalled',
+      '智能体已超过 3 分钟没有新进展，可能已卡死。可停止后重试，或继续等待。',
+    );
+    agentSessionRuntime.update(sessionId, { stallWarning });
   }, CHECK_INTERVAL_MS);
   return { bumpActivity, dispose: () => clearInterval(timer) };
 }

@@ -1,5 +1,6 @@
 import { FileText, Film, Image, X } from 'lucide-react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import type { AttachRef } from '../../attachments/mentions.ts';
@@ -11,6 +12,7 @@ export function AgentAttachPreview({
   refs: readonly AttachRef[];
   onRemove?: (mention: string) => void;
 }) {
+  const { t } = useLanguage();
   if (refs.length === 0) return null;
   return (
     <ul className="agent-chips">
@@ -19,7 +21,10 @@ export function AgentAttachPreview({
           <Preview {...attachment} />
           <span className="truncate">{attachment.fileName}</span>
           {onRemove && (
-            <IconButton label="从本次输入移除引用（工程内文件保留）" onClick={() => onRemove(attachment.mention)}>
+            <IconButton
+              label={t('agent.attach.remove', '从本次输入移除引用（工程内文件保留）')}
+              onClick={() => onRemove(attachment.mention)}
+            >
               <X />
             </IconButton>
           )}

@@ -4,6 +4,7 @@ import { formatBalance } from '#studio/auth/amounts.ts';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useUiExecutionContext } from '#studio/state/operations/workContext.ts';
@@ -24,8 +25,6 @@ import { useMentionOffers, useResolvedMentions } from './mentions.tsx';
 import { estimateRequiredCredits, getAgentSendBlockReason } from './sendState.ts';
 import { useAgentComposerAttach } from './useAgentComposerAttach.ts';
 
-const LOCAL_NOT_READY = '请先填写本地模型 ID 并保存密钥';
-
 interface AgentComposerProps extends SettingsProps {
   sessionId: string;
   messageCount: number;
@@ -42,6 +41,7 @@ interface AgentComposerProps extends SettingsProps {
 /** The input card. A key draws only this; a streamed chunk doesn't draw it at all. */
 export const AgentComposer = memo(function AgentComposer(props: AgentComposerProps) {
   const { settings, onChangeSettings, running, compacting, disabled, queuedCount } = props;
+  const { t } = useLanguage();
   const { user, openLoginModal, openCreditsModal } = useAuth();
   const projectRoot = useProjectRoot();
   const context = useUiExecutionContext();
@@ -70,11 +70,13 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
   const isBlank = !draft.trim();
   const canSend = !isBlank && !disabled && !compacting && !imageBlock && (!block || block === 'login');
   const balance = formatBalance(user?.credits ?? 0);
+  const localNotReady = t('agent.composer.local_not_ready', '请先填写本地模型 ID 并保存密钥');
   const topUp = () => openCreditsModal({ estimatedRequiredCredits: estimate });
 
   function send() {
-    if (block === 'login') openLoginModal('使用线上模型需要登录账号，或切换到本地模型');
-    else if (block === 'credits') topUp();
+    if (block === 'login') {
+      openLoginModal(t('agent.composer.login', '使用线上模型需要登录账号，或切换到本地模型'));
+    } else if (block === 'credits') topUp();
     else if (canSend) props.onSend();
   }
 
@@ -90,23 +92,46 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
   }
 
   function placeholder(): string {
-    if (block === 'local-config') return '请先在模型菜单配置本地模型 ID 和密钥...';
-    if (block === 'credits') return `积分不足（本次任务预估需约 ${estimate} 积分），仍可编辑，充值或精简内容后发送...`;
-    return disabled ? '请先打开一个作品...' : runChoiceOf(settings).placeholder;
+    if (block === 'local-config') return t('agent.composer.local_setup', '请先在模型菜单配置本地模型 ID 和密钥...');
+    if (block === 'credits') {
+      return t(
+        'agent.composer.no_credits_hint',
+        '积分不足（本次任务预估需约 {estimate} 积分），仍可编辑，充值或精简内容后发送...',
+        { estimate },
+      );
+    }
+    if (disabled) return t('agent.composer.no_project', '请先打开一个作品...');
+    return t(`agent.mode.${runChoiceOf(settings)}.placeholder`);
   }
 
   function sendLabel(): string {
-    if (block === 'login') return '发送并登录账号';
-    if (block === 'local-config') return LOCAL_NOT_READY;
-    if (block === 'credits') return `积分不足（本次预估需约 ${estimate} 积分，当前可用 ${balance} 积分）`;
-    if (running) return '排队发送：将在下一步骤前注入 (Enter)';
-    return models.usingLocal ? '发送指令 (Enter) · 走本地模型，不扣积分' : '发送指令 (Enter)';
+    if (block === 'login') return t('agent.composer.send_login', '发送并登录账号');
+    if (block === 'local-config') return localNotReady;
+    if (block === 'credits') {
+      return t('agent.composer.send_no_credits', '积分不足（本次预估需约 {estimate} 积分，当前可用 {balance} 积分）', {
+        estimate,
+        balance,
+      });
+    }
+    if (running) return t('agent.composer.send_queue', '排队发送：将在下一步骤前注入 (Enter)');
+    return models.usingLocal
+      ? t('agent.composer.send_local', '发送指令 (Enter) · 走本地模型，不扣积分')
+      : t('agent.composer.send', '发送指令 (Enter)');
   }
 
   function creditsWarning(): string {
-    if ((user?.credits ?? 0) <= 0) return '您的积分余额已用尽（当前 0 积分），请充积分';
-    const mentioned = mentionTokens > 0 ? `，含 @ 引入的约 ${mentionTokens} Tokens 内容` : '';
-    return `本次任务预计消耗约 ${estimate} 积分（上下文约 ${usage.usedTokens} Tokens${mentioned}），您当前可用积分（${balance} 积分）不足，无法发送`;
+    if ((user?.credits ?? 0) <= 0) {
+      return t('agent.composer.credits_gone', '您的积分余额已用尽（当前 0 积分），请充积分');
+    }
+    const mentions =
+      mentionTokens > 0
+        ? t('agent.composer.credits_mentions', '，含 @ 引入的约 {tokens} Tokens 内容', { tokens: mentionTokens })
+        : '';
+    return t(
+      'agent.composer.credits_short',
+      '本次任务预计消耗约 {estimate} 积分（上下文约 {tokens} Tokens{mentions}），您当前可用积分（{balance} 积分）不足，无法发送',
+      { estimate, tokens: usage.usedTokens, mentions, balance },
+    );
   }
 
   return (
@@ -115,10 +140,10 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
       {(block === 'local-config' || block === 'credits') && (
         <div className="agent-banner">
           <TriangleAlert />
-          <span>{block === 'credits' ? creditsWarning() : LOCAL_NOT_READY}</span>
+          <span>{block === 'credits' ? creditsWarning() : localNotReady}</span>
           {block === 'credits' && (
             <StudioButton size="compact" onClick={topUp}>
-              充积分
+              {t('agent.composer.top_up', '充积分')}
             </StudioButton>
           )}
         </div>
@@ -128,14 +153,20 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
           refs={attachments}
           onRemove={(mention) => composerDraft.set(stripMentionFromInput(draft, mention))}
         />
-        {files.isDragOver && <div className="agent-drop-hint">放到此处，导入作品并引用</div>}
+        {files.isDragOver && (
+          <div className="agent-drop-hint">{t('agent.composer.drop', '放到此处，导入作品并引用')}</div>
+        )}
         {pills.length > 0 && (
           <ul className="agent-chips">
             {pills.map(({ match, label, estimatedTokens }) => (
               <li
                 key={match}
                 className="agent-tag is-accent"
-                title={`已引入待阅读资产：${label} (预估将注入约 ${estimatedTokens} Tokens 由 AI 阅读)`}
+                title={t(
+                  'agent.composer.mention_tip',
+                  '已引入待阅读资产：{label} (预估将注入约 {tokens} Tokens 由 AI 阅读)',
+                  { label, tokens: estimatedTokens },
+                )}
               >
                 <AtSign />
                 <span className="truncate">
@@ -191,7 +222,12 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
             onCompact={props.onCompactSession}
           />
           {running && isBlank ? (
-            <IconButton variant="primary" className="agent-send" label="停止生成 (Esc)" onClick={props.onStop}>
+            <IconButton
+              variant="primary"
+              className="agent-send"
+              label={t('agent.composer.stop', '停止生成 (Esc)')}
+              onClick={props.onStop}
+            >
               <Square className="scale-75 fill-current" />
             </IconButton>
           ) : (
@@ -202,14 +238,19 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
         </div>
       </div>
       <footer>
-        {running && <small>Enter 发送/排队 · Esc 停止{queuedCount > 0 && ` · 已排队 ${queuedCount} 条`}</small>}
-        {compacting && <small>正在压缩上下文</small>}
+        {running && (
+          <small>
+            {t('agent.composer.keys', 'Enter 发送/排队 · Esc 停止')}
+            {queuedCount > 0 && ` · ${t('agent.composer.queued', '已排队 {count} 条', { count: queuedCount })}`}
+          </small>
+        )}
+        {compacting && <small>{t('agent.composer.compacting', '正在压缩上下文')}</small>}
         {files.attachError && (
           <small role="alert" className="is-error">
             {files.attachError}
           </small>
         )}
-        {models.usingLocal && <small>本地模型直连 · 不走线上网关 · 不扣积分</small>}
+        {models.usingLocal && <small>{t('agent.composer.local_note', '本地模型直连 · 不走线上网关 · 不扣积分')}</small>}
       </footer>
     </div>
   );
@@ -237,9 +278,12 @@ function useFieldWithCaret() {
 }
 
 function AttachButton(props: { hasProject: boolean; attaching: boolean; onFiles: (files: File[]) => Promise<void> }) {
+  const { t } = useLanguage();
   const { hasProject, attaching, onFiles } = props;
   const picker = useRef<HTMLInputElement>(null);
-  const label = attaching ? '正在导入到作品…' : '添加文件 / 图片 / 视频（也可拖入或粘贴）';
+  const label = attaching
+    ? t('agent.attach.importing', '正在导入到作品…')
+    : t('agent.attach.add', '添加文件 / 图片 / 视频（也可拖入或粘贴）');
   return (
     <>
       <input
@@ -254,7 +298,7 @@ function AttachButton(props: { hasProject: boolean; attaching: boolean; onFiles:
         }}
       />
       <IconButton
-        label={hasProject ? label : '请先打开作品后再添加文件'}
+        label={hasProject ? label : t('agent.attach.no_project', '请先打开作品后再添加文件')}
         disabled={!hasProject || attaching}
         onClick={() => picker.current?.click()}
       >

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import {
   type AgentContextUsage,
   estimateToolDefinitionTokens,
@@ -52,6 +53,7 @@ export function ContextGauge({
   canCompact,
   onCompact,
 }: ContextGaugeProps) {
+  const { t } = useLanguage();
   const [toolTokens, setToolTokens] = useState(0);
   const { percent, compactLine, systemTokens } = usage;
   const share = (tokens: number) => `${((tokens / compactLine) * 100).toFixed(1)}%`;
@@ -62,7 +64,7 @@ export function ContextGauge({
           variant="ghost"
           size="compact"
           className={clsx('agent-gauge', usage.overCompactLine && 'is-error')}
-          title="查看当前对话上下文窗口令牌占用与会话成本"
+          title={t('agent.gauge.tip', '查看当前对话上下文窗口令牌占用与会话成本')}
         >
           <i className="agent-dot" /> {percent}%
         </StudioButton>
@@ -70,29 +72,37 @@ export function ContextGauge({
       side="top"
       align="end"
       sideOffset={8}
-      ariaLabel="会话信息"
+      ariaLabel={t('agent.gauge.title', '会话信息')}
       contentClassName="agent-popup"
       onOpenChange={(open) => open && void estimateToolDefinitionTokens(agentMode).then(setToolTokens)}
     >
       {(close) => (
         <div className="agent-form">
-          <strong>会话信息</strong>
-          <Figure name="会话总成本" value={`${totalCostCredits.toFixed(4)} 积分`} />
-          <Figure name="上下文窗口" value={`${percent}%`} />
+          <strong>{t('agent.gauge.title', '会话信息')}</strong>
+          <Figure
+            name={t('agent.gauge.cost', '会话总成本')}
+            value={t('agent_sidebar.credits', '{credits} 积分', { credits: totalCostCredits.toFixed(4) })}
+          />
+          <Figure name={t('agent.gauge.window', '上下文窗口')} value={`${percent}%`} />
           <small>
-            {formatTokensK(usage.usedTokens)} / {formatTokensK(compactLine)} 压缩线
+            {t('agent.gauge.line', '{used} / {line} 压缩线', {
+              used: formatTokensK(usage.usedTokens),
+              line: formatTokensK(compactLine),
+            })}
           </small>
           <ProgressBar percent={percent} tone={usage.overCompactLine ? 'err' : undefined} />
           <small>
-            {usage.source === 'transcript' ? '模型历史' : '气泡回退'} · 窗口 {formatTokensK(usage.windowTokens)} ·
-            含当前输入
+            {t('agent.gauge.source', '{source} · 窗口 {window} · 含当前输入', {
+              source: t(`agent.gauge.${usage.source}`),
+              window: formatTokensK(usage.windowTokens),
+            })}
           </small>
-          <h4>系统预设 (System)</h4>
-          <Figure name="系统核心角色设定" value={share(systemTokens)} />
-          <Figure name="工具函数与技能声明（不计入压缩）" value={share(toolTokens)} />
-          <h4>会话与蓝图上下文 (User Context)</h4>
-          <Figure name="历史对话消息" value={share(usage.historyTokens - systemTokens)} />
-          <Figure name="当前输入" value={share(usage.extraTokens)} />
+          <h4>{t('agent.gauge.system', '系统预设 (System)')}</h4>
+          <Figure name={t('agent.gauge.prompt', '系统核心角色设定')} value={share(systemTokens)} />
+          <Figure name={t('agent.gauge.tools', '工具函数与技能声明（不计入压缩）')} value={share(toolTokens)} />
+          <h4>{t('agent.gauge.context', '会话与蓝图上下文 (User Context)')}</h4>
+          <Figure name={t('agent.gauge.history', '历史对话消息')} value={share(usage.historyTokens - systemTokens)} />
+          <Figure name={t('agent.gauge.input', '当前输入')} value={share(usage.extraTokens)} />
           <StudioButton
             disabled={!canCompact}
             onClick={() => {
@@ -100,7 +110,7 @@ export function ContextGauge({
               close();
             }}
           >
-            {compacting ? '正在压缩上下文' : '压缩上下文'}
+            {compacting ? t('agent.composer.compacting', '正在压缩上下文') : t('agent.composer.compact', '压缩上下文')}
           </StudioButton>
         </div>
       )}

@@ -3,6 +3,7 @@ import { Bot, ChevronDown, Undo2, X } from 'lucide-react';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { renderChatMarkdown } from '#studio/components/markdown/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import { parseAttachRefs } from '../../attachments/mentions.ts';
 import { visibleUserText } from '../../attachments/visibleText.ts';
@@ -42,21 +43,22 @@ export const AgentMessageBubble = memo(function AgentMessageBubble(props: Bubble
 });
 
 function Question({ message: { text, sender, queueState, queueId }, onRemoveQueued }: BubbleProps) {
+  const { t } = useLanguage();
   return (
     <>
       {sender?.type === 'external_agent' && (
         <span className="agent-tag is-accent">
-          <Bot /> 外部 Agent: {sender.name || 'MCP Client'}
+          <Bot /> {t('agent.message.external', '外部 Agent: {name}', { name: sender.name || 'MCP Client' })}
         </span>
       )}
       <AgentAttachPreview refs={parseAttachRefs(text)} />
       {queueState && (
         <span className="agent-line">
           <span className={clsx('agent-tag', queueState === 'queued' && 'is-warn')}>
-            {queueState === 'queued' ? '已排队' : '已注入'}
+            {t(`agent.message.${queueState}`)}
           </span>
           {queueState === 'queued' && queueId && (
-            <IconButton label="撤回排队消息" onClick={() => onRemoveQueued(queueId)}>
+            <IconButton label={t('agent.message.withdraw', '撤回排队消息')} onClick={() => onRemoveQueued(queueId)}>
               <X />
             </IconButton>
           )}
@@ -69,6 +71,7 @@ function Question({ message: { text, sender, queueState, queueId }, onRemoveQueu
 
 function Answer({ message, index, running, livePhase, liveStartedAt, onRevertTurn, onRevertStep }: BubbleProps) {
   const { text, thinking = '', isThinking = false, toolCalls, costCredits, contextCompactWarning } = message;
+  const { t } = useLanguage();
   const streaming = livePhase !== null;
   const isWorking = Boolean(toolCalls?.some(({ status }) => status === 'running' || status === 'confirm'));
   const hasCompactNote =
@@ -95,7 +98,9 @@ function Answer({ message, index, running, livePhase, liveStartedAt, onRevertTur
       ) : (
         <TurnCredits credits={costCredits} />
       )}
-      {hasCompactNote && <small>{contextCompactWarning || '上下文已压缩，较早历史改为摘要保留'}</small>}
+      {hasCompactNote && (
+        <small>{contextCompactWarning || t('agent.message.compacted', '上下文已压缩，较早历史改为摘要保留')}</small>
+      )}
       {hasRevertData(message) && !streaming && (
         <RevertBar message={message} disabled={running} onRevert={() => onRevertTurn(index)} />
       )}
@@ -117,6 +122,7 @@ const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: string }) {
 
 /** Open while the model thinks, unless the author has chosen otherwise since. */
 function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
+  const { t } = useLanguage();
   const [state, setState] = useState({ active, open: active });
   if (state.active !== active) setState({ active, open: active });
   const body = useRef<HTMLParagraphElement>(null);
@@ -133,7 +139,7 @@ function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
         onClick={() => setState({ active, open: !state.open })}
       >
         <i className="agent-dot" />
-        {active ? '正在深度思考中…' : '已完成深度思考'}
+        {active ? t('agent.message.thinking', '正在深度思考中…') : t('agent.message.thought', '已完成深度思考')}
         <ChevronDown className="agent-chevron" />
       </button>
       {state.open && text && (
@@ -150,11 +156,6 @@ function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
   );
 }
 
-const UNFINISHED_TEXTS: Record<string, string> = {
-  interrupted: '已停止生成，改动已保留',
-  error: '任务异常中止，改动已保留',
-};
-
 function RevertBar({
   message,
   disabled,
@@ -164,25 +165,28 @@ function RevertBar({
   disabled: boolean;
   onRevert: () => void;
 }) {
+  const { t } = useLanguage();
   if (message.isReverted) {
     return (
       <small className="agent-line">
-        <Undo2 /> 已撤销本轮修改（蓝图与代码轨已还原）
+        <Undo2 /> {t('agent.revert.done', '已撤销本轮修改（蓝图与代码轨已还原）')}
       </small>
     );
   }
-  const unfinished = UNFINISHED_TEXTS[message.status ?? ''];
+  const { status, codeCheckpoint } = message;
+  const isUnfinished = status === 'interrupted' || status === 'error';
+  const applied = codeCheckpoint ? 'with_code' : 'story';
   return (
-    <div className={clsx('agent-revert', unfinished && 'is-error')}>
-      <span>{unfinished ?? (message.codeCheckpoint ? '已应用蓝图/代码变更' : '已应用蓝图变更')}</span>
+    <div className={clsx('agent-revert', isUnfinished && 'is-error')}>
+      <span>{t(`agent.revert.${isUnfinished ? status : applied}`)}</span>
       <StudioButton
         variant="ghost"
         size="compact"
-        title="回滚到本轮开始前的蓝图/代码轨，并作废之后依赖该快照的轮次"
+        title={t('agent.revert.turn_tip', '回滚到本轮开始前的蓝图/代码轨，并作废之后依赖该快照的轮次')}
         disabled={disabled}
         onClick={onRevert}
       >
-        <Undo2 /> 撤销此轮修改
+        <Undo2 /> {t('agent.revert.turn', '撤销此轮修改')}
       </StudioButton>
     </div>
   );

@@ -59,9 +59,15 @@ export function AgentMessageList({ session, search, scroller, disabled }: AgentM
         {messages.length > 0 && search.filterMode && <SearchHits messages={messages} search={search} />}
         {!search.filterMode && messages.slice(page.mounted).map(toBubble)}
         {session.stallWarning && (
-          <Banner text={session.stallWarning} closeLabel="关闭提示" onClose={session.dismissStallWarning} />
+          <Banner
+            text={session.stallWarning}
+            closeLabel={t('agent_sidebar.close_hint', '关闭提示')}
+            onClose={session.dismissStallWarning}
+          />
         )}
-        {session.error && <Banner isError text={session.error} closeLabel="关闭" onClose={session.dismissError} />}
+        {session.error && (
+          <Banner isError text={session.error} closeLabel={t('common.close', '关闭')} onClose={session.dismissError} />
+        )}
       </div>
       {isAway && !search.filterMode && (
         <IconButton
@@ -101,13 +107,16 @@ function EmptyConversation({ disabled }: { disabled: boolean }) {
       <button
         type="button"
         className="agent-card"
-        title="点击快速配置 Cursor / Claude Desktop MCP 接入"
+        title={t('agent_sidebar.mcp_ready_tip', '点击快速配置 Cursor / Claude Desktop MCP 接入')}
         onClick={() => dialogRegistry.open('builtin.dialog.mcpConfig')}
       >
         <span className="agent-line">
-          <Plug /> 外部 Agent (MCP) 协同已就绪 <span className="agent-tag">Cursor / Claude</span>
+          <Plug /> {t('agent_sidebar.mcp_ready', '外部 Agent (MCP) 协同已就绪')}{' '}
+          <span className="agent-tag">Cursor / Claude</span>
         </span>
-        <small>支持外部模型直接调度本工程蓝图，或与内部智能体双向讨论 · 点击快捷配置</small>
+        <small>
+          {t('agent_sidebar.mcp_ready_desc', '支持外部模型直接调度本工程蓝图，或与内部智能体双向讨论 · 点击快捷配置')}
+        </small>
       </button>
     </div>
   );

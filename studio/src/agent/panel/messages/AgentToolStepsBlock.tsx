@@ -1,6 +1,7 @@
 import { Archive, Check, ChevronDown, CircleAlert, LoaderCircle } from 'lucide-react';
 import { memo, useState } from 'react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { AgentToolStep } from '../../conversations/index.ts';
 
 interface StepsProps {
@@ -23,6 +24,7 @@ const ICONS = {
 /** Opens when a step runs, and never closes by itself. */
 export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: StepsProps) {
   const { steps, running, canRevert, isTurnReverted, index, onRevertStep } = props;
+  const { t } = useLanguage();
   const [state, setState] = useState({ running, open: running });
   if (state.running !== running) setState({ running, open: running || state.open });
 
@@ -33,12 +35,8 @@ export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: Step
   let status: keyof typeof ICONS = has('error') ? 'error' : 'success';
   if (has('confirm')) status = 'confirm';
   else if (running) status = 'running';
-  const progress = {
-    confirm: `等待确认：${active?.displayName || '高风险操作'}`,
-    running: `正在执行：${active?.displayName || '操作中...'}`,
-    error: `已执行 ${operations.length} 个操作（部分失败）`,
-    success: `已完成 ${operations.length} 个操作`,
-  }[status];
+  const unnamed = status === 'confirm' ? t('agent.steps.risky', '高风险操作') : t('agent.steps.unknown', '操作中...');
+  const progress = t(`agent.steps.${status}`, '', { name: active?.displayName || unnamed, count: operations.length });
   // A compaction alone would read as none done.
   const title = operations.length > 0 ? progress : active?.displayName;
 
@@ -70,16 +68,16 @@ export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: Step
               </div>
               {step.hasCheckpoint &&
                 (step.reverted || isTurnReverted ? (
-                  <span className="agent-tag">已撤销</span>
+                  <span className="agent-tag">{t('agent.steps.undone', '已撤销')}</span>
                 ) : (
                   <StudioButton
                     variant="ghost"
                     size="compact"
-                    title="撤销此步及之后的改动"
+                    title={t('agent.steps.undo_tip', '撤销此步及之后的改动')}
                     disabled={!canRevert}
                     onClick={() => onRevertStep(index, step.toolCallId)}
                   >
-                    撤销此步
+                    {t('agent.steps.undo', '撤销此步')}
                   </StudioButton>
                 ))}
             </li>

@@ -1,22 +1,23 @@
 import clsx from 'clsx';
 import { useEffect, useState } from 'react';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import type { AgentRunPhase } from '../../conversations/index.ts';
-
-const AGENT_RUN_PHASE_LABEL = {
-  thinking: '正在思考',
-  streaming: '正在回复',
-  'tool-running': '正在执行操作',
-  'awaiting-approval': '等待授权',
-};
 
 function formatElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
-  return seconds < 60 ? `${seconds}秒` : `${Math.floor(seconds / 60)}分${String(seconds % 60).padStart(2, '0')}秒`;
+  if (seconds < 60) return translate('agent.phase.seconds', '{seconds}秒', { seconds });
+  return translate('agent.phase.minutes', '{minutes}分{seconds}秒', {
+    minutes: Math.floor(seconds / 60),
+    seconds: String(seconds % 60).padStart(2, '0'),
+  });
 }
 
 export function TurnCredits({ credits = 0 }: { credits?: number }) {
-  return credits > 0 && <small>本轮消耗 {Number(credits.toFixed(4))} 积分</small>;
+  const { t } = useLanguage();
+  if (credits <= 0) return null;
+  const text = t('agent.message.cost', '本轮消耗 {credits} 积分', { credits: Number(credits.toFixed(4)) });
+  return <small>{text}</small>;
 }
 
 export function AgentTurnStatusBar({
@@ -28,6 +29,7 @@ export function AgentTurnStatusBar({
   startedAt: number | null;
   credits?: number;
 }) {
+  const { t } = useLanguage();
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     const timer = setInterval(() => setNow(Date.now()), 1000);
@@ -37,7 +39,7 @@ export function AgentTurnStatusBar({
   return (
     <div role="status" className={clsx('agent-status', phase === 'awaiting-approval' && 'is-awaiting')}>
       <img src={appLogoUrl} alt="" draggable={false} />
-      {AGENT_RUN_PHASE_LABEL[phase]}
+      {t(`agent.phase.${phase.replace('-', '_')}`)}
       <small>{formatElapsed(now - (startedAt ?? now))}</small>
       <TurnCredits credits={credits} />
     </div>

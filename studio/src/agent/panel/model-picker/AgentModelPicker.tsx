@@ -5,7 +5,7 @@ import { useAuth } from '#studio/auth/session/index.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { imageCapabilityCopy, imageInputOf } from '../../models/imageInput.ts';
@@ -15,29 +15,28 @@ import { AgentThinkingSettings } from './AgentThinkingSettings.tsx';
 import { LocalLlmSettings } from './LocalLlmSettings.tsx';
 import { type AgentModel, fetchModels, type Models, pickHostedModel } from './useModels.ts';
 
-const SOURCES = [
-  { value: 'cloud', label: '线上' },
-  { value: 'local', label: '本地' },
-] as const;
-
 type PickerProps = SettingsProps & { models: Models };
 
 export const AgentModelPicker = memo(function AgentModelPicker({
   disabled,
   ...props
 }: PickerProps & { disabled: boolean }) {
+  const { t } = useLanguage();
   const { model, loading } = props.models;
   const pill = (
     <StudioButton
       variant="ghost"
       size="compact"
       className="agent-model"
-      title="切换底层智能体模型"
+      title={t('agent.model.switch', '切换底层智能体模型')}
       data-hint-anchor="agent-image-capability"
       disabled={disabled}
     >
       <Cpu />
-      <span className="truncate">{model?.displayName ?? (loading ? '加载模型...' : '选择模型')}</span>
+      <span className="truncate">
+        {model?.displayName ??
+          (loading ? t('agent.model.loading', '加载模型...') : t('agent.model.choose', '选择模型'))}
+      </span>
       <ChevronDown className="agent-chevron" />
     </StudioButton>
   );
@@ -47,7 +46,7 @@ export const AgentModelPicker = memo(function AgentModelPicker({
       side="top"
       sideOffset={8}
       minWidth={270}
-      ariaLabel="选择智能体模型"
+      ariaLabel={t('agent.model.menu', '选择智能体模型')}
       contentClassName="agent-popup"
     >
       {(close) => <AgentModelSourcePopup {...props} close={close} />}
@@ -56,6 +55,7 @@ export const AgentModelPicker = memo(function AgentModelPicker({
 });
 
 function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { close: () => void }) {
+  const { t } = useLanguage();
   const { user, openLoginModal } = useAuth();
   const [isThinkingView, setThinkingView] = useState(false);
   const [switchError, setSwitchError] = useState('');
@@ -64,7 +64,7 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
   function pick({ modelKey }: AgentModel, then: () => void) {
     if (!user) {
       close();
-      return openLoginModal('登录后可切换线上模型');
+      return openLoginModal(t('agent.model.login', '登录后可切换线上模型'));
     }
     pickHostedModel(modelKey);
     then();
@@ -74,8 +74,13 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
     return (
       <>
         <div className="agent-popup-head">
-          <StudioButton variant="ghost" size="compact" title="返回模型列表" onClick={() => setThinkingView(false)}>
-            <ChevronLeft /> 思考设置
+          <StudioButton
+            variant="ghost"
+            size="compact"
+            title={t('agent.model.back', '返回模型列表')}
+            onClick={() => setThinkingView(false)}
+          >
+            <ChevronLeft /> {t('agent.thinking.title', '思考设置')}
           </StudioButton>
           <small className="truncate">{model.displayName}</small>
         </div>
@@ -86,9 +91,13 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
   return (
     <>
       <div className="agent-popup-head">
-        <strong>{usingLocal ? '本地模型' : `线上模型 (${list.length})`}</strong>
+        <strong>
+          {usingLocal
+            ? t('agent.model.local_title', '本地模型')
+            : t('agent.model.cloud_title', '线上模型 ({count})', { count: list.length })}
+        </strong>
         {!usingLocal && (
-          <IconButton label="刷新模型列表" onClick={() => void fetchModels()}>
+          <IconButton label={t('agent.model.refresh', '刷新模型列表')} onClick={() => void fetchModels()}>
             <RefreshCw className={clsx(models.loading && 'animate-spin')} />
           </IconButton>
         )}
@@ -96,7 +105,10 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
       {isDesktopRuntime() && (
         <div className="agent-form">
           <SegmentedControl
-            options={SOURCES}
+            options={[
+              { value: 'cloud' as const, label: t('agent.model.cloud', '线上') },
+              { value: 'local' as const, label: t('agent.model.local', '本地') },
+            ]}
             value={localConfig.source}
             onChange={(source) => void setLlmSource(source).catch((error: unknown) => setSwitchError(errorText(error)))}
           />
@@ -104,10 +116,10 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
         </div>
       )}
       {usingLocal && <LocalLlmSettings config={localConfig} />}
-      {!usingLocal && list.length === 0 && (
-        <small className="agent-form">{models.error ? `加载失败: ${models.error}` : '暂无可用的智能体模型'}</small>
+      {!usingLocal && list.length === 0 && <small className="agent-form">{emptyListText(models)}</small>}
+      {!usingLocal && list.length > 0 && !user && (
+        <small className="agent-form">{t('agent.model.login_hint', '点击任意模型可登录后切换')}</small>
       )}
-      {!usingLocal && list.length > 0 && !user && <small className="agent-form">点击任意模型可登录后切换</small>}
       {!usingLocal && (
         <ul className="agent-rows">
           {list.map((entry) => (
@@ -117,7 +129,7 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
               </button>
               {entry === model && <Check className="text-accent" />}
               <IconButton
-                label={`${entry.displayName} 的思考强度`}
+                label={t('agent.model.effort_of', '{name} 的思考强度', { name: entry.displayName })}
                 onClick={() => pick(entry, () => setThinkingView(true))}
               >
                 <SlidersHorizontal />
@@ -130,32 +142,36 @@ function AgentModelSourcePopup({ models, close, ...choices }: PickerProps & { cl
   );
 }
 
+function emptyListText({ loading, error }: Models): string {
+  if (loading) return translate('agent.model.loading', '加载模型...');
+  if (error) return translate('agent.model.failed', '加载失败: {reason}', { reason: error });
+  return translate('agent.model.none', '暂无可用的智能体模型');
+}
+
 function ModelFacts({ model }: { model: AgentModel }) {
   const { t } = useLanguage();
   const { pricing } = model;
   const imageInput = imageInputOf(model);
   const { label, tooltip } = imageCapabilityCopy(imageInput);
-  const tooltipKey = imageInput === 'supported' ? 'limits' : `${imageInput}_detail`;
   return (
     <>
       <span className="agent-line">
         <span className="agent-row-title">{model.displayName}</span>
-        {model.isDefault && <span className="agent-tag is-accent">默认</span>}
-        {model.tier === 'flagship' && <span className="agent-tag is-warn">旗舰</span>}
+        {model.isDefault && <span className="agent-tag is-accent">{t('agent.model.is_default', '默认')}</span>}
+        {model.tier === 'flagship' && <span className="agent-tag is-warn">{t('agent.model.flagship', '旗舰')}</span>}
       </span>
       <small className="agent-line">
         {model.vendor || 'AI'}
-        {model.supportsTools && <span className="agent-tag">工具</span>}
-        <span
-          className="agent-tag"
-          data-image-input={imageInput}
-          title={t(`agent.image_capability.${tooltipKey}`, tooltip)}
-        >
-          {t(`agent.image_capability.${imageInput}`, label)}
+        {model.supportsTools && <span className="agent-tag">{t('agent.model.tools', '工具')}</span>}
+        <span className="agent-tag" data-image-input={imageInput} title={tooltip}>
+          {label}
         </span>
         {pricing && (
           <span>
-            {pricing.inputCreditsPerMillion}/{pricing.outputCreditsPerMillion} 积分/M
+            {t('agent.model.price', '{input}/{output} 积分/M', {
+              input: pricing.inputCreditsPerMillion,
+              output: pricing.outputCreditsPerMillion,
+            })}
           </span>
         )}
       </small>

@@ -46,7 +46,7 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
       }}
     >
       <label>
-        显示名
+        {t('agent.local.name', '显示名')}
         <input {...field('displayName')} />
       </label>
       <label>
@@ -54,11 +54,11 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
         <input {...field('baseUrl')} placeholder={DEFAULT_LOCAL_LLM_CONFIG.baseUrl} />
       </label>
       <label>
-        模型 ID
+        {t('agent.local.model_id', '模型 ID')}
         <input {...field('modelId')} placeholder="gpt-4.1-mini" />
       </label>
       <label>
-        API Key{config.hasKey && '（已保存，留空不改）'}
+        {config.hasKey ? t('agent.local.key_saved', 'API Key（已保存，留空不改）') : 'API Key'}
         <input
           {...field('apiKey')}
           type="password"
@@ -73,7 +73,7 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
         </small>
       )}
       <StudioButton type="submit" variant="primary" disabled={saving || !values.modelId.trim()}>
-        {saving ? '保存中...' : '保存并使用本地模型'}
+        {saving ? t('common.saving', '保存中…') : t('agent.local.save', '保存并使用本地模型')}
       </StudioButton>
     </form>
   );

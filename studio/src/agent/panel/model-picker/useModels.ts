@@ -2,6 +2,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { throwOnOutage } from '#studio/auth/outage.ts';
 import { useAuth } from '#studio/auth/session/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
@@ -39,7 +40,9 @@ let latestFetch = 0;
 
 async function readModels(): Promise<Partial<ModelList>> {
   const response = await fetch('/api/agent/models', { credentials: 'include' });
-  if (response.status === 401 || response.status === 403) throw new Error('请先登录创作者账号以使用智能体');
+  if (response.status === 401 || response.status === 403) {
+    throw new Error(translate('agent.model.login_first', '请先登录创作者账号以使用智能体'));
+  }
   throwOnOutage(response);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const body = (await response.json()) as { success?: boolean; data?: AgentModel[]; defaultModelKey?: string };
@@ -74,7 +77,11 @@ export function useModels({ settings, onChangeSettings }: SettingsProps) {
     const usingLocal = localConfig.source === 'local';
     const find = (key: unknown) => state.list.find(({ modelKey }) => modelKey === key);
     const model: AgentModel | undefined = usingLocal
-      ? { modelKey: LOCAL_MODEL_KEY, displayName: localConfig.displayName || localConfig.modelId || '本地模型' }
+      ? {
+          modelKey: LOCAL_MODEL_KEY,
+          displayName:
+            localConfig.displayName || localConfig.modelId || translate('agent.model.local_title', '本地模型'),
+        }
       : (find(picked) ?? find(state.defaultKey) ?? state.list[0]);
     return { ...state, model, localConfig, usingLocal, localReady: Boolean(localConfig.modelId) && localConfig.hasKey };
   }, [state, picked, localConfig]);
