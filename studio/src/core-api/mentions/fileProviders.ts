@@ -1,4 +1,5 @@
 /** Mentions of files: documents, media, code and the built-in help. A path that no listing shows can still be typed. */
+import { translate } from '#studio/i18n/language.tsx';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import { findReferencedAssets, listMediaAssets } from '../assets/assets.ts';
@@ -20,7 +21,9 @@ const MAX_CODE_CHARS = 5000;
 const MAX_HELP_CHARS = 6000;
 const MAX_OUTLINE_HEADINGS = 40;
 
-const fileCandidate = (kind: string, path: string, description = `路径: ${path}`, label = fileNameOf(path)) => ({
+const pathFact = (path: string) => translate('agent.mention.path', '路径: {path}', { path });
+
+const fileCandidate = (kind: string, path: string, description = pathFact(path), label = fileNameOf(path)) => ({
   id: `${kind}:${path}`,
   label,
   description,
@@ -52,13 +55,9 @@ export const DocsMentionProvider: FileProvider = {
     const found = isKindWord ? documents.filter(({ isDocx }) => isDocx === wantsWord) : matching(documents, query);
     if (found.length === 0 && looksLikePath(query, /\.(?:docx?|md|txt|pdf)$/i)) return [fileCandidate('docs', query)];
     return found.map(({ path, title, wordCount, isDocx }) => {
-      const length = wordCount > 0 ? `${wordCount} 字 · ` : '';
-      return fileCandidate(
-        'docs',
-        path,
-        `${length}${isDocx ? 'Word (.docx) 文档' : 'Markdown'} · 路径: ${path}`,
-        title,
-      );
+      const length = wordCount > 0 && translate('agent.mention.words', '{count} 字', { count: wordCount });
+      const format = isDocx ? translate('agent.mention.word_file', 'Word (.docx) 文档') : 'Markdown';
+      return fileCandidate('docs', path, [length, format, pathFact(path)].filter(Boolean).join(' · '), title);
     });
   },
 
@@ -97,7 +96,11 @@ export const AssetsMentionProvider: MentionProvider<{ path: string; kind: string
     const typed = { key: query, kind: classifyMediaKind(query) };
     const isTyped = found.length === 0 && (query.includes('/') || typed.kind !== 'other');
     return (isTyped ? [typed] : found).map(({ key: path, kind }) => ({
-      ...fileCandidate('assets', path, `类型: ${kind} · 路径: ${path}`),
+      ...fileCandidate(
+        'assets',
+        path,
+        translate('agent.mention.media_path', '类型: {kind} · 路径: {path}', { kind, path }),
+      ),
       payloadRef: { path, kind },
     }));
   },
@@ -151,7 +154,13 @@ export const CodeMentionProvider: FileProvider = {
     return found
       .slice(0, MAX_FILES)
       .map(({ key: path }) =>
-        fileCandidate('code', path, `${isUnderAgentWritableRoot(path) ? '扩展 · ' : ''}路径: ${path}`),
+        fileCandidate(
+          'code',
+          path,
+          isUnderAgentWritableRoot(path)
+            ? translate('agent.mention.extension_path', '扩展 · 路径: {path}', { path })
+            : undefined,
+        ),
       );
   },
 

@@ -6,6 +6,7 @@ import {
   type StageEntity,
   type UniversalStageData,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
 import {
   buildStickerMentionText,
@@ -68,6 +69,8 @@ function isFound(location: StickerLocation, needle: string): boolean {
   return `${scope}/${name}`.includes(needle) || location.entity.id.toLowerCase().includes(needle);
 }
 
+const typeLabel = ({ type }: StageEntity) => translate(`stage_labels.type_${type}`, STICKER_TYPE_LABELS[type]);
+
 const idOf = ({ nodeId, slot, entity }: StickerLocation) => `sticker:${nodeId}:${slot}:${entity.id}`;
 
 export const StickerMentionProvider: MentionProvider<{ entityId: string }> = {
@@ -83,10 +86,8 @@ export const StickerMentionProvider: MentionProvider<{ entityId: string }> = {
       const { scopeLabel, chapterLabel, entity } = location;
       return {
         id: idOf(location),
-        label: `贴片·${entity.name}`,
-        description: [scopeLabel, STICKER_TYPE_LABELS[entity.type], `Z:${entity.zIndex}`, chapterLabel]
-          .filter(Boolean)
-          .join(' · '),
+        label: translate('agent.mention.sticker', '贴片·{name}', { name: entity.name }),
+        description: [scopeLabel, typeLabel(entity), `Z:${entity.zIndex}`, chapterLabel].filter(Boolean).join(' · '),
         kind: 'sticker',
         insertText: buildStickerMentionText(scopeLabel, entity.name),
         payloadRef: { entityId: entity.id },

@@ -1,4 +1,6 @@
 /** Mentions of what the story is made of: chapters, nodes, variables and props. */
+import type { PloqScene } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { isScene, readExits } from '#studio/state/edits/connections.ts';
 import { getChapter, listChapters, SCENE_ROLE_GUIDANCE, summarizeSceneSemantics } from '../graph/reading.ts';
 import { connectionsOf, outgoingBySource } from '../graph/topology.ts';
@@ -22,7 +24,15 @@ export const ChapterMentionProvider: MentionProvider<{ chapterIndex: number }> =
     return matching(withMentionKeys(chapters), query).map((chapter) => ({
       id: `chapter:${chapter.index}`,
       label: `${chapter.label} - ${chapter.title}`,
-      description: `包含 ${chapter.scenesCount} 个场景, ${chapter.interactionsCount} 个交互, ${chapter.connectionsCount} 条连线`,
+      description: translate(
+        'agent.mention.chapter_facts',
+        '包含 {scenes} 个场景, {interactions} 个交互, {connections} 条连线',
+        {
+          scenes: chapter.scenesCount,
+          interactions: chapter.interactionsCount,
+          connections: chapter.connectionsCount,
+        },
+      ),
       kind: 'chapter',
       insertText: `@chapter/${chapter.key}`,
       payloadRef: { chapterIndex: chapter.index },
@@ -58,6 +68,25 @@ export const ChapterMentionProvider: MentionProvider<{ chapterIndex: number }> =
   },
 };
 
+function sceneOffer(
+  { label: name, totalDuration, videoAssetId }: PloqScene,
+  { sceneRole, roleLabel }: ReturnType<typeof summarizeSceneSemantics>,
+  where: string,
+) {
+  const media = videoAssetId
+    ? translate('agent.mention.scene_media', '素材: {path}', { path: videoAssetId })
+    : translate('agent.mention.no_media', '无素材');
+  const role = translate(`agent.mention.${sceneRole.replace('-', '_')}`, roleLabel);
+  return {
+    label: translate('agent.mention.scene', '场景·{name} ({role})', { name, role }),
+    description: translate('agent.mention.scene_facts', '{where} · 时长 {seconds}s · {media}', {
+      where,
+      seconds: totalDuration,
+      media,
+    }),
+  };
+}
+
 export const SceneMentionProvider: MentionProvider<{ chapterIndex: number; nodeId: string }> = {
   id: 'scene',
   title: '场景 / 交互节点',
@@ -67,18 +96,20 @@ export const SceneMentionProvider: MentionProvider<{ chapterIndex: number; nodeI
     const active = context.getActiveChapterIndex();
     const nodes = snapshot.chapters.flatMap((chapter, chapterIndex) => {
       const outgoing = outgoingBySource(connectionsOf(snapshot, chapter));
-      const where = chapterIndex === active ? '当前章节' : chapter.label;
+      const where = chapterIndex === active ? translate('agent.mention.here', '当前章节') : chapter.label;
       return [...chapter.scenes, ...chapter.interactions].map((node) => {
         const { id, label: name } = node;
         const shown = isScene(node)
           ? {
-              label: `场景·${name} (${summarizeSceneSemantics(node, outgoing).roleLabel})`,
-              description: `${where} · 时长 ${node.totalDuration}s · ${node.videoAssetId ? `素材: ${node.videoAssetId}` : '无素材'}`,
+              ...sceneOffer(node, summarizeSceneSemantics(node, outgoing), where),
               texts: [name, id, node.summary, node.videoAssetId],
             }
           : {
-              label: `交互·${name}`,
-              description: `${where} · 选项: ${namesOf(readExits(node))}`,
+              label: translate('agent.mention.interaction', '交互·{name}', { name }),
+              description: translate('agent.mention.options', '{where} · 选项: {options}', {
+                where,
+                options: namesOf(readExits(node)),
+              }),
               texts: [name, id, node.choicePrompt, namesOf(readExits(node), ' ')],
             };
         return { id, name, chapterIndex, ...shown };
@@ -147,16 +178,20 @@ export const VarsMentionProvider: MentionProvider<{ key: string; type: string }>
         // The panel makes random keys: authors know their variables by the display name.
         texts: [key, displayName, description],
         type: 'variable',
-        label: `变量: ${key} (${type})`,
-        facts: [displayName !== key && displayName, `默认值: ${JSON.stringify(defaultValue)}`, description],
+        label: translate('agent.mention.variable', '变量: {name} ({type})', { name: key, type }),
+        facts: [
+          displayName !== key && displayName,
+          translate('agent.mention.initial', '默认值: {value}', { value: JSON.stringify(defaultValue) }),
+          description,
+        ],
       })),
       ...items.map(({ id, name, description }) => ({
         id,
         name,
         texts: [name, id],
         type: 'item',
-        label: `道具: ${name}`,
-        facts: [`道具 ID: ${id}`, description],
+        label: translate('agent.mention.item', '道具: {name}', { name }),
+        facts: [translate('agent.mention.item_id', '道具 ID: {id}', { id }), description],
       })),
     ];
     return matching(withMentionKeys(entries), query).map(({ id, key, type, label, facts }) => ({
