@@ -113,6 +113,7 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
   backend.scriptAgent([{ text: '说到一半', cutOff: true }, { text: '又可以了' }]);
   await say(page, '继续');
   await expect(page.locator('.agent-list').getByRole('alert')).toBeVisible();
+  backend.forgetImages();
   await say(page, '再试一次');
   await expect(answer(page).locator('.md-viewer')).toHaveText('又可以了');
 

@@ -116,7 +116,7 @@ async function* eventStream(reply: ScriptedReply, toolCalls: unknown[]): AsyncGe
   }
 }
 
-export function agentModel(user: DevUser): { routes: Routes; script: (replies: ScriptedReply[]) => void } {
+export function agentModel(user: DevUser) {
   let replies: ScriptedReply[] = [];
   let callCount = 0;
   const heldImages = new Set<string | undefined>();
@@ -181,5 +181,5 @@ export function agentModel(user: DevUser): { routes: Routes; script: (replies: S
       return { body: { success: true, credits: user.credits, costCredits, usage } };
     },
   };
-  return { routes, script };
+  return { routes, script, forgetImages: () => heldImages.clear() };
 }

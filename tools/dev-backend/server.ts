@@ -33,6 +33,8 @@ export interface DevBackend {
   answer(route: `${'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'} /${string}`, answer: Routes[string]): void;
   /** What the agent's model says next, hosted or local. */
   scriptAgent(replies: ScriptedReply[]): void;
+  /** Images that were sent before have to be sent again. */
+  forgetImages(): void;
   pushTaskEvent(event: { topic: string; type: string; payload: unknown }): void;
   close(): Promise<void>;
 }
@@ -124,6 +126,7 @@ export async function startDevBackend({ port = 0 } = {}): Promise<DevBackend> {
     setFault,
     answer: (route, answer) => void (routes[route] = answer),
     scriptAgent: model.script,
+    forgetImages: model.forgetImages,
     pushTaskEvent,
     close: () =>
       new Promise((resolve) => {

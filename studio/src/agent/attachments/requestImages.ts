@@ -22,6 +22,8 @@ import type { LlmOptions } from '../models/request.ts';
 import { agentImageRefs } from './mentions.ts';
 
 const ENCODE_CACHE_MAX = 16;
+/** A picture that has to shrink further than this shows nothing any more. */
+const SMALLEST_SHRUNK_BYTES = 64 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
 /** What follows these in a prompt was added by the studio, and may name images that the author did not. */
 const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
@@ -85,7 +87,7 @@ const noRoom = () => translate('agent.picture.no_room', '完整请求图片合�
 async function cachedAgentImage({ key, bytes }: NonNullable<Slot['source']>, budget: number): Promise<EncodedImage> {
   const cached = getLruEntry(encodeCache, key);
   if (cached) return cached;
-  if (budget <= 0) throw new Error(noRoom());
+  if (budget < Math.min(bytes.length, SMALLEST_SHRUNK_BYTES)) throw new Error(noRoom());
   const url = await encodeAgentImage(bytes, budget);
   const sent = decodeAgentImage(url);
   const encoded = { ref: await sha256Hex(sent), url, bytes: sent.length };

@@ -21,7 +21,7 @@ export function AgentThinkingSettings({ model, settings, onChangeSettings }: Set
   const isLocked = reason !== '';
   return (
     <div className="agent-form">
-      <small className="agent-line flex-nowrap">
+      <small className="agent-line">
         <Info />
         {reason || t('agent.thinking.hint', '深度思考更准，但更慢、更耗积分。')}
       </small>
