@@ -6,15 +6,22 @@ import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
 import { readNumber } from './card/edits.ts';
 import { DeleteButton, optionsOf, Select } from './card/rows.tsx';
 
-const TYPES = optionsOf({ number: '数值', boolean: '开关', string: '文本' });
+const types = (t: TranslateFn) =>
+  optionsOf({
+    number: t('stage.inspector.number', '数值'),
+    boolean: t('stage.inspector.switch', '开关'),
+    string: t('stage.inspector.text', '文本'),
+  });
 const FIRST_VALUES = { number: 0, boolean: false, string: '' };
 
 /** Variables that live only while their stage runs. */
 export function StageLocalVariablesSection() {
+  const { t } = useLanguage();
   const variables = useStageSession((session) => session.localVariables);
   const [isOpen, setIsOpen] = useState(false);
   return (
@@ -27,11 +34,16 @@ export function StageLocalVariablesSection() {
           onClick={() => setIsOpen(!isOpen)}
         >
           {isOpen ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
-          <span className="truncate">本画面局部变量 ({variables.length})</span>
+          <span className="truncate">
+            {t('stage.inspector.variables_stage', '本画面局部变量')} ({variables.length})
+          </span>
         </button>
         <InspectorHelpPopover
-          label="局部变量说明"
-          text="仅在当前画面生效；从默认值开始，可由组件信号修改并用于条件、文本联动；不会保存为全剧变量。"
+          label={t('stage.inspector.about_local_variables', '局部变量说明')}
+          text={t(
+            'stage.inspector.local_help',
+            '仅在当前画面生效；从默认值开始，可由组件信号修改并用于条件、文本联动；不会保存为全剧变量。',
+          )}
         />
       </div>
       {isOpen && (
@@ -49,6 +61,7 @@ export function StageLocalVariablesSection() {
 }
 
 function VariableCard({ variable: { name, type, defaultValue, description } }: { variable: StageLocalVariable }) {
+  const { t } = useLanguage();
   const update = useStageSession((session) => session.updateLocalVariable);
   const setValue = (value: StageLocalVariable['defaultValue'] | undefined) => {
     if (value !== undefined) update(name, { defaultValue: value });
@@ -62,13 +75,13 @@ function VariableCard({ variable: { name, type, defaultValue, description } }: {
         <span className="flex items-center gap-1">
           {type === 'boolean' ? (
             <Checkbox checked={defaultValue === true} onChange={setValue}>
-              初始值
+              {t('stage.inspector.starts', '初始值')}
             </Checkbox>
           ) : (
             <>
-              <span className="unity-unit">初始值</span>
+              <span className="unity-unit">{t('stage.inspector.starts', '初始值')}</span>
               <DebouncedTextField
-                ariaLabel={`${name} 初始值`}
+                ariaLabel={t('stage.inspector.start_value', '{name} 初始值', { name })}
                 className="unity-input w-17"
                 type={type === 'number' ? 'number' : 'text'}
                 value={String(defaultValue)}
@@ -76,12 +89,15 @@ function VariableCard({ variable: { name, type, defaultValue, description } }: {
               />
             </>
           )}
-          <DeleteButton label={`删除变量 ${name}`} onClick={() => getStageSession().deleteLocalVariable(name)} />
+          <DeleteButton
+            label={t('stage.inspector.delete_variable', '删除变量 {name}', { name })}
+            onClick={() => getStageSession().deleteLocalVariable(name)}
+          />
         </span>
       </div>
       <DebouncedTextField
-        ariaLabel={`${name} 用途说明`}
-        placeholder="用途说明（可选）"
+        ariaLabel={t('stage.inspector.what', '{name} 用途说明', { name })}
+        placeholder={t('stage.inspector.what_optional', '用途说明（可选）')}
         value={description}
         onCommit={(text) => update(name, { description: text })}
       />
@@ -90,6 +106,7 @@ function VariableCard({ variable: { name, type, defaultValue, description } }: {
 }
 
 function AddVariableRow() {
+  const { t } = useLanguage();
   const [typed, setTyped] = useState('');
   const [type, setType] = useState<StageLocalVariable['type']>('number');
   const add = () => {
@@ -97,7 +114,7 @@ function AddVariableRow() {
     if (!name) return;
     const { localVariables, snapshot, addLocalVariable } = getStageSession();
     if ([...localVariables, ...(snapshot?.variables.importantInfo ?? [])].some((variable) => variable.name === name)) {
-      notify('error', '变量名已存在，请使用不同名称');
+      notify('error', t('stage.inspector.there_already_variable', '变量名已存在，请使用不同名称'));
       return;
     }
     addLocalVariable(name, type, FIRST_VALUES[type]);
@@ -107,21 +124,21 @@ function AddVariableRow() {
     <div className="sticker-line pb-1">
       <input
         className="studio-input"
-        aria-label="新局部变量名"
-        placeholder="新变量名"
+        aria-label={t('stage.inspector.name_new_local', '新局部变量名')}
+        placeholder={t('stage.inspector.new_variable', '新变量名')}
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && add()}
       />
       <Select
-        ariaLabel="变量类型"
+        ariaLabel={t('stage.inspector.variable_type', '变量类型')}
         className="is-operator"
         menuMinWidth={88}
         value={type}
-        options={TYPES}
+        options={types(t)}
         onChange={setType}
       />
-      <IconButton variant="secondary" label="新增局部变量" onClick={add}>
+      <IconButton variant="secondary" label={t('stage.inspector.add_local_variable', '新增局部变量')} onClick={add}>
         <Plus />
       </IconButton>
     </div>

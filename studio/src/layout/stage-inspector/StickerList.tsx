@@ -97,8 +97,9 @@ interface StickerRowProps {
 }
 
 const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, line, onMenu }: StickerRowProps) {
+  const { t } = useLanguage();
   const { id, editorHidden, isLocked } = entity;
-  const name = entity.name || '未命名贴片';
+  const name = entity.name || t('stage.inspector.untitled_sticker', '未命名贴片');
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isSelected) row.current?.scrollIntoView({ block: 'nearest' });
@@ -122,7 +123,7 @@ const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, lin
         onRemove={() => getStageSession().deleteEntity(id)}
         title={
           <>
-            <span className="sticker-grip" title="拖拽调整渲染层级 (Z-Index)">
+            <span className="sticker-grip" title={t('stage.inspector.drag_change_layer', '拖拽调整渲染层级 (Z-Index)')}>
               <GripVertical size={12} />
             </span>
             <span className="sticker-badge">
@@ -137,14 +138,22 @@ const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, lin
         headerActions={
           <>
             <IconButton
-              label={editorHidden ? '已在编辑器隐藏 (点击显示)' : '在编辑器可见 (点击隐藏)'}
+              label={
+                editorHidden
+                  ? t('stage.inspector.hidden_editor', '已在编辑器隐藏 (点击显示)')
+                  : t('stage.inspector.shown_editor', '在编辑器可见 (点击隐藏)')
+              }
               className={clsx(editorHidden && 'text-warn')}
               onClick={() => getStageSession().updateEntity(id, { editorHidden: !editorHidden })}
             >
               {editorHidden ? <EyeOff /> : <Eye />}
             </IconButton>
             <IconButton
-              label={isLocked ? '已锁定 (无法在画布点选/移动)' : '未锁定 (点击锁定)'}
+              label={
+                isLocked
+                  ? t('stage.inspector.locked_cant_picked', '已锁定 (无法在画布点选/移动)')
+                  : t('stage.inspector.not_locked', '未锁定 (点击锁定)')
+              }
               className={clsx(isLocked && 'text-warn')}
               onClick={() => getStageSession().updateEntity(id, { isLocked: !isLocked })}
             >
@@ -162,10 +171,16 @@ const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, lin
 const ListEnd = memo(function ListEnd({ isEmpty }: { isEmpty: boolean }) {
   const { t } = useLanguage();
   const trigger = isEmpty ? (
-    <button type="button" className="first-sticker" title="点击添加画面贴片组件">
+    <button
+      type="button"
+      className="first-sticker"
+      title={t('stage.inspector.add_component_stage', '点击添加画面贴片组件')}
+    >
       <CirclePlus size={28} strokeWidth={1.25} />
-      <strong className="font-medium text-text">添加首个画面组件</strong>
-      <span className="text-xs">支持按钮贴片、异形热区、图片道具、PAG/Lottie 动效与画布托盘</span>
+      <strong className="font-medium text-text">{t('stage.inspector.add_first_component', '添加首个画面组件')}</strong>
+      <span className="text-xs">
+        {t('stage.inspector.buttons_polygon_hotspots', '支持按钮贴片、异形热区、图片道具、PAG/Lottie 动效与画布托盘')}
+      </span>
     </button>
   ) : (
     <StudioButton

@@ -6,27 +6,29 @@ import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getStageSession } from '#studio/layout/stage/session/index.ts';
 import type { StickerSectionProps } from '../card/edits.ts';
 import { Note, optionsOf, Section, Select, SelectRow } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
-import { BOOT_ACTION_OPTIONS } from '../entities/bootActions.ts';
+import { bootActionOptions } from '../entities/bootActions.ts';
 import { bootActionOf, wireBootAction } from './bootWiring.ts';
 
 type Binding = StageEntity['triggerBinding'];
 
-const MODES = [
-  { value: 'none', label: '纯展示' },
-  { value: 'output', label: '剧情分支', icon: <GitBranch /> },
-  { value: 'system', label: '系统功能', icon: <Settings /> },
-] as const;
+const modes = (t: TranslateFn) =>
+  [
+    { value: 'none', label: t('stage.behaviour.display_only', '纯展示') },
+    { value: 'output', label: t('stage.behaviour.story_branch', '剧情分支'), icon: <GitBranch /> },
+    { value: 'system', label: t('stage.behaviour.system_action', '系统功能'), icon: <Settings /> },
+  ] as const;
 
-const SYSTEM_ACTIONS = optionsOf({
-  retry: '时光折返 (重置本幕变量并重新走查)',
-  starmap: '微观星图 (弹出玩家故事线探索全景)',
-  restart: '回到起点 (返回全剧开局序章)',
-});
+const systemActions = (t: TranslateFn) =>
+  optionsOf({
+    retry: t('stage.behaviour.rewind', '时光折返 (重置本幕变量并重新走查)'),
+    starmap: t('stage.behaviour.star_map', '微观星图 (弹出玩家故事线探索全景)'),
+    restart: t('stage.behaviour.restart', '回到起点 (返回全剧开局序章)'),
+  });
 
 /** What a tap on the sticker does by itself, without signals. */
 export function StageInspectorActionSection(props: StickerSectionProps) {
@@ -50,7 +52,11 @@ function TriggerSection({ entity, update }: StickerSectionProps) {
     output: { mode: 'output', outputId: outputs[0]?.id ?? '' },
     system: { mode: 'system', systemAction: 'retry' },
   };
-  const status = { none: '纯展示', output: branch?.name ? `➜ ${branch.name}` : '分支跳转', system: '系统功能' };
+  const status = {
+    none: t('stage.behaviour.display_only', '纯展示'),
+    output: branch?.name ? `➜ ${branch.name}` : t('stage.behaviour.branch', '分支跳转'),
+    system: t('stage.behaviour.system_action', '系统功能'),
+  };
   return (
     <Section
       title={
@@ -62,27 +68,38 @@ function TriggerSection({ entity, update }: StickerSectionProps) {
       status={status[mode]}
       isActive={mode !== 'none'}
     >
-      <PropertyRow label="点击动作">
+      <PropertyRow label={t('stage.behaviour.click', '点击动作')}>
         <SegmentedControl
-          options={MODES.filter(({ value }) => value !== 'output' || stageKind !== 'ending')}
+          options={modes(t).filter(({ value }) => value !== 'output' || stageKind !== 'ending')}
           value={mode}
           onChange={(next) => bind(firstBindings[next])}
         />
       </PropertyRow>
       {mode === 'output' && outputId === 'timeout' && (
-        <Note tone="warning">当前贴片绑定了超时动作，点击会提前触发倒计时结算；请重新选择剧情分支。</Note>
+        <Note tone="warning">
+          {t(
+            'stage.behaviour.bound_to_timeout',
+            '当前贴片绑定了超时动作，点击会提前触发倒计时结算；请重新选择剧情分支。',
+          )}
+        </Note>
       )}
-      {mode === 'output' && isStale && <Note tone="warning">当前绑定的出口不存在或已被删除，请重新选择剧情分支。</Note>}
+      {mode === 'output' && isStale && (
+        <Note tone="warning">
+          {t('stage.behaviour.exit_gone', '当前绑定的出口不存在或已被删除，请重新选择剧情分支。')}
+        </Note>
+      )}
       {mode === 'output' && stageKind !== 'ending' && <ExitChoice entity={entity} update={update} isStale={isStale} />}
       {mode === 'system' && (
         <>
           <SelectRow
-            label="系统动作"
+            label={t('stage.behaviour.system_action_2', '系统动作')}
             value={systemAction}
-            options={SYSTEM_ACTIONS}
+            options={systemActions(t)}
             onChange={(next) => bind({ mode: 'system', systemAction: next })}
           />
-          <Note tone="info">适合结局卡上的“再试一次”按钮、或探索界面的“打开故事线”按钮。</Note>
+          <Note tone="info">
+            {t('stage.behaviour.system_action_hint', '适合结局卡上的“再试一次”按钮、或探索界面的“打开故事线”按钮。')}
+          </Note>
         </>
       )}
     </Section>
@@ -90,36 +107,49 @@ function TriggerSection({ entity, update }: StickerSectionProps) {
 }
 
 function ExitChoice({ entity, update, isStale }: StickerSectionProps & { isStale: boolean }) {
+  const { t } = useLanguage();
   const { outputs } = useCardSurroundings();
   const [isNaming, setIsNaming] = useState(false);
   const [name, setName] = useState('');
   const { outputId = '' } = entity.triggerBinding;
   const create = () => {
-    getStageSession().createAndBindOutput(entity.id, name.trim() || `选项_${outputs.length + 1}`);
+    getStageSession().createAndBindOutput(
+      entity.id,
+      name.trim() || t('stage.behaviour.option', '选项_{n}', { n: outputs.length + 1 }),
+    );
     setName('');
     setIsNaming(false);
   };
   return (
     <>
-      <PropertyRow label="目标分支">
+      <PropertyRow label={t('stage.behaviour.target_branch', '目标分支')}>
         <Select
-          ariaLabel="目标分支"
+          ariaLabel={t('stage.behaviour.target_branch', '目标分支')}
           className={clsx(isStale && 'text-warn')}
           value={outputId}
           options={[
-            ...(outputs.length === 0 ? [{ value: '', label: '— 暂无出口，请点右侧新建 —' }] : []),
-            ...(isStale ? [{ value: outputId, label: `[已失效出口] ${outputId}` }] : []),
-            ...outputs.map((output) => ({ value: output.id, label: `[本幕出口] ${output.name || '未命名出口'}` })),
+            ...(outputs.length === 0
+              ? [{ value: '', label: t('stage.behaviour.no_exits_yet', '— 暂无出口，请点右侧新建 —') }]
+              : []),
+            ...(isStale
+              ? [{ value: outputId, label: t('stage.behaviour.missing_exit', '[已失效出口] {outputId}', { outputId }) }]
+              : []),
+            ...outputs.map((output) => ({
+              value: output.id,
+              label: t('stage.behaviour.exit', '[本幕出口] {name}', {
+                name: output.name || t('stage.behaviour.untitled_exit', '未命名出口'),
+              }),
+            })),
           ]}
           onChange={(id) => update({ triggerBinding: { mode: 'output', outputId: id } })}
         />
         <StudioButton
           size="compact"
-          title="新建一个本幕出口，并在蓝图长出连线桩"
+          title={t('stage.behaviour.add_exit_stage', '新建一个本幕出口，并在蓝图长出连线桩')}
           onClick={() => setIsNaming(!isNaming)}
         >
           <Plus />
-          新建
+          {t('stage.behaviour.new', '新建')}
         </StudioButton>
       </PropertyRow>
       {isNaming && (
@@ -127,8 +157,8 @@ function ExitChoice({ entity, update, isStale }: StickerSectionProps & { isStale
           <input
             autoFocus
             className="studio-input"
-            aria-label="分支出口名称"
-            placeholder="输入分支出口名称 (如: 调查柜子)"
+            aria-label={t('stage.behaviour.name_exit', '分支出口名称')}
+            placeholder={t('stage.behaviour.name_exit_e', '输入分支出口名称 (如: 调查柜子)')}
             value={name}
             onChange={(event) => setName(event.target.value)}
             onKeyDown={(event) => {
@@ -138,31 +168,35 @@ function ExitChoice({ entity, update, isStale }: StickerSectionProps & { isStale
             }}
           />
           <StudioButton size="compact" variant="primary" onClick={create}>
-            确定
+            {t('stage.behaviour.ok', '确定')}
           </StudioButton>
         </PropertyRow>
       )}
-      <Note tone="info">玩家点击此贴片时，将沿蓝图对应的连线桩跳转至下一幕故事节点。</Note>
+      <Note tone="info">
+        {t('stage.behaviour.exit_hint', '玩家点击此贴片时，将沿蓝图对应的连线桩跳转至下一幕故事节点。')}
+      </Note>
     </>
   );
 }
 
-const BOOT_OPTIONS = [{ id: '', label: '纯展示' }, ...BOOT_ACTION_OPTIONS].map(({ id, label }) => ({
-  value: id,
-  label,
-}));
+const bootOptions = (t: TranslateFn) =>
+  [{ id: '', label: t('stage.behaviour.display_only', '纯展示') }, ...bootActionOptions(t)].map(({ id, label }) => ({
+    value: id,
+    label,
+  }));
 
 function StageBootActionControl({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
   return (
-    <Section title="启动画面点击动作">
+    <Section title={t('stage.behaviour.start_screen_click', '启动画面点击动作')}>
       <SelectRow
-        label="点击动作"
-        ariaLabel="启动画面点击动作"
+        label={t('stage.behaviour.click', '点击动作')}
+        ariaLabel={t('stage.behaviour.start_screen_click', '启动画面点击动作')}
         value={bootActionOf(entity)}
-        options={BOOT_OPTIONS}
+        options={bootOptions(t)}
         onChange={(action) => update((latest) => wireBootAction(latest, action))}
       />
-      <Note>使用 vts.boot 宿主动作；试用不申请权限、不进入正式剧情。</Note>
+      <Note>{t('stage.behaviour.boot_hint', '使用 vts.boot 宿主动作；试用不申请权限、不进入正式剧情。')}</Note>
     </Section>
   );
 }

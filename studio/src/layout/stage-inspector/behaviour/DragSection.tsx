@@ -9,21 +9,33 @@ import {
 } from '#schema';
 import { Checkbox, DebouncedRangeField, SegmentedControl } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
 import { type Edit, editField, type StickerSectionProps } from '../card/edits.ts';
 import { Fold, Measure, Note, optionsOf, Section, SelectRow } from '../card/rows.tsx';
 
-const MOTIONS = optionsOf({
-  translate: '自由平移至目标区 (如捡石头/拖钥匙)',
-  rotate: '绕轴心旋转 (如转门把手/拧密码盘)',
-});
-const REBOUND_MODES = optionsOf({ none: '不回弹', on_miss: '非终点回弹', always: '始终回弹' });
+const motions = (t: TranslateFn) =>
+  optionsOf({
+    translate: t('stage.behaviour.move_target', '自由平移至目标区 (如捡石头/拖钥匙)'),
+    rotate: t('stage.behaviour.turn_around_pivot', '绕轴心旋转 (如转门把手/拧密码盘)'),
+  });
+const reboundModes = (t: TranslateFn) =>
+  optionsOf({
+    none: t('stage.behaviour.never', '不回弹'),
+    on_miss: t('stage.behaviour.off_target', '非终点回弹'),
+    always: t('stage.behaviour.always', '始终回弹'),
+  });
 const REBOUND_SECONDS = { slow: 0.5, normal: 0.25, fast: 0.12, instant: 0 };
-const REBOUND_SPEEDS = optionsOf({ slow: '慢速', normal: '中速', fast: '快速', instant: '瞬间' }).map((speed) => ({
-  ...speed,
-  description: `${speed.label} (${REBOUND_SECONDS[speed.value]}s)`,
-}));
+const reboundSpeeds = (t: TranslateFn) =>
+  optionsOf({
+    slow: t('stage.behaviour.slow', '慢速'),
+    normal: t('stage.behaviour.medium', '中速'),
+    fast: t('stage.behaviour.fast', '快速'),
+    instant: t('stage.behaviour.instant', '瞬间'),
+  }).map((speed) => ({
+    ...speed,
+    description: `${speed.label} (${REBOUND_SECONDS[speed.value]}s)`,
+  }));
 
 /** To the right of the sticker and of its size; the schema keeps it inside the box. */
 const zoneBeside = ({ transform: { x, y, w, h } }: StageEntity) =>
@@ -39,7 +51,7 @@ export function StageInspectorDraggableSection({ entity, update }: StickerSectio
   return (
     <Section
       title={t('stage.inspector.group_draggable', '手势与拖拽物理')}
-      status={drag.enabled ? '已启用' : '未开启'}
+      status={drag.enabled ? t('stage.behaviour.on', '已启用') : t('stage.behaviour.off', '未开启')}
       isActive={drag.enabled}
       defaultCollapsed={!drag.enabled}
     >
@@ -53,7 +65,7 @@ export function StageInspectorDraggableSection({ entity, update }: StickerSectio
           <SelectRow
             label={t('stage.inspector.motion_type', '移动类型')}
             value={drag.type}
-            options={MOTIONS}
+            options={motions(t)}
             onChange={(type) => edit({ type })}
           />
           {drag.type === 'rotate' ? (
@@ -63,7 +75,7 @@ export function StageInspectorDraggableSection({ entity, update }: StickerSectio
           )}
           <PropertyRow label={t('stage.inspector.rebound_mode', '松手回弹')}>
             <SegmentedControl
-              options={REBOUND_MODES}
+              options={reboundModes(t)}
               value={drag.reboundMode}
               onChange={(reboundMode) => edit({ reboundMode, reboundOnRelease: reboundMode !== 'none' })}
             />
@@ -71,7 +83,7 @@ export function StageInspectorDraggableSection({ entity, update }: StickerSectio
           {drag.reboundMode !== 'none' && (
             <PropertyRow label={t('stage.inspector.rebound_speed', '回弹速度')}>
               <SegmentedControl
-                options={REBOUND_SPEEDS}
+                options={reboundSpeeds(t)}
                 value={drag.reboundSpeed}
                 onChange={(reboundSpeed) => edit({ reboundSpeed, reboundDurationSec: REBOUND_SECONDS[reboundSpeed] })}
               />
@@ -102,17 +114,17 @@ function StageInspectorTranslateConfig({ drag, edit, entity }: MotionProps & { e
     <>
       <PropertyRow label={t('stage.inspector.target_zone', '目标终点')}>
         <Checkbox checked={zone.enabled} onChange={(enabled) => editZone({ enabled })}>
-          启用目标判定区 (画布绿色目标框)
+          {t('stage.behaviour.use_target_zone', '启用目标判定区 (画布绿色目标框)')}
         </Checkbox>
       </PropertyRow>
       {zone.enabled && (
         <>
           <PropertyRow label={t('stage.inspector.snap_overlap', '吸附与阈值')}>
             <Checkbox checked={zone.snapOnOverlap} onChange={(snapOnOverlap) => editZone({ snapOnOverlap })}>
-              自动吸附
+              {t('stage.behaviour.snap', '自动吸附')}
             </Checkbox>
             <Measure
-              before="重合度:"
+              before={t('stage.behaviour.overlap', '重合度:')}
               min={0.1}
               max={1}
               step={0.05}
@@ -120,10 +132,15 @@ function StageInspectorTranslateConfig({ drag, edit, entity }: MotionProps & { e
               onCommit={(overlapThreshold) => editZone({ overlapThreshold })}
             />
           </PropertyRow>
-          <Fold title="高级手感与物理阻尼" isInUse={damping.enabled} inUseLabel="配置中 (已开启)" openLabel="展开调优">
+          <Fold
+            title={t('stage.behaviour.advanced_feel_damping', '高级手感与物理阻尼')}
+            isInUse={damping.enabled}
+            inUseLabel={t('stage.behaviour.use', '配置中 (已开启)')}
+            openLabel={t('stage.behaviour.adjust', '展开调优')}
+          >
             <PropertyRow label={t('stage.inspector.damping_enable', '走廊阻尼')}>
               <Checkbox checked={damping.enabled} onChange={(enabled) => editDamping({ enabled })}>
-                开启起终点阻尼 (偏离加重)
+                {t('stage.behaviour.heavier_further_strays', '开启起终点阻尼 (偏离加重)')}
               </Checkbox>
             </PropertyRow>
             {damping.enabled && (
@@ -145,16 +162,17 @@ function StageInspectorTranslateConfig({ drag, edit, entity }: MotionProps & { e
   );
 }
 
-const PIVOTS = [
-  { value: -0.5, label: '左侧' },
-  { value: 0, label: '中心' },
-  { value: 0.5, label: '右侧' },
+const pivots = (t: TranslateFn) => [
+  { value: -0.5, label: t('stage.behaviour.left', '左侧') },
+  { value: 0, label: t('stage.behaviour.center', '中心') },
+  { value: 0.5, label: t('stage.behaviour.right', '右侧') },
 ];
 const PIVOT_TOLERANCE = 0.05;
-const DIRECTIONS = [
-  { value: 'clockwise', label: '顺时针', icon: <RotateCw /> },
-  { value: 'counter_clockwise', label: '逆时针', icon: <RotateCcw /> },
-] as const;
+const directions = (t: TranslateFn) =>
+  [
+    { value: 'clockwise', label: t('stage.behaviour.clockwise', '顺时针'), icon: <RotateCw /> },
+    { value: 'counter_clockwise', label: t('stage.behaviour.counter', '逆时针'), icon: <RotateCcw /> },
+  ] as const;
 const ANGLES = [45, 90, 180, 360].map((value) => ({ value, label: `${value}°` }));
 
 const pivotOf = ({ radialPivot }: StageDraggableConfig) => radialPivot ?? StageRadialPivotSchema.parse({});
@@ -169,20 +187,22 @@ function StageInspectorRotateConfig({ drag, edit }: MotionProps) {
       const next = { ...latest, ...change };
       return { ...change, targetAngleDeg: next.direction === 'clockwise' ? next.maxAngleDeg : -next.maxAngleDeg };
     });
-  const preset = PIVOTS.find(({ value }) => Math.max(Math.abs(pivotX - value), Math.abs(pivotY)) < PIVOT_TOLERANCE);
+  const preset = pivots(t).find(({ value }) => Math.max(Math.abs(pivotX - value), Math.abs(pivotY)) < PIVOT_TOLERANCE);
   const angleLabel = t('stage.inspector.pivot_max_angle', '旋转角度');
   return (
     <>
-      <Note tone="info">提示：选择旋转轴心与方向，拖拽即可平滑输出 0~1 进度并驱动动画。</Note>
+      <Note tone="info">
+        {t('stage.behaviour.pivot_hint', '提示：选择旋转轴心与方向，拖拽即可平滑输出 0~1 进度并驱动动画。')}
+      </Note>
       <PropertyRow label={t('stage.inspector.pivot_preset', '轴心位置')}>
         <SegmentedControl
-          options={PIVOTS}
+          options={pivots(t)}
           value={preset?.value}
           onChange={(x) => editPivot({ pivotX: x, pivotY: 0 })}
         />
       </PropertyRow>
       <PropertyRow label={t('stage.inspector.pivot_direction', '旋转方向')}>
-        <SegmentedControl options={DIRECTIONS} value={direction} onChange={(next) => turn({ direction: next })} />
+        <SegmentedControl options={directions(t)} value={direction} onChange={(next) => turn({ direction: next })} />
       </PropertyRow>
       <PropertyRow label={angleLabel}>
         <div className="unity-slider-input">

@@ -1,19 +1,24 @@
 import type { StageEntity } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { useStageSession } from '#studio/layout/stage/session/index.ts';
 import { editField, readNumber, type StickerSectionProps } from '../card/edits.ts';
 import { Measure, Note, optionsOf, Section, SelectRow } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import { createCondition, StageVariableConditionControl } from './conditions.tsx';
 
-const VISIBILITIES = optionsOf({
-  visible: '常驻显示 (默认可见)',
-  hidden: '初始隐藏 (待信号/时钟唤醒)',
-  variable_match: '变量条件满足时显示',
+const visibilities = (t: TranslateFn) =>
+  optionsOf({
+    visible: t('stage.behaviour.always_visible', '常驻显示 (默认可见)'),
+    hidden: t('stage.behaviour.hidden_first', '初始隐藏 (待信号/时钟唤醒)'),
+    variable_match: t('stage.behaviour.visible_while_variable', '变量条件满足时显示'),
+  });
+const status = (t: TranslateFn) => ({
+  visible: t('stage.behaviour.visible', '常驻显示'),
+  hidden: t('stage.behaviour.hidden_first_2', '初始隐藏'),
+  variable_match: t('stage.behaviour.condition', '变量条件'),
 });
-const STATUS = { visible: '常驻显示', hidden: '初始隐藏', variable_match: '变量条件' };
 
 export function StageInspectorVisibilitySection({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
@@ -23,19 +28,19 @@ export function StageInspectorVisibilitySection({ entity, update }: StickerSecti
   const isHidden = visibility === 'hidden';
   const conditionOf = (sticker: StageEntity) => sticker.visibilityCondition ?? createCondition(candidates, true);
   const timingHint = isStill
-    ? '提示：定格帧为静态排版（时间轴无时序），贴片全程生效；显隐请用信号/变量条件控制'
+    ? t('stage.behaviour.still_hint', '提示：定格帧为静态排版（时间轴无时序），贴片全程生效；显隐请用信号/变量条件控制')
     : t('stage.inspector.visible_hint', '提示：进出场时段可直接在底部时间轴拖拽调整');
   return (
     <Section
       title={t('stage.inspector.group_visibility', '显示规则')}
-      status={STATUS[visibility]}
+      status={status(t)[visibility]}
       isActive={isHidden}
       defaultCollapsed={!isHidden}
     >
       <SelectRow
         label={t('stage.inspector.default_visibility', '默认显示')}
         value={visibility}
-        options={VISIBILITIES}
+        options={visibilities(t)}
         onChange={(defaultVisibility) =>
           update((latest) => ({
             defaultVisibility,
@@ -63,6 +68,7 @@ const TO_THE_END = -1;
 const windowOf = ({ timeWindow }: StageEntity) => timeWindow ?? { from: 0, to: TO_THE_END };
 
 function TimeWindowRow({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
   const { from, to } = windowOf(entity);
   const edit = editField(update, 'timeWindow', windowOf);
   const setEnd = (text: string) => {
@@ -70,27 +76,27 @@ function TimeWindowRow({ entity, update }: StickerSectionProps) {
     if (end !== undefined) edit((latest) => ({ to: end === TO_THE_END ? end : Math.max(end, latest.from) }));
   };
   return (
-    <PropertyRow label="活动范围">
+    <PropertyRow label={t('stage.behaviour.active', '活动范围')}>
       <Measure
-        ariaLabel="活动开始时间"
-        title="开始时间（秒）"
+        ariaLabel={t('stage.behaviour.active_2', '活动开始时间')}
+        title={t('stage.behaviour.start', '开始时间（秒）')}
         min={0}
         step={0.1}
         value={from}
         onCommit={(start) => edit({ from: start })}
       />
       <span className="prop-measure">
-        <span className="unity-unit">至</span>
+        <span className="unity-unit">{t('stage.behaviour.to', '至')}</span>
         <DebouncedTextField
           type="number"
           className="unity-input"
-          ariaLabel="活动结束时间"
-          title="结束时间（秒），留空表示持续到末尾"
-          placeholder="末尾"
+          ariaLabel={t('stage.behaviour.active_until', '活动结束时间')}
+          title={t('stage.behaviour.end_empty_means', '结束时间（秒），留空表示持续到末尾')}
+          placeholder={t('stage.behaviour.end', '末尾')}
           value={to === TO_THE_END ? '' : String(to)}
           onCommit={setEnd}
         />
-        <span className="unity-unit">秒</span>
+        <span className="unity-unit">{t('stage.behaviour.s', '秒')}</span>
       </span>
     </PropertyRow>
   );

@@ -1,13 +1,18 @@
 import type { StageMultiCondition, StageVariableCondition, VariableValue } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editList, readNumber } from '../card/edits.ts';
 import { DeleteButton, ListHead, optionsOf, Select } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import { candidateOptions, type VariableCandidate } from '../card/variableCandidates.ts';
 
 const OPERATORS = (['==', '!=', '>=', '>', '<=', '<'] as const).map((value) => ({ value, label: value }));
-const MATCH_TYPES = optionsOf({ all: '且 (AND - 全部满足)', any: '或 (OR - 任一满足)' });
+const matchTypes = (t: TranslateFn) =>
+  optionsOf({
+    all: t('stage.behaviour.all', '且 (AND - 全部满足)'),
+    any: t('stage.behaviour.any', '或 (OR - 任一满足)'),
+  });
 
 export function createCondition(
   candidates: readonly VariableCandidate[],
@@ -29,20 +34,21 @@ interface ConditionControlProps {
 
 /** One comparison of a variable with a fixed value or with another variable. */
 export function StageVariableConditionControl({ condition, edit }: ConditionControlProps) {
+  const { t } = useLanguage();
   const options = candidateOptions(useCardSurroundings().candidates);
   const first = options[0]?.value ?? '';
   const isWithVariable = condition.compareType === 'variable';
   return (
     <div className="sticker-line flex-1">
       <Select
-        ariaLabel="条件变量"
+        ariaLabel={t('stage.behaviour.variable', '条件变量')}
         className="is-wide"
         value={condition.variableName || first}
         options={options}
         onChange={(variableName) => edit({ variableName })}
       />
       <Select
-        ariaLabel="比较方式"
+        ariaLabel={t('stage.behaviour.comparison', '比较方式')}
         className="is-operator"
         menuMinWidth={72}
         value={condition.operator}
@@ -52,7 +58,11 @@ export function StageVariableConditionControl({ condition, edit }: ConditionCont
       <StudioButton
         size="compact"
         variant={isWithVariable ? 'primary' : 'secondary'}
-        title={isWithVariable ? '当前与变量对比，点击切换为固定值' : '当前与固定值对比，点击切换为与另一变量对比'}
+        title={
+          isWithVariable
+            ? t('stage.behaviour.compared_variable_click', '当前与变量对比，点击切换为固定值')
+            : t('stage.behaviour.compared_fixed_value', '当前与固定值对比，点击切换为与另一变量对比')
+        }
         onClick={() =>
           edit(({ compareType, compareVariable }) => ({
             compareType: compareType === 'variable' ? 'value' : 'variable',
@@ -60,19 +70,19 @@ export function StageVariableConditionControl({ condition, edit }: ConditionCont
           }))
         }
       >
-        {isWithVariable ? '变' : '值'}
+        {isWithVariable ? t('stage.behaviour.var', '变') : t('stage.behaviour.val', '值')}
       </StudioButton>
       {isWithVariable ? (
         <Select
-          ariaLabel="对比变量"
+          ariaLabel={t('stage.behaviour.compared_variable', '对比变量')}
           value={condition.compareVariable || first}
           options={options}
           onChange={(compareVariable) => edit({ compareVariable })}
         />
       ) : (
         <DebouncedTextField
-          ariaLabel="比较值"
-          placeholder="比较值 (如: 1444)"
+          ariaLabel={t('stage.behaviour.value_compare', '比较值')}
+          placeholder={t('stage.behaviour.value', '比较值 (如: 1444)')}
           value={String(condition.compareValue)}
           onCommit={(text) => edit({ compareValue: readCompareValue(text) })}
         />
@@ -88,19 +98,23 @@ export function StageMultiConditionEditor({
   group: StageMultiCondition;
   edit: Edit<StageMultiCondition>;
 }) {
+  const { t } = useLanguage();
   const { candidates } = useCardSurroundings();
   const list = editList<StageVariableCondition>((change) =>
     edit(({ conditions }) => ({ conditions: change(conditions) })),
   );
   return (
     <div className="sticker-box">
-      <ListHead addLabel="添加条件项" onAdd={() => list.add(() => createCondition(candidates))}>
+      <ListHead
+        addLabel={t('stage.behaviour.add_condition', '添加条件项')}
+        onAdd={() => list.add(() => createCondition(candidates))}
+      >
         <div className="sticker-line flex-1 basis-32">
-          <span className="unity-unit">关系:</span>
+          <span className="unity-unit">{t('stage.behaviour.match', '关系:')}</span>
           <Select
-            ariaLabel="条件关系"
+            ariaLabel={t('stage.behaviour.how_conditions_joined', '条件关系')}
             value={group.matchType}
-            options={MATCH_TYPES}
+            options={matchTypes(t)}
             onChange={(matchType) => edit({ matchType })}
           />
         </div>
@@ -109,7 +123,12 @@ export function StageMultiConditionEditor({
         <div key={index} className="flex items-start gap-1">
           <div className="flex flex-col items-center gap-1">
             <span className="unity-unit leading-6">{index + 1}.</span>
-            {group.conditions.length > 1 && <DeleteButton label="删除此条件项" onClick={() => list.remove(index)} />}
+            {group.conditions.length > 1 && (
+              <DeleteButton
+                label={t('stage.behaviour.delete_condition', '删除此条件项')}
+                onClick={() => list.remove(index)}
+              />
+            )}
           </div>
           <StageVariableConditionControl condition={condition} edit={list.at(index)} />
         </div>

@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import type { StageEntity } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useStageSession } from '#studio/layout/stage/session/index.ts';
 import { StageInspectorActionSection } from '../behaviour/ClickActionSection.tsx';
 import { StageInspectorDraggableSection } from '../behaviour/DragSection.tsx';
@@ -15,6 +16,7 @@ import { stageVariableCandidates } from './variableCandidates.ts';
 
 /** Everything that can be set of the selected sticker. */
 export function StageEntityCardBody({ entity }: { entity: StageEntity }) {
+  const { t } = useLanguage();
   const updateEntity = useStageSession((session) => session.updateEntity);
   const sticker: StickerSectionProps = { entity, update: (patch) => updateEntity(entity.id, patch) };
   const KindInspector = STAGE_ENTITY_INSPECTORS[entity.type];
@@ -23,10 +25,10 @@ export function StageEntityCardBody({ entity }: { entity: StageEntity }) {
   return (
     <CardSurroundingsContext value={useSurroundings()}>
       <div className="border-b border-line px-3 py-2">
-        <PropertyRow label="组件名称">
+        <PropertyRow label={t('stage.inspector.name', '组件名称')}>
           <DebouncedTextField
-            ariaLabel="组件名称"
-            placeholder="组件名称"
+            ariaLabel={t('stage.inspector.name', '组件名称')}
+            placeholder={t('stage.inspector.name', '组件名称')}
             value={entity.name}
             onCommit={(name) => sticker.update({ name })}
           />

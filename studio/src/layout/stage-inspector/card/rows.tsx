@@ -12,6 +12,7 @@ import {
 } from '#studio/components/inputs/index.ts';
 import { PropertyRow, UnityComponent, type UnityComponentProps } from '#studio/components/inspector/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker, type VideoAssetPickerProps } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { useCardSurroundings } from './surroundings.ts';
 
@@ -109,20 +110,19 @@ interface FoldProps {
   children: ReactNode;
 }
 
-export function Fold({
-  title,
-  isInUse = false,
-  inUseLabel = '配置中 (已生效)',
-  openLabel = '展开',
-  children,
-}: FoldProps) {
+export function Fold({ title, isInUse = false, inUseLabel, openLabel, children }: FoldProps) {
+  const { t } = useLanguage();
   const [isOpen, setIsOpen] = useState(isInUse);
-  const closedLabel = isInUse ? inUseLabel : openLabel;
+  const closedLabel = isInUse
+    ? (inUseLabel ?? t('stage.inspector.use', '配置中 (已生效)'))
+    : (openLabel ?? t('stage.inspector.show', '展开'));
   return (
     <>
       <button type="button" className="sticker-fold" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
         <span>{title}</span>
-        <span className={clsx(isInUse && !isOpen && 'text-accent')}>{isOpen ? '收起' : closedLabel}</span>
+        <span className={clsx(isInUse && !isOpen && 'text-accent')}>
+          {isOpen ? t('stage.inspector.hide', '收起') : closedLabel}
+        </span>
       </button>
       {isOpen && <div className="sticker-box">{children}</div>}
     </>

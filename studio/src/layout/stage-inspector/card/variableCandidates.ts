@@ -6,6 +6,7 @@ import {
   systemVariablesForContext,
   type VariableValue,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
 export interface VariableCandidate {
   /** With its scope, as conditions, variable changes and media sources store it. */
@@ -28,19 +29,19 @@ export function stageVariableCandidates(
   return [
     ...storyVariables.filter(isOwn).map(({ name, displayName, initialValue }) => ({
       ...named('global_var', name),
-      label: `[全局] ${displayName || name}`,
+      label: translate('stage.inspector.story', '[全局] {displayName}', { displayName: displayName || name }),
       type: typeof initialValue as VariableCandidate['type'],
       initialValue,
     })),
     ...locals.filter(isOwn).map(({ name, type, defaultValue }) => ({
       ...named('local_var', name),
-      label: `[临时] ${name}`,
+      label: translate('stage.inspector.stage', '[临时] {name}', { name }),
       type,
       initialValue: defaultValue,
     })),
     ...systemVariablesForContext(isLoadingScreen ? 'loading' : 'stage').map(({ name, label, type, defaultValue }) => ({
       ...named('global_var', name),
-      label: `[系统 · 只读] ${label}`,
+      label: translate('stage.inspector.system_read_only', '[系统 · 只读] {label}', { label }),
       type,
       initialValue: defaultValue,
       readOnly: true,

@@ -1,8 +1,10 @@
 import { BOOT_ACTIONS } from '#schema';
+import { type TranslateFn } from '#studio/i18n/language.tsx';
 
 /** What a sticker of the loading screen can make the player do. */
-export const BOOT_ACTION_OPTIONS = [
-  { id: BOOT_ACTIONS.advance, label: '授权 / 开始 / 继续' },
-  { id: BOOT_ACTIONS.retry, label: '重试加载' },
-  { id: BOOT_ACTIONS.back, label: '返回' },
-] as const;
+export const bootActionOptions = (t: TranslateFn) =>
+  [
+    { id: BOOT_ACTIONS.advance, label: t('stage.inspector.allow_start_continue', '授权 / 开始 / 继续') },
+    { id: BOOT_ACTIONS.retry, label: t('stage.inspector.load_again', '重试加载') },
+    { id: BOOT_ACTIONS.back, label: t('stage.inspector.back', '返回') },
+  ] as const;

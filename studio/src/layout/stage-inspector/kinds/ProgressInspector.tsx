@@ -2,26 +2,29 @@ import { type StageEntity, type StageNumericInput, type StageProgressConfig, Sta
 import { ColorPickerInput, DebouncedNumberField, SegmentedControl } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editField, type StickerSectionProps } from '../card/edits.ts';
 import { AssetRow, ColorRow, optionsOf, Section, Select, SelectRow } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import { bindingCandidateKey, candidateOptions } from '../card/variableCandidates.ts';
 import { lookOf, StageCommonContainerVisual } from './look/containerRows.tsx';
 
-const MODES = [
-  { value: false, label: '正向增长' },
-  { value: true, label: '反向剩余' },
+const modes = (t: TranslateFn) => [
+  { value: false, label: t('stage.kinds.fills_up', '正向增长') },
+  { value: true, label: t('stage.kinds.runs_down', '反向剩余') },
 ];
-const DIRECTIONS = optionsOf({
-  left_to_right: '从左到右',
-  right_to_left: '从右到左',
-  bottom_to_top: '从下到上',
-  top_to_bottom: '从上到下',
-});
+const directions = (t: TranslateFn) =>
+  optionsOf({
+    left_to_right: t('stage.kinds.left_right', '从左到右'),
+    right_to_left: t('stage.kinds.right_left', '从右到左'),
+    bottom_to_top: t('stage.kinds.bottom_top', '从下到上'),
+    top_to_bottom: t('stage.kinds.top_bottom', '从上到下'),
+  });
 
 const progressOf = ({ progress }: StageEntity) => progress ?? StageProgressConfigSchema.parse({});
 
 export function StageProgressInspector({ entity, update }: StickerSectionProps) {
+  const { t } = useLanguage();
   const progress = progressOf(entity);
   const edit = editField(update, 'progress', progressOf);
   const editInput = (name: 'input' | 'fullValue') =>
@@ -29,40 +32,44 @@ export function StageProgressInspector({ entity, update }: StickerSectionProps) 
   const look = lookOf(entity.visual, update);
   return (
     <>
-      <Section title="进度与填充">
-        <NumericBinding label="当前值" input={progress.input} edit={editInput('input')} />
-        <NumericBinding label="满值" input={progress.fullValue} edit={editInput('fullValue')} />
+      <Section title={t('stage.kinds.progress_fill', '进度与填充')}>
+        <NumericBinding label={t('stage.kinds.value', '当前值')} input={progress.input} edit={editInput('input')} />
+        <NumericBinding
+          label={t('stage.kinds.full', '满值')}
+          input={progress.fullValue}
+          edit={editInput('fullValue')}
+        />
         <SelectRow
-          label="进度模式"
+          label={t('stage.kinds.mode', '进度模式')}
           value={progress.reverse}
-          options={MODES}
+          options={modes(t)}
           onChange={(reverse) => edit({ reverse })}
         />
         <SelectRow
-          label="填充方向"
+          label={t('stage.kinds.direction', '填充方向')}
           value={progress.direction}
-          options={DIRECTIONS}
+          options={directions(t)}
           onChange={(direction) => edit({ direction })}
         />
-        <PropertyRow label="填充颜色">
+        <PropertyRow label={t('stage.kinds.fill_color', '填充颜色')}>
           <ColorPickerInput
             value={progress.fillColor || entity.visual.fontColor}
             onChange={(fillColor) => edit({ fillColor })}
           />
           <StudioButton size="compact" onClick={() => edit({ fillColor: '' })}>
-            继承文字色
+            {t('stage.kinds.use_text_color', '继承文字色')}
           </StudioButton>
         </PropertyRow>
         <AssetRow
-          label="填充素材"
+          label={t('stage.kinds.fill_image', '填充素材')}
           kind="images"
           value={progress.fillAssetId}
           onChange={(fillAssetId) => edit({ fillAssetId })}
         />
       </Section>
-      <Section title="进度条底板与容器">
+      <Section title={t('stage.kinds.plate_container', '进度条底板与容器')}>
         <ColorRow
-          label="底板颜色"
+          label={t('stage.kinds.plate_color', '底板颜色')}
           value={entity.visual.backgroundColor}
           onChange={(backgroundColor) => look.restyle({ backgroundType: 'color', backgroundColor })}
         />
@@ -72,11 +79,24 @@ export function StageProgressInspector({ entity, update }: StickerSectionProps) 
   );
 }
 
-const SOURCES = [
-  { value: 'fixed', label: '固定值', description: '直接填写一个固定数值' },
-  { value: 'global_var', label: '全局变量', description: '跟随全局变量实时变化' },
-  { value: 'local_var', label: '局部变量', description: '跟随本画面局部变量实时变化' },
-] as const;
+const sources = (t: TranslateFn) =>
+  [
+    {
+      value: 'fixed',
+      label: t('stage.kinds.fixed', '固定值'),
+      description: t('stage.kinds.fixed_number', '直接填写一个固定数值'),
+    },
+    {
+      value: 'global_var',
+      label: t('stage.kinds.story', '全局变量'),
+      description: t('stage.kinds.follows_variable_story', '跟随全局变量实时变化'),
+    },
+    {
+      value: 'local_var',
+      label: t('stage.kinds.stage', '局部变量'),
+      description: t('stage.kinds.follows_variable_stage', '跟随本画面局部变量实时变化'),
+    },
+  ] as const;
 
 function NumericBinding({
   label,
@@ -87,13 +107,14 @@ function NumericBinding({
   input: StageNumericInput;
   edit: Edit<StageNumericInput>;
 }) {
+  const { t } = useLanguage();
   const { sourceType, variableName } = input;
   const { candidates } = useCardSurroundings();
   const numbers = candidates.filter((candidate) => candidate.type === 'number' && candidate.sourceType === sourceType);
   return (
     <PropertyRow label={label}>
       <SegmentedControl
-        options={SOURCES}
+        options={sources(t)}
         value={sourceType}
         onChange={(next) => edit({ sourceType: next, variableName: '' })}
       />
@@ -101,9 +122,12 @@ function NumericBinding({
         <DebouncedNumberField ariaLabel={label} value={input.value} onCommit={(value) => edit({ value })} />
       ) : (
         <Select
-          ariaLabel={`${label}变量`}
+          ariaLabel={t('stage.kinds.variable', '{label}变量', { label })}
           value={variableName && bindingCandidateKey(sourceType, variableName)}
-          options={[{ value: '', label: '选择数值变量' }, ...candidateOptions(numbers)]}
+          options={[
+            { value: '', label: t('stage.kinds.choose_number_variable', '选择数值变量') },
+            ...candidateOptions(numbers),
+          ]}
           onChange={(key) => edit({ variableName: numbers.find(({ name }) => name === key)?.rawName ?? '' })}
         />
       )}

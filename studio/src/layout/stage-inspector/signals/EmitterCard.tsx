@@ -1,5 +1,6 @@
 import type { StageSignalEmitter } from '#schema';
 import { Checkbox, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editField } from '../card/edits.ts';
 import { DeleteButton, Measure, Note, optionsOf, Select } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
@@ -8,22 +9,37 @@ import { createMutation } from './actionList.ts';
 import { DelayField, MutationFields } from './fields.tsx';
 import type { StickersBySignal } from './wiring.ts';
 
-const EVENTS = [
+const events = (t: TranslateFn) => [
   ...optionsOf(
     {
-      click: '点击',
-      double_click: '双击',
-      hold: '长按',
-      press: '按下',
-      release: '抬手',
-      drag_reach_target: '目标达成',
-      drag_release: '松手释放',
+      click: t('stage.signals.click', '点击'),
+      double_click: t('stage.signals.double_click', '双击'),
+      hold: t('stage.signals.long_press', '长按'),
+      press: t('stage.signals.press', '按下'),
+      release: t('stage.signals.release', '抬手'),
+      drag_reach_target: t('stage.signals.target_reached', '目标达成'),
+      drag_release: t('stage.signals.let_go', '松手释放'),
     },
-    '瞬态手势',
+    t('stage.signals.gestures', '瞬态手势'),
   ),
-  ...optionsOf({ anim_start: '动效开播', anim_complete: '播完/循环' }, '动效生命周期'),
-  ...optionsOf({ entity_enter: '贴片创建入场', entity_exit: '贴片销毁退场' }, '贴片生命周期'),
-  ...optionsOf({ drag_move: '运动流', hold_stream: '长按持续流' }, '连续流'),
+  ...optionsOf(
+    {
+      anim_start: t('stage.signals.animation_starts', '动效开播'),
+      anim_complete: t('stage.signals.animation_ends_loops', '播完/循环'),
+    },
+    t('stage.signals.animation_2', '动效生命周期'),
+  ),
+  ...optionsOf(
+    {
+      entity_enter: t('stage.signals.sticker_enters', '贴片创建入场'),
+      entity_exit: t('stage.signals.sticker_leaves', '贴片销毁退场'),
+    },
+    t('stage.signals.sticker', '贴片生命周期'),
+  ),
+  ...optionsOf(
+    { drag_move: t('stage.signals.motion', '运动流'), hold_stream: t('stage.signals.hold', '长按持续流') },
+    t('stage.signals.streams', '连续流'),
+  ),
 ];
 
 interface EmitterCardProps {
@@ -34,31 +50,37 @@ interface EmitterCardProps {
 }
 
 export function EmitterCard({ emitter, listeners, edit, onDelete }: EmitterCardProps) {
+  const { t } = useLanguage();
   const variables = localCandidates(useCardSurroundings().candidates);
   const { mutation } = emitter;
   const signal = emitter.signalName.trim();
   const heardBy = listeners.get(signal);
   const mutationOf = (latest: StageSignalEmitter) => latest.mutation ?? createMutation(variables[0]?.name);
   return (
-    <div className="sticker-box" role="group" aria-label="发射规则">
+    <div className="sticker-box" role="group" aria-label={t('stage.signals.broadcast_rule', '发射规则')}>
       <div className="sticker-line">
-        <Select ariaLabel="触发事件" value={emitter.event} options={EVENTS} onChange={(event) => edit({ event })} />
-        <DeleteButton label="删除此发射规则" onClick={onDelete} />
+        <Select
+          ariaLabel={t('stage.signals.event', '触发事件')}
+          value={emitter.event}
+          options={events(t)}
+          onChange={(event) => edit({ event })}
+        />
+        <DeleteButton label={t('stage.signals.delete_broadcast', '删除此发射规则')} onClick={onDelete} />
       </div>
       <div className="sticker-line">
-        <span className="unity-unit">➜ 广播:</span>
+        <span className="unity-unit">{t('stage.signals.send', '➜ 广播:')}</span>
         <DebouncedTextField
-          ariaLabel="信号名称"
+          ariaLabel={t('stage.signals.signal_name_2', '信号名称')}
           className="basis-16!"
-          placeholder="信号名称 (如: 开启宝箱)"
+          placeholder={t('stage.signals.signal', '信号名称 (如: 开启宝箱)')}
           value={emitter.signalName}
           onCommit={(signalName) => edit({ signalName })}
         />
         {emitter.event === 'hold_stream' ? (
           <Measure
-            before="间隔:"
+            before={t('stage.signals.every', '间隔:')}
             unit="ms"
-            title="长按持续发射的间隔时间（毫秒，默认 100ms）"
+            title={t('stage.signals.time_between_signals', '长按持续发射的间隔时间（毫秒，默认 100ms）')}
             placeholder="100"
             min={10}
             max={60_000}
@@ -67,20 +89,39 @@ export function EmitterCard({ emitter, listeners, edit, onDelete }: EmitterCardP
             onCommit={(interval) => edit({ intervalMs: Math.round(interval) })}
           />
         ) : (
-          <DelayField seconds={emitter.delaySec} title="触发后延时多少秒广播该信号 (0 为立即广播)" edit={edit} />
+          <DelayField
+            seconds={emitter.delaySec}
+            title={t('stage.signals.seconds_until_signal_sent', '触发后延时多少秒广播该信号 (0 为立即广播)')}
+            edit={edit}
+          />
         )}
       </div>
-      {heardBy && <Note tone="ok">{`已连接 ${heardBy.length} 个监听贴片: 「${heardBy.join(', ')}」`}</Note>}
-      {signal && !heardBy && <Note>（当前暂无贴片监听此信号，可在其他贴片中添加响应）</Note>}
+      {heardBy && (
+        <Note tone="ok">
+          {t('stage.signals.heard', '已连接 {n} 个监听贴片: 「{names}」', {
+            n: heardBy.length,
+            names: heardBy.join(', '),
+          })}
+        </Note>
+      )}
+      {signal && !heardBy && (
+        <Note>{t('stage.signals.no_sticker_listens', '（当前暂无贴片监听此信号，可在其他贴片中添加响应）')}</Note>
+      )}
       <Checkbox
-        title={variables.length > 0 ? '配置已存在的局部变量运算' : '请先在底部本画面局部变量区添加变量'}
+        title={
+          variables.length > 0
+            ? t('stage.signals.change_variable_stage', '配置已存在的局部变量运算')
+            : t('stage.signals.first_add_variable', '请先在底部本画面局部变量区添加变量')
+        }
         checked={mutation !== undefined}
         disabled={!mutation && variables.length === 0}
         onChange={(isOn) => edit((latest) => ({ mutation: isOn ? mutationOf(latest) : undefined }))}
       >
-        附加运算:
+        {t('stage.signals.also_change', '附加运算:')}
       </Checkbox>
-      {mutation && variables.length === 0 && <Note>请先在底部「本画面局部变量」添加变量</Note>}
+      {mutation && variables.length === 0 && (
+        <Note>{t('stage.signals.first_add_variable_below', '请先在底部「本画面局部变量」添加变量')}</Note>
+      )}
       {mutation && variables.length > 0 && (
         <MutationFields mutation={mutation} variables={variables} edit={editField(edit, 'mutation', mutationOf)} />
       )}

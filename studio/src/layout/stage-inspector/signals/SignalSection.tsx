@@ -18,7 +18,7 @@ export function StageInspectorSignalSection({ entity, update }: StickerSectionPr
   return (
     <Section
       title={t('stage.inspector.group_signals', '信号总线与微交互')}
-      status={count > 0 ? `已配置 (${count})` : '未配置'}
+      status={count > 0 ? t('stage.signals.set', '已配置 ({count})', { count }) : t('stage.signals.none', '未配置')}
       isActive={count > 0}
       defaultCollapsed={count === 0}
     >
@@ -37,12 +37,21 @@ function Signals({ entity, update }: StickerSectionProps) {
   return (
     <>
       {entity.ignoreEvents && (
-        <Note tone="info">贴片已开启「不响应事件/点击穿透」，运行时不会捕获手势事件，事件将直接穿透到底层交互。</Note>
+        <Note tone="info">
+          {t(
+            'stage.signals.click_through_hint',
+            '贴片已开启「不响应事件/点击穿透」，运行时不会捕获手势事件，事件将直接穿透到底层交互。',
+          )}
+        </Note>
       )}
       <ListHead
-        addLabel="添加发射"
-        addTitle="添加信号发射规则"
-        onAdd={() => list.add(({ length }) => StageSignalEmitterSchema.parse({ signalName: `信号_${length + 1}` }))}
+        addLabel={t('stage.signals.add', '添加发射')}
+        addTitle={t('stage.signals.add_signal_sticker', '添加信号发射规则')}
+        onAdd={() =>
+          list.add(({ length }) =>
+            StageSignalEmitterSchema.parse({ signalName: t('stage.signals.signal_2', '信号_{n}', { n: length + 1 }) }),
+          )
+        }
       >
         <Radio />
         <span className="flex-1 basis-20">
@@ -75,8 +84,8 @@ function StageInspectorReceiversSubSection({
   return (
     <>
       <ListHead
-        addLabel="添加响应"
-        addTitle="添加响应规则"
+        addLabel={t('stage.signals.add_2', '添加响应')}
+        addTitle={t('stage.signals.add_response_signal', '添加响应规则')}
         onAdd={() => list.add(() => createReceiver(stageKind, firstSignal, outputs[0]?.id))}
       >
         <Sparkles />

@@ -2,12 +2,14 @@
 import clsx from 'clsx';
 import type { VariableValue } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, MAX_SECONDS, readNumber } from '../card/edits.ts';
 import { Measure, optionsOf, Select } from '../card/rows.tsx';
 import { candidateOptions, type VariableCandidate } from '../card/variableCandidates.ts';
 import type { VariableMutation } from './actionList.ts';
 
-const OPERATORS = optionsOf({ add: '+', sub: '-', mul: '*', div: '/', set: '=', append: '追加' });
+const operators = (t: TranslateFn) =>
+  optionsOf({ add: '+', sub: '-', mul: '*', div: '/', set: '=', append: t('stage.signals.append', '追加') });
 
 /** Unlike in a condition, "true" stays a text here and a blank field counts as 0. */
 const readMutationValue = (text: string): VariableValue => (text.trim() === '' ? 0 : (readNumber(text) ?? text));
@@ -19,25 +21,26 @@ interface MutationFieldsProps {
 }
 
 export function MutationFields({ mutation, variables, edit }: MutationFieldsProps) {
+  const { t } = useLanguage();
   return (
     <div className="sticker-line">
       <Select
-        ariaLabel="运算变量"
+        ariaLabel={t('stage.signals.variable_change', '运算变量')}
         className="basis-24!"
         value={mutation.variableName}
         options={candidateOptions(variables)}
         onChange={(variableName) => edit({ variableName })}
       />
       <Select
-        ariaLabel="运算方式"
+        ariaLabel={t('stage.signals.how_changes', '运算方式')}
         className="is-operator"
         menuMinWidth={80}
         value={mutation.operator}
-        options={OPERATORS}
+        options={operators(t)}
         onChange={(operator) => edit({ operator })}
       />
       <DebouncedTextField
-        ariaLabel="运算值"
+        ariaLabel={t('stage.signals.how_much', '运算值')}
         className="text-center"
         value={String(mutation.value)}
         onCommit={(text) => edit({ value: readMutationValue(text) })}
@@ -55,9 +58,10 @@ export function DelayField({
   title: string;
   edit: Edit<{ delaySec: number }>;
 }) {
+  const { t } = useLanguage();
   return (
     <Measure
-      before="延时:"
+      before={t('stage.signals.delay', '延时:')}
       unit="s"
       title={title}
       className={clsx(seconds > 0 && 'font-semibold')}

@@ -93,7 +93,7 @@ function StageEntityContextMenu({ x, y, stickerId, onClose }: OpenMenu & { onClo
   return (
     <DropdownMenu
       open
-      ariaLabel="贴片操作"
+      ariaLabel={t('stage.inspector.sticker_actions', '贴片操作')}
       anchorPoint={{ x, y }}
       minWidth={180}
       items={[

@@ -4,7 +4,7 @@ import { getSemanticBadgeStyle } from '#core';
 import type { EndingType } from '#schema';
 import { RowSelect, SegmentedControl } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type ScaleMode, TEST_DEVICE_PRESETS } from '#studio/layout/simulator/device-shell/index.ts';
 import { setView, type StageTarget } from '#studio/state/view/viewState.ts';
 import { PlayheadReadout } from '../PlayheadReadout.tsx';
@@ -21,8 +21,8 @@ interface StageBreadcrumbProps {
   layoutMenu: ReactNode;
 }
 
-const ZOOMS = [
-  { value: 'fit' as const, label: '自适应 (Fit)' },
+const zooms = (t: TranslateFn) => [
+  { value: 'fit' as const, label: t('stage.breadcrumb.fit', '自适应 (Fit)') },
   ...[0.5, 0.75, 1, 1.25, 1.5, 2].map((value) => ({ value, label: `${value * 100}%` })),
 ];
 
@@ -42,8 +42,8 @@ export function StageBreadcrumb({
     preset: t('stage.breadcrumb.preset', '预制件'),
     ending: t('stage.breadcrumb.ending', '结局画面'),
     'ending-default': t('stage.breadcrumb.ending', '结局画面'),
-    loading: '作品',
-    interaction: '交互',
+    loading: t('stage.breadcrumb.work', '作品'),
+    interaction: t('stage.breadcrumb.interaction', '交互'),
   };
   return (
     <div className="stage-bar">
@@ -67,29 +67,41 @@ export function StageBreadcrumb({
           <DeviceControls />
           <RowSelect<ScaleMode>
             className="w-26"
-            title={isPlayMode ? '试用视口缩放比例' : '画面排版监视器缩放比例（放大后可滚动查看）'}
+            title={
+              isPlayMode
+                ? t('stage.breadcrumb.zoom_trial', '试用视口缩放比例')
+                : t('stage.breadcrumb.zoom_stage', '画面排版监视器缩放比例（放大后可滚动查看）')
+            }
             menuMinWidth={112}
             value={scaleMode}
-            options={ZOOMS}
+            options={zooms(t)}
             onChange={onScaleModeChange}
           />
         </div>
         {!isPlayMode && layoutMenu}
         <div role="group" aria-label={t('stage.action.trial_group', '试玩')}>
           {isPlayMode && onResetPlay && (
-            <StudioButton size="compact" title="重置当前试用状态与变量池" onClick={onResetPlay}>
+            <StudioButton
+              size="compact"
+              title={t('stage.breadcrumb.start_trial_again', '重置当前试用状态与变量池')}
+              onClick={onResetPlay}
+            >
               <RefreshCw className="text-warn" />
-              重置本幕
+              {t('stage.breadcrumb.reset', '重置本幕')}
             </StudioButton>
           )}
           <StudioButton
             size="compact"
             variant={isPlayMode ? 'secondary' : 'primary'}
-            title={isPlayMode ? '退出试用返回编辑排版' : '切换为真机试用模式，测试手势与变量信号联动'}
+            title={
+              isPlayMode
+                ? t('stage.breadcrumb.back_layout', '退出试用返回编辑排版')
+                : t('stage.breadcrumb.play_stage_viewers', '切换为真机试用模式，测试手势与变量信号联动')
+            }
             onClick={onTogglePlayMode}
           >
             {isPlayMode ? <Pencil /> : <Play />}
-            {isPlayMode ? '退出试用' : '试用本幕'}
+            {isPlayMode ? t('stage.breadcrumb.end_trial', '退出试用') : t('stage.breadcrumb.try_out', '试用本幕')}
           </StudioButton>
         </div>
       </div>
@@ -100,7 +112,10 @@ export function StageBreadcrumb({
 function DeviceControls() {
   const { t } = useLanguage();
   const { devicePresetId, setDevicePresetId, orientation, toggleOrientation, deviceW, deviceH } = useStageSession();
-  const [now, next] = orientation === 'landscape' ? ['横屏', '竖屏'] : ['竖屏', '横屏'];
+  const [now, next] =
+    orientation === 'landscape'
+      ? [t('stage.breadcrumb.landscape', '横屏'), t('stage.breadcrumb.portrait', '竖屏')]
+      : [t('stage.breadcrumb.portrait', '竖屏'), t('stage.breadcrumb.landscape', '横屏')];
   return (
     <>
       <RowSelect
@@ -115,27 +130,35 @@ function DeviceControls() {
       <StudioButton
         variant="ghost"
         size="compact"
-        title={`当前为${now} (${deviceW}×${deviceH})，点击旋转为${next}`}
+        title={t('stage.breadcrumb.now_click', '当前为{now} ({deviceW}×{deviceH})，点击旋转为{next}', {
+          now,
+          deviceW,
+          deviceH,
+          next,
+        })}
         onClick={toggleOrientation}
       >
-        <RotateCw />转{next}
+        <RotateCw />
+        {t('stage.breadcrumb.to', '转')}
+        {next}
       </StudioButton>
     </>
   );
 }
 
 function TrialClocks() {
+  const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const isOverFilm = useStageSession(({ bgMediaType }) => bgMediaType === 'video');
   const elapsed = useSyncExternalStore(transport.subscribeActiveTime, () => transport.getActiveTime().toFixed(1));
   return (
     <span className="stage-chip tabular-nums" style={getSemanticBadgeStyle('ok')}>
       <Clock size={11} />
-      停留时长: {elapsed}s
+      {t('stage.breadcrumb.stage', '停留时长:')} {elapsed}s
       {isOverFilm && (
         <>
           {' '}
-          | 画面: <PlayheadReadout source={transport} />
+          {t('stage.breadcrumb.video', '| 画面:')} <PlayheadReadout source={transport} />
         </>
       )}
     </span>

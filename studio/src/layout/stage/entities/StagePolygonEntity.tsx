@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import { type PointerEvent, useMemo, useRef, useState } from 'react';
 import { clamp, drawPolygon, GLOW_STEP_SEC, isPainted, pointsToClipPath, polygonStateAt, roundTo } from '#core';
 import { type StageEntity, StagePolygonConfigSchema, type StagePolygonPoint } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { usePlayheadTime } from '../session/usePlayhead.ts';
 import { Drawn } from './Drawn.tsx';
 import { MissingPicture } from './Placeholder.tsx';
@@ -79,6 +80,7 @@ interface VertexHandlesProps {
 }
 
 function VertexHandles({ of, points, activeId, onMove, onDrop }: VertexHandlesProps) {
+  const { t } = useLanguage();
   const { entity, geometry, monitorScale } = of;
   const press = useRef<{ x: number; y: number; point: StagePolygonPoint } | null>(null);
 
@@ -110,7 +112,7 @@ function VertexHandles({ of, points, activeId, onMove, onDrop }: VertexHandlesPr
           key={point.id}
           className={clsx('stage-vertex', point.id === activeId && 'is-active')}
           style={{ left: `${point.x * 100}%`, top: `${point.y * 100}%`, scale: 1 / monitorScale }}
-          title={`${point.name || `点 ${index + 1}`} (X: ${Math.round(point.x * 100)}%, Y: ${Math.round(point.y * 100)}%)`}
+          title={`${point.name || t('stage.kinds.point', '点 {n}', { n: index + 1 })} (X: ${Math.round(point.x * 100)}%, Y: ${Math.round(point.y * 100)}%)`}
           onPointerDown={(event) => begin(event, point)}
           onPointerMove={(event) => press.current && onMove(pointUnder(event))}
           onPointerUp={end}

@@ -12,7 +12,7 @@ import {
 } from '#core';
 import { fitButtonLabel, whenCutOff } from '#core/drawing/index.ts';
 import { findAssetAddress, type StageEntityType } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { DotLottiePlayerAdapter, PagPlayerAdapter } from '#studio/layout/assets/animation/adapters.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { Drawn } from './Drawn.tsx';
@@ -70,12 +70,19 @@ function StageVideoEntity(props: StageEntityProps) {
     const giveUp = () => {
       isCurrent = false;
       clip.pause();
-      fail('视频加载失败，请检查素材或变量 URL');
+      fail(translate('stage.monitor.video_cant_loaded_check_asset', '视频加载失败，请检查素材或变量 URL'));
     };
     clip.onerror = giveUp;
     const stopWatching = whenCutOff(clip, giveUp);
     if (autoplay)
-      clip.play().catch((error: unknown) => isCurrent && !clip.error && fail(errorText(error) || '视频播放失败'));
+      clip
+        .play()
+        .catch(
+          (error: unknown) =>
+            isCurrent &&
+            !clip.error &&
+            fail(errorText(error) || translate('stage.monitor.video_cant_played', '视频播放失败')),
+        );
     return () => {
       isCurrent = false;
       clip.onerror = null;
@@ -97,6 +104,7 @@ function StageVideoEntity(props: StageEntityProps) {
 const ADAPTERS = { lottie: DotLottiePlayerAdapter, pag: PagPlayerAdapter };
 
 function StageAnimationEntity(props: StageEntityProps) {
+  const { t } = useLanguage();
   const { entity, geometry, resources, isDragged } = props;
   const kind = entity.type === 'pag' ? 'pag' : 'lottie';
   const assetId = entity.animated?.assetId || entity.visual.backgroundAssetId;
@@ -132,7 +140,7 @@ function StageAnimationEntity(props: StageEntityProps) {
     });
     adapter.load(url, frame.current!).then(
       () => setPlayer(adapter),
-      (error: unknown) => fail(errorText(error) || '动效加载失败'),
+      (error: unknown) => fail(errorText(error) || translate('stage.monitor.animation_cant_loaded', '动效加载失败')),
     );
     return () => adapter.destroy();
   }, [kind, url, playsByItself, playMode, endBehavior, freezeTimeSec]);
@@ -148,7 +156,9 @@ function StageAnimationEntity(props: StageEntityProps) {
     if (!isDragged) player?.resize(pixelW, pixelH);
   }, [player, pixelW, pixelH, isDragged]);
 
-  const note = url ? failure : `${kind === 'pag' ? 'PAG' : 'Lottie'} 动效未配置资源`;
+  const note = url
+    ? failure
+    : t('stage.monitor.no_animation_chosen', '{value} 动效未配置资源', { value: kind === 'pag' ? 'PAG' : 'Lottie' });
   // A canvas keeps the last frame that was drawn on it.
   return (
     <Drawn key={url} drawing={drawAnimation(props)} ref={frame}>

@@ -7,6 +7,7 @@ import { getStageSession, useStageSession } from '../session/index.ts';
 
 /** The film or picture under the stickers. It is stretched over the content box, which has its proportions. */
 export function StageMonitorVideoLayer({ contentBox, scale }: { contentBox: StageBox; scale: number }) {
+  const { t } = useLanguage();
   const url = useStageSession((session) => session.bgMediaUrl);
   const type = useStageSession((session) => session.bgMediaType);
   const stageKey = useStageSession((session) => session.stageKey);
@@ -15,7 +16,7 @@ export function StageMonitorVideoLayer({ contentBox, scale }: { contentBox: Stag
   if (!url)
     return (
       <p className="stage-background-note inset-0 text-muted" style={{ fontSize }}>
-        无关联底图媒体
+        {t('stage.monitor.nothing_behind_stage', '无关联底图媒体')}
       </p>
     );
   const Media = type === 'image' ? Picture : Film;
@@ -41,11 +42,18 @@ function Picture(props: MediaProps) {
   const [hasFailed, setHasFailed] = useState(false);
   if (hasFailed) return <Failure {...props} text={t('stage.monitor.image_failed', '图片加载失败，请检查素材')} />;
   return (
-    <img className="stage-background" src={props.url} alt="背景" style={props.box} onError={() => setHasFailed(true)} />
+    <img
+      className="stage-background"
+      src={props.url}
+      alt={t('stage.monitor.background', '背景')}
+      style={props.box}
+      onError={() => setHasFailed(true)}
+    />
   );
 }
 
 function Film(props: MediaProps) {
+  const { t } = useLanguage();
   const { url, box } = props;
   const film = useRef<HTMLVideoElement>(null);
   const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading');
@@ -67,7 +75,10 @@ function Film(props: MediaProps) {
   }
   function reportFailure(): void {
     setState('failed');
-    notify('error', '视频加载失败', { id: 'stage-media-error', description: '请检查素材文件或媒体格式' });
+    notify('error', t('stage.monitor.video_cant_loaded', '视频加载失败'), {
+      id: 'stage-media-error',
+      description: t('stage.monitor.check_file_format', '请检查素材文件或媒体格式'),
+    });
   }
   return (
     <>
@@ -81,7 +92,9 @@ function Film(props: MediaProps) {
         onLoadedMetadata={reportLoaded}
         onError={reportFailure}
       />
-      {state === 'failed' && <Failure {...props} text="视频加载失败，请检查素材" />}
+      {state === 'failed' && (
+        <Failure {...props} text={t('stage.monitor.video_cant_loaded_check', '视频加载失败，请检查素材')} />
+      )}
     </>
   );
 }

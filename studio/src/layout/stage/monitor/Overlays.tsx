@@ -12,6 +12,7 @@ import {
   type StageBox,
 } from '#core';
 import type { StageEntity } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { StageMonitorEntityLabel } from '#studio/layout/stage-inspector/entities/StageMonitorEntityLabel.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { hasEditablePoints } from '../entities/StagePolygonEntity.tsx';
@@ -72,6 +73,7 @@ export function SelectedStickerOverlays({
   scale,
   hand,
 }: OverlayProps & { selected: StageEntity }) {
+  const { t } = useLanguage();
   const sticker = useSignalStore(hand.dragged) ?? selected;
   const box = resolveEntityTargetBox(sticker, boxes, stickers);
   const { pixelX, pixelY, pixelW, pixelH } = computeStageEntityGeometry(sticker, box);
@@ -88,7 +90,10 @@ export function SelectedStickerOverlays({
       {isFramed && (
         <div className={clsx('stage-selection', editsPoints && 'is-dashed')} style={rectangle}>
           {!sticker.isLocked && !editsPoints && (
-            <Handles purpose="调整尺寸" onPress={(event, handle) => hand.grasp(event, sticker, box, handle, scale)} />
+            <Handles
+              purpose={t('stage.monitor.resize', '调整尺寸')}
+              onPress={(event, handle) => hand.grasp(event, sticker, box, handle, scale)}
+            />
           )}
         </div>
       )}
@@ -135,6 +140,7 @@ function CanvasFrame({ canvas, rectangle }: { canvas: StageEntity; rectangle: St
 
 /** Where the player has to drag the sticker. */
 function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box: StageBox; scale: number }) {
+  const { t } = useLanguage();
   const [edited, setEdited] = useState<TargetZone | null>(null);
   const zone = edited ?? getTargetZone(sticker);
 
@@ -168,8 +174,10 @@ function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box:
           style={{ left: centre.x * scale - width / 2, top: centre.y * scale - height / 2, width, height }}
           onPointerDown={(event) => grasp(event, 'move')}
         >
-          <span>目标终点: {sticker.name}</span>
-          <Handles purpose="调整目标区" onPress={grasp} />
+          <span>
+            {t('stage.monitor.target', '目标终点:')} {sticker.name}
+          </span>
+          <Handles purpose={t('stage.monitor.resize_target_zone', '调整目标区')} onPress={grasp} />
         </div>
       )}
     </>
@@ -187,6 +195,7 @@ function DampingCorridor({
   box: StageBox;
   scale: number;
 }) {
+  const { t } = useLanguage();
   const damping = sticker.draggable?.damping;
   if (!damping?.enabled) return null;
   const { sX, sY, tX, tY, pathComfort, pathLimit } = computeCorridorGizmoGeometry(
@@ -197,7 +206,7 @@ function DampingCorridor({
   );
   const centre = centreOf(sticker.transform, box);
   return (
-    <svg className="stage-corridor" aria-label="移动区域">
+    <svg className="stage-corridor" aria-label={t('stage.monitor.move_area', '移动区域')}>
       <g transform={`scale(${scale}) translate(${centre.x - sX} ${centre.y - sY})`}>
         <path d={pathLimit} fill="var(--warn-ring)" stroke="var(--warn)" strokeDasharray="6 4" opacity={0.55} />
         <path d={pathComfort} fill="var(--ok-ring)" stroke="var(--ok)" strokeDasharray="4 3" opacity={0.8} />

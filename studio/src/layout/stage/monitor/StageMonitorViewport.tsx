@@ -86,7 +86,9 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
   );
 
   const isPortrait = deviceH >= deviceW;
-  const name = isPortrait ? '移动竖屏主监视器' : '影视宽屏主监视器';
+  const name = isPortrait
+    ? t('stage.monitor.portrait_stage', '移动竖屏主监视器')
+    : t('stage.monitor.landscape_stage', '影视宽屏主监视器');
   const overlay = { stickers, boxes, time, scale, hand };
   return (
     <div className="stage-monitor" data-hint-anchor="stage-context-labels">

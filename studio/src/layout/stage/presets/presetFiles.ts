@@ -1,5 +1,6 @@
 /** Presets are stages kept as files in the project folder, to be inserted elsewhere. */
 import { type EndingType, isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
 import { presetWrites } from '../session/presetWrites.ts';
@@ -77,7 +78,7 @@ async function savePreset(
   givenName: string,
   content: object,
 ): Promise<void> {
-  if (!isDesktopRuntime()) throw new Error('预制件写入仅支持桌面端工程文件');
+  if (!isDesktopRuntime()) throw new Error(translate('stage.preset.desktop_only', '预制件写入仅支持桌面端工程文件'));
   const bridge = getProjectBridge();
   const folder = joinProjectRelativePath(projectRoot, family.folderName);
   const name = givenName.trim() || family.defaultName;

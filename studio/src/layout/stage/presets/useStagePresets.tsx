@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { EndingType } from '#schema';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { stageKindOf } from '#studio/layout/stage-inspector/card/surroundings.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { appendStageDataContents, findEndingScene } from '#studio/state/stages/index.ts';
@@ -24,6 +24,7 @@ const fail = (title: string, error: unknown) => notify('error', title, { descrip
 
 /** The presets that fit the open stage, and saving and inserting them. `dialogs` is to be drawn by the caller. */
 export function useStagePresets() {
+  const { t } = useLanguage();
   const stageKey = useStageSession((session) => session.stageKey);
   const projectRoot = useStageSession((session) => session.projectRoot);
   const variant = useStageSession(endingVariantOf);
@@ -40,7 +41,11 @@ export function useStagePresets() {
     let isWanted = true;
     const isAfterSave = listedSaves.current !== saveCount;
     listedSaves.current = saveCount;
-    const failure = isAfterSave ? `${variant ? '结局' : ''}预制件已保存，但列表刷新失败` : '读取画面预制件失败';
+    const failure = isAfterSave
+      ? variant
+        ? translate('stage.preset.ending_preset_saved', '结局预制件已保存，但列表刷新失败')
+        : translate('stage.preset.preset_saved_but', '预制件已保存，但列表刷新失败')
+      : translate('stage.preset.presets_cant_read', '读取画面预制件失败');
     (variant ? listEndingPresets(projectRoot, variant) : listStagePresets(projectRoot)).then(
       (listed) => isWanted && setPresets(listed),
       (error: unknown) => isWanted && fail(failure, error),
@@ -52,17 +57,19 @@ export function useStagePresets() {
     const { isPresetEditing, savePresetEdits } = getStageSession();
     if (isPresetEditing) {
       savePresetEdits().then(
-        () => notify('success', '预制件修改已保存'),
-        (error: unknown) => fail('保存预制件失败', error),
+        () => notify('success', t('stage.preset.preset_saved', '预制件修改已保存')),
+        (error: unknown) => fail(t('stage.preset.preset_couldnt_saved', '保存预制件失败'), error),
       );
     } else if (projectRoot) setAsked({ stageKey });
-    else notify('error', '当前未打开有效工程，无法保存预制件');
+    else notify('error', t('stage.preset.no_work_open', '当前未打开有效工程，无法保存预制件'));
   }
 
   async function saveAs(name: string): Promise<void> {
     const { currentStage, context, snapshot } = getStageSession();
     if (!projectRoot || !context || !snapshot) return;
-    const family = variant ? '结局预制件' : '舞台交互预制件';
+    const family = variant
+      ? t('stage.preset.ending_preset', '结局预制件')
+      : t('stage.preset.interaction_preset', '舞台交互预制件');
     try {
       if (!variant) await saveStagePreset(projectRoot, name, currentStage);
       else
@@ -71,17 +78,19 @@ export function useStagePresets() {
           [variant]: currentStage,
         });
     } catch (error) {
-      notify('error', `保存${family}失败: ${errorText(error)}`);
+      notify('error', t('stage.preset.not_saved', '保存{family}失败: {error}', { family, error: errorText(error) }));
       return;
     }
     setAsked(null);
     setSaveCount((count) => count + 1);
-    notify('success', `已成功保存为${family}: ${name}`);
+    notify('success', t('stage.preset.saved', '已成功保存为{family}: {name}', { family, name }));
   }
 
   const close = () => setAsked(null);
   const label = useStageSession(({ context }) => context?.targetLabel);
-  const defaultName = variant ? `${label || '场景'}·结局预制件` : `${label || '交互'}·预制件`;
+  const defaultName = variant
+    ? t('stage.preset.ending_preset_2', '{label}·结局预制件', { label: label || t('stage.preset.scene', '场景') })
+    : t('stage.preset.preset', '{label}·预制件', { label: label || t('stage.breadcrumb.interaction', '交互') });
   return {
     presets,
     savePreset,
@@ -109,7 +118,7 @@ function InsertPresetDialog({ preset: { name, stage }, onClose }: { preset: Stag
     onClose();
     try {
       getStageSession().updateCurrentStage((current) => appendStageDataContents(current, stage));
-      notify('success', `已插入画面预制件「${name}」`);
+      notify('success', t('stage.preset.inserted_preset', '已插入画面预制件「{name}」', { name }));
     } catch (error) {
       fail(t('stage.action.insert_failed', '插入预制件失败'), error);
     }

@@ -1,6 +1,7 @@
 /** What views do to the stickers, outputs and variables of one stage. Each works on the latest stage, never on the drawn one. */
 import { removeInteractionStageOutput, resolveEntityTargetBox, withoutStageOutput } from '#core';
 import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable, StageOutput } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import type { WorkChange } from '#studio/state/document/openWork.ts';
 import * as edits from '#studio/state/stages/index.ts';
 import { getView, setView, type StageTarget } from '#studio/state/view/viewState.ts';
@@ -32,7 +33,8 @@ export function createStageOperations({
   }
 
   function refuseOnLoadingScreen(): void {
-    if (isLoadingScreen) throw new Error('开始画面不支持新建蓝图剧情分支，请返回交互画面配置');
+    if (isLoadingScreen)
+      throw new Error(translate('stage.preset.start_screen_has', '开始画面不支持新建蓝图剧情分支，请返回交互画面配置'));
   }
 
   return {

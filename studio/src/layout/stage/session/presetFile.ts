@@ -1,6 +1,7 @@
 import { EMPTY_UNIVERSAL_STAGE } from '#core';
 import { isPlainObject, type RawRecord, type UniversalStageData } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { parseStage, type StageUpdater } from '#studio/state/stages/index.ts';
@@ -29,17 +30,23 @@ export class PresetFile {
 
   async load(isStillOpen: () => boolean): Promise<void> {
     try {
-      if (!isDesktopRuntime()) throw new Error('预制件编辑仅支持桌面端工程文件');
+      if (!isDesktopRuntime())
+        throw new Error(translate('stage.preset.presets_can_edited', '预制件编辑仅支持桌面端工程文件'));
       const text = await presetWrites(this.#path, () => getProjectBridge().readTextFileIfExists(this.#path));
-      if (!text) throw new Error(`预制件文件不存在：${this.#path}`);
+      if (!text)
+        throw new Error(translate('stage.preset.presets_file_gone', '预制件文件不存在：{path}', { path: this.#path }));
       const payload: unknown = JSON.parse(text);
-      if (!isPlainObject(payload)) throw new Error('预制件文件无法读取或格式无效');
+      if (!isPlainObject(payload))
+        throw new Error(translate('stage.preset.presets_file_cant', '预制件文件无法读取或格式无效'));
       const stored = this.#variant ? endingStagesOf(payload)[this.#variant] : payload.stage;
       if (stored != null) this.stage = parseStage(stored);
       this.#payload = payload;
     } catch (error) {
       this.loadError = errorText(error);
-      if (isStillOpen()) notify('error', '打开预制件失败', { description: this.loadError });
+      if (isStillOpen())
+        notify('error', translate('stage.preset.preset_cant_opened', '打开预制件失败'), {
+          description: this.loadError,
+        });
     }
   }
 
@@ -54,13 +61,17 @@ export class PresetFile {
     this.stage = stage;
     this.#lastWrite = presetWrites(this.#path, () => getProjectBridge().writeTextFile(this.#path, text));
     this.#lastWrite.catch((error: unknown) =>
-      notify('error', '保存预制件修改失败', { id: 'preset-write-error', description: errorText(error) }),
+      notify('error', translate('stage.preset.preset_couldnt_saved_2', '保存预制件修改失败'), {
+        id: 'preset-write-error',
+        description: errorText(error),
+      }),
     );
   }
 
   /** Settles as the last write did. */
   async saveEdits(): Promise<void> {
-    if (!this.isReady) throw new Error(this.loadError ?? '预制件尚未加载完成');
+    if (!this.isReady)
+      throw new Error(this.loadError ?? translate('stage.preset.preset_still_loading', '预制件尚未加载完成'));
     await this.#lastWrite;
   }
 }

@@ -6,6 +6,7 @@ import { useSyncExternalStore } from 'react';
 import { isEntityInTimeWindow } from '#core';
 import { normalizeInteractionExits, type StageEntity } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -25,7 +26,10 @@ export interface StageSession extends ReturnType<ReturnType<typeof openStage>['r
 }
 
 const transportController = new StageTransportController(10, (error) =>
-  notify('error', '视频播放失败', { id: 'stage-media-error', description: errorText(error) || '请检查当前视频资源' }),
+  notify('error', translate('stage.monitor.video_cant_played', '视频播放失败'), {
+    id: 'stage-media-error',
+    description: errorText(error) || translate('stage.preset.check_videos_file', '请检查当前视频资源'),
+  }),
 );
 
 const stageKeyOf = (target: StageTarget | null) =>

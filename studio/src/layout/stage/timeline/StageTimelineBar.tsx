@@ -4,7 +4,7 @@ import { clamp, type UpstreamScene } from '#core';
 import type { PloqScene } from '#schema';
 import { DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { chordFromEvent, formatChord } from '#studio/state/shortcuts/chords.ts';
@@ -30,6 +30,7 @@ const split = () => void splitSceneAtPlayhead(getStageSession());
 
 /** The strip under the monitor: what the stage lies over, and when its stickers show. */
 export function StageTimelineBar(actions: TransportActions) {
+  const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const [isCollapsed, setIsCollapsed] = useState(false);
   const [height, setHeight] = useState(readHeight);
@@ -52,12 +53,18 @@ export function StageTimelineBar(actions: TransportActions) {
 
   if (isCollapsed) {
     return (
-      <button type="button" className="timeline-collapsed" title="点击展开时间轴" onClick={() => setIsCollapsed(false)}>
+      <button
+        type="button"
+        className="timeline-collapsed"
+        title={t('stage.timeline.show_timeline', '点击展开时间轴')}
+        onClick={() => setIsCollapsed(false)}
+      >
         <Clock size={12} />
         <span className="mr-auto">
-          时间轴已折叠 · 当前位置: <PlayheadReadout source={transport} digits={2} />
+          {t('stage.timeline.timeline_hidden', '时间轴已折叠 · 当前位置:')}{' '}
+          <PlayheadReadout source={transport} digits={2} />
         </span>
-        展开时间轴
+        {t('stage.timeline.show_timeline_2', '展开时间轴')}
         <ChevronUp size={12} />
       </button>
     );
@@ -67,7 +74,7 @@ export function StageTimelineBar(actions: TransportActions) {
       <div
         className="timeline-splitter"
         role="separator"
-        title="双击恢复默认高度 (280px)，上下拖拽可自由缩放时间轴工作台"
+        title={t('stage.timeline.drag_resize_timeline', '双击恢复默认高度 (280px)，上下拖拽可自由缩放时间轴工作台')}
         onPointerDown={resize}
         onDoubleClick={() => keepHeight(HEIGHT.usual)}
       />
@@ -92,7 +99,10 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
         />
       ) : (
         <span>
-          {mode === 'interaction_video' ? '交互专属待机视频' : '自由排版画幅'} · 时长: {duration.toFixed(1)}s
+          {mode === 'interaction_video'
+            ? t('stage.timeline.interactions_own_video', '交互专属待机视频')
+            : t('stage.timeline.free_layout', '自由排版画幅')}{' '}
+          {t('stage.timeline.length', '· 时长:')} {duration.toFixed(1)}s
         </span>
       )}
       <span className="ml-auto flex">
@@ -100,8 +110,8 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
         <StudioButton
           variant="ghost"
           size="compact"
-          title="折叠时间轴，获得更大视口"
-          aria-label="折叠时间轴"
+          title={t('stage.timeline.hide_timeline_larger', '折叠时间轴，获得更大视口')}
+          aria-label={t('stage.timeline.hide_timeline', '折叠时间轴')}
           onClick={onCollapse}
         >
           <ChevronDown />
@@ -112,15 +122,17 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
   );
 }
 
-const NUDGES = [
-  [-1, '将上游锚点后退 1 秒'],
-  [-0.1, '将上游锚点后退 0.1 秒 (微调一帧)'],
-  [0.1, '将上游锚点前进 0.1 秒 (微调一帧)'],
-  [1, '将上游锚点前进 1 秒'],
-] as const;
+const nudges = (t: TranslateFn) =>
+  [
+    [-1, t('stage.timeline.second_back_scene', '将上游锚点后退 1 秒')],
+    [-0.1, t('stage.timeline.seconds_back_scene', '将上游锚点后退 0.1 秒 (微调一帧)')],
+    [0.1, t('stage.timeline.seconds_scene', '将上游锚点前进 0.1 秒 (微调一帧)')],
+    [1, t('stage.timeline.second_scene', '将上游锚点前进 1 秒')],
+  ] as const;
 
 /** Edits the scene before the interaction: when it is left, and what loops there. */
 function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; sceneDuration: number }) {
+  const { t } = useLanguage();
   const candidates = useStageSession((session) => session.upstreamCandidates);
   const previewKey = useStageSession((session) => session.previewUpstreamKey);
   const { setPreviewUpstreamKey, updateUpstreamHandle } = getStageSession();
@@ -132,20 +144,28 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
       {candidates.length > 1 && (
         <RowSelect
           className="w-28"
-          title="多个场景连入本交互：切换预览参考素材（仅影响编辑器预览，不改运行时取材）"
+          title={t(
+            'stage.timeline.several_scenes_lead',
+            '多个场景连入本交互：切换预览参考素材（仅影响编辑器预览，不改运行时取材）',
+          )}
           value={previewKey ?? candidates[0]!.key}
           options={candidates.map(({ key, label }) => ({ value: key, label }))}
           onChange={(key) => setPreviewUpstreamKey(key === candidates[0]!.key ? null : key)}
         />
       )}
       <Pin size={11} className="flex-none text-accent" />
-      上游场景锚点:
+      {t('stage.timeline.scene', '上游场景锚点:')}
       <span className="max-w-32 truncate text-text" title={anchor.label}>
         {anchor.label}
       </span>
-      <label title="直接输入上游触发/定格锚点时间 (秒)；超出场景时长会被钳制回场景尾帧内">
+      <label
+        title={t(
+          'stage.timeline.second_scene_which',
+          '直接输入上游触发/定格锚点时间 (秒)；超出场景时长会被钳制回场景尾帧内',
+        )}
+      >
         <DebouncedNumberField
-          ariaLabel="上游场景锚点"
+          ariaLabel={t('stage.timeline.time_scene', '上游场景锚点')}
           value={anchor.timestamp}
           step={0.1}
           min={0}
@@ -155,7 +175,7 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
         s
       </label>
       <span className="flex">
-        {NUDGES.map(([step, title]) => (
+        {nudges(t).map(([step, title]) => (
           <StudioButton
             key={step}
             variant="ghost"
@@ -169,29 +189,33 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
         <StudioButton
           variant="ghost"
           size="compact"
-          title="尾帧：将上游锚点跳到场景视频最后一帧（定格帧取尾帧用；同时把越界时间钳制回场景范围内）"
+          title={t(
+            'stage.timeline.take_last_frame',
+            '尾帧：将上游锚点跳到场景视频最后一帧（定格帧取尾帧用；同时把越界时间钳制回场景范围内）',
+          )}
           disabled={sceneDuration <= 0}
           onClick={freezeLastFrame}
         >
-          尾帧
+          {t('stage.timeline.last_frame', '尾帧')}
         </StudioButton>
       </span>
-      <label title="编辑切片循环时长 (0秒为定格一帧，>0秒为片段循环播放)">
-        切片循环:
+      <label title={t('stage.timeline.seconds_scene_loop', '编辑切片循环时长 (0秒为定格一帧，>0秒为片段循环播放)')}>
+        {t('stage.timeline.loop', '切片循环:')}
         <DebouncedNumberField
-          ariaLabel="切片循环"
+          ariaLabel={t('stage.timeline.loop_length', '切片循环')}
           value={anchor.loopDuration}
           step={0.5}
           min={0}
           onCommit={(loopDuration) => updateUpstreamHandle({ loopDuration })}
         />
-        s {anchor.loopDuration === 0 && '(定格帧)'}
+        s {anchor.loopDuration === 0 && t('stage.timeline.still', '(定格帧)')}
       </label>
     </>
   );
 }
 
 function Razor({ scene }: { scene: PloqScene }) {
+  const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const time = useSyncExternalStore(transport.subscribeTime, () => splitTimeOf(getStageSession(), scene));
   const isBusy = useSignalStore(isSplitting);
@@ -202,13 +226,16 @@ function Razor({ scene }: { scene: PloqScene }) {
       disabled={time === null || isBusy}
       title={
         time === null
-          ? '需在有效视频时长范围内切分'
-          : `在游标处 (${time.toFixed(2)}s) 剃刀切分为两个分镜 (${SPLIT_SHORTCUT})`
+          ? t('stage.timeline.move_playhead_into', '需在有效视频时长范围内切分')
+          : t('stage.timeline.split_scene_two', '在游标处 ({seconds}s) 剃刀切分为两个分镜 ({shortcut})', {
+              seconds: time.toFixed(2),
+              shortcut: SPLIT_SHORTCUT,
+            })
       }
       onClick={split}
     >
       <Scissors />
-      剃刀切片 ({SPLIT_SHORTCUT})
+      {t('stage.timeline.split', '剃刀切片')} ({SPLIT_SHORTCUT})
     </StudioButton>
   );
 }

@@ -1,5 +1,6 @@
 import { type MouseEvent, type PointerEvent, useCallback, useMemo, useRef, useState } from 'react';
 import { clamp } from '#core';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useStageKeys } from '../keys.ts';
 import { followPointer } from '../followPointer.ts';
 import { isStillBackground } from '../session/background.ts';
@@ -30,6 +31,7 @@ export interface TransportActions {
 
 /** The body of the timeline: transport, ruler and a row for each track. */
 export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
+  const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const duration = useStageSession((session) => Math.max(0.1, session.duration));
   const isLocked = useStageSession(({ bgContext }) => isStillBackground(bgContext));
@@ -51,7 +53,7 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
 
   const stepFrame = (direction: number) => transport.seek(transport.getTime() + direction / FPS);
   const trimming = {
-    name: trimmedName === '' ? '当前贴片' : trimmedName,
+    name: trimmedName === '' ? t('stage.timeline.selected_sticker', '当前贴片') : trimmedName,
     setInPoint: () => trim(withInPoint),
     setOutPoint: () => trim(withOutPoint),
     setSpanAll: () => trim(() => WHOLE_SPAN),

@@ -78,8 +78,12 @@ export function TimelineTransportPanel({
           <Maximize2 />
         </IconButton>
         {trackCount > 0 && (
-          <span className="timeline-readout" title={`当前舞台共 ${trackCount} 个贴片轨道`}>
-            {trackCount}轨
+          <span
+            className="timeline-readout"
+            title={t('stage.timeline.tracks_stickers_stage', '当前舞台共 {trackCount} 个贴片轨道', { trackCount })}
+          >
+            {trackCount}
+            {t('stage.timeline.tracks', '轨')}
           </span>
         )}
         <span className="timeline-readout ml-auto">
@@ -97,10 +101,24 @@ const TimeCode = ({ transport }: { transport: StageTransportController }) => (
 const FrameNumber = ({ transport }: { transport: StageTransportController }) => frameAt(usePlayheadTime(transport));
 
 function TrimButtons({ name, setInPoint, setOutPoint, setSpanAll }: Trimming) {
+  const { t } = useLanguage();
+  const named = { name: name ?? '' };
   const buttons = [
-    ['入点', `将当前游标设为【${name}】的入点 (快捷键 I)`, setInPoint],
-    ['出点', `将当前游标设为【${name}】的出点 (快捷键 O)`, setOutPoint],
-    ['全程', `将【${name}】设为全时段生效`, setSpanAll],
+    [
+      t('stage.timeline.in', '入点'),
+      t('stage.timeline.comes_playhead', '将当前游标设为【{name}】的入点 (快捷键 I)', named),
+      setInPoint,
+    ],
+    [
+      t('stage.timeline.out', '出点'),
+      t('stage.timeline.leaves_playhead', '将当前游标设为【{name}】的出点 (快捷键 O)', named),
+      setOutPoint,
+    ],
+    [
+      t('stage.timeline.always', '全程'),
+      t('stage.timeline.stays_all_time', '将【{name}】设为全时段生效', named),
+      setSpanAll,
+    ],
   ] as const;
   return buttons.map(([label, title, run]) => (
     <StudioButton
@@ -108,7 +126,7 @@ function TrimButtons({ name, setInPoint, setOutPoint, setSpanAll }: Trimming) {
       size="compact"
       className="px-1.5"
       disabled={name === null}
-      title={name === null ? '请先在时间轴或画布中选中一个组件' : title}
+      title={name === null ? t('stage.timeline.first_select_component', '请先在时间轴或画布中选中一个组件') : title}
       onClick={run}
     >
       {label}

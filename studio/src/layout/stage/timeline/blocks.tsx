@@ -3,11 +3,12 @@ import clsx from 'clsx';
 import { type CSSProperties, memo, type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react';
 import { cssUrl, getSemanticVar } from '#core';
 import { resolveAssetUrl } from '#schema';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isStillBackground } from '../session/background.ts';
 import { useStageSession } from '../session/index.ts';
 import { cutFilmstrip, type FilmstripSpec, planFilmstripFrames, resolveMediaTrackPresentation } from './filmstrip.ts';
-import { formatTime, STICKER_TAGS } from './model.ts';
+import { formatTime, stickerTags } from './model.ts';
 
 /** The block under the author's hand, and its length as it is now. */
 export const draggedBlock = createSignalStore<{ entityId: string; length: number } | null>(null);
@@ -27,7 +28,9 @@ export const MediaBlock = memo(function MediaBlock({ span }: { span: number }) {
 
 export const PlaceholderBlock = () => (
   <div className="timeline-block is-placeholder">
-    <span>+ 暂无画面组件 · 点击左侧「添加画面组件」即可开始排版</span>
+    <span>
+      {translate('stage.timeline.no_components_yet', '+ 暂无画面组件 · 点击左侧「添加画面组件」即可开始排版')}
+    </span>
   </div>
 );
 
@@ -39,6 +42,7 @@ interface StickerBlockProps {
 }
 
 export const StickerBlock = memo(function StickerBlock({ entityId, length, onMenu }: StickerBlockProps) {
+  const { t } = useLanguage();
   const sticker = useStageSession(({ entities }) => entities.find(({ id }) => id === entityId));
   const isSelected = useStageSession(({ selectedEntityId }) => selectedEntityId === entityId);
   const isFrozen = useStageSession(({ bgContext }) => isStillBackground(bgContext));
@@ -49,12 +53,14 @@ export const StickerBlock = memo(function StickerBlock({ entityId, length, onMen
   });
   if (!sticker) return null;
 
-  const { tag, role } = STICKER_TAGS[sticker.type];
+  const { tag, role } = stickerTags(t)[sticker.type];
   const title = sticker.name || tag;
   const duration = formatTime(isFrozen ? 0 : shownLength);
   const hint = isFrozen
-    ? '· 定格帧为静态排版（无时序，全程生效）'
-    : `(${duration}) · 点击高亮选中 / 拖拽两端调整区间 / 右键合并到其他轨道`;
+    ? t('stage.timeline.there_all_time', '· 定格帧为静态排版（无时序，全程生效）')
+    : t('stage.timeline.click_select_drag', '({duration}) · 点击高亮选中 / 拖拽两端调整区间 / 右键合并到其他轨道', {
+        duration,
+      });
   const film = sticker.type === 'video' && resolveAssetUrl(resources, 'videos', sticker.video?.assetId ?? '');
   return (
     <div

@@ -1,5 +1,6 @@
 /** Small frames of a film, for the blocks that stand for one. */
 import type { StageMedia } from '#core';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
@@ -14,14 +15,14 @@ export interface FilmstripSpec {
   tile: boolean;
 }
 
-const MEDIA_LABELS: Record<StageMedia['mode'], string> = {
-  scene_freeze_frame: '参考媒体（定格帧）',
-  scene_loop_slice: '参考媒体（切片循环）',
-  scene_image: '参考媒体（底图）',
-  interaction_video: '参考媒体（待机视频）',
-  scene_video: '参考媒体',
-  empty: '参考媒体（未关联）',
-};
+const mediaLabels = (t: TranslateFn): Record<StageMedia['mode'], string> => ({
+  scene_freeze_frame: t('stage.timeline.scene_still', '参考媒体（定格帧）'),
+  scene_loop_slice: t('stage.timeline.scene_loop', '参考媒体（切片循环）'),
+  scene_image: t('stage.timeline.scene_image', '参考媒体（底图）'),
+  interaction_video: t('stage.timeline.waiting_video', '参考媒体（待机视频）'),
+  scene_video: t('stage.timeline.scene_2', '参考媒体'),
+  empty: t('stage.timeline.nothing_behind_stage', '参考媒体（未关联）'),
+});
 
 /** What the background's row shows on a stage of `span` seconds. */
 export function resolveMediaTrackPresentation(background: StageMedia, span: number) {
@@ -34,7 +35,7 @@ export function resolveMediaTrackPresentation(background: StageMedia, span: numb
     : undefined;
   return {
     badge: mode === 'empty' ? '—' : tile ? 'IMAGE' : 'VIDEO',
-    label: MEDIA_LABELS[mode],
+    label: mediaLabels(translate)[mode],
     length,
     isStill: tile,
     filmstrip,

@@ -1,6 +1,7 @@
 /** The stickers of a stage as rows of timed blocks, and the arithmetic of their windows. */
 import { clamp, roundTo, type SemanticRole } from '#core';
 import type { StageEntity, StageEntityType } from '#schema';
+import { type TranslateFn } from '#studio/i18n/language.tsx';
 import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
 export const FPS = 25;
@@ -135,15 +136,15 @@ export function formatRulerTime(value: number, scaleWidth: number): string {
   return value >= 0 && second % every === 0 ? minutesAndSeconds(second) : '';
 }
 
-export const STICKER_TAGS: Record<StageEntityType, { tag: string; role: SemanticRole }> = {
-  button: { tag: '按钮', role: 'accent2' },
+export const stickerTags = (t: TranslateFn): Record<StageEntityType, { tag: string; role: SemanticRole }> => ({
+  button: { tag: t('stage.timeline.button', '按钮'), role: 'accent2' },
   qte: { tag: 'QTE', role: 'accent2' },
-  polygon: { tag: '手势约束', role: 'warn' },
-  counter: { tag: '倒计时', role: 'warn' },
-  image: { tag: '图片', role: 'ok' },
-  video: { tag: '视频', role: 'ok' },
+  polygon: { tag: t('stage.timeline.polygon', '手势约束'), role: 'warn' },
+  counter: { tag: t('stage.timeline.counter', '倒计时'), role: 'warn' },
+  image: { tag: t('stage.timeline.image', '图片'), role: 'ok' },
+  video: { tag: t('stage.timeline.video', '视频'), role: 'ok' },
   lottie: { tag: 'Lottie', role: 'ok' },
   pag: { tag: 'PAG', role: 'ok' },
-  canvas: { tag: '自由画布', role: 'ok' },
-  progress: { tag: '进度条', role: 'ok' },
-};
+  canvas: { tag: t('stage.timeline.canvas', '自由画布'), role: 'ok' },
+  progress: { tag: t('stage.timeline.progress_bar', '进度条'), role: 'ok' },
+});

@@ -55,11 +55,19 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
     const end = scene.totalDuration.toFixed(2);
     notify(
       'success',
-      `分镜已切分：前半段 (0~${splitTime}s) 与后半段 (${splitTime}~${end}s)，下游连线已自动对齐！`,
+      translate(
+        'stage.timeline.scene_split_into',
+        '分镜已切分：前半段 (0~{splitTime}s) 与后半段 ({splitTime}~{end}s)，下游连线已自动对齐！',
+        { splitTime, end },
+      ),
       notice,
     );
   } catch (error) {
-    notify('error', `切分失败: ${errorText(error)}`, notice);
+    notify(
+      'error',
+      translate('stage.timeline.scene_wasnt_split', '切分失败: {error}', { error: errorText(error) }),
+      notice,
+    );
   } finally {
     isSplitting.set(false);
   }

@@ -39,7 +39,7 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
         key={attempt}
         ref={frame}
         className={clsx('absolute inset-0 size-full', !ready && 'invisible')}
-        title="本幕试用"
+        title={t('stage.trial.trial_stage', '本幕试用')}
         src={resolveModulePlayerUrl('stage-preview')}
         allow="autoplay; microphone"
       />
@@ -49,7 +49,7 @@ export function StagePlayView({ hostVariables, resetKey, scale, onPluginAction }
           role={error ? 'alert' : 'status'}
           style={{ zoom: 1 / scale }}
         >
-          {error ?? '正在加载本幕…'}
+          {error ?? t('stage.trial.loading_stage', '正在加载本幕…')}
           {error && (
             <StudioButton size="compact" onClick={retry}>
               {t('common.retry', '重试')}

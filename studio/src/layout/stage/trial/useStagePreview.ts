@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, use
 import type { StagePreviewEvent, StagePreviewPayload } from '#core';
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { getStageSession } from '../session/index.ts';
 import { StagePreviewBridgeDriver } from './bridgeDriver.ts';
 
@@ -36,7 +37,7 @@ export function useStagePreview(frame: RefObject<HTMLIFrameElement | null>, payl
       setReady(false);
       watchdog = setTimeout(() => {
         pushLog('error', `[本幕试用] 等待 PREVIEW_READY 超时（${READY_TIMEOUT_MS}ms）`);
-        setError('本幕加载超时，请重试。');
+        setError(translate('stage.trial.stage_takes_too', '本幕加载超时，请重试。'));
         transport.pause();
       }, READY_TIMEOUT_MS);
     };
@@ -48,7 +49,7 @@ export function useStagePreview(frame: RefObject<HTMLIFrameElement | null>, payl
         setError(null);
       } else if (event.type === 'PREVIEW_ERROR') {
         clearTimeout(watchdog);
-        setError('本幕暂时无法试用，请重试。');
+        setError(translate('stage.trial.stage_cant_tried', '本幕暂时无法试用，请重试。'));
         pushLog('error', `[本幕试用] ${event.message}`);
         remote.command('pause');
         transport.reportRemoteState(transport.getTime(), false, transport.getActiveTime());
@@ -78,18 +79,35 @@ function serveTrialEvent(event: StagePreviewEvent, { resetRuntime, onPluginActio
     if (isPositive(event.naturalRatio)) setMediaNaturalRatio(event.naturalRatio);
     if (isPositive(event.duration)) setMediaDuration(event.duration);
   } else if (event.type === 'PREVIEW_OUTPUT') {
-    notify('success', `[试用] 已触发分支出口: 【${event.outputName || event.outputId}】`);
+    notify(
+      'success',
+      translate('stage.trial.trial_exit_taken', '[试用] 已触发分支出口: 【{outputName}】', {
+        outputName: event.outputName || event.outputId,
+      }),
+    );
   } else if (event.type === 'PREVIEW_LOG') pushLog(event.level, event.message);
   else if (event.type === 'PREVIEW_PLUGIN_ACTION') {
-    pushLog('info', `[本幕试用] 插件动作 ${event.pluginId}/${event.actionId}`);
+    pushLog(
+      'info',
+      translate('stage.trial.trial_plugin_action', '[本幕试用] 插件动作 {pluginId}/{actionId}', {
+        pluginId: event.pluginId,
+        actionId: event.actionId,
+      }),
+    );
     onPluginAction?.(event.pluginId, event.actionId);
   } else if (event.type === 'PREVIEW_SYSTEM_ACTION') {
     const { action, payload } = event;
-    if (action !== 'retry' && action !== 'restart') return void notify('info', '[试用] 触发系统动作: 【故事线星图】');
+    if (action !== 'retry' && action !== 'restart')
+      return void notify('info', translate('stage.trial.trial_system_action', '[试用] 触发系统动作: 【故事线星图】'));
     resetRuntime();
     transport.seek(0);
     void transport.play();
-    const restart = `[试用] 回到起点：实机中将回溯到第 ${(payload?.targetChapterIndex ?? 0) + 1} 章开局`;
-    notify('success', action === 'retry' ? '[试用] 时光折返：已重新起播当前片段' : restart);
+    const restart = translate('stage.trial.trial_restart_player', '[试用] 回到起点：实机中将回溯到第 {n} 章开局', {
+      n: (payload?.targetChapterIndex ?? 0) + 1,
+    });
+    notify(
+      'success',
+      action === 'retry' ? translate('stage.trial.trial_rewind_stage', '[试用] 时光折返：已重新起播当前片段') : restart,
+    );
   }
 }

@@ -5,7 +5,7 @@ import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { editField, type StickerSectionProps } from '../../card/edits.ts';
 import { AssetRow, ColorRow, Section, SelectRow } from '../../card/rows.tsx';
 import { useCardSurroundings } from '../../card/surroundings.ts';
-import { FITS, lookOf, StageCommonContainerVisual } from '../look/containerRows.tsx';
+import { fits, lookOf, StageCommonContainerVisual } from '../look/containerRows.tsx';
 import { animationAssetOf } from './frameMetadata.ts';
 import { StageAnimationPlayModeConfig } from './PlayModeConfig.tsx';
 
@@ -15,14 +15,14 @@ const TEXTS = {
     label: t('stage.inspector.anim_asset', '动效资产'),
     searchPlaceholder: t('stage.inspector.search_lottie', '搜索 .lottie / .json 动效资产...'),
     emptyLabel: t('stage.inspector.no_lottie_asset', '— 未关联动效资产 —'),
-    placeholder: '动效文件路径或 URL (.lottie / .json)',
+    placeholder: t('stage.kinds.animation_path', '动效文件路径或 URL (.lottie / .json)'),
   }),
   pag: (t: TranslateFn) => ({
     title: t('stage.inspector.group_pag_animated', 'PAG 影视级动效与时间轴调度'),
     label: t('stage.inspector.pag_asset', 'PAG 资产'),
     searchPlaceholder: t('stage.inspector.search_pag', '搜索 .pag 动效资产...'),
     emptyLabel: t('stage.inspector.no_pag_asset', '— 未关联 PAG 动效 —'),
-    placeholder: 'PAG 动效文件路径或 URL (.pag)',
+    placeholder: t('stage.kinds.pag_path', 'PAG 动效文件路径或 URL (.pag)'),
   }),
 };
 
@@ -51,7 +51,7 @@ export function StageAnimationInspector({ entity, update }: StickerSectionProps)
       <SelectRow
         label={t('stage.inspector.anim_fit', '填充模式')}
         value={entity.visual.imageFit}
-        options={FITS}
+        options={fits(t)}
         onChange={(imageFit) => look.restyle({ imageFit })}
       />
       <StageAnimationPlayModeConfig
@@ -62,7 +62,7 @@ export function StageAnimationInspector({ entity, update }: StickerSectionProps)
       />
       <ColorRow
         label={t('stage.inspector.container_bg', '容器底板')}
-        clearCaption="完全透明"
+        clearCaption={t('stage.kinds.transparent', '完全透明')}
         value={entity.visual.backgroundColor}
         onChange={(backgroundColor) => look.restyle({ backgroundColor })}
       />

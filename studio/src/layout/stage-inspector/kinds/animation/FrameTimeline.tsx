@@ -4,6 +4,7 @@ import { clamp } from '#core';
 import type { StageSegmentedConfig } from '#schema';
 import { useBufferedEdit } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { Measure } from '../../card/rows.tsx';
 import { useFrameMetadata } from './frameMetadata.ts';
 
@@ -19,6 +20,7 @@ interface FrameTimelineProps {
 
 /** Places the cut between the intro, which plays once, and the rest, which loops. */
 export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange }: FrameTimelineProps) {
+  const { t } = useLanguage();
   const { totalFrames, fps } = useFrameMetadata(assetUrl, format);
   const toFrame = (frame: number) => clamp(Math.round(frame), 0, totalFrames);
   const toSeconds = (frame: number) => Number((frame / fps).toFixed(3));
@@ -42,19 +44,32 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
       <div className="sticker-line justify-between">
         <span className="flex items-center gap-1 font-medium text-text">
           <Gauge />
-          分段循环帧切分
+          {t('stage.kinds.intro_loop', '分段循环帧切分')}
         </span>
-        <span>{`总长: ${totalFrames} 帧 ${fps} FPS (${(totalFrames / fps).toFixed(2)}s)`}</span>
+        <span>
+          {t('stage.kinds.frames_fps', '总长: {totalFrames} 帧 {fps} FPS ({seconds}s)', {
+            totalFrames,
+            fps,
+            seconds: (totalFrames / fps).toFixed(2),
+          })}
+        </span>
       </div>
       <div className="flex justify-between gap-1 text-2xs">
-        <span className="shrink-0">0 帧</span>
-        <span className="text-center text-accent">{`切分点: 第 ${frame} 帧 (${(frame / fps).toFixed(2)}s)`}</span>
-        <span className="shrink-0">{totalFrames} 帧</span>
+        <span className="shrink-0">{t('stage.kinds.frame', '0 帧')}</span>
+        <span className="text-center text-accent">
+          {t('stage.kinds.cut_frame', '切分点: 第 {frame} 帧 ({seconds}s)', {
+            frame,
+            seconds: (frame / fps).toFixed(2),
+          })}
+        </span>
+        <span className="shrink-0">
+          {totalFrames} {t('stage.kinds.frames', '帧')}
+        </span>
       </div>
       <div
         className="frame-track"
         role="group"
-        aria-label="帧切分轨道"
+        aria-label={t('stage.kinds.track_cut_intro', '帧切分轨道')}
         onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
@@ -67,7 +82,7 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
           {split >= LABEL_ROOM && (
             <>
               <Play />
-              {`进场 (0~${frame})`}
+              {t('stage.kinds.intro', '进场 (0~{frame})', { frame })}
             </>
           )}
         </span>
@@ -75,7 +90,7 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
           {100 - split >= LABEL_ROOM && (
             <>
               <Repeat />
-              {`循环 (${frame}~${totalFrames})`}
+              {t('stage.kinds.loop', '循环 ({frame}~{totalFrames})', { frame, totalFrames })}
             </>
           )}
         </span>
@@ -84,10 +99,10 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
       <div className="sticker-line justify-between">
         <StudioButton size="compact" disabled={frame <= 0} onClick={() => cut.set(frame - 1)}>
           <ChevronLeft />
-          -1帧
+          {t('stage.kinds.frame_2', '-1帧')}
         </StudioButton>
         <Measure
-          before="切分帧:"
+          before={t('stage.kinds.cut', '切分帧:')}
           unit={`/ ${totalFrames}`}
           min={0}
           max={totalFrames}
@@ -95,7 +110,7 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
           onCommit={cut.set}
         />
         <StudioButton size="compact" disabled={frame >= totalFrames} onClick={() => cut.set(frame + 1)}>
-          +1帧
+          {t('stage.kinds.frame_3', '+1帧')}
           <ChevronRight />
         </StudioButton>
       </div>

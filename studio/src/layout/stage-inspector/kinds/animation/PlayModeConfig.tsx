@@ -1,7 +1,7 @@
 import { detectAnimationFormat } from '#core';
 import { resolveAssetUrl, type StageAnimatedProps, type StageEntity } from '#schema';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
 import { MAX_SECONDS } from '../../card/edits.ts';
 import { Measure, optionsOf, Select, SelectRow } from '../../card/rows.tsx';
@@ -14,25 +14,26 @@ export type PlayModeValues = Pick<
   'playMode' | 'speed' | 'endBehavior' | 'freezeTimeSec' | 'segmentedConfig'
 >;
 
-const STANDARD = '标准播放 (从头到尾)';
-const PLAY_MODES = {
+const standard = (t: TranslateFn) => t('stage.kinds.start_end', '标准播放 (从头到尾)');
+const playModes = (t: TranslateFn) => ({
   unity_rows: optionsOf({
-    standard: STANDARD,
-    segmented_loop: '分段循环 (进场播1次，主体区间Loop)',
-    frozen_init: '初始定格 (等待信号触发或接管)',
+    standard: standard(t),
+    segmented_loop: t('stage.kinds.intro_once_then', '分段循环 (进场播1次，主体区间Loop)'),
+    frozen_init: t('stage.kinds.still_until_signal', '初始定格 (等待信号触发或接管)'),
   }),
   compact_card: optionsOf({
-    standard: STANDARD,
-    segmented_loop: '分段循环 (进场+主体Loop)',
-    frozen_init: '初始定格 (静止等待)',
+    standard: standard(t),
+    segmented_loop: t('stage.kinds.intro_then_loop', '分段循环 (进场+主体Loop)'),
+    frozen_init: t('stage.kinds.still', '初始定格 (静止等待)'),
   }),
-};
-const END_BEHAVIORS = optionsOf({
-  loop: '无限循环播放 (Loop)',
-  freeze_last_frame: '停留在最后一帧 (定格)',
-  freeze_first_frame: '停留在第一帧',
-  freeze_at_time: '停留在指定时间点',
 });
+const endBehaviors = (t: TranslateFn) =>
+  optionsOf({
+    loop: t('stage.kinds.loop_2', '无限循环播放 (Loop)'),
+    freeze_last_frame: t('stage.kinds.hold_last_frame', '停留在最后一帧 (定格)'),
+    freeze_first_frame: t('stage.kinds.hold_first_frame', '停留在第一帧'),
+    freeze_at_time: t('stage.kinds.hold_time', '停留在指定时间点'),
+  });
 const SPEEDS = [0.5, 0.75, 1, 1.5, 2].map((value) => ({ value, label: `${value}x` }));
 
 interface PlayModeConfigProps {
@@ -40,7 +41,7 @@ interface PlayModeConfigProps {
   entity: StageEntity;
   values: PlayModeValues;
   /** Rows for the sticker's own inspector, the card for an action that switches the mode. */
-  layoutMode: keyof typeof PLAY_MODES;
+  layoutMode: keyof ReturnType<typeof playModes>;
   onChange: (change: Partial<PlayModeValues>) => void;
 }
 
@@ -49,15 +50,15 @@ export function StageAnimationPlayModeConfig({ entity, values, layoutMode, onCha
   const { resources } = useCardSurroundings();
   const asset = animationAssetOf(entity);
   const isCard = layoutMode === 'compact_card';
-  const speedLabel = isCard ? '播放倍速:' : t('stage.inspector.speed', '播放倍速');
-  const endLabel = isCard ? '播完:' : t('stage.inspector.end_behavior', '播放结束');
+  const speedLabel = isCard ? t('stage.kinds.speed', '播放倍速:') : t('stage.inspector.speed', '播放倍速');
+  const endLabel = isCard ? t('stage.kinds.end', '播完:') : t('stage.inspector.end_behavior', '播放结束');
   const setSpeed = (speed: number) => onChange({ speed });
   return (
     <>
       <SelectRow
-        label={isCard ? '播放模式:' : t('stage.inspector.play_mode', '播放模式')}
+        label={isCard ? t('stage.kinds.mode_2', '播放模式:') : t('stage.inspector.play_mode', '播放模式')}
         value={values.playMode}
-        options={PLAY_MODES[layoutMode]}
+        options={playModes(t)[layoutMode]}
         onChange={(playMode) => onChange({ playMode })}
       />
       <PropertyRow label={speedLabel}>
@@ -91,12 +92,12 @@ export function StageAnimationPlayModeConfig({ entity, values, layoutMode, onCha
           <Select
             ariaLabel={endLabel}
             value={values.endBehavior}
-            options={END_BEHAVIORS}
+            options={endBehaviors(t)}
             onChange={(endBehavior) => onChange({ endBehavior })}
           />
           {values.endBehavior === 'freeze_at_time' && (
             <Measure
-              title="定格时间点 (秒)"
+              title={t('stage.kinds.hold', '定格时间点 (秒)')}
               unit="s"
               min={0}
               max={MAX_SECONDS}

@@ -106,6 +106,7 @@ interface Overwrite {
 }
 
 function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
+  const { t } = useLanguage();
   const { edit } = useOpenWork();
   const isInteraction = useView((view) => view.stageContext?.targetType === 'interaction');
   const [asked, setAsked] = useState<Overwrite | null>(null);
@@ -125,33 +126,50 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
         main: { ...work.main, themes: work.main.themes.map((each) => (each === active ? written : each)) },
       };
     });
-    if (isWritten) notify('success', `已将「${request.name}」的按钮样式覆写到自定义主题「${request.theme?.name}」`);
+    if (isWritten)
+      notify(
+        'success',
+        t('stage.kinds.now_has_button', '已将「{name}」的按钮样式覆写到自定义主题「{theme}」', {
+          name: request.name,
+          theme: request.theme?.name,
+        }),
+      );
   };
   return (
     <div className="border-t border-line pt-2">
-      <PropertyRow label="交互主题">
+      <PropertyRow label={t('stage.kinds.theme', '交互主题')}>
         <StudioButton
           size="compact"
           disabled={!writable}
           title={
             writable
-              ? `将此按钮当前样式写入「${writable.name}」作为按钮默认样式；所有跟随主题的按钮立即生效，改动过样式的独立贴片不受影响`
-              : '无激活交互主题时不可覆写'
+              ? t(
+                  'stage.kinds.theme_overwrite_hint',
+                  '将此按钮当前样式写入「{name}」作为按钮默认样式；所有跟随主题的按钮立即生效，改动过样式的独立贴片不受影响',
+                  { name: writable.name },
+                )
+              : t('stage.kinds.no_custom_theme', '无激活交互主题时不可覆写')
           }
           onClick={() => setAsked({ name, visual, theme })}
         >
           <Sparkles />
-          覆写当前自定义主题
+          {t('stage.kinds.save_current_theme', '覆写当前自定义主题')}
         </StudioButton>
       </PropertyRow>
       {asked && (
         <ConfirmDialog
           open
-          title="覆写自定义交互主题"
-          message={`确认使用按钮「${asked.name}」的当前样式覆写主题「${asked.theme?.name}」吗？`}
-          detail="这会更新主题「选项风格」的按钮默认样式；所有跟随主题的按钮立即生效，已独立的按钮贴片保留各自的样式快照。不会修改其他排版设置。"
-          confirmLabel="确认覆写"
-          cancelLabel="取消"
+          title={t('stage.kinds.overwrite_custom_theme', '覆写自定义交互主题')}
+          message={t('stage.kinds.overwrite_theme_style', '确认使用按钮「{name}」的当前样式覆写主题「{theme}」吗？', {
+            name: asked.name,
+            theme: asked.theme?.name,
+          })}
+          detail={t(
+            'stage.kinds.theme_overwrite_detail',
+            '这会更新主题「选项风格」的按钮默认样式；所有跟随主题的按钮立即生效，已独立的按钮贴片保留各自的样式快照。不会修改其他排版设置。',
+          )}
+          confirmLabel={t('stage.kinds.overwrite', '确认覆写')}
+          cancelLabel={t('common.cancel', '取消')}
           onConfirm={() => overwrite(asked)}
           onCancel={() => setAsked(null)}
         />

@@ -1,17 +1,31 @@
 import { Checkbox, ColorPickerInput, NumericPresetInput } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateSticker } from '../../card/edits.ts';
 import { AssetRow, ColorRow, Fold, Measure, optionsOf, Select, SelectRow } from '../../card/rows.tsx';
 import { useCardSurroundings } from '../../card/surroundings.ts';
-import { FITS, type LookProps, NINE_SLICE_FIT, pixelPresets } from '../look/containerRows.tsx';
+import { fits, type LookProps, nineSliceFit, pixelPresets } from '../look/containerRows.tsx';
 import { NineSliceEditor } from '../look/NineSliceEditor.tsx';
 
 const FONT_SIZES = [12, 14, 16, 20].map((value) => ({ value, label: String(value) }));
-const WEIGHTS = optionsOf({ normal: '常规', medium: '中粗', bold: '粗体' });
-const ALIGNMENTS = optionsOf({ left: '左对齐', center: '居中对齐', right: '右对齐' });
-const LINE_CLAMPS = [0, 1, 2, 3, 4, 5, 6].map((value) => ({ value, label: value ? `${value} 行` : '不限' }));
+const weights = (t: TranslateFn) =>
+  optionsOf({
+    normal: t('stage.kinds.regular', '常规'),
+    medium: t('stage.kinds.medium', '中粗'),
+    bold: t('stage.kinds.bold', '粗体'),
+  });
+const alignments = (t: TranslateFn) =>
+  optionsOf({
+    left: t('stage.kinds.left', '左对齐'),
+    center: t('stage.kinds.center', '居中对齐'),
+    right: t('stage.kinds.right', '右对齐'),
+  });
+const lineClamps = (t: TranslateFn) =>
+  [0, 1, 2, 3, 4, 5, 6].map((value) => ({
+    value,
+    label: value ? t('stage.kinds.text_4', '{value} 行', { value }) : t('stage.kinds.any', '不限'),
+  }));
 
 export function TextRows({ visual, restyle }: LookProps) {
   const { t } = useLanguage();
@@ -23,17 +37,17 @@ export function TextRows({ visual, restyle }: LookProps) {
           min={8}
           max={72}
           unit="px"
-          title="自定义字号 (px)"
+          title={t('stage.kinds.custom_font_size', '自定义字号 (px)')}
           value={visual.fontSize}
           onChange={(fontSize) => restyle({ fontSize })}
         />
       </PropertyRow>
-      <PropertyRow label="字重与颜色">
+      <PropertyRow label={t('stage.kinds.weight_color', '字重与颜色')}>
         <Select
-          ariaLabel="字重"
-          title="字重"
+          ariaLabel={t('stage.kinds.weight', '字重')}
+          title={t('stage.kinds.weight', '字重')}
           value={visual.fontWeight}
-          options={WEIGHTS}
+          options={weights(t)}
           onChange={(fontWeight) => restyle({ fontWeight })}
         />
         <ColorPickerInput value={visual.fontColor || '#ffffff'} onChange={(fontColor) => restyle({ fontColor })} />
@@ -41,24 +55,24 @@ export function TextRows({ visual, restyle }: LookProps) {
       <SelectRow
         label={t('stage.inspector.text_align', '文字对齐')}
         value={visual.textAlign}
-        options={ALIGNMENTS}
+        options={alignments(t)}
         onChange={(textAlign) => restyle({ textAlign })}
       />
       <PropertyRow label={t('stage.inspector.padding', '内边距')}>
         <NumericPresetInput
-          presets={pixelPresets('无', 4, 8, 12, 20)}
+          presets={pixelPresets(t('stage.kinds.none', '无'), 4, 8, 12, 20)}
           max={500}
           unit="px"
-          title="文字与按钮边缘的内边距 (px)"
+          title={t('stage.kinds.room_between_text', '文字与按钮边缘的内边距 (px)')}
           value={visual.padding ?? 8}
           onChange={(padding) => restyle({ padding })}
         />
       </PropertyRow>
       <SelectRow
         label={t('stage.inspector.line_clamp', '最大行数')}
-        title="文字超出最大行数后截断；不限 = 自动换行"
+        title={t('stage.kinds.longer_text_cut', '文字超出最大行数后截断；不限 = 自动换行')}
         value={visual.lineClamp ?? 0}
-        options={LINE_CLAMPS}
+        options={lineClamps(t)}
         onChange={(lineClamp) => restyle({ lineClamp })}
       />
     </>
@@ -66,7 +80,8 @@ export function TextRows({ visual, restyle }: LookProps) {
 }
 
 /** Only a theme gives these: they are listed while they hold, and can't be chosen. */
-const THEME_FITS = optionsOf({ repeat: '平铺 (Repeat)', center: '居中 (Center)' });
+const themeFits = (t: TranslateFn) =>
+  optionsOf({ repeat: t('stage.kinds.repeat', '平铺 (Repeat)'), center: t('stage.kinds.center_2', '居中 (Center)') });
 
 export function BackgroundRows({ visual, restyle, update }: LookProps & { update: UpdateSticker }) {
   const { t } = useLanguage();
@@ -98,7 +113,7 @@ export function BackgroundRows({ visual, restyle, update }: LookProps & { update
             onChange={(gradientColorEnd) => restyle({ gradientColorEnd })}
           />
           <Measure
-            title="渐变角度 (0~360°)"
+            title={t('stage.kinds.gradient_angle', '渐变角度 (0~360°)')}
             unit="°"
             min={0}
             max={360}
@@ -118,7 +133,7 @@ export function BackgroundRows({ visual, restyle, update }: LookProps & { update
           <SelectRow
             label={t('stage.inspector.image_fit', '填充模式')}
             value={fit}
-            options={[...FITS, ...THEME_FITS.filter(({ value }) => value === fit), NINE_SLICE_FIT]}
+            options={[...fits(t), ...themeFits(t).filter(({ value }) => value === fit), nineSliceFit(t)]}
             onChange={(imageFit) => {
               if (imageFit !== 'repeat' && imageFit !== 'center') restyle({ imageFit });
             }}
@@ -135,31 +150,31 @@ export function StageButtonAdvancedVisual({ visual, restyle }: LookProps) {
   const { shadowColor, hoverBorderColor, hoverShadowColor, borderAssetId = '', clickSoundAssetId = '' } = visual;
   const isInUse = Boolean(shadowColor || hoverBorderColor || hoverShadowColor || borderAssetId || clickSoundAssetId);
   return (
-    <Fold title="高级配置" isInUse={isInUse}>
+    <Fold title={t('stage.kinds.advanced', '高级配置')} isInUse={isInUse}>
       <PropertyRow label={t('stage.inspector.shadow', '投影')}>
         <Checkbox checked={Boolean(shadowColor)} onChange={(isOn) => restyle({ shadowColor: isOn ? '#000000' : '' })}>
-          启用
+          {t('stage.kinds.on', '启用')}
         </Checkbox>
         {shadowColor && (
           <>
             <ColorPickerInput value={shadowColor} onChange={(color) => restyle({ shadowColor: color })} />
             <div className="sticker-line w-full">
               <Measure
-                title="阴影模糊 (px)"
+                title={t('stage.kinds.shadow_blur', '阴影模糊 (px)')}
                 min={0}
                 max={200}
                 value={visual.shadowBlur ?? 0}
                 onCommit={(shadowBlur) => restyle({ shadowBlur })}
               />
               <Measure
-                title="水平偏移 (px)"
+                title={t('stage.kinds.horizontal_offset', '水平偏移 (px)')}
                 min={-100}
                 max={100}
                 value={visual.shadowX ?? 0}
                 onCommit={(shadowX) => restyle({ shadowX })}
               />
               <Measure
-                title="垂直偏移 (px)"
+                title={t('stage.kinds.vertical_offset', '垂直偏移 (px)')}
                 min={-100}
                 max={100}
                 value={visual.shadowY ?? 0}
@@ -169,26 +184,26 @@ export function StageButtonAdvancedVisual({ visual, restyle }: LookProps) {
           </>
         )}
       </PropertyRow>
-      <PropertyRow label="悬停边框色">
+      <PropertyRow label={t('stage.kinds.hover_border', '悬停边框色')}>
         <ColorPickerInput
           value={hoverBorderColor || visual.borderColor || '#ffffff'}
           onChange={(color) => restyle({ hoverBorderColor: color })}
         />
         <StudioButton
           size="compact"
-          title="清除悬停边框色，悬停时沿用普通边框色"
+          title={t('stage.kinds.clear_border_keeps', '清除悬停边框色，悬停时沿用普通边框色')}
           onClick={() => restyle({ hoverBorderColor: '' })}
         >
-          清除
+          {t('stage.kinds.clear', '清除')}
         </StudioButton>
       </PropertyRow>
-      <PropertyRow label="悬停阴影">
+      <PropertyRow label={t('stage.kinds.hover_shadow', '悬停阴影')}>
         <ColorPickerInput
           value={hoverShadowColor || '#ffffff'}
           onChange={(color) => restyle({ hoverShadowColor: color })}
         />
         <Measure
-          title="悬停阴影模糊 (px)"
+          title={t('stage.kinds.blur_hover_shadow', '悬停阴影模糊 (px)')}
           min={0}
           max={200}
           value={visual.hoverShadowBlur ?? 0}
@@ -196,22 +211,22 @@ export function StageButtonAdvancedVisual({ visual, restyle }: LookProps) {
         />
         <StudioButton
           size="compact"
-          title="清除悬停阴影，悬停时沿用普通阴影"
+          title={t('stage.kinds.clear_shadow_stays', '清除悬停阴影，悬停时沿用普通阴影')}
           onClick={() => restyle({ hoverShadowColor: '', hoverShadowBlur: 0 })}
         >
-          清除
+          {t('stage.kinds.clear', '清除')}
         </StudioButton>
       </PropertyRow>
       <AssetRow
-        label="边框贴图"
+        label={t('stage.kinds.border_image', '边框贴图')}
         kind="images"
         value={borderAssetId}
         onChange={(id) => restyle({ borderAssetId: id })}
       />
       {borderAssetId && (
-        <PropertyRow label="切片">
+        <PropertyRow label={t('stage.kinds.slice', '切片')}>
           <Measure
-            title="边框贴图九宫格切片 (px)"
+            title={t('stage.kinds.slice_inset_border', '边框贴图九宫格切片 (px)')}
             unit="px"
             min={0}
             max={500}

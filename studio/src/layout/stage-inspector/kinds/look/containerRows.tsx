@@ -8,7 +8,7 @@ import {
 } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateSticker } from '../../card/edits.ts';
 import { Fold, optionsOf } from '../../card/rows.tsx';
 
@@ -24,8 +24,14 @@ export const lookOf = (visual: StageVisualConfig, update: UpdateSticker): LookPr
   restyle: (change) => update({ visual: change }),
 });
 
-export const FITS = optionsOf({ contain: '等比适应 (Contain)', cover: '裁剪填满 (Cover)', fill: '拉伸填满 (Fill)' });
-export const NINE_SLICE_FIT = { value: 'nine_slice', label: '九宫格拉伸 (9-Slice)' } as const;
+export const fits = (t: TranslateFn) =>
+  optionsOf({
+    contain: t('stage.kinds.fit', '等比适应 (Contain)'),
+    cover: t('stage.kinds.fill_crop', '裁剪填满 (Cover)'),
+    fill: t('stage.kinds.stretch', '拉伸填满 (Fill)'),
+  });
+export const nineSliceFit = (t: TranslateFn) =>
+  ({ value: 'nine_slice', label: t('stage.kinds.slice_2', '九宫格拉伸 (9-Slice)') }) as const;
 
 export const pixelPresets = (zeroLabel: string, ...sizes: number[]) => [
   { value: 0, label: zeroLabel },
@@ -46,19 +52,19 @@ export function StageCommonContainerVisual({
         <>
           <PropertyRow label={t('stage.inspector.border_radius', '圆角')}>
             <NumericPresetInput
-              presets={pixelPresets('直角', 4, 8, 16)}
+              presets={pixelPresets(t('stage.kinds.square_2', '直角'), 4, 8, 16)}
               unit="px"
-              title="自定义圆角 (px)"
+              title={t('stage.kinds.custom_corner_radius', '自定义圆角 (px)')}
               value={visual.borderRadius}
               onChange={(borderRadius) => restyle({ borderRadius })}
             />
           </PropertyRow>
-          <PropertyRow label="边框/描边">
+          <PropertyRow label={t('stage.kinds.border', '边框/描边')}>
             <NumericPresetInput
-              presets={pixelPresets('无', 1, 2, 4)}
+              presets={pixelPresets(t('stage.kinds.none', '无'), 1, 2, 4)}
               max={20}
               unit="px"
-              title="自定义边框粗细 (px)"
+              title={t('stage.kinds.custom_border_width', '自定义边框粗细 (px)')}
               value={visual.borderWidth}
               onChange={(borderWidth) => restyle({ borderWidth })}
             />
@@ -72,12 +78,16 @@ export function StageCommonContainerVisual({
       <PropertyRow label={t('stage.inspector.opacity', '不透明度')}>
         <SliderInput
           isPercentage
-          title="调节不透明度 (0~100%)"
+          title={t('stage.kinds.opacity', '调节不透明度 (0~100%)')}
           value={visual.opacity}
           onChange={(opacity) => restyle({ opacity })}
         />
       </PropertyRow>
-      <Fold title="高级滤镜与渲染" isInUse={visual.blur > 0 || !visual.normalizeVisual} openLabel="展开滤镜">
+      <Fold
+        title={t('stage.kinds.filters_rendering', '高级滤镜与渲染')}
+        isInUse={visual.blur > 0 || !visual.normalizeVisual}
+        openLabel={t('stage.kinds.show', '展开滤镜')}
+      >
         <PropertyRow label={blurLabel}>
           <DebouncedRangeField
             ariaLabel={blurLabel}
@@ -89,7 +99,9 @@ export function StageCommonContainerVisual({
         </PropertyRow>
         <PropertyRow label={t('stage.inspector.normalize_visual', '视觉归一化')}>
           <Checkbox checked={visual.normalizeVisual} onChange={(normalizeVisual) => restyle({ normalizeVisual })}>
-            {visual.normalizeVisual ? '已开启 (1080p等比缩放)' : '已关闭 (绝对像素)'}
+            {visual.normalizeVisual
+              ? t('stage.kinds.on_scales', '已开启 (1080p等比缩放)')
+              : t('stage.kinds.off', '已关闭 (绝对像素)')}
           </Checkbox>
         </PropertyRow>
       </Fold>

@@ -12,11 +12,12 @@ import { editField, type StickerSectionProps } from '../../card/edits.ts';
 import { Note, optionsOf, Section } from '../../card/rows.tsx';
 import { useCardSurroundings } from '../../card/surroundings.ts';
 import { candidateOptions } from '../../card/variableCandidates.ts';
-import { FITS, lookOf, NINE_SLICE_FIT, StageCommonContainerVisual } from '../look/containerRows.tsx';
+import { fits, lookOf, nineSliceFit, StageCommonContainerVisual } from '../look/containerRows.tsx';
 import { NineSliceEditor } from '../look/NineSliceEditor.tsx';
 import { stageMediaVariableCandidates } from './mediaCandidates.ts';
 
-const SOURCES = optionsOf({ asset: '素材', variable: '变量 URL' });
+const sources = (t: TranslateFn) =>
+  optionsOf({ asset: t('stage.kinds.asset', '素材'), variable: t('stage.kinds.url_variable', '变量 URL') });
 
 const whileSource =
   (key: string, source: 'asset' | 'variable') =>
@@ -28,7 +29,13 @@ const stageImageComponents = (variables: SelectOptionItem[], t: TranslateFn): Co
     id: 'stage-image-media',
     type: 'flat',
     properties: [
-      { key: 'backgroundSourceType', label: '图片来源', type: 'select', options: SOURCES, defaultValue: 'asset' },
+      {
+        key: 'backgroundSourceType',
+        label: t('stage.kinds.image_source', '图片来源'),
+        type: 'select',
+        options: sources(t),
+        defaultValue: 'asset',
+      },
       {
         key: 'backgroundAssetId',
         label: t('stage.inspector.image_asset', '图片资产'),
@@ -38,9 +45,9 @@ const stageImageComponents = (variables: SelectOptionItem[], t: TranslateFn): Co
       },
       {
         key: 'backgroundVariableName',
-        label: '图片变量',
+        label: t('stage.kinds.image_variable', '图片变量'),
         type: 'select',
-        options: [{ value: '', label: '选择图片 URL 变量' }, ...variables],
+        options: [{ value: '', label: t('stage.kinds.choose_variable_images', '选择图片 URL 变量') }, ...variables],
         defaultValue: '',
         visibleIf: whileSource('backgroundSourceType', 'variable'),
       },
@@ -48,7 +55,7 @@ const stageImageComponents = (variables: SelectOptionItem[], t: TranslateFn): Co
         key: 'imageFit',
         label: t('stage.inspector.image_fit', '填充模式'),
         type: 'select',
-        options: [...FITS, NINE_SLICE_FIT],
+        options: [...fits(t), nineSliceFit(t)],
       },
       {
         key: 'backgroundColor',
@@ -65,30 +72,34 @@ const stageVideoComponents = (variables: SelectOptionItem[], t: TranslateFn): Co
     id: 'stage-video-media',
     type: 'flat',
     properties: [
-      { key: 'sourceType', label: '视频来源', type: 'select', options: SOURCES },
+      { key: 'sourceType', label: t('stage.kinds.video_source', '视频来源'), type: 'select', options: sources(t) },
       {
         key: 'assetId',
-        label: '视频素材',
+        label: t('stage.kinds.video_asset', '视频素材'),
         type: 'asset',
         assetType: 'video',
         visibleIf: whileSource('sourceType', 'asset'),
       },
       {
         key: 'variableName',
-        label: '视频变量',
+        label: t('stage.kinds.video_variable', '视频变量'),
         type: 'select',
-        options: [{ value: '', label: '选择视频 URL 变量' }, ...variables],
+        options: [{ value: '', label: t('stage.kinds.choose_variable_videos', '选择视频 URL 变量') }, ...variables],
         visibleIf: whileSource('sourceType', 'variable'),
       },
-      { key: 'posterAssetId', label: '视频封面', type: 'asset', assetType: 'image' },
+      { key: 'posterAssetId', label: t('stage.kinds.poster', '视频封面'), type: 'asset', assetType: 'image' },
       {
         key: 'fit',
         label: t('stage.inspector.image_fit', '填充模式'),
         type: 'select',
-        options: optionsOf({ cover: '裁剪填满', contain: '完整显示', fill: '拉伸填满' }),
+        options: optionsOf({
+          cover: t('stage.kinds.fill_crop_2', '裁剪填满'),
+          contain: t('stage.kinds.show_whole', '完整显示'),
+          fill: t('stage.kinds.stretch_2', '拉伸填满'),
+        }),
       },
-      { key: 'loop', label: '循环播放', type: 'toggle' },
-      { key: 'autoplay', label: '自动播放', type: 'toggle' },
+      { key: 'loop', label: t('stage.kinds.loop_3', '循环播放'), type: 'toggle' },
+      { key: 'autoplay', label: t('stage.kinds.autoplay', '自动播放'), type: 'toggle' },
     ],
   },
 ];
@@ -117,7 +128,11 @@ export function StageImageInspector({ entity: { id, visual }, update }: StickerS
         resources={resources}
         onUpdateNode={(edited) => update({ visual: changedFields(visual, edited) })}
       />
-      {isUnfit && <Note tone="warning">当前绑定不是可用的图片来源，请重新选择；视频请使用视频贴片。</Note>}
+      {isUnfit && (
+        <Note tone="warning">
+          {t('stage.kinds.image_unfit', '当前绑定不是可用的图片来源，请重新选择；视频请使用视频贴片。')}
+        </Note>
+      )}
       {visual.imageFit === 'nine_slice' && <NineSliceEditor visual={visual} update={update} />}
       <StageCommonContainerVisual {...lookOf(visual, update)} />
     </Section>
@@ -132,7 +147,10 @@ export function StageVideoInspector({ entity, update }: StickerSectionProps) {
   const edit = editField(update, 'video', videoOf);
   const { resources, variables, isUnfit } = useMediaVariables('video', video.sourceType, video.variableName);
   return (
-    <Section title="视频媒体" help="独立播放的普通舞台实体，不驱动剧情时钟。">
+    <Section
+      title={t('stage.kinds.video', '视频媒体')}
+      help={t('stage.kinds.plays_itself_storys', '独立播放的普通舞台实体，不驱动剧情时钟。')}
+    >
       <InspectorSchemaRenderer
         components={stageVideoComponents(variables, t)}
         nodeId={entity.id}
@@ -140,8 +158,10 @@ export function StageVideoInspector({ entity, update }: StickerSectionProps) {
         resources={resources}
         onUpdateNode={(edited) => edit({ ...changedFields(video, edited), muted: true })}
       />
-      <Note>视频贴片始终静音，不参与剧情音频。</Note>
-      {isUnfit && <Note tone="warning">当前绑定不是可用的视频来源，请重新选择。</Note>}
+      <Note>{t('stage.kinds.video_stickers_always', '视频贴片始终静音，不参与剧情音频。')}</Note>
+      {isUnfit && (
+        <Note tone="warning">{t('stage.kinds.no_video_can', '当前绑定不是可用的视频来源，请重新选择。')}</Note>
+      )}
       <StageCommonContainerVisual {...lookOf(entity.visual, update)} />
     </Section>
   );

@@ -41,19 +41,19 @@ export function StageFlowGlowSection({ polygon, edit }: { polygon: PolygonConfig
                 value={glow.primaryColor || '#ffffff'}
                 onChange={(primaryColor) => change({ primaryColor })}
               />
-              <span className="unity-unit">主色</span>
+              <span className="unity-unit">{t('stage.kinds.main', '主色')}</span>
             </span>
             <span className="prop-measure">
               <ColorPickerInput
                 value={glow.secondaryColor || '#e5e5ea'}
                 onChange={(secondaryColor) => change({ secondaryColor })}
               />
-              <span className="unity-unit">渐变</span>
+              <span className="unity-unit">{t('stage.kinds.gradient', '渐变')}</span>
             </span>
           </PropertyRow>
           <PropertyRow label={t('stage.glow.stroke_and_speed', '粗细 / 流速')}>
             <Measure
-              title="描边粗细 (px)"
+              title={t('stage.kinds.line_width', '描边粗细 (px)')}
               unit="px"
               min={1}
               max={20}
@@ -62,8 +62,8 @@ export function StageFlowGlowSection({ polygon, edit }: { polygon: PolygonConfig
               onCommit={(strokeWidth) => change({ strokeWidth })}
             />
             <Measure
-              title="流转速度倍率"
-              unit="x速"
+              title={t('stage.kinds.speed_flow', '流转速度倍率')}
+              unit={t('stage.kinds.text_5', 'x速')}
               min={0.2}
               max={5}
               step={0.1}
@@ -73,7 +73,7 @@ export function StageFlowGlowSection({ polygon, edit }: { polygon: PolygonConfig
           </PropertyRow>
           <PropertyRow label={t('stage.glow.radius_fill', '光晕 / 填充')}>
             <Measure
-              title="光晕半径 (px)"
+              title={t('stage.kinds.glow_radius', '光晕半径 (px)')}
               unit="r"
               min={0}
               max={30}
@@ -81,8 +81,8 @@ export function StageFlowGlowSection({ polygon, edit }: { polygon: PolygonConfig
               onCommit={(glowRadius) => change({ glowRadius })}
             />
             <Measure
-              title="内部填充透明度 (0~1)"
-              unit="透"
+              title={t('stage.kinds.opacity_fill', '内部填充透明度 (0~1)')}
+              unit={t('stage.kinds.fill', '透')}
               min={0}
               max={1}
               step={0.05}

@@ -3,23 +3,23 @@ import type { StagePolygonPoint } from '#schema';
 import { ColorPickerInput, DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
 import { type Edit, editField, type StickerSectionProps } from '../../card/edits.ts';
 import { AssetRow, ColorRow, DeleteButton, ListHead, Measure, Section, SelectRow } from '../../card/rows.tsx';
-import { FITS, lookOf, StageCommonContainerVisual } from '../look/containerRows.tsx';
+import { fits, lookOf, StageCommonContainerVisual } from '../look/containerRows.tsx';
 import { StageFlowGlowSection } from './FlowGlowSection.tsx';
 import {
   insertPointAfter,
   MIN_POINTS,
   type PolygonConfig,
   polygonOf,
-  PRESET_SHAPES,
+  presetShapes,
   removePoint,
   roundShare,
 } from './points.ts';
 
-const SHAPES = PRESET_SHAPES.map(({ id, label, points }) => ({ id, label, value: points }));
+const shapes = (t: TranslateFn) => presetShapes(t).map(({ id, label, points }) => ({ id, label, value: points }));
 
 export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
@@ -46,7 +46,7 @@ export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
         <PropertyRow label={t('stage.polygon.presets', '预设形状')}>
           <div className="w-full [&_.preset-chip]:basis-1/4">
             <PresetChipRow
-              options={SHAPES}
+              options={shapes(t)}
               isActive={() => false}
               onSelect={(points) => edit({ points, activePointId: 'pt_1' })}
             />
@@ -64,12 +64,12 @@ export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
         <SelectRow
           label={t('stage.inspector.image_fit', '填充模式')}
           value={visual.imageFit}
-          options={FITS}
+          options={fits(t)}
           onChange={(imageFit) => restyle({ imageFit })}
         />
         <ColorRow
           label={t('stage.inspector.polygon_fill_color', '底色填充')}
-          clearCaption="透明 (默认)"
+          clearCaption={t('stage.kinds.transparent', '透明 (默认)')}
           value={visual.backgroundColor}
           onChange={(backgroundColor) => restyle({ backgroundColor })}
         />
@@ -79,7 +79,7 @@ export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
             onChange={(borderColor) => restyle({ borderColor })}
           />
           <Measure
-            title="描边线宽 (px)"
+            title={t('stage.kinds.outline_width', '描边线宽 (px)')}
             unit="px"
             min={0}
             max={20}
@@ -95,12 +95,15 @@ export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
   );
 }
 
-const UNLOCK_FIRST = '请先解锁调点模式';
+const unlockFirst = (t: TranslateFn) => t('stage.kinds.unlock_points_first', '请先解锁调点模式');
 
 function PolygonPointsListSection({ polygon, edit }: { polygon: PolygonConfig; edit: Edit<PolygonConfig> }) {
   const { t } = useLanguage();
   const { points, lockPoints, activePointId } = polygon;
-  const keptBecause = points.length <= MIN_POINTS ? '多边形至少需要 3 个顶点' : lockPoints && UNLOCK_FIRST;
+  const keptBecause =
+    points.length <= MIN_POINTS
+      ? t('stage.kinds.polygon_needs_least', '多边形至少需要 3 个顶点')
+      : lockPoints && unlockFirst(t);
   const editPoint = (id: string, change: Partial<StagePolygonPoint>, others?: Partial<PolygonConfig>) =>
     edit((latest) => ({
       ...others,
@@ -110,7 +113,7 @@ function PolygonPointsListSection({ polygon, edit }: { polygon: PolygonConfig; e
     <>
       <ListHead
         addLabel={t('stage.polygon.add_point', '添加点')}
-        addTitle={lockPoints ? UNLOCK_FIRST : '在当前选中点后添加一个插值点'}
+        addTitle={lockPoints ? unlockFirst(t) : t('stage.kinds.add_point_after', '在当前选中点后添加一个插值点')}
         canAdd={!lockPoints}
         onAdd={() => edit(insertPointAfter)}
       >
@@ -120,7 +123,7 @@ function PolygonPointsListSection({ polygon, edit }: { polygon: PolygonConfig; e
         {points.map((point, index) => {
           const { id } = point;
           const isActive = id === activePointId;
-          const unnamed = `点 ${index + 1}`;
+          const unnamed = t('stage.kinds.point', '点 {n}', { n: index + 1 });
           const select = () => !isActive && edit({ activePointId: id });
           return (
             <div
@@ -129,11 +132,15 @@ function PolygonPointsListSection({ polygon, edit }: { polygon: PolygonConfig; e
               aria-current={isActive}
               onClick={({ target }) => !(target as Element).closest('input, button') && select()}
             >
-              <IconButton label={`选中${point.name || unnamed}`} aria-pressed={isActive} onClick={select}>
+              <IconButton
+                label={t('stage.kinds.select', '选中{name}', { name: point.name || unnamed })}
+                aria-pressed={isActive}
+                onClick={select}
+              >
                 {isActive ? <CircleCheck className="text-accent" /> : <Circle />}
               </IconButton>
               <DebouncedTextField
-                ariaLabel="顶点名称"
+                ariaLabel={t('stage.kinds.name_point', '顶点名称')}
                 placeholder={unnamed}
                 value={point.name}
                 onCommit={(name) => editPoint(id, { name })}
@@ -153,7 +160,7 @@ function PolygonPointsListSection({ polygon, edit }: { polygon: PolygonConfig; e
                 ))}
               </span>
               <DeleteButton
-                label={keptBecause || '删除该顶点'}
+                label={keptBecause || t('stage.kinds.delete_point', '删除该顶点')}
                 disabled={Boolean(keptBecause)}
                 onClick={() => edit((latest) => removePoint(latest, id))}
               />

@@ -5,6 +5,7 @@ import {
   StagePolygonConfigSchema,
   type StagePolygonPoint,
 } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 
 export const MIN_POINTS = 3;
 
@@ -19,35 +20,59 @@ export function polygonOf({ polygonConfig }: StageEntity): PolygonConfig {
 const outline = (...corners: [name: string, x: number, y: number][]): StagePolygonPoint[] =>
   corners.map(([name, x, y], index) => ({ id: `pt_${index + 1}`, name, x, y }));
 
-export const PRESET_SHAPES = [
-  { id: 'square', label: '正方形', points: [...DEFAULT_STAGE_POLYGON_POINTS] },
-  { id: 'triangle', label: '三角形', points: outline(['顶点', 0.5, 0], ['右下', 1, 1], ['左下', 0, 1]) },
+export const presetShapes = (t: TranslateFn) => [
+  { id: 'square', label: t('stage.kinds.shape_square', '正方形'), points: [...DEFAULT_STAGE_POLYGON_POINTS] },
+  {
+    id: 'triangle',
+    label: t('stage.kinds.triangle', '三角形'),
+    points: outline(
+      [t('stage.kinds.top', '顶点'), 0.5, 0],
+      [t('stage.kinds.bottom_right', '右下'), 1, 1],
+      [t('stage.kinds.bottom_left', '左下'), 0, 1],
+    ),
+  },
   {
     id: 'diamond',
-    label: '菱形',
-    points: outline(['上顶', 0.5, 0], ['右顶', 1, 0.5], ['下顶', 0.5, 1], ['左顶', 0, 0.5]),
+    label: t('stage.kinds.diamond', '菱形'),
+    points: outline(
+      [t('stage.kinds.corner_up', '上顶'), 0.5, 0],
+      [t('stage.kinds.corner_right', '右顶'), 1, 0.5],
+      [t('stage.kinds.bottom', '下顶'), 0.5, 1],
+      [t('stage.kinds.corner_left', '左顶'), 0, 0.5],
+    ),
   },
   {
     id: 'pentagon',
-    label: '五边形',
-    points: outline(['顶点', 0.5, 0], ['右上', 1, 0.38], ['右下', 0.81, 1], ['左下', 0.19, 1], ['左上', 0, 0.38]),
+    label: t('stage.kinds.pentagon', '五边形'),
+    points: outline(
+      [t('stage.kinds.top', '顶点'), 0.5, 0],
+      [t('stage.kinds.top_right', '右上'), 1, 0.38],
+      [t('stage.kinds.bottom_right', '右下'), 0.81, 1],
+      [t('stage.kinds.bottom_left', '左下'), 0.19, 1],
+      [t('stage.kinds.top_left', '左上'), 0, 0.38],
+    ),
   },
   {
     id: 'hexagon',
-    label: '六边形',
+    label: t('stage.kinds.hexagon', '六边形'),
     points: outline(
-      ['上左', 0.25, 0],
-      ['上右', 0.75, 0],
-      ['右侧', 1, 0.5],
-      ['下右', 0.75, 1],
-      ['下左', 0.25, 1],
-      ['左侧', 0, 0.5],
+      [t('stage.kinds.corner_up_left', '上左'), 0.25, 0],
+      [t('stage.kinds.corner_up_right', '上右'), 0.75, 0],
+      [t('stage.behaviour.right', '右侧'), 1, 0.5],
+      [t('stage.kinds.corner_down_right', '下右'), 0.75, 1],
+      [t('stage.kinds.corner_down_left', '下左'), 0.25, 1],
+      [t('stage.behaviour.left', '左侧'), 0, 0.5],
     ),
   },
   {
     id: 'trapezoid',
-    label: '梯形',
-    points: outline(['上左', 0.2, 0], ['上右', 0.8, 0], ['下右', 1, 1], ['下左', 0, 1]),
+    label: t('stage.kinds.trapezoid', '梯形'),
+    points: outline(
+      [t('stage.kinds.corner_up_left', '上左'), 0.2, 0],
+      [t('stage.kinds.corner_up_right', '上右'), 0.8, 0],
+      [t('stage.kinds.corner_down_right', '下右'), 1, 1],
+      [t('stage.kinds.corner_down_left', '下左'), 0, 1],
+    ),
   },
 ];
 
@@ -62,7 +87,7 @@ export function insertPointAfter({ points, activePointId }: Vertices): Vertices 
   const after = points[index % points.length]!;
   const point = {
     id: `pt_${Date.now().toString(36).slice(-4)}_${Math.random().toString(36).slice(2, 5)}`,
-    name: `点 ${points.length + 1}`,
+    name: translate('stage.kinds.point', '点 {n}', { n: points.length + 1 }),
     x: roundShare((before.x + after.x) / 2),
     y: roundShare((before.y + after.y) / 2),
   };
