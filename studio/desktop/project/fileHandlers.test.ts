@@ -185,6 +185,16 @@ describe('files of a project', () => {
     ]);
   });
 
+  test('what bears a name of the story files or of the build output comes in under another', async () => {
+    const names = ['official-extensions.json', 'vts-remote.json', 'Build'];
+    const { at, ask } = await studioOn({
+      [`work/${META}`]: '{}',
+      ...Object.fromEntries(names.map((name) => [name, ''])),
+    });
+    const expected = ['official-extensions-2.json', 'vts-remote-2.json', 'Build-2'].map((name) => at(`work/${name}`));
+    expect(await ask('import-paths', names.map(at), at('work'))).toMatchObject({ paths: expected });
+  });
+
   test('a cancelled import says what came in before', async () => {
     const { at, ask, from } = await studioOn({ [`work/${META}`]: '{}', a: '', b: '' });
     from.on('sent', (_, progress) => void (progress?.current === 1 && ask('cancel-import')));

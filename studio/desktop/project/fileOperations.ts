@@ -1,7 +1,9 @@
 import { cp, mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
+import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
@@ -86,7 +88,7 @@ export class FileOperations {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
       await inFolderOrder(resolve(targetDir), async () => {
-        const target = await findFreePath(targetDir, basename(source), isFolder);
+        const target = await findPlace(targetDir, source, isFolder);
         await this.#move(source, target);
         await remapDownloadIndexForMove(source, target);
         places.push(target);
@@ -134,13 +136,22 @@ async function isNameTaken(path: string, name: string): Promise<boolean> {
   return pathExists(join(dirname(path), name));
 }
 
+/** What the studio itself reads and writes in a project. The views of the files leave these names out. */
+const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build', CLOUD_DRAFT_MARKER]);
+
+/** A file from elsewhere must not become part of the story because of its name. */
+function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
+  const name = basename(source);
+  return findFreePath(folder, name, isFolder, numbered, STRUCTURE_ENTRIES.has(name.toLowerCase()));
+}
+
 function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
   return inFolderOrder(resolve(targetDir), async () => {
     const isFolder = (await stat(source)).isDirectory();
     if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
       throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
     }
-    const target = await findFreePath(targetDir, basename(source), isFolder, numbered);
+    const target = await findPlace(targetDir, source, isFolder, numbered);
     await copyWhole(await realpath(source), target);
     return target;
   });
