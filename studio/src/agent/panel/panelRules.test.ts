@@ -4,6 +4,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { clipboardFileName, sanitizeAttachFileName } from '../attachments/importAttachments.ts';
 import { stripMentionFromInput, visibleUserText } from '../attachments/visibleText.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
+import { getToolActionMeta } from '../steps/labels.ts';
 import { composerDraft } from './composer/draft.ts';
 import { estimateRequiredCredits, getAgentSendBlockReason } from './composer/sendState.ts';
 import { buildChatSnippet, turnStarts } from './messages/chatText.ts';
@@ -47,6 +48,25 @@ test('a change of the work is not announced as an edit of sources', () => {
     expect(describeConfirmImpact(name)).toContain('此操作会改作品');
   }
   expect(describeConfirmImpact('preview_openExtension')).toContain('不会改作品');
+});
+
+test.each([
+  [
+    'graph_createInteraction',
+    { interaction: { label: '灯灭了', stage: { outputs: [1, 2] } } },
+    '已创建交互【灯灭了】(2 个分支)',
+  ],
+  [
+    'docs_readDocument',
+    { path: 'a.docx', isDocx: true, totalWordCount: 9 },
+    '已读取 a.docx (Word .docx 提取纯文本) · 共 9 字',
+  ],
+  ['variables_validateExpression', { valid: false, error: '缺少括号' }, '缺少括号'],
+  ['graph_updateNode', {}, '修改完成'],
+  ['exec_runCommand', { argv: ['git', 'status'], ok: true, sandboxed: false }, 'git status 完成（无 OS 沙盒）'],
+  ['exec_runCommand', { timedOut: true }, '命令超时'],
+])('a step of %s tells what it did', (name, result, summary) => {
+  expect(getToolActionMeta(name, result).summary).toBe(summary);
 });
 
 test('turns and excerpts', () => {
