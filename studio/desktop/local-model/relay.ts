@@ -80,7 +80,7 @@ export async function chatWithLocalLlm(
   });
   if (response.ok) return toResult((await response.json()) as Completion, requestId);
   const detail = withoutKey(await response.text().catch(() => '')).slice(0, 240);
-  throw new Error(`本地模型返回 ${response.status}${detail && `：${detail}`}`);
+  throw new Error(detail ? `本地模型返回 ${response.status}：${detail}` : `本地模型返回 ${response.status}`);
 }
 
 export function registerLocalLlmHandlers({ app, channels, secrets }: DesktopRuntime): void {

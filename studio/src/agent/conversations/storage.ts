@@ -32,8 +32,9 @@ function messageText(message: AgentUiMessage): string {
 const entriesWith = <Entry>(list: unknown, textField: string): Entry[] =>
   Array.isArray(list) ? list.filter((entry) => isPlainObject(entry) && typeof entry[textField] === 'string') : [];
 
-/** A task that was running when the studio was killed does not look as if it still did. */
+/** A task that was running when the studio was killed does not look as if it still did, nor does what waited for it. */
 function asEnded(message: AgentUiMessage): AgentUiMessage {
+  if (message.queueState === 'queued') return { ...message, queueState: undefined };
   if (message.role !== 'assistant' || !message.taskId || message.status) return message;
   const notRun = translate('agent.steps.not_run', '该操作未执行');
   const toolCalls = message.toolCalls && closeOpenSteps(message.toolCalls, notRun);

@@ -1,16 +1,18 @@
 import type { LlmAdapter } from '../loop/messages.ts';
 import { createServerLlmAdapter } from './hostedModel.ts';
 import { getCachedLightModelKey } from './lightModel.ts';
-import { isLocalLlmSource } from './localConfig.ts';
+import { isLocalLlmSource, LOCAL_MODEL_KEY } from './localConfig.ts';
 import { createLocalLlmAdapter } from './localModel.ts';
 import type { LlmOptions } from './request.ts';
 
 /** By the source that is chosen now. A local endpoint has one model, which also writes its summaries. */
 export function chooseAdapters(options: LlmOptions): { llm: LlmAdapter; light?: LlmAdapter } {
   if (isLocalLlmSource()) return { llm: createLocalLlmAdapter(options) };
-  const llm = createServerLlmAdapter(options);
+  // A task that began with the local model may go on with the backend's.
+  const mainKey = options.modelKey === LOCAL_MODEL_KEY ? undefined : options.modelKey;
+  const llm = createServerLlmAdapter({ ...options, modelKey: mainKey });
   const modelKey = getCachedLightModelKey();
-  if (!modelKey || modelKey === options.modelKey?.trim()) return { llm };
+  if (!modelKey || modelKey === mainKey?.trim()) return { llm };
   const { taskId, onStepUsage } = options;
   return { llm, light: createServerLlmAdapter({ taskId, onStepUsage, modelKey, textOnly: true }) };
 }

@@ -10,6 +10,10 @@ export const LOCAL_MODEL_KEY = 'local';
 
 const config = createSignalStore(DEFAULT_LOCAL_LLM_CONFIG);
 
+/** The name that nobody has changed is the studio's own word. */
+export const localModelName = ({ displayName }: LocalLlmPublicConfig): string =>
+  displayName === DEFAULT_LOCAL_LLM_CONFIG.displayName ? translate('agent.model.local_title', '本地模型') : displayName;
+
 export const getLocalLlmConfig = config.get;
 export const subscribeLocalLlmConfig = config.subscribe;
 export const isLocalLlmSource = (): boolean => config.get().source === 'local';

@@ -90,7 +90,7 @@ function stepQuestion(index: number, toolCallId: string): Question {
     turns > 0 && translate('agent.revert.scope_turns', '之后 {count} 轮', { count: turns }),
   ]
     .filter(Boolean)
-    .join('、');
+    .join(translate('agent.revert.scope_and', '、'));
   return {
     title: translate('agent.steps.undo', '撤销此步'),
     message: scope

@@ -236,7 +236,7 @@ export class AgentTask implements SessionTaskHandlers {
     const phase = PHASES[event.type];
     if (phase) this.#setRunState({ phase });
     if (event.type === 'context_compacted') this.#compactions.push(event);
-    if (event.type === 'steering_injected') this.#markInjected(event.id);
+    if (event.type === 'steering_injected') this.#takeFromQueue(event.id, 'injected');
     else this.#patch((message) => applyAgentEvent(message, event));
     if (event.type === 'tool_result') this.#noteCodeCheckpoint();
   }
@@ -246,9 +246,9 @@ export class AgentTask implements SessionTaskHandlers {
     if (codeCheckpoint) this.#patch((message) => ({ ...message, codeCheckpoint }));
   }
 
-  #markInjected(queueId: string): void {
+  #takeFromQueue(queueId: string, queueState?: 'injected'): void {
     this.#conversations.updateSessionMessages(this.#sessionId, (messages) =>
-      messages.map((message) => (message.queueId === queueId ? { ...message, queueState: 'injected' } : message)),
+      messages.map((message) => (message.queueId === queueId ? { ...message, queueState } : message)),
     );
   }
 
@@ -295,10 +295,10 @@ export class AgentTask implements SessionTaskHandlers {
     runningTasks.delete(this.#sessionId);
     this.#transaction.commit();
     this.#noteCodeCheckpoint();
-    // What the author said last is not lost: the next task reads it.
+    // What the author said last is not lost: it becomes an ordinary message, which the next task reads.
     for (const { id, content } of this.#queue.drain()) {
       if (this.#history.messages.length > 0) this.#history.recordItems({ role: 'user', content });
-      this.#markInjected(id);
+      this.#takeFromQueue(id);
     }
     const { messages } = this.#history;
     const saved = forget || this.#save(status === 'interrupted' ? appendUserNote(messages, INTERRUPT_NOTE) : messages);

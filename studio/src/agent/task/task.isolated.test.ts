@@ -165,7 +165,9 @@ test('a stop ends a task at any moment, and an image that is gone fails only its
   agent.stop();
   await early;
   await ask('二', { calls: [add('甲')] }, { calls: [remove, add('never')] });
+  await agent.send('等等');
   agent.stop();
+  expect(messages().at(-1)).toMatchObject({ text: '等等', queueState: undefined });
   const silent = ask('三', { pauseMs: 600_000 });
   await expect.poll(() => requests('chat').length).toBe(3);
   agent.stop();

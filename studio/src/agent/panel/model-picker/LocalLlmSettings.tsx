@@ -3,13 +3,13 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { DEFAULT_LOCAL_LLM_CONFIG } from '../../../../desktop/bridge/localModel.ts';
-import { type LocalLlmPublicConfig, saveLocalLlmConfig } from '../../models/localConfig.ts';
+import { type LocalLlmPublicConfig, localModelName, saveLocalLlmConfig } from '../../models/localConfig.ts';
 
 /** The author's own endpoint. The key goes to the main process, which never gives it back. */
 export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
   const { t } = useLanguage();
   const [values, setValues] = useState({
-    displayName: config.displayName,
+    displayName: localModelName(config),
     baseUrl: config.baseUrl,
     modelId: config.modelId,
     apiKey: '',
