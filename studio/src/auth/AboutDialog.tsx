@@ -1,13 +1,12 @@
 import { useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { outageText } from './outage.ts';
 
-const TITLE = '关于 Vantoro.AI Studio';
-const SUBTITLE = '互动影游创作与调试工作台';
 const INTRODUCTION =
   'Vantoro.AI Studio 提供从剧本结构编排、节点编辑到模拟试玩的一体化创作流程，帮助团队高效产出可导出、可回放、可持续迭代的互动影游作品。';
 
@@ -25,14 +24,18 @@ const UPDATE_PHASE_LABEL: Record<string, string> = {
 const reasonText = (message: string) => (/^[A-Z][A-Z_]+：/.test(message) ? outageText() : errorText(message));
 
 export function formatUpdateMessage(status: UpdateStatus | null): string {
-  if (!status) return '仅桌面端支持自动更新检查。';
+  if (!status) return translate('update.desktop_only', '仅桌面端支持自动更新检查。');
   const { phase, version, percent, message } = status;
   const progress =
     phase === 'downloading' && typeof percent === 'number'
       ? ` (${Math.min(100, Math.max(0, Math.round(percent)))}%)`
       : '';
-  const label = UPDATE_PHASE_LABEL[phase] ?? '未知状态';
-  return `${label}${version ? ` v${version}` : ''}${progress}${message ? `：${reasonText(message)}` : ''}`;
+  const known = UPDATE_PHASE_LABEL[phase];
+  const label = known ? translate(`update.${phase.replace('-', '_')}`, known) : translate('update.unknown', '未知状态');
+  const state = `${label}${version ? ` v${version}` : ''}${progress}`;
+  return message
+    ? translate('common.labelled', '{label}：{value}', { label: state, value: reasonText(message) })
+    : state;
 }
 
 /** The running version and whether there is a newer one. Embedded it is a card without a frame. */
@@ -50,10 +53,11 @@ export function AboutDialog({
 }
 
 function AboutWindow({ onClose }: { onClose: () => void }) {
+  const { t } = useLanguage();
   const updater = useUpdater();
   return (
     <DialogWindow
-      title={TITLE}
+      title={t('update.about', '关于 Vantoro.AI Studio')}
       width={560}
       height="fit-content"
       onClose={onClose}
@@ -61,24 +65,25 @@ function AboutWindow({ onClose }: { onClose: () => void }) {
         <>
           <UpdateButtons updater={updater} />
           <StudioButton variant="ghost" onClick={onClose}>
-            关闭
+            {t('common.close', '关闭')}
           </StudioButton>
         </>
       }
     >
-      <p className="mb-2 text-base font-medium">{SUBTITLE}</p>
-      <p className="mb-4 text-muted">{INTRODUCTION}</p>
+      <p className="mb-2 text-base font-medium">{t('update.subtitle', '互动影游创作与调试工作台')}</p>
+      <p className="mb-4 text-muted">{t('update.introduction', INTRODUCTION)}</p>
       <UpdateRows updater={updater} />
     </DialogWindow>
   );
 }
 
 function AboutCard() {
+  const { t } = useLanguage();
   const updater = useUpdater();
   return (
     <section className="mb-6">
-      <h3 className="text-lg font-semibold">{TITLE}</h3>
-      <p className="mb-4 text-muted">{SUBTITLE}</p>
+      <h3 className="text-lg font-semibold">{t('update.about', '关于 Vantoro.AI Studio')}</h3>
+      <p className="mb-4 text-muted">{t('update.subtitle', '互动影游创作与调试工作台')}</p>
       <UpdateRows updater={updater} />
       <div className="mt-3 flex gap-2">
         <UpdateButtons updater={updater} />
@@ -88,23 +93,28 @@ function AboutCard() {
 }
 
 function UpdateRows({ updater: { version, line } }: { updater: Updater }) {
+  const { t } = useLanguage();
   return (
     <SettingsGroup>
-      <SettingsRow title="产品版本" control={<span className="text-muted tabular-nums">{version}</span>} />
-      <SettingsRow title="更新状态" desc={<span role="status">{line}</span>} />
+      <SettingsRow
+        title={t('update.version', '产品版本')}
+        control={<span className="text-muted tabular-nums">{version}</span>}
+      />
+      <SettingsRow title={t('update.status', '更新状态')} desc={<span role="status">{line}</span>} />
     </SettingsGroup>
   );
 }
 
 function UpdateButtons({ updater: { canCheck, isChecking, check, install } }: { updater: Updater }) {
+  const { t } = useLanguage();
   return (
     <>
       <StudioButton disabled={!canCheck} loading={isChecking} onClick={() => void check()}>
-        {isChecking ? '检查中…' : '检查更新'}
+        {isChecking ? t('update.is_checking', '检查中…') : t('update.check', '检查更新')}
       </StudioButton>
       {install && (
         <StudioButton variant="primary" onClick={() => void install()}>
-          立即安装更新
+          {t('update.install', '立即安装更新')}
         </StudioButton>
       )}
     </>
@@ -127,7 +137,9 @@ function useUpdater() {
       <T,>(use: (answer: T) => void) =>
       (answer: T) =>
         isShown && use(answer);
-    const reportFailure = whileShown(() => setStatus({ phase: 'error', message: '无法获取版本与更新状态' }));
+    const reportFailure = whileShown(() =>
+      setStatus({ phase: 'error', message: translate('update.unreadable', '无法获取版本与更新状态') }),
+    );
     bridge.getAppVersion().then(whileShown(setVersion), reportFailure);
     bridge.getUpdateStatus().then(
       whileShown((current) => setStatus((newer) => newer ?? current)),
@@ -149,12 +161,17 @@ function useUpdater() {
     setIsChecking(true);
     try {
       const found = await bridge.checkForUpdate();
-      if (found.phase === 'error') setFailure(reasonText(found.message || '检查更新失败'));
+      if (found.phase === 'error') {
+        setFailure(found.message ? reasonText(found.message) : translate('update.check_failed', '检查更新失败'));
+      }
       if (found.phase !== 'available') return;
       const started = await bridge.startAppUpdate();
-      if (!started.started) setFailure(started.error || '启动下载失败，请稍后再试');
+      if (!started.started) {
+        const { error } = started;
+        setFailure(error ? errorText(error) : translate('update.not_started', '启动下载失败，请稍后再试'));
+      }
     } catch {
-      setFailure('检查更新失败，请检查网络后重试');
+      setFailure(translate('update.check_offline', '检查更新失败，请检查网络后重试'));
     } finally {
       setIsChecking(false);
     }
@@ -163,9 +180,10 @@ function useUpdater() {
   async function install(): Promise<void> {
     setFailure('');
     try {
-      if (!(await bridge?.quitAndInstallUpdate())) setFailure('安装未启动，请手动重启应用后重试');
+      const isInstalling = await bridge?.quitAndInstallUpdate();
+      if (!isInstalling) setFailure(translate('update.not_installing', '安装未启动，请手动重启应用后重试'));
     } catch {
-      setFailure('安装更新失败，请稍后重试');
+      setFailure(translate('update.install_failed', '安装更新失败，请稍后重试'));
     }
   }
 

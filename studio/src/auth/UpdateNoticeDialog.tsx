@@ -2,6 +2,7 @@ import { CircleCheck, Sparkles } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 
 // Needed at one start in many.
@@ -18,10 +19,11 @@ export interface UpdateNoticeDialogProps {
 }
 
 export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: UpdateNoticeDialogProps) {
+  const { t } = useLanguage();
   if (!open) return null;
   return (
     <DialogWindow
-      title="版本已更新"
+      title={t('update.done', '版本已更新')}
       icon={<CircleCheck className="text-accent" />}
       titleExtra={version && <span className="text-muted tabular-nums">v{version}</span>}
       width={560}
@@ -29,11 +31,11 @@ export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: Up
       onClose={onCancel}
       footer={
         <StudioButton variant="primary" autoFocus onClick={onCancel}>
-          知道了
+          {t('onboarding.got_it', '知道了')}
         </StudioButton>
       }
     >
-      <p className="mb-3 text-muted">以下是本次更新的内容</p>
+      <p className="mb-3 text-muted">{t('update.news', '以下是本次更新的内容')}</p>
       {releaseNotes ? (
         <Suspense fallback={null}>
           <MarkdownViewer content={releaseNotes} />
@@ -41,8 +43,8 @@ export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: Up
       ) : (
         <div className="flex flex-col items-center gap-1 py-6 text-center">
           <Sparkles size={24} className="mb-2 text-accent" aria-hidden />
-          <p className="text-base">本次更新暂无详细说明。</p>
-          <p className="text-muted">新版本已生效，可直接开始创作。</p>
+          <p className="text-base">{t('update.no_news', '本次更新暂无详细说明。')}</p>
+          <p className="text-muted">{t('update.no_news_desc', '新版本已生效，可直接开始创作。')}</p>
         </div>
       )}
     </DialogWindow>

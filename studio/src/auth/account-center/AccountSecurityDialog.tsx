@@ -1,18 +1,23 @@
 import { Coins, KeyRound, MessageCircle, Shield, ShieldCheck, User } from 'lucide-react';
 import { useState } from 'react';
 import { type SettingsSection, SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { BillingKeysSettingsPanel } from '../billing-keys/BillingKeysSettingsPanel.tsx';
 import { useAuth } from '../session/index.ts';
 import { AccountSecurityPanel } from './AccountSecurityPanel.tsx';
 import { AccountSettingsPanel } from './AccountSettingsPanel.tsx';
 
-const SECTIONS: readonly SettingsSection[] = [
-  { id: 'profile', label: '账号信息', icon: User, group: '账号' },
-  { id: 'security', label: '登录与安全', icon: ShieldCheck, group: '账号' },
-  { id: 'social', label: '第三方登录', icon: MessageCircle, group: '账号' },
-  { id: 'plan', label: '账号与积分', icon: Coins, group: '消费' },
-  { id: 'billing-keys', label: '计费秘钥', icon: KeyRound, group: '消费' },
-];
+function listSections(t: TranslateFn): SettingsSection[] {
+  const account = t('account.group_account', '账号');
+  const spending = t('account.group_spending', '消费');
+  return [
+    { id: 'profile', label: t('account.profile', '账号信息'), icon: User, group: account },
+    { id: 'security', label: t('account.security', '登录与安全'), icon: ShieldCheck, group: account },
+    { id: 'social', label: t('account.social', '第三方登录'), icon: MessageCircle, group: account },
+    { id: 'plan', label: t('account.plan', '账号与积分'), icon: Coins, group: spending },
+    { id: 'billing-keys', label: t('account.billing_keys', '计费秘钥'), icon: KeyRound, group: spending },
+  ];
+}
 
 /** The account centre. */
 export function AccountSecurityDialog({
@@ -22,12 +27,13 @@ export function AccountSecurityDialog({
   initialSection?: string;
   onCancel: () => void;
 }) {
+  const { t } = useLanguage();
   const [section, setSection] = useState(initialSection);
   return (
     <SettingsShell
-      title="账号与安全"
+      title={t('account.title', '账号与安全')}
       icon={<Shield size={16} className="text-accent" />}
-      sections={SECTIONS}
+      sections={listSections(t)}
       section={section}
       onSectionChange={setSection}
       onClose={onCancel}

@@ -1,5 +1,6 @@
 import { Banner } from '#studio/components/Banner.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { BindingGroup, PasswordGroup } from './credentials.tsx';
 import { SignInMethods, UsernameGroup } from './profile.tsx';
 import { type SecurityForm, useAccountSecurity } from './useAccountSecurity.ts';
@@ -7,6 +8,7 @@ import { WechatGroup } from './WechatGroup.tsx';
 
 /** The ways to sign in to the account. No field shows before the record is there. */
 export function AccountSecurityPanel({ section }: { section: string }) {
+  const { t } = useLanguage();
   const form = useAccountSecurity();
   const { security, error, notice } = form;
   return (
@@ -18,7 +20,7 @@ export function AccountSecurityPanel({ section }: { section: string }) {
       {security && <Groups section={section} form={{ ...form, security }} />}
       {!security && !error && (
         <SettingsGroup>
-          <SettingsRow desc="正在加载账号信息…" />
+          <SettingsRow desc={t('account.loading', '正在加载账号信息…')} />
         </SettingsGroup>
       )}
     </>

@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import {
   accountKindLabel,
   bindAccount,
@@ -21,6 +22,7 @@ const submitting = (attempt: SecurityForm['attempt'], request: () => Promise<Out
 };
 
 export function BindingGroup({ loading, attempt, clearNotice }: SecurityForm) {
+  const { t } = useLanguage();
   const [target, setTarget] = useState('');
   const [code, setCode] = useState('');
   const [isSent, setIsSent] = useState(false);
@@ -40,32 +42,40 @@ export function BindingGroup({ loading, attempt, clearNotice }: SecurityForm) {
 
   async function handleSendBindOtp(): Promise<Outcome> {
     const answer = await sendBindOtp(normalized);
-    const refusal = refusalOf(answer, '验证码发送失败');
+    const refusal = refusalOf(answer, t('auth.code_not_sent', '验证码发送失败'));
     start(refusal ? (answer.data.retryAfterSeconds ?? 0) : RESEND_SECONDS);
     if (!refusal) setIsSent(true);
-    return refusal ?? { notice: `验证码已发送至 ${answer.data.maskedTarget || normalized}` };
+    const sentTo = answer.data.maskedTarget || normalized;
+    return refusal ?? { notice: t('auth.code_sent', '验证码已发送至 {target}', { target: sentTo }) };
   }
 
   async function handleBind(): Promise<Outcome> {
-    const refusal = refusalOf(await bindAccount(normalized, code), '绑定失败');
+    const refusal = refusalOf(await bindAccount(normalized, code), t('account.bind_failed', '绑定失败'));
     if (refusal) setCode('');
     else changeTarget('');
-    return refusal ?? changed(`${accountKindLabel(kind)}绑定成功`);
+    return refusal ?? changed(t('account.bind_done', '{kind}绑定成功', { kind: accountKindLabel(kind) }));
   }
 
   return (
-    <SettingsGroup title="绑定手机号或邮箱">
-      <SettingsRow title="绑定方式" desc="绑定后可用验证码登录，也可用于找回密码。">
+    <SettingsGroup title={t('account.bind', '绑定手机号或邮箱')}>
+      <SettingsRow
+        title={t('account.bind_way', '绑定方式')}
+        desc={t('account.bind_desc', '绑定后可用验证码登录，也可用于找回密码。')}
+      >
         <form className="flex gap-2" onSubmit={submitting(attempt, handleSendBindOtp)}>
           <input
             className="studio-input max-w-80"
-            placeholder="手机号或邮箱"
+            placeholder={t('account.bind_target', '手机号或邮箱')}
             readOnly={loading}
             value={target}
             onChange={(event) => changeTarget(event.target.value)}
           />
           <StudioButton type="submit" className="tabular-nums" disabled={!canAsk || remaining > 0}>
-            {remaining > 0 ? `${remaining} 秒后可重发` : isSent ? '重新发送' : '获取验证码'}
+            {remaining > 0
+              ? t('auth.resend_in', '{seconds} 秒后可重发', { seconds: remaining })
+              : isSent
+                ? t('account.resend_code', '重新发送')
+                : t('account.get_code', '获取验证码')}
           </StudioButton>
         </form>
         {isSent && (
@@ -74,7 +84,7 @@ export function BindingGroup({ loading, attempt, clearNotice }: SecurityForm) {
               <OtpInput value={code} onChange={setCode} disabled={loading} autoFocus={!loading} />
             </div>
             <StudioButton type="submit" variant="primary" disabled={!canAsk || code.length !== CODE_LENGTH}>
-              确认绑定
+              {t('account.bind_action', '确认绑定')}
             </StudioButton>
           </form>
         )}
@@ -85,26 +95,35 @@ export function BindingGroup({ loading, attempt, clearNotice }: SecurityForm) {
 
 /** The backend decides what is good enough; the meter only advises. */
 export function PasswordGroup({ security: { hasPassword }, loading, attempt }: SecurityForm) {
+  const { t } = useLanguage();
   const [oldPassword, setOldPassword] = useState('');
   const [newPassword, setNewPassword] = useState('');
 
   async function handleUpdatePassword(): Promise<Outcome> {
-    const refusal = refusalOf(await updatePassword(newPassword, oldPassword), '密码设置失败');
+    const answer = await updatePassword(newPassword, oldPassword);
+    const refusal = refusalOf(answer, t('account.password_failed', '密码设置失败'));
     if (refusal) return refusal;
     setOldPassword('');
     setNewPassword('');
-    return changed(hasPassword ? '密码已修改' : '密码已设置');
+    return changed(hasPassword ? t('account.password_changed', '密码已修改') : t('account.password_set', '密码已设置'));
   }
 
   return (
-    <SettingsGroup title={hasPassword ? '修改密码' : '设置密码'}>
-      <SettingsRow desc="至少 8 位，不可纯数字或纯字母。">
+    <SettingsGroup
+      title={hasPassword ? t('account.change_password', '修改密码') : t('account.set_password', '设置密码')}
+    >
+      <SettingsRow desc={t('account.password_rule', '至少 8 位，不可纯数字或纯字母。')}>
         <form className="flex max-w-80 flex-col items-start gap-2" onSubmit={submitting(attempt, handleUpdatePassword)}>
           {hasPassword && (
-            <PasswordField placeholder="当前密码" readOnly={loading} value={oldPassword} onChange={setOldPassword} />
+            <PasswordField
+              placeholder={t('account.old_password', '当前密码')}
+              readOnly={loading}
+              value={oldPassword}
+              onChange={setOldPassword}
+            />
           )}
           <PasswordField
-            placeholder="新密码（至少 8 位，不可纯数字或纯字母）"
+            placeholder={t('account.new_password', '新密码（至少 8 位，不可纯数字或纯字母）')}
             showStrength
             readOnly={loading}
             value={newPassword}
@@ -115,7 +134,7 @@ export function PasswordGroup({ security: { hasPassword }, loading, attempt }: S
             variant="primary"
             disabled={loading || !newPassword || (hasPassword && !oldPassword)}
           >
-            {hasPassword ? '确认修改' : '确认设置'}
+            {hasPassword ? t('account.change_confirm', '确认修改') : t('account.set_confirm', '确认设置')}
           </StudioButton>
         </form>
       </SettingsRow>

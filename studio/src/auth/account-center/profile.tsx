@@ -2,6 +2,7 @@ import { Check } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { accountKindLabel, type AccountSecurity, identifyAccount, updateUsername, usesOtp } from '../account/index.ts';
 import { changed, type Outcome, refusalOf, type SecurityForm } from './useAccountSecurity.ts';
@@ -15,29 +16,41 @@ export function SignInMethods({
   hasPassword,
   wechatBound,
 }: AccountSecurity) {
+  const { t } = useLanguage();
+  const unset = t('account.unset', '未设置');
+  const [bound, unbound] = [t('account.bound', '已绑定'), t('account.unbound', '未绑定')];
   const row = (title: string, desc: string, holds: boolean) => (
     <SettingsRow title={title} desc={desc} control={holds && <Check size={16} className="text-ok" />} />
   );
   return (
-    <SettingsGroup title="当前状态">
-      {row('用户名', username || '未设置', Boolean(username))}
-      {row('手机号', phone || '未绑定', phoneBound)}
-      {row('邮箱', email || '未绑定', emailBound)}
-      {row('登录密码', hasPassword ? '已设置' : '未设置', hasPassword)}
-      {isDesktopRuntime() && row('微信', wechatBound ? '已绑定' : '未绑定', wechatBound)}
+    <SettingsGroup title={t('account.methods', '当前状态')}>
+      {row(t('account.username', '用户名'), username || unset, Boolean(username))}
+      {row(t('account.phone', '手机号'), phone || unbound, phoneBound)}
+      {row(t('account.email', '邮箱'), email || unbound, emailBound)}
+      {row(t('account.password', '登录密码'), hasPassword ? t('account.set', '已设置') : unset, hasPassword)}
+      {isDesktopRuntime() && row(t('account.wechat', '微信'), wechatBound ? bound : unbound, wechatBound)}
     </SettingsGroup>
   );
 }
 
 async function handleUpdateUsername(name: string): Promise<Outcome> {
   const { kind, valid } = identifyAccount(name);
-  const label = accountKindLabel(kind);
-  if (usesOtp(kind)) return { error: `用户名不能是${label}格式，否则登录时会被识别成${label}` };
-  if (!valid) return { error: '用户名需 2-64 位，可用中文、字母、数字、下划线或连字符，首位不能是下划线或连字符' };
-  return refusalOf(await updateUsername(name), '用户名修改失败') ?? changed('用户名已修改，下次登录请使用新用户名');
+  if (usesOtp(kind)) {
+    const text = '用户名不能是{kind}格式，否则登录时会被识别成{kind}';
+    return { error: translate('account.rename_kind', text, { kind: accountKindLabel(kind) }) };
+  }
+  if (!valid) {
+    const text = '用户名需 2-64 位，可用中文、字母、数字、下划线或连字符，首位不能是下划线或连字符';
+    return { error: translate('account.rename_rule', text) };
+  }
+  return (
+    refusalOf(await updateUsername(name), translate('account.rename_failed', '用户名修改失败')) ??
+    changed(translate('account.renamed', '用户名已修改，下次登录请使用新用户名'))
+  );
 }
 
 export function UsernameGroup({ security: { username = '', canChangeUsername }, loading, attempt }: SecurityForm) {
+  const { t } = useLanguage();
   const [nameDraft, setNameDraft] = useState(username);
   const name = nameDraft.trim();
   const submit = (event: FormEvent) => {
@@ -45,17 +58,19 @@ export function UsernameGroup({ security: { username = '', canChangeUsername }, 
     attempt(() => handleUpdateUsername(name));
   };
   return (
-    <SettingsGroup title="修改用户名">
+    <SettingsGroup title={t('account.rename', '修改用户名')}>
       <SettingsRow
-        title="用户名"
+        title={t('account.username', '用户名')}
         desc={
-          canChangeUsername ? `当前为 ${username}，可自行修改一次；建议换成好记的名字。` : '仅有的一次改名机会已使用。'
+          canChangeUsername
+            ? t('account.rename_desc', '当前为 {username}，可自行修改一次；建议换成好记的名字。', { username })
+            : t('account.rename_used', '仅有的一次改名机会已使用。')
         }
       >
         <form className="flex gap-2" onSubmit={submit}>
           <input
             className="studio-input max-w-80"
-            placeholder="新用户名"
+            placeholder={t('account.new_username', '新用户名')}
             maxLength={32}
             disabled={!canChangeUsername}
             readOnly={loading}
@@ -63,7 +78,7 @@ export function UsernameGroup({ security: { username = '', canChangeUsername }, 
             onChange={(event) => setNameDraft(event.target.value)}
           />
           <StudioButton type="submit" variant="primary" disabled={!canChangeUsername || loading || !name}>
-            修改
+            {t('account.rename_action', '修改')}
           </StudioButton>
         </form>
       </SettingsRow>

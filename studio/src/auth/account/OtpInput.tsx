@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 export interface OtpInputProps {
   /** The digits so far, without gaps. */
@@ -15,6 +16,7 @@ const digitsOf = (text: string) => text.replace(/[^0-9]/g, '');
 
 /** A one-time code, one box for each digit. */
 export function OtpInput({ value, onChange, length = 6, disabled = false, autoFocus = false }: OtpInputProps) {
+  const { t } = useLanguage();
   const row = useRef<HTMLDivElement>(null);
 
   const focusBox = (index: number) => {
@@ -66,7 +68,7 @@ export function OtpInput({ value, onChange, length = 6, disabled = false, autoFo
             'studio-input h-9 flex-1 px-0 text-center text-lg tabular-nums',
             value[index] && 'border-accent',
           )}
-          aria-label={`验证码第 ${index + 1} 位`}
+          aria-label={t('auth.code_digit', '验证码第 {number} 位', { number: index + 1 })}
           inputMode="numeric"
           autoComplete={index === 0 ? 'one-time-code' : 'off'}
           maxLength={length}

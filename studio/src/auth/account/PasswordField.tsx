@@ -1,5 +1,6 @@
 import { Eye, EyeOff } from 'lucide-react';
 import { useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { evaluatePassword } from './accountRules.ts';
 
 export interface PasswordFieldProps {
@@ -10,10 +11,13 @@ export interface PasswordFieldProps {
   showStrength?: boolean;
 }
 
+const STRENGTHS = ['太短', '弱', '中', '强'];
+
 /** A secret that its owner can look at. */
 export function PasswordField({ value, onChange, placeholder, readOnly, showStrength }: PasswordFieldProps) {
+  const { t } = useLanguage();
   const [isShown, setIsShown] = useState(false);
-  const action = isShown ? '隐藏密码' : '显示密码';
+  const action = isShown ? t('auth.hide_password', '隐藏密码') : t('auth.show_password', '显示密码');
   return (
     <div className="flex w-full flex-col gap-1.5">
       <div className="relative">
@@ -41,7 +45,8 @@ export function PasswordField({ value, onChange, placeholder, readOnly, showStre
 }
 
 function StrengthMeter({ password }: { password: string }) {
-  const { level, label, color } = evaluatePassword(password);
+  const { t } = useLanguage();
+  const { level, color } = evaluatePassword(password);
   return (
     <div className="flex items-center gap-1 text-xs" style={{ color }}>
       {[1, 2, 3].map((step) => (
@@ -51,7 +56,7 @@ function StrengthMeter({ password }: { password: string }) {
           style={{ background: level >= step ? color : 'var(--color-line-strong)' }}
         />
       ))}
-      <span className="pl-1">{label}</span>
+      <span className="pl-1">{t(`auth.strength_${level}`, STRENGTHS[level])}</span>
     </div>
   );
 }

@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthUser } from '../session/index.ts';
 
@@ -70,14 +71,14 @@ async function getJson<Data extends Outcome>(path: string): Promise<Partial<Data
 }
 
 export async function fetchCaptcha(): Promise<CaptchaChallenge> {
-  const { captchaId, svg, expiresIn } = await getJson<Outcome & CaptchaChallenge>('captcha');
-  if (!captchaId || !svg) throw new Error('图形验证码加载失败');
+  const { captchaId, svg, expiresIn, message } = await getJson<Outcome & CaptchaChallenge>('captcha');
+  if (!captchaId || !svg) throw new Error(message || translate('auth.captcha_failed', '图形验证码加载失败'));
   return { captchaId, svg, expiresIn: expiresIn ?? 0 };
 }
 
 export async function fetchAccountSecurity(): Promise<AccountSecurity> {
   const { security, message } = await getJson<Outcome & { security?: AccountSecurity }>('account/security');
-  if (!security) throw new Error(message || '账号信息加载失败');
+  if (!security) throw new Error(message || translate('account.load_failed', '账号信息加载失败'));
   return security;
 }
 

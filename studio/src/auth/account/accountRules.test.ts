@@ -30,11 +30,11 @@ test.each<[string, AccountKind, string, State]>([
 });
 
 test.each([
-  ['Abc1!xy', '太短'],
-  ['abcdefgh', '弱'],
-  ['a'.repeat(16), '弱'],
-  ['aA1!aA1!', '中'],
-  ['aA1!bB2?cC3.', '强'],
-])('the password "%s" is %s', (password, label) => {
-  expect(evaluatePassword(password).label).toBe(label);
+  ['Abc1!xy', 0],
+  ['abcdefgh', 1],
+  ['a'.repeat(16), 1],
+  ['aA1!aA1!', 2],
+  ['aA1!bB2?cC3.', 3],
+])('the password "%s" has the strength %i', (password, level) => {
+  expect(evaluatePassword(password).level).toBe(level);
 });

@@ -1,4 +1,6 @@
 /** What a text in an account field is: phones and e-mail addresses sign in by a code, user names by a password. */
+import { translate } from '#studio/i18n/language.tsx';
+
 export type AccountKind = 'phone' | 'email' | 'username';
 
 export interface AccountIdentity {
@@ -63,20 +65,20 @@ export const usesOtp = (kind: AccountKind): boolean => kind !== 'username';
 
 const KIND_LABELS: Record<AccountKind, string> = { phone: '手机号', email: '邮箱', username: '用户名' };
 
-export const accountKindLabel = (kind: AccountKind): string => KIND_LABELS[kind];
+/** Within a sentence. */
+export const accountKindLabel = (kind: AccountKind): string => translate(`auth.kind_${kind}`, KIND_LABELS[kind]);
 
 export interface PasswordStrength {
   level: 0 | 1 | 2 | 3;
-  label: string;
   color: string;
 }
 
 const MIN_PASSWORD_LENGTH = 8;
 const LEVELS: readonly PasswordStrength[] = [
-  { level: 0, label: '太短', color: 'var(--color-muted)' },
-  { level: 1, label: '弱', color: 'var(--color-err)' },
-  { level: 2, label: '中', color: 'var(--color-warn)' },
-  { level: 3, label: '强', color: 'var(--color-ok)' },
+  { level: 0, color: 'var(--color-muted)' },
+  { level: 1, color: 'var(--color-err)' },
+  { level: 2, color: 'var(--color-warn)' },
+  { level: 3, color: 'var(--color-ok)' },
 ];
 
 /** Advice only: what is accepted is for the backend to say. */

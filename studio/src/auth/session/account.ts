@@ -1,9 +1,7 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthState, AuthUser } from './context.ts';
-import { SESSION_REPLACED_REASON } from './sessionReplaced.ts';
-
-const TOP_UP_NEEDS_SIGN_IN = '购买或充值需要先登录。作品已保存在本地。';
 
 type AccountView = Pick<
   AuthState,
@@ -65,7 +63,8 @@ export class Account {
   endReplacedSession = (): void => {
     forgetDesktopToken();
     this.signOutHere();
-    this.openLoginModal(SESSION_REPLACED_REASON);
+    const reason = translate('auth.session_replaced', '账号已在其他设备登录，当前设备已下线，请重新登录');
+    this.openLoginModal(reason);
   };
 
   signOutHere = (): void => {
@@ -91,7 +90,7 @@ export class Account {
   openCreditsModal = ({ estimatedRequiredCredits: estimate }: { estimatedRequiredCredits?: number } = {}): void => {
     if (this.view.get().user) return this.#show({ creditsModalOpen: true, creditsEstimate: estimate });
     this.#wantedTopUp = { estimate };
-    this.openLoginModal(TOP_UP_NEEDS_SIGN_IN);
+    this.openLoginModal(translate('auth.sign_in_to_buy', '购买或充值需要先登录。作品已保存在本地。'));
   };
 
   closeCreditsModal = (): void => this.#show({ creditsModalOpen: false, creditsEstimate: undefined });

@@ -1,5 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import { type CaptchaChallenge, fetchCaptcha } from '../account/index.ts';
 
 export interface CaptchaFieldProps {
@@ -19,52 +21,56 @@ export function CaptchaField({
   disabled = false,
   refreshToken = 0,
 }: CaptchaFieldProps) {
+  const { t } = useLanguage();
   const [clicks, setClicks] = useState(0);
   const load = `${refreshToken}/${clicks}`;
-  const [loaded, setLoaded] = useState<{ load: string; challenge: CaptchaChallenge | null }>();
-  const challenge = loaded?.challenge;
+  const [loaded, setLoaded] = useState<{ load: string; challenge?: CaptchaChallenge; error?: string }>();
+  const { challenge, error } = loaded ?? {};
   const isLoading = loaded?.load !== load;
 
-  const show = useEffectEvent((next: CaptchaChallenge | null) => {
-    setLoaded({ load, challenge: next });
-    if (next) onChange('');
-    onChallengeChange(next?.captchaId ?? '');
+  const show = useEffectEvent((next: { challenge: CaptchaChallenge } | { error: string }) => {
+    setLoaded({ load, ...next });
+    if ('error' in next) return onChallengeChange('');
+    onChange('');
+    onChallengeChange(next.challenge.captchaId);
   });
   useEffect(() => {
     let isWanted = true;
-    const take = (next: CaptchaChallenge | null) => isWanted && show(next);
-    fetchCaptcha().then(take, () => take(null));
+    fetchCaptcha().then(
+      (next) => isWanted && show({ challenge: next }),
+      (failure: unknown) => isWanted && show({ error: errorText(failure) }),
+    );
     return () => void (isWanted = false);
   }, [load]);
 
   return (
     <div className="flex flex-col gap-1.5">
-      <label htmlFor="captcha-answer">图形验证码</label>
+      <label htmlFor="captcha-answer">{t('auth.captcha', '图形验证码')}</label>
       <div className="flex gap-2">
         <input
           id="captcha-answer"
           className="studio-input h-9"
           inputMode="numeric"
           autoComplete="off"
-          placeholder="请输入图中 4 位数字"
+          placeholder={t('auth.captcha_hint', '请输入图中 4 位数字')}
           value={value}
           disabled={disabled}
           onChange={(event) => onChange(event.target.value.replace(/[^0-9]/g, '').slice(0, 4))}
         />
         <button
           type="button"
-          title="换一张"
+          title={t('auth.captcha_next', '换一张')}
           className="flex h-9 w-27 flex-none items-center justify-center overflow-hidden rounded-sm border border-line bg-field text-xs text-muted hover:border-line-strong disabled:opacity-60"
           disabled={disabled || isLoading}
           onClick={() => setClicks(clicks + 1)}
         >
           {!isLoading && !challenge ? (
-            <span className="px-1 leading-tight text-err">加载失败，点击重试</span>
+            <span className="px-1 leading-tight text-err">{t('auth.captcha_retry', '加载失败，点击重试')}</span>
           ) : challenge ? (
             // As an image, nothing in it can run.
             <img
               src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(challenge.svg)}`}
-              alt="图形验证码"
+              alt={t('auth.captcha', '图形验证码')}
               draggable={false}
               className="size-full object-cover"
             />
@@ -73,6 +79,7 @@ export function CaptchaField({
           )}
         </button>
       </div>
+      {!isLoading && error && <p className="text-xs text-err">{error}</p>}
     </div>
   );
 }

@@ -81,7 +81,7 @@ function LoginModalContent() {
           <StudioButton type="submit" variant="primary" className="mt-1 h-9" disabled={busy}>
             {busy ? <LoaderCircle className="animate-spin" /> : <LogIn />}
             {sending
-              ? '请稍候…'
+              ? t('auth.wait', '请稍候…')
               : loading
                 ? t('auth.signing_in', '正在登录…')
                 : isOtpMode
@@ -90,7 +90,9 @@ function LoginModalContent() {
           </StudioButton>
           {isOtpMode && form.identity.valid && (
             <p className="text-center text-xs text-faint">
-              首次使用该{accountKindLabel(form.identity.kind)}登录将自动为你创建账号
+              {t('auth.first_time', '首次使用该{kind}登录将自动为你创建账号', {
+                kind: accountKindLabel(form.identity.kind),
+              })}
             </p>
           )}
         </form>
@@ -119,12 +121,15 @@ function Field({ label, icon, children }: { label: string; icon: ReactNode; chil
 }
 
 function CodeFields(form: LoginForm) {
-  const { channelLabel, busy, sending, otpSent, remaining } = form;
+  const { t } = useLanguage();
+  const { channel, busy, sending, otpSent, remaining } = form;
   const channelIcon = form.identity.kind === 'phone' ? <MessageSquare size={14} /> : <Mail size={14} />;
   const sendLabel = () => {
-    if (sending) return '发送中…';
-    if (remaining > 0) return `${remaining} 秒后可重发`;
-    return `${otpSent ? '重新发送' : '获取'}${channelLabel}验证码`;
+    if (sending) return t('auth.sending_code', '发送中…');
+    if (remaining > 0) return t('auth.resend_in', '{seconds} 秒后可重发', { seconds: remaining });
+    return otpSent
+      ? t('auth.resend_code', '重新发送{channel}验证码', { channel })
+      : t('auth.get_code', '获取{channel}验证码', { channel });
   };
   return (
     <>
@@ -138,7 +143,7 @@ function CodeFields(form: LoginForm) {
       <div role="group" aria-labelledby="one-time-code" className="flex flex-col gap-1.5">
         <span id="one-time-code" className="flex items-center gap-1.5">
           {channelIcon}
-          {channelLabel}验证码
+          {t('auth.code_label', '{channel}验证码', { channel })}
         </span>
         <OtpInput
           length={CODE_LENGTH}
@@ -160,6 +165,7 @@ function WechatLogin({ disabled }: { disabled: boolean }) {
   const { t } = useLanguage();
   const { available, pending, error, start } = useWechatLogin();
   if (!available) return null;
+  const label = t('auth.wechat', '微信扫码登录');
   return (
     <div className="flex flex-col items-center gap-3">
       <div className="flex w-full items-center gap-3 text-xs text-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
@@ -167,8 +173,8 @@ function WechatLogin({ disabled }: { disabled: boolean }) {
       </div>
       <button
         type="button"
-        title="微信扫码登录"
-        aria-label="微信扫码登录"
+        title={label}
+        aria-label={label}
         className="flex size-10 items-center justify-center rounded-full border border-line-strong bg-raised text-ok hover:bg-hover disabled:opacity-45"
         disabled={disabled || pending}
         onClick={() => void start()}

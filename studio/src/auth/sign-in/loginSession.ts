@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { LoginResponse, PostResult } from '../account/index.ts';
 import type { AuthState } from '../session/index.ts';
@@ -25,4 +26,5 @@ export function applyLoginSession({ user, token, expiresAt }: LoginResponse, set
   setUser(user);
 }
 
-export const describeNoAnswer = (error: unknown): string => `网络连接失败: ${errorText(error)}`;
+export const describeNoAnswer = (error: unknown): string =>
+  translate('auth.no_answer', '网络连接失败: {reason}', { reason: errorText(error) });

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import {
   accountKindLabel,
   identifyAccount,
@@ -16,6 +17,7 @@ export const RESEND_SECONDS = 60;
 
 /** What is typed into the account field decides between a password and a code that is sent. */
 export function useLoginForm() {
+  const { t } = useLanguage();
   const { setUser } = useAuth();
   const [username, setUsername] = useState('');
   const [password, setPassword] = useState('');
@@ -33,7 +35,8 @@ export function useLoginForm() {
   const identity = identifyAccount(username);
   const { kind, normalized, valid } = identity;
   const isOtpMode = usesOtp(kind) && identity.confident;
-  const channelLabel = kind === 'phone' ? '短信' : '邮件';
+  const channel = kind === 'phone' ? t('auth.channel_phone', '短信') : t('auth.channel_email', '邮件');
+  const malformed = t('auth.malformed', '{kind}格式不正确', { kind: accountKindLabel(kind) });
   const busy = sending || loading;
 
   /** A code belongs to the account that it was sent to. */
@@ -60,8 +63,8 @@ export function useLoginForm() {
 
   async function handleSendOtp(): Promise<void> {
     const answer = captchaText.trim();
-    if (!valid) return setError(`${accountKindLabel(kind)}格式不正确`);
-    if (!answer || !captchaId) return setError('请先输入图形验证码');
+    if (!valid) return setError(malformed);
+    if (!answer || !captchaId) return setError(t('auth.captcha_missing', '请先输入图形验证码'));
     setNotice('');
     await attempt(setSending, async () => {
       const request = { account: normalized, captchaId, captchaText: answer };
@@ -69,21 +72,22 @@ export function useLoginForm() {
       const { ok, data } = await sendLoginOtp(request).finally(() => setCaptchaRefresh((count) => count + 1));
       setCaptchaText('');
       if (!ok || !data.success) {
-        setError(data.message || '验证码发送失败');
+        setError(data.message || t('auth.code_not_sent', '验证码发送失败'));
         if (data.retryAfterSeconds) countdown.start(data.retryAfterSeconds);
         return;
       }
       setOtpSent(true);
-      setNotice(`验证码已发送至 ${data.maskedTarget || normalized}`);
+      setNotice(t('auth.code_sent', '验证码已发送至 {target}', { target: data.maskedTarget || normalized }));
       countdown.start(RESEND_SECONDS);
     });
   }
 
   function findMistake(): string | null {
-    if (!username.trim()) return '请输入账号';
-    if (usesOtp(kind) && !valid) return `${accountKindLabel(kind)}格式不正确`;
-    if (isOtpMode) return otpCode.length === CODE_LENGTH ? null : `请输入 ${CODE_LENGTH} 位${channelLabel}验证码`;
-    return password.trim() ? null : '请输入密码';
+    if (!username.trim()) return t('auth.account_missing', '请输入账号');
+    if (usesOtp(kind) && !valid) return malformed;
+    if (!isOtpMode) return password.trim() ? null : t('auth.password_missing', '请输入密码');
+    if (otpCode.length === CODE_LENGTH) return null;
+    return t('auth.code_missing', '请输入 {digits} 位{channel}验证码', { digits: CODE_LENGTH, channel });
   }
 
   async function handleSubmit(): Promise<void> {
@@ -94,7 +98,7 @@ export function useLoginForm() {
         ? loginWithOtp(normalized, otpCode)
         : loginWithPassword(username.trim(), password.trim()));
       if (isSignedIn(answer)) return applyLoginSession(answer.data, setUser);
-      setError(answer.data.message || '登录失败，请检查账号与凭证');
+      setError(answer.data.message || t('auth.sign_in_failed', '登录失败，请检查账号与凭证'));
       if (isOtpMode) setOtpCode('');
     });
   }
@@ -102,7 +106,7 @@ export function useLoginForm() {
   return {
     identity,
     isOtpMode,
-    channelLabel,
+    channel,
     username,
     setUsername: changeUsername,
     password,

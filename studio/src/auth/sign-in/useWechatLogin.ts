@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { translate } from '#studio/i18n/language.tsx';
 import { getWechatLoginUrl, loginWithWechat } from '../account/index.ts';
 import { useAuth } from '../session/index.ts';
 import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
@@ -14,11 +15,11 @@ export function useWechatLogin() {
   async function signIn(): Promise<string | undefined> {
     const { ok, data } = await getWechatLoginUrl();
     const { authUrl, redirectUri = '' } = data;
-    if (!ok || !authUrl) return data.message || '微信登录暂未开放';
+    if (!ok || !authUrl) return data.message || translate('auth.wechat_closed', '微信登录暂未开放');
     const scanned = await authorize?.({ authUrl, redirectUri });
     if (!scanned) return undefined;
     const answer = await loginWithWechat(scanned.code, scanned.state);
-    if (!isSignedIn(answer)) return answer.data.message || '微信登录失败，请重试';
+    if (!isSignedIn(answer)) return answer.data.message || translate('auth.wechat_failed', '微信登录失败，请重试');
     applyLoginSession(answer.data, setUser);
     return undefined;
   }

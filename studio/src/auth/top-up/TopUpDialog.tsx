@@ -5,19 +5,20 @@ import { Banner } from '#studio/components/Banner.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { formatCreditsAmount, formatYuan } from '../amounts.ts';
 import { useAuth } from '../session/index.ts';
 import { type BillingCatalog, type CreditPack, fetchBillingCatalog, pickCreditPackSku } from './billing.ts';
 import { PaymentQrPanel } from './PaymentQrPanel.tsx';
 import { useBillingCheckout } from './useBillingCheckout.ts';
 
-const CONTACT_OPS_CREDITS = '当前内测请联系运营充积分。';
-
 export function TopUpDialog() {
+  const { t } = useLanguage();
   const { user, creditsEstimate, closeCreditsModal, refreshUser } = useAuth();
   const { catalog, error, loadAgain, chosenSku, choose } = useCatalog();
   const { state, start, reset } = useBillingCheckout(() => void refreshUser());
-  const frame = { title: '充积分', icon: <Coins size={16} />, height: 'fit-content', onClose: closeCreditsModal };
+  const title = t('topUp.title', '充积分');
+  const frame = { title, icon: <Coins size={16} />, height: 'fit-content', onClose: closeCreditsModal };
   if (state.order) {
     return (
       <DialogWindow key="payment" {...frame} width={420}>
@@ -31,18 +32,20 @@ export function TopUpDialog() {
   const isCreating = state.phase === 'creating';
   const footer = payable ? (
     <StudioButton variant="primary" disabled={isCreating} onClick={() => void start(payable.skuId)}>
-      {isCreating ? '正在创建订单…' : `立即支付 ${formatYuan(payable.priceCents)}`}
+      {isCreating
+        ? t('topUp.creating', '正在创建订单…')
+        : t('topUp.pay', '立即支付 {price}', { price: formatYuan(payable.priceCents) })}
     </StudioButton>
   ) : (
-    <StudioButton onClick={closeCreditsModal}>知道了</StudioButton>
+    <StudioButton onClick={closeCreditsModal}>{t('onboarding.got_it', '知道了')}</StudioButton>
   );
   return (
     <DialogWindow key="packs" {...frame} width={520} footer={footer}>
       <div className="flex flex-col gap-3">
-        <p className="text-muted">积分用于智能体的输入、输出与缓存。</p>
+        <p className="text-muted">{t('topUp.purpose', '积分用于智能体的输入、输出与缓存。')}</p>
         {error !== undefined && <Banner tone="err" text={error} onRetry={loadAgain} />}
         <p className="text-base tabular-nums">
-          {describeBalance(catalog?.me?.credits ?? user?.credits ?? 0, creditsEstimate)}
+          {describeBalance(t, catalog?.me?.credits ?? user?.credits ?? 0, creditsEstimate)}
         </p>
         {!catalog && error === undefined && <LoaderCircle size={18} className="m-auto h-36 animate-spin text-muted" />}
         <div className="grid grid-cols-2 gap-2 empty:hidden">
@@ -50,8 +53,8 @@ export function TopUpDialog() {
             <PackButton key={pack.skuId} pack={pack} isChosen={pack === chosen} onClick={() => choose(pack.skuId)} />
           ))}
         </div>
-        <p className="text-xs text-faint">购买的积分永久有效。</p>
-        {catalog && !payable && <p className="text-warn">{whyNotPayable(catalog, chosen)}</p>}
+        <p className="text-xs text-faint">{t('topUp.permanent', '购买的积分永久有效。')}</p>
+        {catalog && !payable && <p className="text-warn">{whyNotPayable(t, catalog, chosen)}</p>}
         {state.message && <Banner tone="err" text={state.message} />}
       </div>
     </DialogWindow>
@@ -73,26 +76,30 @@ function useCatalog() {
   return { catalog: shown?.catalog, chosenSku: shown?.sku, choose, error, loadAgain: askAgain };
 }
 
-function describeBalance(balance: number, estimate: number | undefined): string {
+function describeBalance(t: TranslateFn, balance: number, estimate: number | undefined): string {
   const parts = [
     balance < 0
-      ? `当前欠费 ${formatCreditsAmount(-balance)} 积分，充值后优先抵扣`
-      : `当前余额 ${formatCreditsAmount(balance)}`,
+      ? t('topUp.in_debt', '当前欠费 {credits} 积分，充值后优先抵扣', { credits: formatCreditsAmount(-balance) })
+      : t('topUp.balance', '当前余额 {credits}', { credits: formatCreditsAmount(balance) }),
   ];
   if (typeof estimate === 'number') {
-    parts.push(`本次预估约 ${formatCreditsAmount(estimate)} 积分`);
-    if (estimate > balance) parts.push(`还差约 ${formatCreditsAmount(estimate - balance)} 积分`);
+    parts.push(t('topUp.estimate', '本次预估约 {credits} 积分', { credits: formatCreditsAmount(estimate) }));
+    const gap = estimate - balance;
+    if (gap > 0) parts.push(t('topUp.lacking', '还差约 {credits} 积分', { credits: formatCreditsAmount(gap) }));
   }
   return parts.join(' · ');
 }
 
-function whyNotPayable({ creditPacks }: BillingCatalog, chosen: CreditPack | undefined): string {
-  if (creditPacks.length === 0) return '积分包暂未上架，请联系运营充积分。';
-  const choice = chosen ? `已选 ${formatCreditsAmount(chosen.credits)} 积分，${formatYuan(chosen.priceCents)}。` : '';
-  return choice + CONTACT_OPS_CREDITS;
+function whyNotPayable(t: TranslateFn, { creditPacks }: BillingCatalog, chosen: CreditPack | undefined): string {
+  if (creditPacks.length === 0) return t('topUp.no_packs', '积分包暂未上架，请联系运营充积分。');
+  const contact = t('topUp.contact', '当前内测请联系运营充积分。');
+  if (!chosen) return contact;
+  const choice = { credits: formatCreditsAmount(chosen.credits), price: formatYuan(chosen.priceCents), contact };
+  return t('topUp.chosen', '已选 {credits} 积分，{price}。{contact}', choice);
 }
 
 function PackButton({ pack, isChosen, onClick }: { pack: CreditPack; isChosen: boolean; onClick: () => void }) {
+  const { t } = useLanguage();
   return (
     <button
       type="button"
@@ -104,9 +111,11 @@ function PackButton({ pack, isChosen, onClick }: { pack: CreditPack; isChosen: b
       onClick={onClick}
     >
       <span className="flex items-center justify-between gap-2 text-lg font-semibold">
-        {formatCreditsAmount(pack.credits)} 积分
+        {t('billing.credits', '{amount} 积分', { amount: formatCreditsAmount(pack.credits) })}
         {pack.highlighted && (
-          <span className="rounded-sm bg-accent px-1.5 text-2xs leading-4 font-medium text-on-accent">推荐</span>
+          <span className="rounded-sm bg-accent px-1.5 text-2xs leading-4 font-medium text-on-accent">
+            {t('topUp.recommended', '推荐')}
+          </span>
         )}
       </span>
       <span className="text-muted">{formatYuan(pack.priceCents)}</span>

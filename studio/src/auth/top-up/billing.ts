@@ -1,4 +1,5 @@
 /** The packs of credits that are on sale, and the orders by which they are paid. */
+import { translate } from '#studio/i18n/language.tsx';
 import { type BackendCall, readJson } from '../backendReply.ts';
 
 export interface CreditPack {
@@ -25,24 +26,30 @@ export interface BillingOrder {
   status: string;
 }
 
-const ask = <Reply>(path: string, fallback: string, call?: BackendCall) =>
-  readJson<Reply>(`/api/billing/${path}`, (status) => `${fallback}（${status}）`, call);
+const ask = <Reply>(path: string, failure: string, call?: BackendCall) =>
+  readJson<Reply>(
+    `/api/billing/${path}`,
+    (status) => translate('topUp.with_status', '{failure}（{status}）', { failure, status }),
+    call,
+  );
 
 export async function fetchBillingCatalog(): Promise<BillingCatalog> {
-  const { paymentsEnabled, creditPacks, me } = await ask<BillingCatalog>('catalog', '读取商品目录失败');
+  const failure = translate('topUp.catalog_failed', '读取商品目录失败');
+  const { paymentsEnabled, creditPacks, me } = await ask<BillingCatalog>('catalog', failure);
   return { paymentsEnabled: paymentsEnabled === true, creditPacks: Array.isArray(creditPacks) ? creditPacks : [], me };
 }
 
-async function askOrder(path: string, fallback: string, call?: BackendCall): Promise<BillingOrder> {
-  const { order } = await ask<{ order: BillingOrder }>(path, fallback, call);
-  if (!order) throw new Error(fallback);
+async function askOrder(path: string, failure: string, call?: BackendCall): Promise<BillingOrder> {
+  const { order } = await ask<{ order: BillingOrder }>(path, failure, call);
+  if (!order) throw new Error(failure);
   return order;
 }
 
 export const createBillingOrder = (skuId: string) =>
-  askOrder('orders', '创建订单失败', { method: 'POST', body: { skuId } });
+  askOrder('orders', translate('topUp.order_failed', '创建订单失败'), { method: 'POST', body: { skuId } });
 
-export const fetchBillingOrder = (orderNo: string) => askOrder(`orders/${encodeURIComponent(orderNo)}`, '查询订单失败');
+export const fetchBillingOrder = (orderNo: string) =>
+  askOrder(`orders/${encodeURIComponent(orderNo)}`, translate('topUp.watch_failed', '查询订单失败'));
 
 /** The smallest pack that covers what an action is expected to lack; without an estimate, the recommended one. */
 export function pickCreditPackSku(packs: readonly CreditPack[], currentCredits: number, estimate = Number.NaN) {
