@@ -45,10 +45,11 @@ export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKin
 
 /** Asks the address itself, each time: a name says nothing of another work's file, nor of a remote one. */
 function WebmMediaPreview({ url, relativePath, onError }: MediumProps) {
+  const { t } = useLanguage();
   const [streams, setStreams] = useState<WebmKind | null>(null);
   const settle = useEffectEvent((found: WebmKind | null) => {
     if (found || isVoiceRecording(relativePath)) setStreams(found ?? 'audios');
-    else onError('WebM 媒体流识别失败或文件已失效');
+    else onError(t('viewer.webm_unknown', 'WebM 媒体流识别失败或文件已失效'));
   });
   useEffect(() => {
     let isShown = true;
@@ -58,13 +59,10 @@ function WebmMediaPreview({ url, relativePath, onError }: MediumProps) {
     };
   }, [url]);
 
-  if (!streams) return <ViewerLoading>正在识别 WebM 音视频流…</ViewerLoading>;
+  if (!streams) return <ViewerLoading>{t('viewer.webm_probing', '正在识别 WebM 音视频流…')}</ViewerLoading>;
   const isVideo = streams === 'videos';
+  const failure = isVideo ? t('viewer.webm_video', 'WebM 视频无法播放') : t('viewer.webm_audio', 'WebM 音频无法播放');
   return (
-    <MediaPreview
-      {...{ url, relativePath }}
-      kind={isVideo ? 'video' : 'audio'}
-      onError={() => onError(isVideo ? 'WebM 视频无法播放' : 'WebM 音频无法播放')}
-    />
+    <MediaPreview {...{ url, relativePath }} kind={isVideo ? 'video' : 'audio'} onError={() => onError(failure)} />
   );
 }

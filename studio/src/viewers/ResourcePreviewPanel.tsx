@@ -44,6 +44,7 @@ function giveUp(reason: string): void {
 
 /** The preview tab: one file of the project, or a remote one, in the viewer for its kind. */
 export function ResourcePreviewPanel() {
+  const { t } = useLanguage();
   const { projectRoot } = useOpenWork();
   const relativePath = useView((view) => view.previewAsset);
   const remoteUrl = useView((view) => view.previewUrl);
@@ -52,7 +53,7 @@ export function ResourcePreviewPanel() {
   const kind = chooseViewer(relativePath, remoteUrl !== null);
   return (
     <ViewBoundary key={kind}>
-      <Suspense fallback={<ViewerLoading>{LOADING_TEXTS[kind] ?? ''}</ViewerLoading>}>
+      <Suspense fallback={<ViewerLoading>{t(`viewer.loading_${kind}`, LOADING_TEXTS[kind])}</ViewerLoading>}>
         <Viewer {...{ kind, projectRoot, relativePath, remoteUrl }} />
       </Suspense>
     </ViewBoundary>

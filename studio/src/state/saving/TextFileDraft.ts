@@ -1,3 +1,4 @@
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -7,7 +8,6 @@ import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
 const DEBOUNCE_MS = 800;
-const UNREADABLE = '无法读取文件内容（文件可能不存在或无读取权限）';
 
 export type SaveStatus = 'idle' | 'unsaved' | 'saving' | 'saved' | 'error';
 
@@ -84,7 +84,8 @@ export class TextFileDraft {
       const content = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
       return { content, baseline: content, isForeignEncoding: content.includes('\uFFFD') };
     } catch (error) {
-      const loadError = error instanceof HttpStatusError ? UNREADABLE : errorText(error);
+      const unreadable = translate('viewer.unreadable', '无法读取文件内容（文件可能不存在或无读取权限）');
+      const loadError = error instanceof HttpStatusError ? unreadable : errorText(error);
       return { loadError, isTooLarge: error instanceof FileTooLargeError, saveStatus: 'error' };
     }
   }

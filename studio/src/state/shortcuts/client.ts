@@ -2,6 +2,7 @@
 import { throwOnOutage } from '#studio/auth/outage.ts';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { scopedKeyFor } from '#studio/auth/session/index.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import type { ShortcutOverrides } from './bindings.ts';
 
 const SHORT_KEY = 'vts-creator-shortcuts';
@@ -45,20 +46,26 @@ function write(key: string, userId: string | null, value: string): void {
   }
 }
 
-export const fetchOverrides = () => load('/api/shortcuts', '读取快捷键配置失败');
-export const fetchSiteOverrides = () => load('/api/site-shortcuts', '读取站点快捷键配置失败');
-export const saveOverrides = (overrides: ShortcutOverrides) => save('/api/shortcuts', overrides, '保存快捷键配置失败');
+export const fetchOverrides = () => load('/api/shortcuts', translate('shortcuts.load_failed', '读取快捷键配置失败'));
+export const fetchSiteOverrides = () =>
+  load('/api/site-shortcuts', translate('shortcuts.site_load_failed', '读取站点快捷键配置失败'));
+export const saveOverrides = (overrides: ShortcutOverrides) =>
+  save('/api/shortcuts', overrides, translate('shortcuts.save_failed', '保存快捷键配置失败'));
 export const saveSiteOverrides = (overrides: ShortcutOverrides) =>
-  save('/api/site-shortcuts', overrides, '保存站点快捷键配置失败');
+  save('/api/site-shortcuts', overrides, translate('shortcuts.site_save_failed', '保存站点快捷键配置失败'));
+
+const failed = (label: string, value: string) =>
+  new Error(translate('common.labelled', '{label}：{value}', { label, value }));
 
 const ACCEPT = { Accept: 'application/json' };
 
 async function load(path: string, failure: string): Promise<ShortcutOverrides> {
   const response = await fetch(API_BASE + path, { headers: ACCEPT, credentials: 'include' });
   throwOnOutage(response);
-  if (!response.ok) throw new Error(`${failure}：HTTP ${response.status}`);
+  if (!response.ok) throw failed(failure, `HTTP ${response.status}`);
   const answer = (await response.json()) as { success?: unknown; bindings?: ShortcutOverrides } | null;
-  if (answer?.success !== true || !answer.bindings) throw new Error(`${failure}：响应结构异常`);
+  if (answer?.success !== true || !answer.bindings)
+    throw failed(failure, translate('shortcuts.bad_answer', '响应结构异常'));
   return answer.bindings;
 }
 
@@ -70,5 +77,5 @@ async function save(path: string, bindings: ShortcutOverrides, failure: string):
     body: JSON.stringify({ bindings }),
   });
   throwOnOutage(response);
-  if (!response.ok) throw new Error(`${failure}：HTTP ${response.status}`);
+  if (!response.ok) throw failed(failure, `HTTP ${response.status}`);
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { DotLottiePlayerAdapter, PagPlayerAdapter } from '#studio/layout/assets/animation/adapters.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
@@ -43,7 +44,7 @@ export function useTransport(
       });
     adapter.load(url, holder.current!).then(
       () => settle(''),
-      (error: unknown) => settle(errorText(error) || '动效加载失败'),
+      (error: unknown) => settle(errorText(error) || translate('viewer.animation.load_failed', '动效加载失败')),
     );
 
     const sizes = new ResizeObserver(() => adapter.resize());

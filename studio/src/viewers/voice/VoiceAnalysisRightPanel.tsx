@@ -13,52 +13,66 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { FactRows, VoiceCard } from './VoiceCard.tsx';
 import type { VoiceFacts } from './voiceFacts.ts';
 
-const TABS = [
-  { value: 'verdict', label: '决策结论与得分', icon: <Sparkles /> },
-  { value: 'context', label: '输入 AI 的完整上下文', icon: <Terminal /> },
-  { value: 'raw', label: '原始 JSON', icon: <FileCode /> },
+const listTabs = (t: TranslateFn) => [
+  { value: 'verdict', label: t('viewer.voice.tab_verdict', '决策结论与得分'), icon: <Sparkles /> },
+  { value: 'context', label: t('viewer.voice.tab_context', '输入 AI 的完整上下文'), icon: <Terminal /> },
+  { value: 'raw', label: t('viewer.voice.tab_raw', '原始 JSON'), icon: <FileCode /> },
 ];
 
 /** What the model was asked, and what it made of it. */
 export function VoiceAnalysisRightPanel({ facts }: { facts: VoiceFacts }) {
+  const { t } = useLanguage();
   const [activeTab, setActiveTab] = useState('verdict');
   return (
     <div className="voice-column is-analysis">
-      <SegmentedControl options={TABS} value={activeTab} onChange={setActiveTab} />
+      <SegmentedControl options={listTabs(t)} value={activeTab} onChange={setActiveTab} />
       {activeTab === 'verdict' && <Verdict {...facts} />}
       {activeTab === 'context' && <Context {...facts} />}
-      {activeTab === 'raw' && <pre>{facts.json || '无数据'}</pre>}
+      {activeTab === 'raw' && <pre>{facts.json || t('viewer.voice.no_data', '无数据')}</pre>}
     </div>
   );
 }
 
 function Verdict({ matchedId, matchedText, confidence, reason, rawContent, candidates }: VoiceFacts) {
+  const { t } = useLanguage();
   return (
     <>
       <div className={clsx('voice-verdict', matchedId && 'is-hit')}>
         <VoiceCard
           icon={matchedId ? <CircleCheck /> : <CircleAlert />}
-          title={matchedId ? '模型判定命中有效分支' : '未命中任何候选分支'}
-          extra={confidence !== null && <span className="studio-badge">置信得分 {confidence}%</span>}
+          title={
+            matchedId ? t('viewer.voice.hit', '模型判定命中有效分支') : t('viewer.voice.miss', '未命中任何候选分支')
+          }
+          extra={
+            confidence !== null && (
+              <span className="studio-badge">
+                {t('viewer.voice.confidence', '置信得分 {percent}%', { percent: confidence })}
+              </span>
+            )
+          }
         >
-          {matchedText && <p>命中分支：{matchedText}</p>}
+          {matchedText && <p>{t('viewer.voice.matched', '命中分支：{name}', { name: matchedText })}</p>}
         </VoiceCard>
       </div>
       {reason && (
-        <VoiceCard icon={<Bot />} title="模型决策思考依据 (Reasoning)">
+        <VoiceCard icon={<Bot />} title={t('viewer.voice.reasoning', '模型决策思考依据 (Reasoning)')}>
           <p>“{reason}”</p>
         </VoiceCard>
       )}
       {rawContent && (
-        <VoiceCard icon={<Terminal />} title="大模型原始输出 (Raw Output)">
+        <VoiceCard icon={<Terminal />} title={t('viewer.voice.raw_output', '大模型原始输出 (Raw Output)')}>
           <pre>{rawContent}</pre>
         </VoiceCard>
       )}
-      <VoiceCard icon={<GitBranch />} title={`候选分支匹配对比 (${candidates.length})`}>
-        {candidates.length === 0 && <p className="text-faint">无候选分支数据</p>}
+      <VoiceCard
+        icon={<GitBranch />}
+        title={t('viewer.voice.candidates', '候选分支匹配对比 ({count})', { count: candidates.length })}
+      >
+        {candidates.length === 0 && <p className="text-faint">{t('viewer.voice.no_candidates', '无候选分支数据')}</p>}
         {candidates.map((candidate, index) => (
           <Candidate key={index} {...candidate} isMatched={matchedId !== '' && candidate.id === matchedId} />
         ))}
@@ -74,18 +88,19 @@ function Candidate({
   utterances,
   isMatched,
 }: VoiceFacts['candidates'][0] & { isMatched: boolean }) {
+  const { t } = useLanguage();
   return (
     <div className={clsx('voice-candidate', isMatched && 'is-hit')}>
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         <p>
-          {text || '未命名分支'} <small>ID: {id}</small>
+          {text || t('viewer.voice.unnamed', '未命名分支')} <small>ID: {id}</small>
         </p>
-        <Hints label="关键词:" hints={keywords} />
-        <Hints label="示例说法:" hints={utterances} className="is-accent" />
+        <Hints label={t('viewer.voice.keywords', '关键词:')} hints={keywords} />
+        <Hints label={t('viewer.voice.utterances', '示例说法:')} hints={utterances} className="is-accent" />
       </div>
       <span>
         {isMatched && <Check size={13} />}
-        {isMatched ? '命中' : '未选'}
+        {isMatched ? t('viewer.voice.is_match', '命中') : t('viewer.voice.no_match', '未选')}
       </span>
     </div>
   );
@@ -106,23 +121,24 @@ function Hints({ label, hints, className }: { label: string; hints: string[]; cl
 }
 
 function Context({ systemPrompt, userMessage, variables, feature, modelKey, ...usage }: VoiceFacts) {
+  const { t } = useLanguage();
   return (
     <>
-      <VoiceCard icon={<Bot />} title="后端注入的 System 系统提示词">
+      <VoiceCard icon={<Bot />} title={t('viewer.voice.system_prompt', '后端注入的 System 系统提示词')}>
         <pre>{systemPrompt}</pre>
       </VoiceCard>
-      <VoiceCard icon={<Terminal />} title="后端发送的 User 完整情境与分支消息">
+      <VoiceCard icon={<Terminal />} title={t('viewer.voice.user_prompt', '后端发送的 User 完整情境与分支消息')}>
         <pre>{userMessage}</pre>
       </VoiceCard>
-      <VoiceCard icon={<Layers />} title="玩家变量状态 (Variables)">
+      <VoiceCard icon={<Layers />} title={t('viewer.voice.variables', '玩家变量状态 (Variables)')}>
         {variables.length === 0 ? (
-          <p className="text-faint">本次交互未携带玩家变量</p>
+          <p className="text-faint">{t('viewer.voice.no_variables', '本次交互未携带玩家变量')}</p>
         ) : (
           <table>
             <thead>
               <tr>
-                <th>变量名</th>
-                <th>当前值</th>
+                <th>{t('viewer.voice.variable', '变量名')}</th>
+                <th>{t('viewer.voice.value', '当前值')}</th>
               </tr>
             </thead>
             <tbody>
@@ -136,13 +152,13 @@ function Context({ systemPrompt, userMessage, variables, feature, modelKey, ...u
           </table>
         )}
       </VoiceCard>
-      <VoiceCard icon={<CircleHelp />} title="调用参数与 Token 消耗">
+      <VoiceCard icon={<CircleHelp />} title={t('viewer.voice.usage', '调用参数与 Token 消耗')}>
         <FactRows
           rows={[
-            ['绑定特性', feature],
-            ['推理模型', modelKey || 'qwen3.8-omni-flash'],
-            ['输入 Token', usage.promptTokens],
-            ['输出 Token', usage.completionTokens],
+            [t('viewer.voice.feature', '绑定特性'), feature],
+            [t('viewer.voice.model', '推理模型'), modelKey || 'qwen3.8-omni-flash'],
+            [t('viewer.voice.tokens_in', '输入 Token'), usage.promptTokens],
+            [t('viewer.voice.tokens_out', '输出 Token'), usage.completionTokens],
           ]}
         />
       </VoiceCard>

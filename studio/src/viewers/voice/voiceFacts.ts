@@ -1,5 +1,6 @@
 /** What the viewer shows of a voice record. The file may hold any JSON value: what is of the wrong kind counts as absent. */
 import { isPlainObject } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 const ANALYSIS_ENDING = /\.analysis\.json$/;
@@ -23,11 +24,11 @@ function recordingPathOf(relativePath: string): string {
 export type VoiceFacts = ReturnType<typeof readVoiceFacts>;
 
 /** `relativePath` is the previewed file: the record or its recording. */
-export function readVoiceFacts(record: unknown, relativePath: string) {
+export function readVoiceFacts(record: unknown, relativePath: string, t: TranslateFn = translate) {
   const { source, audio, aiContext, aiResult } = fields(record);
   return {
     ...audioFacts(fields(audio), relativePath),
-    ...sourceFacts(fields(source)),
+    ...sourceFacts(fields(source), t),
     ...requestFacts(fields(aiContext)),
     ...resultFacts(fields(aiResult)),
     json: record ? JSON.stringify(record, null, 2) : '',
@@ -45,11 +46,16 @@ function audioFacts(audio: Record<string, unknown>, relativePath: string) {
   };
 }
 
-function sourceFacts({ type, chapterTitle, chapterIndex, nodeTitle, nodeId }: Record<string, unknown>) {
+function sourceFacts(source: Record<string, unknown>, t: TranslateFn) {
+  const { type, chapterTitle, chapterIndex, nodeTitle, nodeId } = source;
+  const numbered =
+    chapterIndex === undefined
+      ? t('viewer.voice.no_chapter', '未知章节')
+      : t('viewer.voice.chapter_number', '第 {number} 幕', { number: number(chapterIndex) + 1 });
   return {
-    origin: type === 'test_bench' ? '测试台' : '试玩沙箱',
-    chapter: text(chapterTitle) || (chapterIndex === undefined ? '未知章节' : `第 ${number(chapterIndex) + 1} 幕`),
-    node: text(nodeTitle) || text(nodeId) || '交互节点',
+    origin: type === 'test_bench' ? t('viewer.voice.test_bench', '测试台') : t('viewer.voice.simulator', '试玩沙箱'),
+    chapter: text(chapterTitle) || numbered,
+    node: text(nodeTitle) || text(nodeId) || t('viewer.voice.no_node', '交互节点'),
   };
 }
 
