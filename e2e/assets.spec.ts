@@ -25,6 +25,14 @@ const HOSTILE_WORD_FILE = zipSync({
   ),
 });
 
+/** The display mends the rest. */
+const pdfOfPages = (count: number) =>
+  `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Count ${count}/Kids[${'3 0 R '.repeat(count)}]>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]>>endobj
+trailer<</Root 1 0 R>>`;
+
 const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
@@ -32,6 +40,7 @@ const test = base.extend({
     writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
     writeFileSync(join(work, 'lamp.tsx'), 'const lamp = { wick: <b>{ unknown }</b> };\nlamp');
     writeFileSync(join(work, 'script.docx'), HOSTILE_WORD_FILE);
+    writeFileSync(join(work, 'brief.pdf'), pdfOfPages(1));
     await studio.start({ args: ['--project', 'work'] });
     await provide(studio);
     await studio.end();
@@ -84,6 +93,16 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await page.getByText('第一幕').click();
     await expect(page.locator('.viewer iframe, .viewer a[href]')).toHaveCount(0);
     expect(await page.title()).not.toBe('taken');
+  });
+
+  await test.step('a PDF file is shown, and its new pages after a refresh', async () => {
+    const display = () => page.frames().find((frame) => frame.url().startsWith('chrome-extension:'));
+    const pageCount = () => display()?.locator('#pagelength').textContent({ timeout: 1000 });
+    await row('brief.pdf').click();
+    await expect(async () => expect(await pageCount()).toBe('1')).toPass();
+    writeFileSync(join(studio.folder, 'work/brief.pdf'), pdfOfPages(2));
+    await page.locator('.viewer').getByRole('button', { name: '刷新' }).click();
+    await expect(async () => expect(await pageCount()).toBe('2')).toPass();
   });
 
   await test.step('code is completed when the author asks, and shows no error marks', async () => {

@@ -13,8 +13,14 @@ export function PdfPreview({ projectRoot, relativePath }: ProjectFileProps) {
         <RefreshButton onClick={() => setRefreshes(refreshes + 1)} />
         <LocateButton {...{ projectRoot, relativePath }} />
       </ViewerBar>
+      {/* The display's own list of pages would take half of the tab. */}
       {/* oxlint-disable-next-line react/iframe-missing-sandbox -- a sandbox switches the web view's PDF display off */}
-      <iframe key={`${url}:${refreshes}`} className="min-h-0 flex-1" src={url} title={fileNameOf(relativePath)} />
+      <iframe
+        key={`${url}:${refreshes}`}
+        className="min-h-0 flex-1"
+        src={`${url}#navpanes=0`}
+        title={fileNameOf(relativePath)}
+      />
     </div>
   );
 }
