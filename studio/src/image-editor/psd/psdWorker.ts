@@ -18,7 +18,7 @@ serve(async (file: Blob): Promise<ReadPsd> => {
     return {
       width,
       height,
-      layers: await Promise.all(onCanvas.map((layer) => toImportLayer(placeable(layer, width, height)))),
+      layers: await Promise.all(onCanvas.map((layer) => toImportLayer(placeable(masked(layer), width, height)))),
     };
 
   const { canvas } = readPsd(bytes, { skipLayerImageData: true, skipThumbnail: true });
@@ -28,6 +28,23 @@ serve(async (file: Blob): Promise<ReadPsd> => {
 
 const collectLeafLayers = (nodes: Layer[] = []): Layer[] =>
   nodes.flatMap((node) => (node.children?.length ? collectLeafLayers(node.children) : [node]));
+
+/** The editor's layers have no masks, so what a mask hides is taken out of the picture. */
+function masked(layer: Layer): Layer {
+  const { mask, left = 0, top = 0 } = layer;
+  if (!mask || mask.disabled) return layer;
+  const pen = offscreen(layer.canvas!).getContext('2d')!;
+  const { width, height } = pen.canvas;
+  const cover = offscreenPen(width, height);
+  cover.fillStyle = mask.defaultColor ? '#fff' : '#000';
+  cover.fillRect(0, 0, width, height);
+  if (mask.canvas) cover.drawImage(mask.canvas, (mask.left ?? 0) - left, (mask.top ?? 0) - top);
+  const shown = cover.getImageData(0, 0, width, height).data;
+  const pixels = pen.getImageData(0, 0, width, height);
+  for (let at = 3; at < shown.length; at += 4) pixels.data[at]! *= shown[at - 1]! / 255;
+  pen.putImageData(pixels, 0, 0);
+  return layer;
+}
 
 /** The editor can't centre a layer outside the picture or make it over twice as wide: such a one is cut to the canvas. */
 function placeable(layer: Layer, width: number, height: number): Layer {

@@ -36,7 +36,12 @@ export function ImagePreview() {
   const deselect = (press: PointerEvent) => isMainPress(press) && clearSelection(editor);
 
   return (
-    <div ref={measure} className="image-area" onPointerDown={deselect} onPointerDownCapture={leaveField}>
+    <div
+      ref={measure}
+      className="image-area"
+      onPointerDown={deselect}
+      onPointerDownCapture={(press) => leaveField(press, editor.state.pendingText !== null)}
+    >
       <div
         className={clsx(
           FRAME_CLASS,
@@ -58,10 +63,15 @@ export function ImagePreview() {
   );
 }
 
-/** A press on the picture takes no focus, and the keys would stay with the field that was typed in last. */
-function leaveField({ target }: PointerEvent): void {
+/**
+ * A press on the picture takes no focus, and the keys would stay with the field that was typed in last. A label that waits
+ * for its text keeps them: until it is confirmed or cancelled, a press beside it does nothing.
+ */
+function leaveField(press: PointerEvent, isLabelPending: boolean): void {
   const focused = document.activeElement;
-  if (focused instanceof HTMLElement && !focused.closest('form')?.contains(target as Node)) focused.blur();
+  if (!(focused instanceof HTMLElement) || focused.closest('form')?.contains(press.target as Node)) return;
+  if (isLabelPending) press.preventDefault();
+  else focused.blur();
 }
 
 /** CSS shows what it can at once; the baked picture covers it when there is one. */
