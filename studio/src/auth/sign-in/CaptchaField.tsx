@@ -65,7 +65,9 @@ export function CaptchaField({
           onClick={() => setClicks(clicks + 1)}
         >
           {!isLoading && !challenge ? (
-            <span className="px-1 leading-tight text-err">{t('auth.captcha_retry', '加载失败，点击重试')}</span>
+            <span className="px-1 leading-tight text-balance text-err">
+              {t('auth.captcha_retry', '加载失败，点击重试')}
+            </span>
           ) : challenge ? (
             // As an image, nothing in it can run.
             <img

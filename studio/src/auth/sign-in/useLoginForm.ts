@@ -64,7 +64,12 @@ export function useLoginForm() {
   async function handleSendOtp(): Promise<void> {
     const answer = captchaText.trim();
     if (!valid) return setError(malformed);
-    if (!answer || !captchaId) return setError(t('auth.captcha_missing', '请先输入图形验证码'));
+    if (!captchaId) {
+      // The image could not be loaded, and says why itself: it is asked for once more.
+      setError('');
+      return setCaptchaRefresh((count) => count + 1);
+    }
+    if (!answer) return setError(t('auth.captcha_missing', '请先输入图形验证码'));
     setNotice('');
     await attempt(setSending, async () => {
       const request = { account: normalized, captchaId, captchaText: answer };

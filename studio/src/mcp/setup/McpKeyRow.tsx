@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import { ChevronDown, KeyRound, ShieldOff } from 'lucide-react';
 import { useState } from 'react';
 import { useAuth } from '#studio/auth/session/index.ts';
+import { Banner } from '#studio/components/Banner.tsx';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
@@ -28,13 +29,15 @@ export function McpKeyRow() {
 function KeysOfAccount() {
   const { t } = useLanguage();
   const { user, openLoginModal } = useAuth();
-  const { activeKeys, revealed, isBusy, create, revoke, hideRevealed } = useConnectorKeys(user !== null);
+  const { activeKeys, loadError, load, revealed, isBusy, create, revoke, hideRevealed } = useConnectorKeys(
+    user !== null,
+  );
   const [revoking, setRevoking] = useState<string | null>(null);
   const count = activeKeys?.length ?? 0;
   const askForLogin = () => openLoginModal(t('settings.mcp_key.login_reason', '生成 MCP 密钥需要先登录账号'));
   return (
     <SettingsRow
-      title={<KeyTitle count={count} />}
+      title={<KeyTitle count={loadError ? null : count} />}
       control={
         user ? (
           <CreateControl
@@ -51,6 +54,7 @@ function KeysOfAccount() {
     >
       {revealed && <RevealedKey text={revealed.key} onSaved={hideRevealed} />}
       {!user && <p className="text-muted">{t('settings.mcp_key.login_hint', '登录账号后即可生成密钥。')}</p>}
+      {loadError && <Banner tone="err" text={loadError} onRetry={load} />}
       {activeKeys?.length === 0 && !revealed && (
         <p className="text-muted">
           {t('settings.mcp_key.empty', '尚未生成密钥。生成后填入外部智能体的 MCP 配置即可识别本账号。')}
@@ -85,18 +89,24 @@ function KeysOfAccount() {
   );
 }
 
-function KeyTitle({ count }: { count: number }) {
+/** Null when nobody knows how many there are. */
+function KeyTitle({ count }: { count: number | null }) {
   const { t } = useLanguage();
   return (
     <span className="flex items-center gap-2">
       {t('settings.mcp_key.title', 'MCP 密钥')}
-      <span
-        className={clsx('rounded-sm px-1.5 text-xs', count > 0 ? 'bg-accent-soft text-accent' : 'bg-raised text-muted')}
-      >
-        {count > 0
-          ? t('settings.mcp_key.badge_active', '已生成 {count} 个', { count })
-          : t('settings.mcp_key.badge_idle', '未生成')}
-      </span>
+      {count !== null && (
+        <span
+          className={clsx(
+            'rounded-sm px-1.5 text-xs',
+            count > 0 ? 'bg-accent-soft text-accent' : 'bg-raised text-muted',
+          )}
+        >
+          {count > 0
+            ? t('settings.mcp_key.badge_active', '已生成 {count} 个', { count })
+            : t('settings.mcp_key.badge_idle', '未生成')}
+        </span>
+      )}
       <InspectorHelpPopover
         label={t('settings.mcp_key.help_label', 'MCP 密钥说明')}
         text={t('settings.mcp_key.desc', HELP)}

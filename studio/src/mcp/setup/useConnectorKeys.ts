@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 
 export interface ConnectorKey {
   id: string;
@@ -25,17 +26,20 @@ async function askBackend<Answer>(path: string, request: RequestInit, failure: s
 }
 
 export function useConnectorKeys(isSignedIn: boolean) {
-  /** Null until the backend has been asked. */
+  /** Null until the backend has answered. */
   const [activeKeys, setActiveKeys] = useState<ConnectorKey[] | null>(null);
+  const [loadError, setLoadError] = useState('');
   const [revealed, setRevealed] = useState<CreatedKey | null>(null);
   const [isBusy, setBusy] = useState(false);
 
   const load = useCallback(
     () =>
       askBackend<{ keys: ConnectorKey[] }>('', {}, translate('settings.mcp_key.load_failed', '读取 MCP 密钥失败'))
-        .then(({ keys }) => setActiveKeys(keys.filter(({ revokedAt }) => !revokedAt)))
-        // Nobody asked for the list, so nobody is told: the last one stays.
-        .catch(() => setActiveKeys((last) => last ?? [])),
+        .then(({ keys }) => {
+          setActiveKeys(keys.filter(({ revokedAt }) => !revokedAt));
+          setLoadError('');
+        })
+        .catch((error: unknown) => setLoadError(errorText(error))),
     [],
   );
   useEffect(() => {
@@ -68,5 +72,15 @@ export function useConnectorKeys(isSignedIn: boolean) {
       notify('success', translate('settings.mcp_key.revoked', '密钥已吊销'));
     });
 
-  return { activeKeys, revealed, isBusy, create, revoke, hideRevealed: () => setRevealed(null) };
+  return {
+    activeKeys,
+    /** Why there is no list; a later failure leaves the last one on show. */
+    loadError: activeKeys ? '' : loadError,
+    load: () => void load(),
+    revealed,
+    isBusy,
+    create,
+    revoke,
+    hideRevealed: () => setRevealed(null),
+  };
 }
