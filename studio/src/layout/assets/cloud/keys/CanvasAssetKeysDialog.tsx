@@ -95,6 +95,7 @@ function NewKeyForm({ bindings, onAdded }: { bindings: KeyBindings; onAdded: () 
     <form className="flex flex-col gap-2" onSubmit={(event) => void add(event)}>
       <div className="grid grid-cols-[180px_1fr] gap-2">
         <RowSelect
+          className="h-control!"
           ariaLabel={providerLabel}
           placeholder={providerLabel}
           disabled={!provider}
