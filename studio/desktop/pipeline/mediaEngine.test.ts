@@ -4,6 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { PublishedMedia, Thumbnail, VisionFrames } from '../bridge/records.ts';
 import { createProjectServices } from '../project/services.ts';
@@ -90,6 +91,23 @@ test('a film that fades in shows what comes after the black, and one that stays 
   };
   expect(await brightness('fade.mkv')).toBeGreaterThan(60);
   expect(await brightness('black.mkv')).toBeLessThan(20);
+});
+
+test('pictures stand upright, and moving ones show their first frame', async () => {
+  const { root, ask } = await workWithFilm();
+  const frame = (background: string) => sharp({ create: { width: 40, height: 20, channels: 3, background } });
+  await frame('red').withMetadata({ orientation: 6 }).jpeg().toFile(join(root, 'phone.jpg'));
+  const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).png().toBuffer()));
+  await sharp(frames, { join: { animated: true } })
+    .webp()
+    .toFile(join(root, 'blink.webp'));
+  const thumbnailOf = async (name: string) => {
+    const { thumbnailRelativePath } = await ask<Thumbnail>('get-or-generate-thumbnail', name, { width: 10 });
+    const { width, height, pages = 1 } = await sharp(join(root, thumbnailRelativePath!)).metadata();
+    return [width, height, pages];
+  };
+  expect(await thumbnailOf('phone.jpg')).toEqual([10, 20, 1]);
+  expect(await thumbnailOf('blink.webp')).toEqual([10, 5, 1]);
 });
 
 test('what has no picture is told, and nothing is left of the try', async () => {
