@@ -31,17 +31,20 @@ test('a layer that lies mostly outside the canvas keeps the place of what shows'
   expect(editor.state.psdPicker?.layers).toMatchObject([{ name: '图层 1', left: 0, top: 5, width: 10, height: 10 }]);
 });
 
-test('what a layer mask hides stays hidden', async () => {
+test('what a mask or a clipping hides stays hidden', async () => {
   const { open, holdUploads } = stubEditors();
   holdUploads();
   const { editor } = await open();
   const filled = (width: number, colour: number) =>
     new ImageData(new Uint8ClampedArray(new Uint32Array(width * 10).fill(colour).buffer), width);
   const mask = { left: 0, top: 0, defaultColor: 0, imageData: filled(10, 0xffffffff) };
-  const children = [{ imageData: filled(20, 0xff00ff00), mask }];
+  const children = [
+    { imageData: filled(20, 0xff00ff00), mask },
+    { imageData: filled(20, 0xffffff00), left: 5, clipping: true },
+  ];
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
-  expect(await coloursAt(await renderEdit(editor), [25, 50], [75, 50])).toEqual(['0f0', '00f']);
+  expect(await coloursAt(await renderEdit(editor), [10, 50], [40, 50], [75, 50])).toEqual(['0f0', '0ff', '00f']);
 });
 
 test('a file without layers comes in as its merged picture', async () => {

@@ -18,7 +18,7 @@ serve(async (file: Blob): Promise<ReadPsd> => {
     return {
       width,
       height,
-      layers: await Promise.all(onCanvas.map((layer) => toImportLayer(placeable(masked(layer), width, height)))),
+      layers: await Promise.all(onCanvas.map((layer) => toImportLayer(placeable(layer, width, height)))),
     };
 
   const { canvas } = readPsd(bytes, { skipLayerImageData: true, skipThumbnail: true });
@@ -26,14 +26,32 @@ serve(async (file: Blob): Promise<ReadPsd> => {
   return { width, height, layers: [], composite: await offscreen(canvas).convertToBlob() };
 });
 
-const collectLeafLayers = (nodes: Layer[] = []): Layer[] =>
-  nodes.flatMap((node) => (node.children?.length ? collectLeafLayers(node.children) : [node]));
+/** The editor's layers have neither masks nor clipping, so what those hide is taken out of the pictures. */
+function collectLeafLayers(nodes: Layer[] = []): Layer[] {
+  let base: Layer | undefined;
+  return nodes.flatMap((node) => {
+    if (!node.clipping) base = node;
+    if (node.children?.length) return collectLeafLayers(node.children);
+    if (!node.canvas) return [];
+    applyMask(node);
+    if (node.clipping && base?.canvas) clipTo(base, node);
+    return [node];
+  });
+}
 
-/** The editor's layers have no masks, so what a mask hides is taken out of the picture. */
-function masked(layer: Layer): Layer {
+const penOn = ({ canvas }: Layer) => offscreen(canvas!).getContext('2d')!;
+
+function clipTo({ canvas, left = 0, top = 0 }: Layer, layer: Layer): void {
+  const pen = penOn(layer);
+  pen.globalCompositeOperation = 'destination-in';
+  pen.drawImage(canvas!, left - (layer.left ?? 0), top - (layer.top ?? 0));
+}
+
+/** A mask is a grey picture, white where the layer shows. */
+function applyMask(layer: Layer): void {
   const { mask, left = 0, top = 0 } = layer;
-  if (!mask || mask.disabled) return layer;
-  const pen = offscreen(layer.canvas!).getContext('2d')!;
+  if (!mask || mask.disabled) return;
+  const pen = penOn(layer);
   const { width, height } = pen.canvas;
   const cover = offscreenPen(width, height);
   cover.fillStyle = mask.defaultColor ? '#fff' : '#000';
@@ -43,7 +61,6 @@ function masked(layer: Layer): Layer {
   const pixels = pen.getImageData(0, 0, width, height);
   for (let at = 3; at < shown.length; at += 4) pixels.data[at]! *= shown[at - 1]! / 255;
   pen.putImageData(pixels, 0, 0);
-  return layer;
 }
 
 /** The editor can't centre a layer outside the picture or make it over twice as wide: such a one is cut to the canvas. */
