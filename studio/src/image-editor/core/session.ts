@@ -49,6 +49,8 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
     if (editor.state.activeTab !== lastTab) storeText(tabKey, (lastTab = editor.state.activeTab));
   });
   keepPixelPreview(editor);
+  // Its file may go while it is edited. A failure is told of when the bytes are needed.
+  editor.fetchImageAsBlob(url).catch(() => undefined);
   return { editor, layerDocument: new DocumentController(editor, folder, restored), onClose };
 }
 
