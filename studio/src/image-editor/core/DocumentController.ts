@@ -1,6 +1,5 @@
 /** Keeps the layer document in step with an open editor. */
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { persistImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
 import { patchLayer, type StickerLayer } from '../layers/records.ts';
@@ -8,8 +7,7 @@ import { contentOf, editOf, type ImageEditorDocument, isStableImageEditorAssetUr
 import type { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { hasUnsavedChanges } from './state.ts';
-
-const text = (key: string, fallback: string) => translate(`canvas.image_node.crop_tool.${key}`, fallback);
+import { editorText } from './texts.ts';
 
 const QUIET_MS = 800;
 const NO_DOCUMENT = 'null';
@@ -131,7 +129,7 @@ export class DocumentController {
 
   #stop(key: string, warning: string): void {
     this.#isStopped = true;
-    notify('warning', text(key, warning));
+    notify('warning', editorText(key, warning));
   }
 
   /** A picture that the page alone holds becomes a file of the project. When that fails, its layer counts as unsaved. */
@@ -147,4 +145,6 @@ export class DocumentController {
 }
 
 export const reportFailedWrite = (error: unknown): void =>
-  void notify('error', errorText(error) || text('document_unsaved', '图层文档保存失败'), { id: 'layer-document' });
+  void notify('error', errorText(error) || editorText('document_unsaved', '图层文档保存失败'), {
+    id: 'layer-document',
+  });

@@ -4,6 +4,7 @@ import { dialogRegistry } from '#studio/registries/index.ts';
 import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { type EditorState, type EditorTab, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';
+import { editorText } from './texts.ts';
 
 export const setActiveTab = (editor: ImageEditor, activeTab: EditorTab): void =>
   editor.set({ activeTab, ...(activeTab !== 'draw' && NOTHING_BEING_DRAWN) });
@@ -27,7 +28,7 @@ export const askAuthor = (key: string, question: string): Promise<boolean> =>
   new Promise((answer) => {
     dialogRegistry.open('builtin.dialog.confirm', {
       title: translate('viewport.tab.media_edit', '素材编辑'),
-      message: translate(`canvas.image_node.crop_tool.${key}`, question),
+      message: editorText(key, question),
       onConfirm: () => answer(true),
       onCancel: () => answer(false),
     });

@@ -10,10 +10,10 @@ import {
 } from '../layers/crop.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { currentImage, type EditorState } from './state.ts';
+import { editorText } from './texts.ts';
 
 const MAX_HISTORY = 5;
-export const imageLoadError = (): string =>
-  translate('canvas.image_node.crop_tool.image_not_loaded', '图片加载失败，请重试');
+export const imageLoadError = (): string => editorText('image_not_loaded', '图片加载失败，请重试');
 
 export function percentRatioOf(state: EditorState, preset = state.aspectRatio): number | undefined {
   const { width, height } = currentImage(state);

@@ -1,6 +1,5 @@
 /** A picture's layer document on the disk: a manifest and a file for each layer, in a folder of `.HV/edits`. */
 import { isPlainObject, sha256DigestHex } from '#schema';
-import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
@@ -11,9 +10,7 @@ import { markProjectFileRewritten, toProjectFileUrl } from '#studio/state/saving
 import type { StickerLayer } from '../layers/records.ts';
 import { type ImageEditorDocument, normalizeImageEditorDocument } from './document.ts';
 import type { ImageFile } from './ImageEditor.ts';
-
-const text = (key: string, fallback: string, values?: TextValues) =>
-  translate(`canvas.image_node.crop_tool.${key}`, fallback, values);
+import { editorText } from './texts.ts';
 
 const EDIT_ROOT = '.HV/edits';
 /** A manifest may come with a borrowed work, so it can name no other file. */
@@ -39,7 +36,7 @@ export class DocumentFolder {
       if (!stored) return null;
       const manifest = parseManifest(stored);
       if (!Array.isArray(manifest?.layers))
-        throw new Error(text('document_damaged', '图层文档 manifest.json 已损坏，无法解析'));
+        throw new Error(editorText('document_damaged', '图层文档 manifest.json 已损坏，无法解析'));
       const layers = manifest.layers.map((layer: unknown) => {
         if (!isPlainObject(layer) || typeof layer.src !== 'string' || !LAYER_FILE.test(layer.src)) return layer;
         const path = `${folder}/${layer.src}`;
@@ -92,10 +89,10 @@ export class DocumentFolder {
     const path = `${folder}/${name}`;
 
     const blob = await readImageBlob(layer.src, (status) =>
-      text('layer_not_read', '图层素材读取失败（HTTP {status}）', { status }),
+      editorText('layer_not_read', '图层素材读取失败（HTTP {status}）', { status }),
     );
     if (blob.size === 0)
-      throw new Error(text('layer_empty', '图层「{name}」内容为空，拒绝写入', { name: layer.name || layer.id }));
+      throw new Error(editorText('layer_empty', '图层「{name}」内容为空，拒绝写入', { name: layer.name || layer.id }));
     await getProjectBridge().writeBinaryFile(this.#absolute(path), await blobToBase64(blob));
     markProjectFileRewritten(projectRoot, path);
     this.#written.set(path, layer.src);

@@ -1,6 +1,5 @@
 /** The window's one editor follows the workbench. Behind another tab it lives on only while it has something to lose. */
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -14,6 +13,7 @@ import type { ImageFile } from './ImageEditor.ts';
 import { moveDocuments, moveLayerSources, moveSession } from './moves.ts';
 import { type EditorSession, endSession, openSession, reportFailedLoad, safeClose } from './session.ts';
 import { type EditorState, hasWorkToLose } from './state.ts';
+import { editorText } from './texts.ts';
 
 /** Null while there is none, and while it opens. */
 export const hostedSession = createSignalStore<EditorSession | null>(null);
@@ -94,7 +94,7 @@ async function writeBeforeClosing(): Promise<void> {
   await inDocumentOrder.idle();
   const state = hostedSession.get()?.editor.state;
   if (state && isUnsettled(state)) {
-    throw new Error(translate('canvas.image_node.crop_tool.open_picture', '「素材编辑」里的图片'));
+    throw new Error(editorText('open_picture', '「素材编辑」里的图片'));
   }
 }
 

@@ -1,6 +1,5 @@
 /** An editor together with its files: how it opens, saves and ends. */
 import { notify } from '#studio/components/notice.tsx';
-import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -19,9 +18,7 @@ import { ImageEditor, type ImageFile } from './ImageEditor.ts';
 import { keepPixelPreview } from './pixelPreview.ts';
 import { isUnchanged, renderEdit } from './render.ts';
 import { createEditorState, hasWorkToLose, isLocked, NOTHING_BEING_DRAWN, TAB_KEYS, UNTOUCHED } from './state.ts';
-
-const text = (key: string, fallback: string, values?: TextValues) =>
-  translate(`canvas.image_node.crop_tool.${key}`, fallback, values);
+import { editorText } from './texts.ts';
 
 const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';
 
@@ -55,7 +52,7 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
 }
 
 export const reportFailedLoad = (error: unknown): undefined =>
-  void notify('error', errorText(error) || text('document_unreadable', '图层文档读取失败'));
+  void notify('error', errorText(error) || editorText('document_unreadable', '图层文档读取失败'));
 
 export function endSession({ editor, layerDocument }: EditorSession): Promise<void> {
   editor.dispose();
@@ -85,7 +82,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     await layerDocument.discard();
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
-    notify('success', text('overwritten', '已覆盖保存：{path}', { path: relativePath }));
+    notify('success', editorText('overwritten', '已覆盖保存：{path}', { path: relativePath }));
     return true;
   });
 
@@ -99,7 +96,7 @@ async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {
 export const saveAsNewAsset = (session: EditorSession): Promise<void> =>
   save(session, ['create_node_failed', '保存为新素材失败，请重试'], async () => {
     const { relativePath: path } = await persistImageBlob(await renderEdit(session.editor), session.editor.file);
-    notify('success', text('saved_as_asset', '已另存为新素材：{path}', { path }));
+    notify('success', editorText('saved_as_asset', '已另存为新素材：{path}', { path }));
     return true;
   });
 
@@ -115,7 +112,7 @@ async function save(
     if ((await write()) && !editor.signal.aborted) onClose();
   } catch (error) {
     const reason = editor.signal.aborted ? '' : errorText(error);
-    notify('error', reason || text(key, failure));
+    notify('error', reason || editorText(key, failure));
   } finally {
     editor.set({ isBaking: false });
   }
