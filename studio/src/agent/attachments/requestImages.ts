@@ -22,8 +22,8 @@ import type { LlmOptions } from '../models/request.ts';
 import { agentImageRefs } from './mentions.ts';
 
 const ENCODE_CACHE_MAX = 16;
-/** A picture that has to shrink further than this shows nothing any more. */
-const SMALLEST_SHRUNK_BYTES = 64 * 1024;
+/** What a picture needs at least: shrunk further, little can be told from it. */
+const READABLE_BYTES = 256 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
 /** What follows these in a prompt was added by the studio, and may name images that the author did not. */
 const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
@@ -65,6 +65,8 @@ function slotsOf(message: AgentChatMessage): Slot[] {
   return refs.map(({ relativePath: path }) => ({ message, path, isRequired: message.fromAuthor === true }));
 }
 
+const noRoom = () => translate('agent.picture.no_room', '完整请求图片合计超过 6 MiB，请减少图片或新建对话。');
+
 const wrongKind = () => translate('agent.picture.kind', '图片仅支持 PNG、JPEG、WebP；请先转换 SVG 等格式。');
 
 async function readSource({ url, path = '' }: Slot, projectRoot: string | undefined): Promise<Slot['source']> {
@@ -82,12 +84,9 @@ async function readSource({ url, path = '' }: Slot, projectRoot: string | undefi
   return { key: await sha256Hex(bytes), bytes };
 }
 
-const noRoom = () => translate('agent.picture.no_room', '完整请求图片合计超过 6 MiB，请减少图片或新建对话。');
-
 async function cachedAgentImage({ key, bytes }: NonNullable<Slot['source']>, budget: number): Promise<EncodedImage> {
   const cached = getLruEntry(encodeCache, key);
   if (cached) return cached;
-  if (budget < Math.min(bytes.length, SMALLEST_SHRUNK_BYTES)) throw new Error(noRoom());
   const url = await encodeAgentImage(bytes, budget);
   const sent = decodeAgentImage(url);
   const encoded = { ref: await sha256Hex(sent), url, bytes: sent.length };
@@ -106,7 +105,7 @@ export async function prepareAgentImageMessages(
   const slots = messages.flatMap(slotsOf);
   if (slots.length === 0) return messages;
 
-  // The newest message that names images has the first claim; the oldest of the others give way.
+  // The newest message that names images has the first claim; the oldest of the others give way, in number and in bytes.
   const newest = slots.findLast(({ isRequired }) => isRequired)?.message;
   const others = slots.filter(({ message }) => message !== newest);
   if (slots.length - others.length > MAX_IMAGE_COUNT) throw new Error(tooMany());
@@ -115,7 +114,8 @@ export async function prepareAgentImageMessages(
 
   const kept = () => slots.filter(({ note }) => !note);
   const forEachKept = async (step: (slot: Slot) => Promise<unknown>) => {
-    for (const slot of kept().toSorted((a, b) => Number(b.isRequired) - Number(a.isRequired))) {
+    const newestFirst = kept().toReversed();
+    for (const slot of newestFirst.toSorted((a, b) => Number(b.isRequired) - Number(a.isRequired))) {
       await step(slot).catch((error: unknown) => {
         if (slot.isRequired) throw error;
         slot.note = `[图片未发送：${errorText(error)}]`;
@@ -129,17 +129,18 @@ export async function prepareAgentImageMessages(
   await forEachKept(() => check);
   await forEachKept(async (slot) => (slot.source = await readSource(slot, imageHost?.projectRoot)));
 
+  let room = MAX_IMAGE_TOTAL_BYTES;
+  await forEachKept(async ({ source }) => {
+    const needed = encodeCache.get(source!.key)?.bytes ?? Math.min(source!.bytes.length, READABLE_BYTES);
+    if (needed > room) throw new Error(noRoom());
+    room -= needed;
+  });
+
   // Cached images keep their size; only new ones shrink.
   const sizes = kept().map(({ source }) => encodeCache.get(source!.key)?.bytes ?? 0);
-  const room = MAX_IMAGE_TOTAL_BYTES - sizes.reduce((sum, size) => sum + size, 0);
-  const budget = Math.min(MAX_IMAGE_BYTES, Math.floor(room / sizes.filter((size) => size === 0).length));
-  let total = 0;
-  await forEachKept(async (slot) => {
-    const encoded = await cachedAgentImage(slot.source!, budget);
-    if (total + encoded.bytes > MAX_IMAGE_TOTAL_BYTES) throw new Error(noRoom());
-    total += encoded.bytes;
-    slot.encoded = encoded;
-  });
+  const left = MAX_IMAGE_TOTAL_BYTES - sizes.reduce((sum, size) => sum + size, 0);
+  const budget = Math.min(MAX_IMAGE_BYTES, Math.floor(left / sizes.filter((size) => size === 0).length));
+  await forEachKept(async (slot) => (slot.encoded = await cachedAgentImage(slot.source!, budget)));
 
   return messages.map((message) => {
     const own = slots.filter((slot) => slot.message === message);
