@@ -9,7 +9,7 @@ import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { imageCapabilityCopy, imageInputOf } from '../../models/imageInput.ts';
-import { setLlmSource } from '../../models/localConfig.ts';
+import { localModelName, setLlmSource } from '../../models/localConfig.ts';
 import type { SettingsProps } from '../settings.ts';
 import { AgentThinkingSettings } from './AgentThinkingSettings.tsx';
 import { LocalLlmSettings } from './LocalLlmSettings.tsx';
@@ -22,7 +22,8 @@ export const AgentModelPicker = memo(function AgentModelPicker({
   ...props
 }: PickerProps & { disabled: boolean }) {
   const { t } = useLanguage();
-  const { model, loading } = props.models;
+  const { model, loading, usingLocal, localConfig } = props.models;
+  const placeholder = loading ? t('agent.model.loading', '加载模型...') : t('agent.model.choose', '选择模型');
   const pill = (
     <StudioButton
       variant="ghost"
@@ -33,10 +34,7 @@ export const AgentModelPicker = memo(function AgentModelPicker({
       disabled={disabled}
     >
       <Cpu />
-      <span className="truncate">
-        {model?.displayName ??
-          (loading ? t('agent.model.loading', '加载模型...') : t('agent.model.choose', '选择模型'))}
-      </span>
+      <span className="truncate">{usingLocal ? localModelName(localConfig) : (model?.displayName ?? placeholder)}</span>
       <ChevronDown className="agent-chevron" />
     </StudioButton>
   );

@@ -8,12 +8,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { rememberImageModels } from '../../models/imageInput.ts';
 import { parseLightModelKey, setCachedLightModelKey } from '../../models/lightModel.ts';
-import {
-  getLocalLlmConfig,
-  LOCAL_MODEL_KEY,
-  localModelName,
-  subscribeLocalLlmConfig,
-} from '../../models/localConfig.ts';
+import { getLocalLlmConfig, LOCAL_MODEL_KEY, subscribeLocalLlmConfig } from '../../models/localConfig.ts';
 import type { SettingsProps } from '../settings.ts';
 
 const MODEL_STORAGE_KEY = 'halvenor:selected_agent_model';
@@ -82,7 +77,7 @@ export function useModels({ settings, onChangeSettings }: SettingsProps) {
     const usingLocal = localConfig.source === 'local';
     const find = (key: unknown) => state.list.find(({ modelKey }) => modelKey === key);
     const model: AgentModel | undefined = usingLocal
-      ? { modelKey: LOCAL_MODEL_KEY, displayName: localModelName(localConfig) }
+      ? { modelKey: LOCAL_MODEL_KEY, displayName: localConfig.displayName }
       : (find(picked) ?? find(state.defaultKey) ?? state.list[0]);
     return { ...state, model, localConfig, usingLocal, localReady: Boolean(localConfig.modelId) && localConfig.hasKey };
   }, [state, picked, localConfig]);
