@@ -147,7 +147,11 @@ export type TextKey = keyof typeof TEXTS;
 let language: string | null | undefined;
 
 /** That of the studio in which the author saw these texts: it comes with a frame's address, or with an export's bundle. */
-export const setLanguage = (next: typeof language): void => void (language = next);
+export function setLanguage(next: typeof language): void {
+  language = next;
+  // Fonts, screen readers and offers to translate the page go by it.
+  document.documentElement.lang = next === 'en' ? 'en' : 'zh-CN';
+}
 
 /** A text of the work. One that its author has left as every new work has it is said in the player's language. */
 export const sayAuthored = (written: unknown, key: TextKey): string =>

@@ -8,14 +8,17 @@ import {
   type StageVisualConfig,
 } from '#schema';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
+import { DICT } from '#studio/i18n/index.ts';
+import { lookup, translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '../edits/records.ts';
 
 type Stickers = readonly StageEntity[];
 type Size = [w: number, h: number];
 
 interface StickerKind {
-  name: string;
   size: Size;
+  /** Shows a text of its own. */
+  hasText?: boolean;
   /** Of the zone to which it may be dragged. */
   zone?: Size;
   visual?: Partial<StageVisualConfig>;
@@ -23,31 +26,28 @@ interface StickerKind {
 }
 
 const PLATE = { backgroundType: 'color', backgroundColor: '#2c2c2e', borderRadius: 4, borderWidth: 1 } as const;
-const TEXT_PLATE: StickerKind = { name: '按钮贴片', size: [0.18, 0.065], visual: { ...PLATE, text: '按钮文字' } };
+const TEXT_PLATE: StickerKind = { size: [0.18, 0.065], hasText: true, visual: PLATE };
 const PICTURE = { zone: [0.25, 0.25], visual: { imageFit: 'contain' } } satisfies Partial<StickerKind>;
 
 const KINDS: Record<StageEntityType, StickerKind> = {
   button: { ...TEXT_PLATE, fields: { styleInherit: true, layoutMode: 'layout', anchorMode: 'device' } },
   qte: TEXT_PLATE,
   counter: TEXT_PLATE,
-  image: { ...PICTURE, name: '图片贴片', size: [0.25, 0.25] },
-  video: { name: '视频贴片', size: [0.4, 0.225], fields: { ignoreEvents: true, video: {} } },
+  image: { ...PICTURE, size: [0.25, 0.25] },
+  video: { size: [0.4, 0.225], fields: { ignoreEvents: true, video: {} } },
   progress: {
-    name: '进度条',
     size: [0.6, 0.02],
     visual: PLATE,
     fields: { ignoreEvents: true, progress: { input: { value: 50 } } },
   },
-  lottie: { ...PICTURE, name: 'Lottie 动效', size: [0.2, 0.12], fields: { animated: { format: 'lottie' } } },
-  pag: { ...PICTURE, name: 'PAG 动效', size: [0.2, 0.12], fields: { animated: { format: 'pag' } } },
+  lottie: { ...PICTURE, size: [0.2, 0.12], fields: { animated: { format: 'lottie' } } },
+  pag: { ...PICTURE, size: [0.2, 0.12], fields: { animated: { format: 'pag' } } },
   polygon: {
-    name: '异形贴片',
     size: [0.22, 0.22],
     visual: { borderWidth: 1, borderColor: '#ffffff' },
     fields: { polygonConfig: { activePointId: 'pt_1' } },
   },
   canvas: {
-    name: '画布',
     size: [1, 1],
     visual: { borderWidth: 1, borderColor: 'rgba(255, 255, 255, 0.35)' },
     fields: { canvasConfig: {} },
@@ -55,7 +55,8 @@ const KINDS: Record<StageEntityType, StickerKind> = {
 };
 
 /** The author has not named it yet. */
-export const hasDefaultName = ({ type, name }: StageEntity): boolean => name.replace(/ \d+$/, '') === KINDS[type].name;
+export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
+  Object.values(DICT).some((texts) => lookup(texts, `stage.new_sticker.${type}`) === name.replace(/ \d+$/, ''));
 
 const canvasesOf = (stickers: Stickers) => stickers.filter(({ type }) => type === 'canvas');
 
@@ -66,11 +67,12 @@ function nextLayer(type: StageEntityType, stickers: Stickers): number {
 }
 
 export function createDefaultStageEntity(type: StageEntityType, count: number, stickers: Stickers = []): StageEntity {
-  const { name, size, zone = TEXT_PLATE.size, visual, fields } = KINDS[type];
+  const { size, hasText, zone = TEXT_PLATE.size, visual, fields } = KINDS[type];
+  const number = (type === 'canvas' ? canvasesOf(stickers).length : count) + 1;
   return StageEntitySchema.parse({
     id: uniqueEntityId(stickers),
     type,
-    name: `${name} ${(type === 'canvas' ? canvasesOf(stickers).length : count) + 1}`,
+    name: `${translate(`stage.new_sticker.${type}`)} ${number}`,
     zIndex: nextLayer(type, stickers),
     transform: { w: size[0], h: size[1] },
     timeWindow: {},
@@ -82,6 +84,7 @@ export function createDefaultStageEntity(type: StageEntityType, count: number, s
       borderRadius: 0,
       borderColor: STUDIO_TOKEN.accent,
       ...visual,
+      ...(hasText && { text: translate('stage.new_sticker.text', '按钮文字') }),
     },
     draggable: { targetZone: { x: 0.25, w: zone[0], h: zone[1] }, radialPivot: {} },
     ...fields,
@@ -98,8 +101,10 @@ export function uniqueTimeId(prefix: string, taken: readonly { id: string }[]): 
 
 const uniqueEntityId = (stickers: readonly { id: string }[]): string => uniqueTimeId('ent', stickers);
 
+const COPY_ENDING = /(\s*副本|\s+copy)(\s*\d+)?$/;
+
 export function nextCopyName(name: string, stickers: readonly { name: string }[]): string {
-  const copy = `${name.replace(/\s*副本(\s*\d+)?$/, '') || name} 副本`;
+  const copy = `${name.replace(COPY_ENDING, '') || name}${translate('canvas.copy_suffix', ' 副本')}`;
   const taken = new Set(stickers.map((sticker) => sticker.name));
   const names = [copy, ...Array.from({ length: 98 }, (_, index) => `${copy} ${index + 2}`)];
   return names.find((candidate) => !taken.has(candidate)) ?? `${copy} ${Date.now()}`;

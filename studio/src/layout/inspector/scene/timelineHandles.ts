@@ -1,5 +1,6 @@
 /** Exits in the middle of a scene's video. A stretch that loops after its exit never runs past the scene's end. */
 import type { PloqHandle, PloqScene } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { findEndExit, round2 } from '#studio/state/edits/endExits.ts';
 
 /** Seconds of a scene that has no length yet. */
@@ -40,7 +41,7 @@ export function createTimelineHandle(scene: SceneTimes): PloqHandle {
   return {
     id: `handle-${Date.now()}`,
     timestamp: Math.max(0, Math.min(next, duration)),
-    label: `中途触发 #${others.length + 1}`,
+    label: translate('inspector.scene.timeline_title', '中途触发 #{n}', { n: others.length + 1 }),
     loopDuration: 0,
     loopVolume: 0,
   };

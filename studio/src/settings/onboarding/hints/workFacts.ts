@@ -62,7 +62,7 @@ const allStickers = (context: HintContext) => [
 ];
 
 export const hasDuplicatedSticker: HintTest = (context) =>
-  allStickers(context).some(({ name }) => /副本(?:\s+\d+)?$/.test(name));
+  allStickers(context).some(({ name }) => /(?:副本|\scopy)(?:\s+\d+)?$/.test(name));
 
 export const hasGlowingSticker: HintTest = (context) =>
   allStickers(context).some((sticker) => 'polygonConfig' in sticker && sticker.polygonConfig?.glowEffect?.enabled);
