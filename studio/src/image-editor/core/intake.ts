@@ -1,9 +1,10 @@
 /** Pictures on their way to become layers: dropped files, chosen files and assets of the work. */
+import { logicalAssetPath } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { mediaUrl } from '#studio/state/files/assetFiles.ts';
+import { mediaUrl } from '#studio/state/export/mediaBindings.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { loadBlobImage } from '#studio/state/images/pictures.ts';
@@ -72,7 +73,7 @@ async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promis
 /** The picker gives a path in the project, or the id of an asset that was dragged onto it. */
 export async function handleAssetPicked(editor: ImageEditor, asset: string): Promise<void> {
   if (!asset) return;
-  const resolved = mediaUrl('images', asset, openDocument.current?.resources);
+  const resolved = mediaUrl(openDocument.current?.resources, 'images', logicalAssetPath(asset));
   const url = isStableImageEditorAssetUrl(resolved) ? resolved : projectAssetUrl(editor.file.projectRoot, resolved);
   try {
     await addPicture(editor, await readImageBlob(url), url);

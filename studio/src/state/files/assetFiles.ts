@@ -1,15 +1,5 @@
 /** Which files are media, sources or neither, and how those that enter a work's asset pool are named. */
-import { createEmptyPloqResources, type PloqAssetFolder, type PloqResources, resolveAssetUrl } from '#schema';
-
-// Media bound to variables, and the loading screen's states
-
-const ADDRESS = /^(?:[a-z]+:|\/\/)/i;
-
-/** A variable that stands for media holds an address or an asset. */
-export function mediaUrl(kind: 'images' | 'videos', value: string, resources: PloqResources | undefined): string {
-  if (!value || ADDRESS.test(value)) return value;
-  return resolveAssetUrl(resources, kind, value) || value;
-}
+import { createEmptyPloqResources, type PloqAssetFolder, type PloqResources } from '#schema';
 
 // The asset pool
 
