@@ -25,7 +25,7 @@ export function WelcomeHeroCta({
   const { t } = useLanguage();
   const label = t('welcome.drafts_location.label', '草稿保存位置');
   return (
-    <div className="flex flex-col gap-3">
+    <div className="@container flex flex-col gap-3">
       <div className="start-page-grid">
         <HeroCard
           primary
