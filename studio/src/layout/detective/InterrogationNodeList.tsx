@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { OFFICIAL_DETECTIVE_ID } from '#core';
 import { isPlainObject, type PloqChapter } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
@@ -15,7 +15,16 @@ function collectInterrogations(chapters: readonly PloqChapter[]) {
       const config = ext?.[OFFICIAL_DETECTIVE_ID] ?? ext?.[LEGACY_KEY];
       if (!isPlainObject(config) || config.enabled !== true) return [];
       const prompt = typeof config.prompt === 'string' ? config.prompt : '';
-      return [{ id, label, prompt, propId: config.correctPropId, chapterIndex, chapterTitle: title || '第一章' }];
+      return [
+        {
+          id,
+          label,
+          prompt,
+          propId: config.correctPropId,
+          chapterIndex,
+          chapterTitle: title || translate('mystery.chapter', '第一章'),
+        },
+      ];
     }),
   );
 }

@@ -12,18 +12,19 @@ import {
   type StageEntity,
   type StageOutput,
 } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { type EditContext, RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
 import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, makeNumbering } from '#studio/state/edits/ids.ts';
 import { copyRecord, shareUnchanged } from '#studio/state/edits/records.ts';
 import {
   interrogationAbout,
-  INVESTIGATION,
-  MULTI_CHARACTER,
+  investigation,
+  multiCharacter,
   type PresetChoice,
   type PresetClue,
   type StoryPreset,
-  VOTING_DEBRIEF,
+  votingDebrief,
 } from './presetTables.ts';
 
 export interface PresetInsertion {
@@ -35,17 +36,18 @@ export interface PresetInsertion {
 /** Null when there is no such chapter. */
 export type InsertPreset = (snapshot: PloqSnapshot, chapterIndex: number) => PresetInsertion | null;
 
-export const insertMultiCharacterPreset: InsertPreset = (work, index) => insert(MULTI_CHARACTER, work, index);
-export const insertInvestigationPreset: InsertPreset = (work, index) => insert(INVESTIGATION, work, index);
-export const insertVotingDebriefPreset: InsertPreset = (work, index) => insert(VOTING_DEBRIEF, work, index);
+export const insertMultiCharacterPreset: InsertPreset = (work, index) => insert(multiCharacter(translate), work, index);
+export const insertInvestigationPreset: InsertPreset = (work, index) => insert(investigation(translate), work, index);
+export const insertVotingDebriefPreset: InsertPreset = (work, index) => insert(votingDebrief(translate), work, index);
 
-const INTERROGATION_PROMPT = '嫌疑人声称案发时在别处，请出示能证明其撒谎的现场铁证！';
+const interrogationPrompt = (t: TranslateFn) =>
+  t('mystery.suspect_claims_have_been', '嫌疑人声称案发时在别处，请出示能证明其撒谎的现场铁证！');
 
 export function insertInterrogationPreset(work: PloqSnapshot, index: number, evidence?: PloqProp) {
   const insertion = insert(interrogationAbout(evidence), work, index, ([correct, fallback]) => ({
     [OFFICIAL_DETECTIVE_ID]: {
       enabled: true,
-      prompt: INTERROGATION_PROMPT,
+      prompt: interrogationPrompt(translate),
       correctPropId: evidence?.id ?? '',
       correctOptionId: correct?.id,
       fallbackOptionId: fallback?.id,
@@ -68,7 +70,7 @@ function withEvidenceTray(work: PloqSnapshot, chapterIndex: number, evidence: Pl
   RuntimeExtensionService.patchInteractionLayerConfig(
     OFFICIAL_DETECTIVE_ID,
     id,
-    { prompt: INTERROGATION_PROMPT },
+    { prompt: interrogationPrompt(translate) },
     context,
   );
   return shareUnchanged(work, draft);

@@ -52,7 +52,7 @@ function ControlBarStyleSection({ style }: { style: ControlLayout['hudStyle'] })
           options={GRADES.map(({ size, sizeName, height }) => ({
             value: size,
             label: text(`hud_size_${size}`, sizeName),
-            description: height,
+            description: text(`hud_height_${size}`, height),
           }))}
           value={style.size}
           onChange={(size) => change({ size })}

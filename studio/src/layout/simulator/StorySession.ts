@@ -6,6 +6,7 @@ import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { clearRuntimeState, consumeSandboxStartScene, setRuntimeState } from '#studio/registries/signals/index.ts';
 import { remapAssetReferences } from '#studio/state/export/assetReferences.ts';
 import { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { consumeSandboxSaveClear, saveScopeOf } from './sandboxSaves.ts';
 import {
   describeChangeReason,
@@ -66,7 +67,7 @@ export class StorySession {
       onVoiceAction: (action) => void this.#voice.handleVoiceAction(action),
       onEnded: (outcome) => this.#end(outcome),
       onError: (message) => {
-        pushLog('error', `[试玩] 播放器异常：${message}`);
+        pushLog('error', translate('play_log.play_player_failed', '[试玩] 播放器异常：{message}', { message }));
         pushSimulatorEvent({ type: 'error', detail: { message } });
       },
     });
@@ -120,7 +121,13 @@ export class StorySession {
     this.#visitedSceneIds = [];
     this.#variables = null;
     this.#markReason('');
-    pushLog('info', `[试玩] 加载剧情会话 ${scope}${initialSceneId ? `（从节点起播：${initialSceneId}）` : ''}`);
+    pushLog(
+      'info',
+      translate('play_log.play_loading', '[试玩] 加载剧情会话 {scope}{value}', {
+        scope,
+        value: initialSceneId ? translate('play_log.node', '（从节点起播：{initialSceneId}）', { initialSceneId }) : '',
+      }),
+    );
     this.bridge.initStory({
       snapshot: projectSnapshotForPlayback(snapshot, projectRoot),
       ...(projectRoot && { projectRoot }),
@@ -138,7 +145,12 @@ export class StorySession {
     this.#variables ??= initial;
     setRuntimeState({ variables: initial, active: true });
     pushSimulatorEvent({ type: 'ready', detail: { bundleId } });
-    pushLog('info', `[试玩] 沙箱就绪 · ${snapshot.main.meta.title || bundleId || '未命名作品'}`);
+    pushLog(
+      'info',
+      translate('play_log.play_ready', '[试玩] 沙箱就绪 · {title}', {
+        title: snapshot.main.meta.title || bundleId || translate('play_log.untitled_work', '未命名作品'),
+      }),
+    );
     if (autoTour && this.#interactionId) this.#chooseIn(TOUR_DELAYS_MS.storyReady);
     this.#goOnWithNewCode();
 
@@ -176,11 +188,11 @@ export class StorySession {
     const left = this.#interactionId;
     const nameOf = (id: string) => `「${interactionLabel(this.#input.snapshot, id)}」`;
     if (interactionId && interactionId !== left) {
-      pushLog('info', `[交互] 进入${nameOf(interactionId)}`);
-      this.#markReason(`交互${nameOf(interactionId)}`);
+      pushLog('info', translate('play_log.interaction_enters', '[交互] 进入{name}', { name: nameOf(interactionId) }));
+      this.#markReason(translate('play_log.interaction', '交互{name}', { name: nameOf(interactionId) }));
     } else if (!interactionId && left) {
-      pushLog('info', `[交互] 离开${nameOf(left)}`);
-      this.#markReason(`离开交互${nameOf(left)}`);
+      pushLog('info', translate('play_log.interaction_leaves', '[交互] 离开{name}', { name: nameOf(left) }));
+      this.#markReason(translate('play_log.after_interaction', '离开交互{name}', { name: nameOf(left) }));
     }
     this.#interactionId = interactionId;
     if (interactionId) this.#isRunning = true;
@@ -200,7 +212,12 @@ export class StorySession {
 
   #end(outcome: 'completion' | 'failure'): void {
     this.#isRunning = false;
-    pushLog('info', outcome === 'completion' ? '[结局] 达成通关' : '[结局] 失败收场');
+    pushLog(
+      'info',
+      outcome === 'completion'
+        ? translate('play_log.ending_good_ending', '[结局] 达成通关')
+        : translate('play_log.ending_bad_ending', '[结局] 失败收场'),
+    );
     pushSimulatorEvent({ type: 'ended', detail: { outcome } });
     this.#tourIn(TOUR_DELAYS_MS.ending, () => this.bridge.restart());
   }

@@ -1,5 +1,6 @@
 /** How the console tells a play-through: nodes and variables by the names that the author gave them. */
 import type { PloqInteraction, PloqScene, PloqSnapshot, VariableValue } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
 type Work = PloqSnapshot | null | undefined;
 type VariableMap = Readonly<Record<string, VariableValue>>;
@@ -44,14 +45,14 @@ function variableLabel(work: Work, key: string): string {
   if (variable) return clip(variable.displayName || variable.name);
   const prop = findProp(work, key);
   if (prop) return clip(prop.name || prop.id);
-  return key.startsWith(LOCAL) ? `[临时] ${bare}` : bare;
+  return key.startsWith(LOCAL) ? translate('play_log.temporary', '[临时] {bare}', { bare }) : bare;
 }
 
 const isPropKey = (work: Work, key: string): boolean => Boolean(findProp(work, key));
 
 function formatValue(value: VariableValue | undefined): string {
-  if (value === undefined) return '未定义';
-  if (typeof value === 'boolean') return value ? '是' : '否';
+  if (value === undefined) return translate('play_log.undefined', '未定义');
+  if (typeof value === 'boolean') return value ? translate('play_log.yes', '是') : translate('play_log.no', '否');
   return String(value);
 }
 
@@ -68,8 +69,18 @@ export function formatVariableChangeLines(work: Work, deltas: readonly VariableD
   const suffix = reason && `（${reason}）`;
   return deltas.map(({ key, from, to }) => {
     const label = variableLabel(work, key);
-    if (isPropKey(work, key)) return `[道具] ${to === true ? '获得' : '失去'}「${label}」${suffix}`;
-    return `[变量] ${label} ${formatValue(from)} → ${formatValue(to)}${suffix}`;
+    if (isPropKey(work, key))
+      return translate('play_log.prop', '[道具] {value}「{label}」{suffix}', {
+        value: to === true ? translate('play_log.gained', '获得') : translate('play_log.lost', '失去'),
+        label,
+        suffix,
+      });
+    return translate('play_log.variable', '[变量] {label} {value} → {value2}{suffix}', {
+      label,
+      value: formatValue(from),
+      value2: formatValue(to),
+      suffix,
+    });
   });
 }
 
@@ -80,10 +91,19 @@ export function describeSceneChange(
   currentSceneId: string | null,
 ): { text: string; rewind: boolean } {
   const rewind = sceneId !== currentSceneId && visitedSceneIds.includes(sceneId);
-  return { text: `[场景] ${rewind ? '回溯' : '跳转'} → ${sceneLabel(work, sceneId)}`, rewind };
+  return {
+    text: translate('play_log.scene', '[场景] {value} → {value2}', {
+      value: rewind ? translate('play_log.back', '回溯') : translate('play_log.on', '跳转'),
+      value2: sceneLabel(work, sceneId),
+    }),
+    rewind,
+  };
 }
 
 export function describeChangeReason(work: Work, previousId: string | null, nextId: string): string {
   if (!previousId || !nextId || previousId === nextId) return '';
-  return `场景 ${sceneLabel(work, previousId)} → ${sceneLabel(work, nextId)}`;
+  return translate('play_log.scene_2', '场景 {value} → {value2}', {
+    value: sceneLabel(work, previousId),
+    value2: sceneLabel(work, nextId),
+  });
 }

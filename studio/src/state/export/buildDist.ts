@@ -1,6 +1,6 @@
 /** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
-import { currentLang } from '#studio/i18n/language.tsx';
+import { currentLang, translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import {
   type BuildAssetsResult,
@@ -87,8 +87,8 @@ export async function exportBuildDistToFolder(
   report({
     stage: 'scanning_assets',
     percent: 5,
-    title: '正在扫描工程素材引用...',
-    detail: '遍历从入口可达的章节、场景、交互与主题节点',
+    title: translate('export_log.looking_assets_use', '正在扫描工程素材引用...'),
+    detail: translate('export_log.all_chapters_scenes', '遍历从入口可达的章节、场景、交互与主题节点'),
   });
   const work = await prepareBuildWork(snapshot, target, build.readDependency);
   const assets = await build.exportAssets(work.snapshot, mediaOptions);
@@ -99,12 +99,17 @@ export async function exportBuildDistToFolder(
   if (webPlayerInstalled) await build.installPlayer(title, work, options);
   const archive = skipWebPackaging || playerOnly ? undefined : await build.packArchive(title, options);
   assertGoingOn(signal);
-  const archiveNote = archive ? `，总包已生成: ${archive.fileName}` : '';
+  const archiveNote = archive
+    ? translate('export_log.all_one_file', '，总包已生成: {fileName}', { fileName: archive.fileName })
+    : '';
   report({
     stage: 'done',
     percent: 100,
-    title: '构建文件与 Web 静态发布包导出成功！',
-    detail: `共导出 ${assets.entries.length} 个素材${archiveNote}`,
+    title: translate('export_log.website_exported', '构建文件与 Web 静态发布包导出成功！'),
+    detail: translate('export_log.assets_2', '共导出 {n} 个素材{archiveNote}', {
+      n: assets.entries.length,
+      archiveNote,
+    }),
   });
   assertGoingOn(signal);
   return {
@@ -139,14 +144,23 @@ class BuildFolder {
     const paths = collectLocalAssetReferences(work);
     const pending = listPendingCloudAssets(this.projectRoot).length;
     if (pending > 0) {
-      const remedy = '请先在作品中执行「下载全部素材」完成本地化后再导出。';
-      throw new Error(`当前为云端草稿，仍有 ${pending} 个素材未下载到本地，无法导出构建。${remedy}`);
+      const remedy = translate('export_log.first_download_all', '请先在作品中执行「下载全部素材」完成本地化后再导出。');
+      throw new Error(
+        translate(
+          'export_log.cloud_draft_assets',
+          '当前为云端草稿，仍有 {pending} 个素材未下载到本地，无法导出构建。{remedy}',
+          { pending, remedy },
+        ),
+      );
     }
     this.report({
       stage: 'scanning_assets',
       percent: 10,
-      title: `已收集 ${paths.length} 个资源引用`,
-      detail: paths.length > 0 ? '准备进行 SHA-256 内容寻址与素材扁平化拷贝' : '工程内无本地素材引用，直接生成数据包',
+      title: translate('export_log.assets_use', '已收集 {n} 个资源引用', { n: paths.length }),
+      detail:
+        paths.length > 0
+          ? translate('export_log.they_copied_under', '准备进行 SHA-256 内容寻址与素材扁平化拷贝')
+          : translate('export_log.work_uses_no', '工程内无本地素材引用，直接生成数据包'),
       current: 0,
       total: paths.length,
     });
@@ -154,7 +168,12 @@ class BuildFolder {
       this.report({
         stage: 'exporting_assets',
         percent: paths.length > 0 ? percentWithin([10, 70], current / (total || 1)) : 70,
-        title: detail || `正在优化与导出素材 (${current}/${total})`,
+        title:
+          detail ||
+          translate('export_log.converting_copying_assets', '正在优化与导出素材 ({current}/{total})', {
+            current,
+            total,
+          }),
         detail: currentFile,
         current,
         total,
@@ -182,15 +201,15 @@ class BuildFolder {
     this.report({
       stage: 'remapping_index',
       percent: 75,
-      title: '正在重映射资源索引并生成 index.json...',
-      detail: `成功导出 ${assets.length} 个素材，生成 SHA-256 清单`,
+      title: translate('export_log.writing_list_assets', '正在重映射资源索引并生成 index.json...'),
+      detail: translate('export_log.assets_exported', '成功导出 {n} 个素材，生成 SHA-256 清单', { n: assets.length }),
     });
     const payload = toBuildPayload(snapshot, assets);
     const bundle = await this.#pack(payload);
     this.report({
       stage: 'writing_disk',
       percent: 93,
-      title: '正在转换二进制数据并写入目标目录...',
+      title: translate('export_log.writing_works_data', '正在转换二进制数据并写入目标目录...'),
       detail: this.folder,
     });
     assertGoingOn(this.signal);
@@ -213,8 +232,8 @@ class BuildFolder {
     this.report({
       stage: 'packaging_bundle',
       percent: 80,
-      title: '正在编译压缩作品数据包 (bundle.ploq)...',
-      detail: '打包 chapters、main.json 与 variables',
+      title: translate('export_log.packing_work', '正在编译压缩作品数据包 (bundle.ploq)...'),
+      detail: translate('export_log.chapters_main_json', '打包 chapters、main.json 与 variables'),
     });
     assertGoingOn(this.signal);
     return packPloq(payload, ({ percent, currentFile }) => {
@@ -222,8 +241,10 @@ class BuildFolder {
       this.report({
         stage: 'packaging_bundle',
         percent: percentWithin([80, 92], percent / 100),
-        title: `正在编译压缩 bundle.ploq (${Math.round(percent)}%)`,
-        detail: currentFile ? `写入: ${currentFile}` : undefined,
+        title: translate('export_log.packing_bundle_ploq', '正在编译压缩 bundle.ploq ({percent}%)', {
+          percent: Math.round(percent),
+        }),
+        detail: currentFile ? translate('export_log.writing', '写入: {currentFile}', { currentFile }) : undefined,
       });
       assertGoingOn(this.signal);
     });
@@ -246,12 +267,12 @@ class BuildFolder {
     this.report({
       stage: 'writing_disk',
       percent: 96,
-      title: '正在装配完整 Web 播放器与部署文件...',
-      detail: '与 Studio 试玩同源的完整播放器、一键启动脚本与部署指引',
+      title: translate('export_log.adding_player', '正在装配完整 Web 播放器与部署文件...'),
+      detail: translate('export_log.player_know_studio', '与 Studio 试玩同源的完整播放器、一键启动脚本与部署指引'),
       buildsLauncher: !playerOnly,
     });
     const { keepDirs, entryDirs } = work;
-    const failure = '装配 Web 播放器失败，导出未完成。';
+    const failure = translate('export_log.player_couldnt_added', '装配 Web 播放器失败，导出未完成。');
     await this.#runStep(failure, () =>
       this.bridge.installWebPlayerShell(this.folder, title, { keepDirs, entryDirs, playerOnly }),
     );
@@ -269,11 +290,11 @@ class BuildFolder {
     this.report({
       stage: 'writing_disk',
       percent: 98,
-      title: '正在打包独立作品总包 (.zip)...',
-      detail: '将视频素材与离线播放器封装为单文件发布包',
+      title: translate('export_log.making_one_file', '正在打包独立作品总包 (.zip)...'),
+      detail: translate('export_log.videos_player_together', '将视频素材与离线播放器封装为单文件发布包'),
     });
     const pack = () => this.bridge.packageWebZip(this.projectRoot, this.folder, title, outputDirectory, cancellationId);
-    return this.#runStep('生成 Web 作品总包失败，导出未完成。', pack);
+    return this.#runStep(translate('export_log.single_file_couldnt', '生成 Web 作品总包失败，导出未完成。'), pack);
   }
 
   /** A step that fails because the author has cancelled counts as cancelled. */

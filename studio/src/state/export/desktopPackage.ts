@@ -1,4 +1,5 @@
 /** Packages the work as an application for Windows or macOS. */
+import { translate } from '#studio/i18n/language.tsx';
 import {
   type DesktopApplication,
   type DesktopPackagingConfig,
@@ -35,16 +36,24 @@ export interface DesktopPackagingOptions extends ExportRequest {
 export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): Promise<DesktopApplication> {
   const { projectRoot, config, onProgress, signal } = options;
   return withPackagingJob('desktop', signal, async (jobId) => {
-    const log = { kind: 'info', text: '>>> 启动桌面应用打包流水线' } as const;
-    onProgress({ stage: 'transcoding', percent: 3, title: '正在转码媒体并生成作品数据包...', log });
+    const log = {
+      kind: 'info',
+      text: translate('export_log.packaging_desktop', '>>> 启动桌面应用打包流水线'),
+    } as const;
+    onProgress({
+      stage: 'transcoding',
+      percent: 3,
+      title: translate('export_log.converting_media_packing', '正在转码媒体并生成作品数据包...'),
+      log,
+    });
     const settings = { splash: config.splash, skipWebPackaging: true };
     const transcode = transcodeSelectionOf(config.desktop);
     const build = await buildUnderJob(options, jobId, transcode, settings, reportBuild(onProgress));
     onProgress({
       stage: 'pack_copy',
       percent: 50,
-      title: '正在复制桌面基座并注入作品数据...',
-      detail: `成功处理 ${build.assetCount} 个素材`,
+      title: translate('export_log.putting_work_into', '正在复制桌面基座并注入作品数据...'),
+      detail: translate('export_log.assets_4', '成功处理 {assetCount} 个素材', { assetCount: build.assetCount }),
       log: transcodeSummary(build),
     });
 
@@ -59,7 +68,11 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
       bridge.packageDesktopApp(projectRoot, 'build/dist', hostConfig(options), jobId),
     );
     if (!answer.success)
-      throw new Error(answer.cancelled ? 'BUILD_EXPORT_CANCELLED' : answer.error || '桌面应用打包失败');
+      throw new Error(
+        answer.cancelled
+          ? 'BUILD_EXPORT_CANCELLED'
+          : answer.error || translate('export_log.desktop_app_couldnt', '桌面应用打包失败'),
+      );
     const { outputDir, executablePath, totalBytes, installerPath } = answer;
     return { outputDir, executablePath, totalBytes, installerPath };
   });
@@ -87,8 +100,22 @@ function reportBuild(report: ReportPackaging): ReportProgress {
   return ({ stage, percent, title, detail, current, total, currentFile }) => {
     const step = { stage: 'transcoding', percent: percentWithin([3, 48], percent / 100) };
     if (stage !== 'exporting_assets') return report({ ...step, title, detail });
-    const log = currentFile === lastFile ? undefined : ({ kind: 'info', text: `[素材优化] ${currentFile}` } as const);
+    const log =
+      currentFile === lastFile
+        ? undefined
+        : ({
+            kind: 'info',
+            text: translate('export_log.assets_5', '[素材优化] {currentFile}', { currentFile }),
+          } as const);
     lastFile = currentFile;
-    report({ ...step, title: `正在压制视频与素材优化 (${current}/${total})`, detail: detail || currentFile, log });
+    report({
+      ...step,
+      title: translate('export_log.converting_assets', '正在压制视频与素材优化 ({current}/{total})', {
+        current,
+        total,
+      }),
+      detail: detail || currentFile,
+      log,
+    });
   };
 }

@@ -1,5 +1,6 @@
 /** The first half of every export: the work's build, with the author's settings, under the job. */
 import type { PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { type BuildDistOptions, type BuildDistResult, exportBuildDistToFolder } from './buildDist.ts';
 import type { ReportProgress } from './exportProgress.ts';
 import { acknowledgeRuntimeExtensionRisk } from './extensionRisk.ts';
@@ -30,4 +31,10 @@ export function buildUnderJob(
 }
 
 export const transcodeSummary = ({ assetCount, failedAssets }: BuildDistResult) =>
-  ({ kind: 'success', text: `媒体转码完成 (处理: ${assetCount} 项，失败: ${failedAssets.length})` }) as const;
+  ({
+    kind: 'success',
+    text: translate('export_log.media_converted', '媒体转码完成 (处理: {assetCount} 项，失败: {n})', {
+      assetCount,
+      n: failedAssets.length,
+    }),
+  }) as const;

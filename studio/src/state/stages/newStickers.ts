@@ -1,10 +1,12 @@
 /** New stickers, and copies of those that are there. */
 import { clampCenter, roundTo } from '#core';
 import {
+  DEFAULT_STAGE_POLYGON_POINTS,
   nextStageEntityZIndex,
   type StageEntity,
   StageEntitySchema,
   type StageEntityType,
+  type StagePolygonPoint,
   type StageVisualConfig,
 } from '#schema';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
@@ -45,7 +47,6 @@ const KINDS: Record<StageEntityType, StickerKind> = {
   polygon: {
     size: [0.22, 0.22],
     visual: { borderWidth: 1, borderColor: '#ffffff' },
-    fields: { polygonConfig: { activePointId: 'pt_1' } },
   },
   canvas: {
     size: [1, 1],
@@ -57,6 +58,15 @@ const KINDS: Record<StageEntityType, StickerKind> = {
 /** The author has not named it yet. */
 export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
   Object.values(DICT).some((texts) => lookup(texts, `stage.new_sticker.${type}`) === name.replace(/ \d+$/, ''));
+
+const CORNERS = ['top_left', 'top_right', 'bottom_right', 'bottom_left'];
+
+/** The outline of a new polygon, its corners named in the author's language. */
+export const squareOutline = (): StagePolygonPoint[] =>
+  DEFAULT_STAGE_POLYGON_POINTS.map((point, index) => ({
+    ...point,
+    name: translate(`stage.kinds.${CORNERS[index]}`, point.name),
+  }));
 
 const canvasesOf = (stickers: Stickers) => stickers.filter(({ type }) => type === 'canvas');
 
@@ -87,6 +97,7 @@ export function createDefaultStageEntity(type: StageEntityType, count: number, s
       ...(hasText && { text: translate('stage.new_sticker.text', '按钮文字') }),
     },
     draggable: { targetZone: { x: 0.25, w: zone[0], h: zone[1] }, radialPivot: {} },
+    ...(type === 'polygon' && { polygonConfig: { activePointId: 'pt_1', points: squareOutline() } }),
     ...fields,
   });
 }

@@ -48,14 +48,18 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
     void saveSharedTranscodeRecipe(projectRoot, transcodeSelectionOf(config.android));
     void run.start({
       cancelled: cancelledPackage(t('packaging.dialog.cancelled_detail')),
-      failed: (message) => ({ log: { kind: 'error', text: `打包失败: ${message}` } }),
+      failed: (message) => ({
+        log: { kind: 'error', text: t('export_log.packaging_failed', '打包失败: {message}', { message }) },
+      }),
       async run(onProgress, signal) {
         const request = { projectRoot, snapshot, config, baseVariant, authorUserId: user.userId, onProgress, signal };
         const path = await runAndroidPackagingPipeline(request);
         return {
           title: t('packaging.dialog.done_title', 'Android APK 打包完成！'),
-          detail: `产物已输出至 build/apk/${path.split('/').at(-1)}`,
-          log: success(`打包成功！产物位置: ${path}`),
+          detail: t('export_log.written_build_apk', '产物已输出至 build/apk/{value}', {
+            value: path.split('/').at(-1),
+          }),
+          log: success(t('export_log.packaged', '打包成功！产物位置: {path}', { path })),
         };
       },
     });

@@ -37,7 +37,9 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
     run.start({
       neverStepsBack: true,
       cancelled: cancelledPackage(t('packaging.desktop.cancelled_detail')),
-      failed: (message) => ({ log: { kind: 'error', text: `打包失败：${message}` } }),
+      failed: (message) => ({
+        log: { kind: 'error', text: t('export_log.packaging_failed_2', '打包失败：{message}', { message }) },
+      }),
       async run(onProgress, signal) {
         void saveSharedTranscodeRecipe(projectRoot, transcodeSelectionOf(desktop));
         const made = await runDesktopPackagingPipeline({ projectRoot, snapshot, config, platform, onProgress, signal });
@@ -49,7 +51,10 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
             made.outputDir,
             ...installers.map((path) => t('packaging.desktop.installer_path', '', { path })),
           ].join('\n'),
-          logs: [`产物已输出：${made.outputDir}`, ...installers.map((path) => `安装包：${path}`)].map(success),
+          logs: [
+            t('export_log.written', '产物已输出：{outputDir}', { outputDir: made.outputDir }),
+            ...installers.map((path) => t('export_log.installer', '安装包：{path}', { path })),
+          ].map(success),
         };
       },
     });

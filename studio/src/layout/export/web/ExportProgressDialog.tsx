@@ -55,7 +55,10 @@ function WebsiteExport(props: ExportDialogProps) {
     run.start({
       ...unfinished(),
       async run(report, signal) {
-        report({ title: '正在初始化导出...', log: info('开始导出构建文件 (build/dist/)...') });
+        report({
+          title: t('export_log.getting_ready', '正在初始化导出...'),
+          log: info(t('export_log.exporting_build_dist', '开始导出构建文件 (build/dist/)...')),
+        });
         void saveSharedTranscodeRecipe(projectRoot, transcode);
         const options = { target, splash: config.splash, outputDirectory: directory || undefined };
         const built = await withPackagingJob('desktop', signal, (jobId) =>
@@ -110,7 +113,10 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
     run.start({
       ...unfinished(),
       async run(report, signal) {
-        report({ title: '正在初始化导出...', log: info('开始导出作品工程包 (.ploq)...') });
+        report({
+          title: t('export_log.getting_ready', '正在初始化导出...'),
+          log: info(t('export_log.exporting_project_package', '开始导出作品工程包 (.ploq)...')),
+        });
         const written = await exportPloqToBuildFolder(projectRoot, snapshot, (event) => {
           if (event.stage !== 'done') checkAndroidPackageCancellation(signal);
           report(progressUpdate(event));
@@ -119,7 +125,7 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
         return {
           title: t('webExport.bundle_done'),
           detail: t('webExport.bundle_detail', '', { path: written }),
-          log: success(`导出成功！文件路径: ${written}`),
+          log: success(t('export_log.exported', '导出成功！文件路径: {written}', { written })),
         };
       },
     });

@@ -26,9 +26,18 @@ export function progressUpdate(event: ExportProgressEvent): RunUpdate {
   // Without its percent, the many reports of one task make one line of the log.
   const activity = title.replace(/ \d+%(?=])| \(\d+%\)$/, '');
   const lines: Partial<Record<typeof stage, PackagingLogLine>> = {
-    exporting_assets: info(`[素材优化] (${current}/${total}) ${activity} ➔ ${currentFile}`),
+    exporting_assets: info(
+      translate('export_log.assets', '[素材优化] ({current}/{total}) {activity} ➔ {currentFile}', {
+        current,
+        total,
+        activity,
+        currentFile,
+      }),
+    ),
     remapping_index: info(title),
-    packaging_bundle: info(currentFile ? `[数据包] 写入结构: ${currentFile}` : activity),
+    packaging_bundle: info(
+      currentFile ? translate('export_log.package', '[数据包] 写入结构: {currentFile}', { currentFile }) : activity,
+    ),
     done: success(title),
   };
   return { stage, percent, title, detail, buildsLauncher, log: lines[stage] };
@@ -40,7 +49,7 @@ export const unfinished = () => ({
     title: translate('webExport.cancelled_title'),
     detail: '',
     errorMessage: translate('webExport.cancelled'),
-    log: warning('操作中断：已取消导出'),
+    log: warning(translate('export_log.export_was_cancelled', '操作中断：已取消导出')),
   } satisfies RunUpdate,
   /** Each broken file has a line of its own in the message. */
   failed: (message: string): RunUpdate => ({
@@ -51,7 +60,11 @@ export const unfinished = () => ({
 
 export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUpdate {
   const { targetDir, zipPath, assetCount, hardwareFallbacks } = result;
-  const slower = `注意：有 ${hardwareFallbacks.length} 个视频 GPU 硬件编码失败，已自动回退为 CPU 软件编码（速度更慢，非本次导出显示的硬件加速）`;
+  const slower = translate(
+    'export_log.videos_graphics_card',
+    '注意：有 {n} 个视频 GPU 硬件编码失败，已自动回退为 CPU 软件编码（速度更慢，非本次导出显示的硬件加速）',
+    { n: hardwareFallbacks.length },
+  );
   return {
     title: translate('webExport.done_title'),
     detail:
@@ -59,9 +72,14 @@ export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUp
         ? translate('runtimeExport.platformDone')
         : translate('webExport.done_detail', '', { count: assetCount }),
     logs: [
-      success(`构建导出完成！产物目录: ${targetDir}`),
-      success(`[作品总包] 单文件发布包已就绪: ${zipPath}`),
-      success('[Web外壳] 已成功装配自包含 Web 播放器 (index.html) 与一键免安装启动脚本 (start-web)'),
+      success(translate('export_log.exported_2', '构建导出完成！产物目录: {targetDir}', { targetDir })),
+      success(translate('export_log.archive_one_file', '[作品总包] 单文件发布包已就绪: {zipPath}', { zipPath })),
+      success(
+        translate(
+          'export_log.player_player_start',
+          '[Web外壳] 已成功装配自包含 Web 播放器 (index.html) 与一键免安装启动脚本 (start-web)',
+        ),
+      ),
       ...(hardwareFallbacks.length > 0 ? [warning(slower)] : []),
     ],
   };

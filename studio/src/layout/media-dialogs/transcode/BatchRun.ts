@@ -43,15 +43,23 @@ export class BatchRun {
   async start(projectRoot: string, paths: string[], choice: BatchChoice, hardware: HardwareProbeResult | null) {
     const bridge = getProjectBridge();
     this.#change({ status: 'running', percent: 1 });
-    this.#log('info', `开始批量优化 ${paths.length} 个媒体文件...`);
-    if (hardware?.hasGpuAcceleration) this.#log('success', `已启用 GPU 硬件加速: ${hardware.gpuDescription}`);
-    else this.#log('info', '当前运行于 CPU 软编模式');
+    this.#log('info', translate('export_log.files_convert', '开始批量优化 {n} 个媒体文件...', { n: paths.length }));
+    if (hardware?.hasGpuAcceleration)
+      this.#log(
+        'success',
+        translate('export_log.graphics_card_use', '已启用 GPU 硬件加速: {gpuDescription}', {
+          gpuDescription: hardware.gpuDescription,
+        }),
+      );
+    else this.#log('info', translate('export_log.converting_processor', '当前运行于 CPU 软编模式'));
 
     const stopFollowing = bridge.onTranscodeProgress(this.#follow);
     try {
       const { outputMode, targetDir, ...recipe } = choice;
       if (!(await saveSharedTranscodeRecipe(projectRoot, recipe))) {
-        throw new Error('无法保存共享转码配方，已停止以避免后续流程重复转码');
+        throw new Error(
+          translate('export_log.settings_couldnt_saved', '无法保存共享转码配方，已停止以避免后续流程重复转码'),
+        );
       }
       if (this.#isCancelled) return;
       const items = toBatchItems(paths, choice);
@@ -68,7 +76,7 @@ export class BatchRun {
   /** The batch still answers, with what it had done by then. */
   readonly cancel = (): void => {
     this.#isCancelled = true;
-    this.#log('warn', '正在中断并清理转码进程...');
+    this.#log('warn', translate('export_log.stopping', '正在中断并清理转码进程...'));
     getProjectBridge()
       .cancelTranscode()
       .then(() => this.state.get().status === 'running' && this.#change({ status: 'error' }), this.#fail);
@@ -83,21 +91,40 @@ export class BatchRun {
       fileTitle: translate('transcode.run.file', '', { current, total, file: currentFile }),
       ...(speedLine && { speedLine }),
     });
-    if (stage === 'done') this.#log('success', `[完成] ${currentFile}`);
-    if (stage === 'error') this.#log('error', `[失败] ${currentFile}: ${errorText(detail ?? '')}`);
+    if (stage === 'done') this.#log('success', translate('export_log.done', '[完成] {currentFile}', { currentFile }));
+    if (stage === 'error')
+      this.#log(
+        'error',
+        translate('export_log.failed', '[失败] {currentFile}: {error}', {
+          currentFile,
+          error: errorText(detail ?? ''),
+        }),
+      );
   };
 
   #summarise({ failures, results, totalOriginalSize, totalOptimizedSize, totalSavedPercent }: TranscodeBatchResult) {
     // Files that failed count among the originals only: they would read as space saved.
     if (failures.length > 0)
-      return this.#log('warn', `转码结束：${results.length} 项完成，${failures.length} 项未完成`);
-    const sizes = `原总大小: ${megabytes(totalOriginalSize)} ➔ 优化后: ${megabytes(totalOptimizedSize)}`;
-    this.#log('success', `转码完成！${sizes} (节省 ${totalSavedPercent}%)`);
+      return this.#log(
+        'warn',
+        translate('export_log.converted_not_converted', '转码结束：{n} 项完成，{n2} 项未完成', {
+          n: results.length,
+          n2: failures.length,
+        }),
+      );
+    const sizes = translate('export_log.size', '原总大小: {value} ➔ 优化后: {value2}', {
+      value: megabytes(totalOriginalSize),
+      value2: megabytes(totalOptimizedSize),
+    });
+    this.#log(
+      'success',
+      translate('export_log.done_saved', '转码完成！{sizes} (节省 {totalSavedPercent}%)', { sizes, totalSavedPercent }),
+    );
   }
 
   readonly #fail = (error: unknown): void => {
     this.#change({ status: 'error' });
-    this.#log('error', `转码失败: ${errorText(error)}`);
+    this.#log('error', translate('export_log.conversion_failed', '转码失败: {error}', { error: errorText(error) }));
   };
 
   #log(kind: TranscodeLogEntry['kind'], text: string): void {

@@ -5,7 +5,11 @@ import type { EndingType } from '#schema';
 import { RowSelect, SegmentedControl } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { type ScaleMode, TEST_DEVICE_PRESETS } from '#studio/layout/simulator/device-shell/index.ts';
+import {
+  type ScaleMode,
+  TEST_DEVICE_PRESETS,
+  type TestDevicePreset,
+} from '#studio/layout/simulator/device-shell/index.ts';
 import { setView, type StageTarget } from '#studio/state/view/viewState.ts';
 import { PlayheadReadout } from '../PlayheadReadout.tsx';
 import { useStageSession } from '../session/index.ts';
@@ -112,6 +116,7 @@ export function StageBreadcrumb({
 function DeviceControls() {
   const { t } = useLanguage();
   const { devicePresetId, setDevicePresetId, orientation, toggleOrientation, deviceW, deviceH } = useStageSession();
+  const deviceName = ({ id, name }: TestDevicePreset) => t(`stage.device.${id.replaceAll('-', '_')}`, name);
   const [now, next] =
     orientation === 'landscape'
       ? [t('stage.breadcrumb.landscape', '横屏'), t('stage.breadcrumb.portrait', '竖屏')]
@@ -123,8 +128,8 @@ function DeviceControls() {
         title={t('stage.device.preset_tooltip', '切换模拟设备预设')}
         menuMinWidth={230}
         value={devicePresetId}
-        placeholder={TEST_DEVICE_PRESETS[0].name}
-        options={TEST_DEVICE_PRESETS.map(({ id, name }) => ({ value: id, label: name }))}
+        placeholder={deviceName(TEST_DEVICE_PRESETS[0])}
+        options={TEST_DEVICE_PRESETS.map((device) => ({ value: device.id, label: deviceName(device) }))}
         onChange={setDevicePresetId}
       />
       <StudioButton

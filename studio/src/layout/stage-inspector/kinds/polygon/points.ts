@@ -1,11 +1,7 @@
 /** The vertices of a polygon, as shares of its box from the top left corner. */
-import {
-  DEFAULT_STAGE_POLYGON_POINTS,
-  type StageEntity,
-  StagePolygonConfigSchema,
-  type StagePolygonPoint,
-} from '#schema';
+import { type StageEntity, StagePolygonConfigSchema, type StagePolygonPoint } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import { squareOutline } from '#studio/state/stages/index.ts';
 
 export const MIN_POINTS = 3;
 
@@ -21,7 +17,7 @@ const outline = (...corners: [name: string, x: number, y: number][]): StagePolyg
   corners.map(([name, x, y], index) => ({ id: `pt_${index + 1}`, name, x, y }));
 
 export const presetShapes = (t: TranslateFn) => [
-  { id: 'square', label: t('stage.kinds.shape_square', '正方形'), points: [...DEFAULT_STAGE_POLYGON_POINTS] },
+  { id: 'square', label: t('stage.kinds.shape_square', '正方形'), points: squareOutline() },
   {
     id: 'triangle',
     label: t('stage.kinds.triangle', '三角形'),
