@@ -1,6 +1,8 @@
 import { TriangleAlert } from 'lucide-react';
+import type { PloqChapter } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { useWork } from '#studio/state/document/openWork.ts';
 import type { PendingConfirmation } from '../conversations/index.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
 import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
@@ -12,9 +14,21 @@ interface AgentConfirmBarProps {
   onResolve: AgentSessionActions['resolvePending'];
 }
 
+/** A model names nodes by their ids, which say nothing to the author who has to decide. */
+function withNodeNames(
+  args: PendingConfirmation['args'],
+  chapters: readonly PloqChapter[],
+): PendingConfirmation['args'] {
+  const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
+  const named = (value: unknown): unknown =>
+    Array.isArray(value) ? value.map(named) : nodes.find(({ id }) => id === value)?.label || value;
+  return Object.fromEntries(Object.entries(args).map(([key, value]) => [key, named(value)]));
+}
+
 /** One answer covers all the calls that wait. */
 export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: AgentConfirmBarProps) {
   const { t } = useLanguage();
+  const chapters = useWork(({ chapters }) => chapters) ?? [];
   if (items.length === 0) return null;
   return (
     <section className="agent-confirm" aria-label={t('agent.confirm.region', '待确认操作')}>
@@ -25,7 +39,7 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
         {items.map(({ toolCall, toolName, args }) => (
           <li key={toolCall.id}>
             <strong>{getToolActionMeta(toolName).displayName}</strong>
-            <code>{summarizeConfirmArgs(toolName, args)}</code>
+            <code>{summarizeConfirmArgs(toolName, withNodeNames(args, chapters))}</code>
             <small>{describeConfirmImpact(toolName)}</small>
           </li>
         ))}
