@@ -111,7 +111,7 @@ export async function getProjectThumbnail(
     }
   };
   const key = `${source}:${options.maxDimension}:${options.quality}`;
-  return globalThumbnailQueue.enqueue(key, make, projectRoot, PROJECT_CLOSED);
+  return globalThumbnailQueue.enqueue(key, make, projectRoot, PROJECT_CLOSED, PICTURE.test(source));
 }
 
 const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;

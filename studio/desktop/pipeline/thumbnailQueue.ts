@@ -7,6 +7,7 @@ interface Entry<T> {
   root: string;
   task: (cancelToken: BuildCancelToken) => Promise<T>;
   cancelFallback: T;
+  isQuick: boolean;
   cancellation: CancelSource;
   settle: (answer: T | Promise<T>) => void;
 }
@@ -24,13 +25,15 @@ class ThumbnailQueue<T> {
     this.#pump();
   }
 
-  /** `cancelFallback` answers those who still wait when their project is closed. */
-  enqueue(key: string, task: Entry<T>['task'], projectRoot: string, cancelFallback: T): Promise<T> {
+  /** `cancelFallback` answers those who still wait when their project is closed. Quick ones pass the others. */
+  enqueue(key: string, task: Entry<T>['task'], projectRoot: string, cancelFallback: T, isQuick = false): Promise<T> {
     const known = this.#inFlight.get(key);
     if (known) return known;
     const answer = new Promise<T>((settle) => {
       const cancellation = new CancelSource();
-      this.#waiting.push({ key, root: normalizeRoot(projectRoot), task, cancelFallback, cancellation, settle });
+      const entry = { key, root: normalizeRoot(projectRoot), task, cancelFallback, isQuick, cancellation, settle };
+      const slower = isQuick ? this.#waiting.findIndex((waiting) => !waiting.isQuick) : -1;
+      this.#waiting.splice(slower < 0 ? this.#waiting.length : slower, 0, entry);
     });
     this.#inFlight.set(key, answer);
     this.#pump();

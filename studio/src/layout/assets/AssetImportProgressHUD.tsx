@@ -5,6 +5,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import type { ImportFailure } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import type { AssetImportState } from './import-queue.ts';
 
@@ -122,8 +123,8 @@ function Failures({ failures }: { failures: readonly ImportFailure[] }) {
   return (
     <ul className="max-h-40 overflow-y-auto">
       {failures.map(({ path, error }) => (
-        <li key={path} className="wrap-anywhere" title={`${fileNameOf(path)}: ${error}`}>
-          {fileNameOf(path)} <span className="text-muted">{error}</span>
+        <li key={path} className="wrap-anywhere" title={`${fileNameOf(path)}: ${errorText(error)}`}>
+          {fileNameOf(path)} <span className="text-muted">{errorText(error)}</span>
         </li>
       ))}
     </ul>
