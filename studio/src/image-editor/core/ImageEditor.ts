@@ -1,6 +1,6 @@
 /** One open picture. It lives outside React: views subscribe to their slice, and operations are functions of it. */
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
-import { loadBlobImage } from '#studio/state/images/pictures.ts';
+import { decodePicture, type Picture } from '#studio/state/images/pictures.ts';
 import { hasDrawing } from '../layers/drawing.ts';
 import { reconcileEditorLayerOrder } from '../layers/order.ts';
 import { findLayer, type StickerLayer } from '../layers/records.ts';
@@ -80,8 +80,8 @@ export class ImageEditor {
     });
   }
 
-  async loadPicture(url: string, failure?: string): Promise<HTMLImageElement> {
-    return loadBlobImage(await this.fetchImageAsBlob(url), failure);
+  async loadPicture(url: string, failure?: string): Promise<Picture> {
+    return decodePicture(await this.fetchImageAsBlob(url), failure);
   }
 
   /** An address that holds until it is released or the editor goes. */

@@ -108,6 +108,7 @@ function BaseImage({ width, height }: { width: number; height: number }) {
       )}
       <SafeImage
         className="image-base transition-[filter] duration-120"
+        decoding="async"
         crossOrigin="anonymous"
         src={url}
         alt={alt}

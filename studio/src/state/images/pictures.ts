@@ -8,7 +8,7 @@ export interface Size {
 }
 
 /** Never part of the page, so `width` and `height` are its own pixels. */
-export type Picture = HTMLImageElement | HTMLCanvasElement;
+export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 
 export type Pen = CanvasRenderingContext2D;
 
@@ -36,6 +36,11 @@ export async function loadBlobImage(blob: Blob, failure?: string): Promise<HTMLI
   const url = URL.createObjectURL(blob);
   return loadCanvasImage(url, failure).finally(() => URL.revokeObjectURL(url));
 }
+
+/** Decoded beside the page, which drawing the element of a large photograph would stall for seconds. */
+export const decodePicture = (blob: Blob, failure?: string): Promise<Picture> =>
+  // Vector drawings and damaged files have only an element.
+  createImageBitmap(blob).catch(() => loadBlobImage(blob, failure));
 
 /** Undefined for a picture that does not load. */
 export const loadImageSize = (url: string): Promise<Size | undefined> =>
