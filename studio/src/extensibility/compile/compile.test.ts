@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import * as Vue from 'vue';
 import { renderToString } from 'vue/server-renderer';
 import { DEV_EXTENSION_TEMPLATES } from '../starters/catalogue.ts';
+import { toEnglish } from '../starters/english.ts';
 import { bundleExtensionEntry, compileRuntimeExtension, type SourceReader } from './index.ts';
 
 type Files = Record<string, string>;
@@ -32,6 +33,18 @@ describe('runtime extensions', () => {
     expect(release.code).not.toContain('sourceMappingURL');
     expect([run(dev).id, run(release).id]).toEqual(['ext.dev.x', 'ext.dev.x']);
   });
+
+  test.each(DEV_EXTENSION_TEMPLATES)(
+    'the starter $id has an English text for each of its Chinese ones',
+    async (template) => {
+      const files = Object.entries(template.buildFiles({ id: 'ext.dev.x', name: '' }));
+      const english = Object.fromEntries(files.map(([path, text]) => [path, toEnglish(text)]));
+      const bundle = template.runtime
+        ? (await compile(english)).code
+        : await bundleExtensionEntry('./index.tsx', readerOf(english));
+      expect([bundle, ...Object.values(english)].join('\n')).not.toMatch(/.*[\p{Script=Han}，。：；、「」（）].*/u);
+    },
+  );
 
   test('own modules, folders and packages are joined, and the packages locked', async () => {
     const files = {

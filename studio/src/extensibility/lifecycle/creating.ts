@@ -2,6 +2,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { EXTENSION_ID_RE, type ExtensionManifest, MANIFEST_FILE, README_FILE } from '#studio/platform/desktopBridge.ts';
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplate } from '../starters/catalogue.ts';
+import { inAuthorsLanguage } from '../starters/english.ts';
 import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
 import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
 import { extensionsDevRoot, grantDevExtensionConsent, setDevExtensionEnabled } from '../workspace/index.ts';
@@ -61,24 +62,28 @@ export async function createFromTemplate(
   await grantDevExtensionConsent(folderPath, manifest);
   // A deleted extension of the same id may have been switched off.
   await setDevExtensionEnabled(projectRoot, id, true);
-  for (const [path, text] of firstFilesOf(template, manifest, buildWelcomeReadme(manifest))) {
+  const readme = buildWelcomeReadme(manifest);
+  for (const [path, text] of firstFilesOf(template, manifest, readme)) {
     await bridge.writeTextFile(`${folderPath}/${path}`, text, projectRoot);
   }
   return { folderPath, manifest, enabled: true, order: Date.now() };
 }
 
-function buildWelcomeReadme({ id, name, runtime }: ExtensionManifest): string {
-  if (runtime) {
-    return `# ${name}
+const buildWelcomeReadme = ({ id, name, runtime }: ExtensionManifest): string =>
+  inAuthorsLanguage(runtime ? RUNTIME_README : EDITOR_README)
+    .replaceAll('__EXT_ID__', () => id)
+    .replaceAll('__EXT_NAME__', () => name);
+
+const RUNTIME_README = `# __EXT_NAME__
 
 这是一个运行扩展模板示例。
 
 编辑 \`index.ts\` 和它旁边的 \`.vue\` 单文件组件即可。\`runtime.entry\` 是运行入口，编辑器的 \`activate(host)\` 不会被调用。Studio 工具操作 \`extensions.getSdkDocs\` 列出了 sdk、navigation、snapshot、visible、media 与 storage 接口。编译后即可预览和截图，作品中不必有交互节点；只有把交互视图挂到交互节点上时才需要带 \`nodeId\` 的绑定。代码以受信方式在播放器同一线程中运行，没有沙箱。
 `;
-  }
-  return `# 欢迎！
 
-这是你的扩展「${name}」（\`${id}\`）。
+const EDITOR_README = `# 欢迎！
+
+这是你的扩展「__EXT_NAME__」（\`__EXT_ID__\`）。
 
 ## 下一步
 
@@ -89,4 +94,3 @@ function buildWelcomeReadme({ id, name, runtime }: ExtensionManifest): string {
 
 扩展详情中的「打包为 zip」会把扩展导出到 \`build/extensions/\`，可用于安装测试。
 `;
-}

@@ -1,5 +1,6 @@
 /** What a new extension starts from. The files lie in `studio/starters`, where they are type-checked like an author's. */
 import type { PloqExtensionCapability } from '#schema';
+import { inAuthorsLanguage } from './english.ts';
 
 export const DEV_EXTENSION_TEMPLATE_IDS = [
   'blank',
@@ -32,7 +33,8 @@ export interface DevExtensionTemplate {
 const STARTERS = '../../../starters';
 const TEXTS = import.meta.glob<string>('../../../starters/*/*', { query: '?raw', import: 'default', eager: true });
 
-const fillTemplate = (text: string, { id }: DevExtensionTemplateParams) => text.replaceAll('__EXT_ID__', () => id);
+const fillTemplate = (text: string, { id }: DevExtensionTemplateParams) =>
+  inAuthorsLanguage(text).replaceAll('__EXT_ID__', () => id);
 
 const filesOf =
   (folder: string, ...names: string[]): DevExtensionTemplate['buildFiles'] =>

@@ -72,10 +72,12 @@ function Column({ title, whenEmpty, children }: { title: string; whenEmpty: stri
 
 // Of fixed size, so that a changing value lays out its own row only, and none that is scrolled away.
 const VariableRow = memo(function VariableRow({ label, isLocal, text, meter, level }: Omit<VariableReading, 'key'>) {
+  const { t } = useLanguage();
+  const shown = isLocal ? t('play.runtime_monitor.temporary', '[临时] {name}', { name: label }) : label;
   return (
     <li className="h-9 [contain:strict] [content-visibility:auto]">
-      <div className={clsx('truncate', isLocal && 'text-accent')} title={isLocal ? `[临时变量] ${label}` : label}>
-        {isLocal ? `[临时] ${label}` : label}
+      <div className={clsx('truncate', isLocal && 'text-accent')} title={shown}>
+        {shown}
       </div>
       <div className="flex items-center gap-2">
         <VarMeter meter={meter} level={level} />
