@@ -8,6 +8,7 @@ import {
   type AuthUser,
   getCurrentAuthUser,
   installSessionReplacedWatcher,
+  SESSION_REPLACED_REASON,
   useAuth,
 } from './index.ts';
 
@@ -112,9 +113,7 @@ test('a sign-in on another device ends the session at the next answer, whatever 
   expect(await (await fetch('/api/works')).json()).toEqual({ code: 'EXPIRED' });
   expect(auth.user).toEqual(lin);
   await fetch('/api/works');
-  await vi.waitFor(() =>
-    expect(dialogs()).toEqual([true, '账号已在其他设备登录，当前设备已下线，请重新登录', false, undefined]),
-  );
+  await vi.waitFor(() => expect(dialogs()).toEqual([true, SESSION_REPLACED_REASON, false, undefined]));
   expect(auth.user).toBeNull();
   expect(clearToken).toHaveBeenCalledOnce();
 });

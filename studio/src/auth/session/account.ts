@@ -2,6 +2,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthState, AuthUser } from './context.ts';
+import { SESSION_REPLACED_REASON } from './sessionReplaced.ts';
 
 type AccountView = Pick<
   AuthState,
@@ -63,8 +64,7 @@ export class Account {
   endReplacedSession = (): void => {
     forgetDesktopToken();
     this.signOutHere();
-    const reason = translate('auth.session_replaced', '账号已在其他设备登录，当前设备已下线，请重新登录');
-    this.openLoginModal(reason);
+    this.openLoginModal(translate('auth.session_replaced', SESSION_REPLACED_REASON));
   };
 
   signOutHere = (): void => {

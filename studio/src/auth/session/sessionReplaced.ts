@@ -1,5 +1,6 @@
 /** An account is signed in on one device at a time. The backend says so in its answer to whatever the page asks next. */
 export const SESSION_REPLACED_EVENT = 'vts:session-replaced';
+export const SESSION_REPLACED_REASON = '账号已在其他设备登录，当前设备已下线，请重新登录';
 
 let isWatching = false;
 

@@ -122,7 +122,7 @@ function Field({ label, icon, children }: { label: string; icon: ReactNode; chil
 
 function CodeFields(form: LoginForm) {
   const { t } = useLanguage();
-  const { channel, busy, sending, otpSent, remaining } = form;
+  const { channelLabel: channel, busy, sending, otpSent, remaining } = form;
   const channelIcon = form.identity.kind === 'phone' ? <MessageSquare size={14} /> : <Mail size={14} />;
   const sendLabel = () => {
     if (sending) return t('auth.sending_code', '发送中…');

@@ -35,7 +35,7 @@ export function useLoginForm() {
   const identity = identifyAccount(username);
   const { kind, normalized, valid } = identity;
   const isOtpMode = usesOtp(kind) && identity.confident;
-  const channel = kind === 'phone' ? t('auth.channel_phone', '短信') : t('auth.channel_email', '邮件');
+  const channelLabel = kind === 'phone' ? t('auth.channel_phone', '短信') : t('auth.channel_email', '邮件');
   const malformed = t('auth.malformed', '{kind}格式不正确', { kind: accountKindLabel(kind) });
   const busy = sending || loading;
 
@@ -92,7 +92,7 @@ export function useLoginForm() {
     if (usesOtp(kind) && !valid) return malformed;
     if (!isOtpMode) return password.trim() ? null : t('auth.password_missing', '请输入密码');
     if (otpCode.length === CODE_LENGTH) return null;
-    return t('auth.code_missing', '请输入 {digits} 位{channel}验证码', { digits: CODE_LENGTH, channel });
+    return t('auth.code_missing', '请输入 {digits} 位{channel}验证码', { digits: CODE_LENGTH, channel: channelLabel });
   }
 
   async function handleSubmit(): Promise<void> {
@@ -111,7 +111,7 @@ export function useLoginForm() {
   return {
     identity,
     isOtpMode,
-    channel,
+    channelLabel,
     username,
     setUsername: changeUsername,
     password,
