@@ -79,7 +79,7 @@ export function ViewerFailure({ title, detail, onRetry }: { title: string; detai
     <div className="viewport-placeholder" role="alert">
       <CircleAlert size={28} strokeWidth={1.5} className="text-err" />
       <strong>{title}</strong>
-      <p className="max-w-120 wrap-anywhere select-text">{detail}</p>
+      {detail !== title && <p className="max-w-120 wrap-anywhere select-text">{detail}</p>}
       {onRetry && (
         <StudioButton className="mt-3" onClick={onRetry}>
           <RefreshCw />

@@ -1,4 +1,5 @@
 import { renderAsync } from 'docx-preview';
+import { translate } from '#studio/i18n/language.tsx';
 
 const CLASS_NAME = 'docx-render-doc';
 const OUTSIDE_LINK = /^(?:https?|mailto):/i;
@@ -18,6 +19,9 @@ export async function renderDocx(bytes: ArrayBuffer): Promise<HTMLElement> {
     renderAltChunks: false,
     // Pictures go with the pages; object addresses would stay for the life of the window.
     useBase64URL: true,
+  }).catch((cause: unknown) => {
+    // The renderer speaks of archives.
+    throw new Error(translate('viewer.docx_damaged', '文件已损坏，或不是 Word 文档'), { cause });
   });
   for (const link of pages.querySelectorAll('a')) {
     if (!OUTSIDE_LINK.test(link.getAttribute('href') ?? '')) link.removeAttribute('href');
