@@ -1,4 +1,5 @@
 /** Separations that the agent asks for. A watch in the background stores the layers and tells it; it may also ask. */
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import { type AiLayerResult, pollDecompose, submitDecompose } from '#studio/state/images/ai/decompose.ts';
@@ -84,27 +85,35 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
   return done;
 }
 
+const text = (key: string, fallback: string, values?: TextValues) =>
+  translate(`canvas.image_node.ai_report.${key}`, fallback, values);
+
 async function watchAndNotify(taskId: string, source: Source): Promise<void> {
   const message = await pollDecompose(taskId)
     .then(async (result) => describeLayers(source.path, await materializeResult(taskId, result, source, null)))
-    .catch(
-      (error: unknown) =>
-        `【AI 分层失败】源图「${source.path}」的分层任务未成功：${errorText(error) || '未知原因'}。请如实告知用户。`,
+    .catch((error: unknown) =>
+      text('failed', '【AI 分层失败】源图「{path}」的分层任务未成功：{reason}。请如实告知用户。', {
+        path: source.path,
+        reason: errorText(error) || text('unknown_reason', '未知原因'),
+      }),
     );
-  await agentBridgeDispatcher.chat({ message, sender: { type: 'external_agent', name: 'AI 分层任务' } });
+  await agentBridgeDispatcher.chat({
+    message,
+    sender: { type: 'external_agent', name: text('sender', 'AI 分层任务') },
+  });
 }
 
 const describeLayers = (path: string, { layers, directory, assetPaths, localizeFailed }: Separated): string =>
   [
-    `【AI 分层完成】源图「${path}」已拆成 ${layers.length} 个图层。`,
-    `产物目录：${directory}`,
-    '产物文件：',
+    text('done', '【AI 分层完成】源图「{path}」已拆成 {count} 个图层。', { path, count: layers.length }),
+    text('directory', '产物目录：{directory}', { directory }),
+    text('files', '产物文件：'),
     assetPaths.map((file) => `  - ${file}`).join('\n'),
-    '各层几何（底→顶）：',
-    ...layers.map(
-      ({ name, xPct, yPct, widthPct }, index) =>
-        `  ${index + 1}. ${name}（位置 ${Math.round(xPct)}%,${Math.round(yPct)}%，宽 ${Math.round(widthPct)}%）`,
-    ),
-    ...(localizeFailed ? ['注意：部分图层未成功落盘，可重试。'] : []),
-    '请把结果播报给用户，或用 stage_addEntity 按几何铺回画面。',
+    text('geometry', '各层几何（底→顶）：'),
+    ...layers.map(({ name, xPct, yPct, widthPct }, index) => {
+      const [x, y, width] = [xPct, yPct, widthPct].map(Math.round);
+      return `  ${index + 1}. ${name}${text('place', '（位置 {x}%,{y}%，宽 {width}%）', { x, y, width })}`;
+    }),
+    ...(localizeFailed ? [text('some_unsaved', '注意：部分图层未成功落盘，可重试。')] : []),
+    text('next', '请把结果播报给用户，或用 stage_addEntity 按几何铺回画面。'),
   ].join('\n');
