@@ -8,7 +8,10 @@ export function installGpuDegradedNotice(): void {
   bridge?.onGpuCompositingDegraded(() => {
     pushLog(
       'warn',
-      '[显卡] 显卡驱动多次异常，已自动切换到软件渲染以避免界面黑屏。界面与试玩会明显变慢，重启应用可恢复硬件加速。',
+      translate(
+        'shell.gpu_notice',
+        '[显卡] 显卡驱动多次异常，已自动切换到软件渲染以避免界面黑屏。界面与试玩会明显变慢，重启应用可恢复硬件加速。',
+      ),
     );
     try {
       dialogRegistry.open('builtin.dialog.confirm', {

@@ -173,7 +173,7 @@ function replaceWork(next: OpenedProject | null): void {
 async function openNamedFolder(folder: string, title: string): Promise<void> {
   if (folder === openDocument.work.projectRoot) return;
   const meta = folder && (await getProjectBridge().readMeta(folder));
-  if (!meta) throw new Error('作品目录不存在或不是合法的 Vantoro 作品');
+  if (!meta) throw new Error(translate('shell.folder_gone_no', '作品目录不存在或不是合法的 Vantoro 作品'));
   await switchOnRequest(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
 }
 
@@ -200,15 +200,16 @@ export function useNamedProject(desktopMode: boolean): void {
     const listening = [
       mcp.onOpenProject(({ callId, projectRoot, title, isAfterCrash }) => {
         const open = () => openNamedFolder(projectRoot, title);
-        if (callId) return serve(callId, '正在创建或打开另一部作品，请稍后重试', open);
+        if (callId)
+          return serve(callId, translate('shell.another_work_being', '正在创建或打开另一部作品，请稍后重试'), open);
         return run(open).then(
           () => isAfterCrash && tellOfCrash(),
           (error: unknown) => notify('error', errorText(error)),
         );
       }),
       mcp.onCreateProject(({ callId, title }) =>
-        serve(callId, '正在打开另一部作品，请稍后重试', () =>
-          switchOnRequest(() => createNewProjectFolder(title.trim() || '未命名作品')),
+        serve(callId, translate('shell.another_work_being_opened', '正在打开另一部作品，请稍后重试'), () =>
+          switchOnRequest(() => createNewProjectFolder(title.trim() || translate('shell.untitled_work', '未命名作品'))),
         ),
       ),
     ];

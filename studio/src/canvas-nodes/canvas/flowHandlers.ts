@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react';
 import { startTransition, useState } from 'react';
+import { translate } from '#studio/i18n/language.tsx';
 import type { StoryCanvasNode } from '../graph/index.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import type { createMenuHandlers } from './contextMenu.tsx';
@@ -85,10 +86,17 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
 /** Interactions and endings have a stage to edit; other scenes have none. */
 function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 'data'>): void {
   if (data.kind === 'interaction') {
-    openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: data.label || '交互节点' });
+    openStageEditor({
+      targetType: 'interaction',
+      targetId: id,
+      targetLabel: data.label || translate('canvas.interaction', '交互节点'),
+    });
   } else if (!data.isEntry && !data.hasOutgoingConnections) {
     const endingVariant = data.endingType === 'victory' ? 'victory' : 'failure';
-    const name = endingVariant === 'victory' ? '通关好结局' : '失败坏结局';
+    const name =
+      endingVariant === 'victory'
+        ? translate('canvas.good_ending', '通关好结局')
+        : translate('canvas.bad_ending', '失败坏结局');
     openStageEditor({ targetType: 'ending', targetId: id, targetLabel: data.label || name, endingVariant });
   }
 }

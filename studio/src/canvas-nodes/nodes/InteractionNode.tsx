@@ -194,7 +194,11 @@ function TitleRow({ id, data }: InteractionNodeProps) {
         title={t('canvas.card.stage_title', '进入自由画面排版与动效编辑（亦可双击本节点进入）')}
         onClick={(event) => {
           event.stopPropagation();
-          openStageEditor({ targetType: 'interaction', targetId: id, targetLabel: label || '交互节点' });
+          openStageEditor({
+            targetType: 'interaction',
+            targetId: id,
+            targetLabel: label || t('canvas.interaction', '交互节点'),
+          });
         }}
       >
         <i className="sn-icon is-layers" />

@@ -1,5 +1,6 @@
 /** Cuts a scene in two that play one after the other. */
 import type { PloqChapter, PloqConnection, PloqHandle, PloqScene, PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { StudioApiError } from '../operations/studioApi.ts';
 import { round2 } from './endExits.ts';
@@ -36,7 +37,7 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
   const relayHandle: PloqHandle = {
     id: makeId('handle-relay'),
     timestamp: cut,
-    label: '衔接下一段',
+    label: translate('canvas.next_part', '衔接下一段'),
     loopDuration: 0,
     loopVolume: 0,
   };
@@ -68,7 +69,11 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     ...scene,
     id: secondId,
     number: `${scene.number || 'SC'}-2`,
-    label: request.part2Label || (scene.label ? `${scene.label} (下半段)` : '新分镜'),
+    label:
+      request.part2Label ||
+      (scene.label
+        ? translate('canvas.second_half', '{label} (下半段)', { label: scene.label })
+        : translate('canvas.new_scene', '新分镜')),
     totalDuration: roundSec(total - cut),
     videoAssetId: request.part2VideoAssetId,
     handles: scene.handles

@@ -1,6 +1,7 @@
 /** A stage's ways out into the story, and the variables that live only on it. */
 import { optionHandleId } from '#core';
 import type { PloqSnapshot, StageLocalVariable, StageOutput, UniversalStageData } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { filterChanged, mapChanged, withFields } from '../edits/records.ts';
 import type { StageAddress } from './endings.ts';
 import { uniqueTimeId } from './newStickers.ts';
@@ -43,21 +44,21 @@ export interface ResolvableStageExit extends ExitRules {
   isReadOnly: boolean;
 }
 
-const TIMEOUT_EXIT: StageExternalExit = {
+const timeoutExit = (t: TranslateFn): StageExternalExit => ({
   id: 'timeout',
-  name: '倒计时超时',
+  name: t('canvas.timeout', '倒计时超时'),
   type: 'timeout',
   requiredConditions: [],
   variableEffects: [],
   handleId: 'timeout',
-};
+});
 
 export function extractStageExternalExits(
   target: StageAddress | null,
   snapshot: PloqSnapshot | null,
 ): StageExternalExit[] {
   const interaction = target && snapshot && findTargetInteraction(snapshot, target);
-  return (interaction?.timeoutSeconds ?? 0) > 0 ? [TIMEOUT_EXIT] : [];
+  return (interaction?.timeoutSeconds ?? 0) > 0 ? [timeoutExit(translate)] : [];
 }
 
 export function resolveAllStageExits(
@@ -73,7 +74,7 @@ export function resolveAllStageExits(
     })),
     ...outputs.map(({ id, name, requiredConditions, variableEffects }) => ({
       id,
-      name: name || '未命名出口',
+      name: name || translate('canvas.untitled_exit', '未命名出口'),
       origin: 'local' as const,
       handleId: optionHandleId(id),
       isReadOnly: false,

@@ -7,6 +7,7 @@ import type {
   StarChartPresentation,
   StarChartRegion,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { filterChanged, mapChanged, withFields } from '../edits/records.ts';
 
 export type StarChartOrientation = PloqButtonConfig['orientation'];
@@ -92,8 +93,8 @@ export function addStarChartRegion(work: Work): PloqVariablesFile {
   const { regions } = presentationOf(work);
   const region: StarChartRegion = {
     id: `region-${Date.now()}`,
-    title: `第 ${regions.length + 1} 幕`,
-    description: '剧情分幕区域',
+    title: translate('canvas.act', '第 {n} 幕', { n: regions.length + 1 }),
+    description: translate('canvas.act_story', '剧情分幕区域'),
     color: 'rgba(255, 255, 255, 0.03)',
     borderColor: 'rgba(255, 255, 255, 0.12)',
     rect: { x: 30, y: 40, width: 520, height: 360 },

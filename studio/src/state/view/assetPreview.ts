@@ -1,4 +1,5 @@
 import { logicalAssetPath } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
 export const OPEN_ASSET_PREVIEW_EVENT = 'vts:open-asset-preview';
 
@@ -24,7 +25,11 @@ export function resolveAssetPreviewTarget({ assetId, url }: AssetPreviewRequest)
   if (assetId && !DIRECT.test(address)) {
     return { mode: 'local', relativePath: logicalAssetPath(assetId).replace(/^[\\/]+/, '') };
   }
-  return { mode: 'remote', name: assetId || fileNameOf(address) || '预览素材', url: address };
+  return {
+    mode: 'remote',
+    name: assetId || fileNameOf(address) || translate('canvas.asset', '预览素材'),
+    url: address,
+  };
 }
 
 function fileNameOf(address: string): string {

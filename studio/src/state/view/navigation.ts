@@ -4,6 +4,7 @@
  */
 import { useEffect } from 'react';
 import type { EndingType, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import { openDocument } from '../document/openWork.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
@@ -147,8 +148,8 @@ function toStageTarget(
   if (targetType === 'ending-default')
     return { targetType, targetId, targetLabel, endingVariant, chapterIndex: -1, chapterTitle: title };
   if (targetType === 'loading') {
-    const place = { chapterIndex: selectedChapterIndex, chapterTitle: title || '作品' };
-    return { targetType, targetId: 'loading', targetLabel: '开始画面', ...place };
+    const place = { chapterIndex: selectedChapterIndex, chapterTitle: title || translate('canvas.work', '作品') };
+    return { targetType, targetId: 'loading', targetLabel: translate('canvas.start_screen', '开始画面'), ...place };
   }
   const chapters = work?.chapters ?? [];
   const holder = chapters.findIndex(({ scenes, interactions }) =>

@@ -27,13 +27,14 @@ import {
   type VoiceRecording,
 } from '#studio/player-extensibility/voice/index.ts';
 import type { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import {
   findSpokenQuestion,
   judgeRemoteAnswer,
   percent,
   type SpokenQuestion,
-  TEXT_JUDGE,
-  VOICE_JUDGE,
+  textJudge,
+  voiceJudge,
 } from './spokenAnswers.ts';
 
 export interface VoiceSessionInput {
@@ -68,7 +69,10 @@ export class SimulatorVoiceSession {
 
   async handleVoiceAction({ type, token, interactionId, text = '' }: StudioVoiceAction): Promise<void> {
     if (!isStudioVoiceToken(token)) {
-      return pushLog('warn', '[语音交互] 拒绝缺少 execution/owner 凭证的异步语音请求');
+      return pushLog(
+        'warn',
+        translate('play_log.speech_late_request', '[语音交互] 拒绝缺少 execution/owner 凭证的异步语音请求'),
+      );
     }
     const isOwner = this.#turn?.token.ownerId === token.ownerId;
     if (type === 'CANCEL_RECORD') return isOwner ? this.cancelRecordingSession() : undefined;
@@ -99,13 +103,30 @@ export class SimulatorVoiceSession {
       const stream = getPrewarmedMicrophoneStream(device) ?? (await prewarmMicrophone(device));
       if (!turn.isRecording) return;
       if (!stream) {
-        return pushLog('error', '[语音交互] 无法获取麦克风音频流，请检查麦克风权限与硬件设备连接');
+        return pushLog(
+          'error',
+          translate(
+            'play_log.speech_microphone_cant',
+            '[语音交互] 无法获取麦克风音频流，请检查麦克风权限与硬件设备连接',
+          ),
+        );
       }
       turn.recording = recordVoice(stream, this.#createLevelReport());
-      const microphone = stream.getAudioTracks()[0]?.label || '系统默认麦克风';
-      pushLog('info', `[语音交互] 启动麦克风录音采集，硬件设备: 【${microphone}】`);
+      const microphone =
+        stream.getAudioTracks()[0]?.label || translate('play_log.systems_microphone', '系统默认麦克风');
+      pushLog(
+        'info',
+        translate('play_log.speech_recording', '[语音交互] 启动麦克风录音采集，硬件设备: 【{microphone}】', {
+          microphone,
+        }),
+      );
     } catch (error) {
-      pushLog('error', `[语音交互] 麦克风录音异常: ${errorText(error)}`);
+      pushLog(
+        'error',
+        translate('play_log.speech_recording_failed', '[语音交互] 麦克风录音异常: {error}', {
+          error: errorText(error),
+        }),
+      );
     }
   }
 
@@ -139,25 +160,50 @@ export class SimulatorVoiceSession {
     const { candidates, hints, threshold, variables, interaction } = question;
     const answer = this.#answerFor(turn);
     const branches = candidates.map((option) => `${option.text || option.id} (ID: ${option.id})`).join(' | ');
-    pushLog('info', `[意图识别] 收到文字输入（文本: "${text}"，可选分支: [${branches}]）`);
+    pushLog(
+      'info',
+      translate('play_log.answer_typed', '[意图识别] 收到文字输入（文本: "{text}"，可选分支: [{branches}]）', {
+        text,
+        branches,
+      }),
+    );
 
     const local = matchIntentLocally({ text, candidates, hints });
     const [score, strictness] = [percent(local.confidence), percent(threshold)];
     if (judgeLocalMatch(local, threshold).localHit) {
       const option = candidates.find(({ id }) => id === local.optionId)!;
-      const basis = `执行方: 本地算法 (${local.via})，置信度: ${score} (>= 严格度: ${strictness})`;
-      pushLog('info', `[意图识别] 【本地规则匹配成功】${basis}，直接选中分支: "${option.text}"`);
+      const basis = translate(
+        'play_log.judged_here_confidence',
+        '执行方: 本地算法 ({via})，置信度: {score} (>= 严格度: {strictness})',
+        { via: local.via, score, strictness },
+      );
+      pushLog(
+        'info',
+        translate(
+          'play_log.answer_understood_chooses',
+          '[意图识别] 【本地规则匹配成功】{basis}，直接选中分支: "{text}"',
+          { basis, text: option.text },
+        ),
+      );
       return answer(option.id, text);
     }
     const isTie = isAmbiguous(local, threshold) && local.confidence >= MIN_USABLE_SCORE;
     const doubt = isTie
-      ? `本地规则发现多分支歧义（最高分: ${score}，次高分: ${percent(local.runnerUp)}），转入云端意图模型进行语义消歧...`
-      : `本地规则未达标（最高得分: ${score} < 严格度: ${strictness}），转入云端意图模型分析语义...`;
-    pushLog('info', `[意图识别] ${doubt}`);
+      ? translate(
+          'play_log.several_options_fit',
+          '本地规则发现多分支歧义（最高分: {score}，次高分: {value}），转入云端意图模型进行语义消歧...',
+          { score, value: percent(local.runnerUp) },
+        )
+      : translate(
+          'play_log.no_option_fits',
+          '本地规则未达标（最高得分: {score} < 严格度: {strictness}），转入云端意图模型分析语义...',
+          { score, strictness },
+        );
+    pushLog('info', translate('play_log.answer', '[意图识别] {doubt}', { doubt }));
 
     const prompt = interaction.choicePrompt;
     const result = await matchIntentRemotely({ input: text, candidates, hints, prompt, variables });
-    const { option, level, line } = judgeRemoteAnswer(TEXT_JUDGE, question, result);
+    const { option, level, line } = judgeRemoteAnswer(textJudge(translate), question, result);
     pushLog(level, line);
     if (option) answer(option.id, text);
     else this.executeFallback(question, answer);
@@ -168,13 +214,24 @@ export class SimulatorVoiceSession {
     const { candidates, hints, variables, interaction } = question;
     const answer = this.#answerFor(turn);
     const size = (audio.size / 1024).toFixed(1);
-    const plan = '客户端直传 OSS 并发起 Qwen3.8-Omni-Flash 全模态意图识别...';
-    pushLog('info', `[语音交互] 录音结束（音频大小: ${size} KB），${plan}`);
+    const plan = translate(
+      'play_log.sending_cloud_model',
+      '客户端直传 OSS 并发起 Qwen3.8-Omni-Flash 全模态意图识别...',
+    );
+    pushLog(
+      'info',
+      translate('play_log.speech_recorded_kb', '[语音交互] 录音结束（音频大小: {size} KB），{plan}', { size, plan }),
+    );
 
     const upload = await uploadAudioBlobToOss(audio);
     if (!upload.success || !upload.fileUrl) {
-      const reason = upload.success ? '未知异常' : upload.error;
-      pushLog('warn', `[语音交互] 音频上传 OSS 失败（原因: ${reason}），转入保底分支`);
+      const reason = upload.success ? translate('play_log.unknown_error', '未知异常') : upload.error;
+      pushLog(
+        'warn',
+        translate('play_log.speech_recording_couldnt', '[语音交互] 音频上传 OSS 失败（原因: {reason}），转入保底分支', {
+          reason,
+        }),
+      );
       return this.executeFallback(question, answer);
     }
     const { fileUrl: audioUrl, format } = upload;
@@ -183,10 +240,11 @@ export class SimulatorVoiceSession {
     const result = await matchVoiceIntentRemotely({ audioUrl, format, candidates, hints, prompt, variables });
     const latencyMs = Math.round(performance.now() - began);
     const { transcription } = result;
-    if (transcription) pushLog('info', `[语音转写] 玩家语音: "${transcription}"`);
+    if (transcription)
+      pushLog('info', translate('play_log.speech_heard', '[语音转写] 玩家语音: "{transcription}"', { transcription }));
     this.#fileRecord(question, audio, { ossUrl: audioUrl, format, latencyMs }, result);
 
-    const { option, level, line } = judgeRemoteAnswer(VOICE_JUDGE, question, result);
+    const { option, level, line } = judgeRemoteAnswer(voiceJudge(translate), question, result);
     pushLog(level, line);
     if (option) answer(option.id, transcription || option.text);
     else this.executeFallback(question, answer);
@@ -200,7 +258,9 @@ export class SimulatorVoiceSession {
   ): void {
     const { snapshot, projectRoot } = this.#look();
     const { id: nodeId, label, choicePrompt: prompt } = interaction;
-    const title = label ? `试玩交互: ${label}` : '试玩交互节点';
+    const title = label
+      ? translate('play_log.interaction_2', '试玩交互: {label}', { label })
+      : translate('play_log.interaction_3', '试玩交互节点');
     void saveVoiceDebugRecord({
       projectRoot,
       recording,
@@ -231,9 +291,16 @@ export class SimulatorVoiceSession {
     const option = preset ?? candidates[Math.floor(Math.random() * candidates.length)];
     if (!option) return;
     const how = preset
-      ? '【预设保底决断】无置信意图，执行作者配置的兜底分支'
-      : '【系统随机决断】无置信意图，从可用分支中随机选取推进';
-    pushLog('warn', `[意图识别] ${how}: "${option.text}" (分支ID: ${option.id})`);
+      ? translate('play_log.nothing_fits_so', '【预设保底决断】无置信意图，执行作者配置的兜底分支')
+      : translate('play_log.nothing_fits_so_option', '【系统随机决断】无置信意图，从可用分支中随机选取推进');
+    pushLog(
+      'warn',
+      translate('play_log.answer_option', '[意图识别] {how}: "{text}" (分支ID: {id})', {
+        how,
+        text: option.text,
+        id: option.id,
+      }),
+    );
     answer(option.id, option.text);
   }
 }

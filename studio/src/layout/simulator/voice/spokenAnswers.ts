@@ -9,6 +9,7 @@ import {
   resolveLeadThreshold,
 } from '#core';
 import type { PloqInteraction, PloqSnapshot } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { RemoteIntentResult } from '#studio/player-extensibility/intents/remoteMatching.ts';
 
 export interface SpokenQuestion {
@@ -62,23 +63,23 @@ export interface Judge {
   input: string;
 }
 
-export const TEXT_JUDGE: Judge = {
-  topic: '[意图识别]',
-  name: '云端模型',
-  requester: '云端意图模型',
-  success: '云端模型识别成功',
+export const textJudge = (t: TranslateFn): Judge => ({
+  topic: t('play_log.answer_2', '[意图识别]'),
+  name: t('play_log.cloud_model', '云端模型'),
+  requester: t('play_log.cloud_model_2', '云端意图模型'),
+  success: t('play_log.understood_cloud_model', '云端模型识别成功'),
   defaultModel: 'qwen3.7-flash',
-  input: '玩家输入',
-};
+  input: t('play_log.typed_answer', '玩家输入'),
+});
 
-export const VOICE_JUDGE: Judge = {
-  topic: '[语音意图]',
-  name: '全模态模型',
-  requester: '全模态模型',
-  success: '全模态识别成功',
+export const voiceJudge = (t: TranslateFn): Judge => ({
+  topic: t('play_log.speech', '[语音意图]'),
+  name: t('play_log.speech_model', '全模态模型'),
+  requester: t('play_log.speech_model', '全模态模型'),
+  success: t('play_log.understood_speech_model', '全模态识别成功'),
   defaultModel: 'qwen3.8-omni-flash',
-  input: '玩家语音',
-};
+  input: t('play_log.spoken_answer', '玩家语音'),
+});
 
 export interface Verdict {
   /** The option to take; none when the model wasn't sure enough. */
@@ -93,18 +94,41 @@ export function judgeRemoteAnswer(
   { failure, message, optionId, confidence, modelKey = defaultModel, reason }: RemoteIntentResult,
 ): Verdict {
   const refuse = (text: string): Verdict => ({ option: null, level: 'warn', line: `${topic} ${text}` });
-  if (failure) return refuse(`${requester}请求失败（原因: ${message ? `${failure}：${message}` : failure}）`);
-  const basis = reason ? `，模型依据: "${reason}"` : '';
+  if (failure)
+    return refuse(
+      translate('play_log.failed', '{requester}请求失败（原因: {value}）', {
+        requester,
+        value: message ? `${failure}：${message}` : failure,
+      }),
+    );
+  const basis = reason ? translate('play_log.because', '，模型依据: "{reason}"', { reason }) : '';
   const option = candidates.find(({ id }) => id === optionId);
   if (!option)
-    return refuse(`${name} (${modelKey}) 判定${input}与所有分支均不相关${basis || '（模型未给出具体理由）'}`);
+    return refuse(
+      translate('play_log.fits_no_option', '{name} ({modelKey}) 判定{input}与所有分支均不相关{basis}', {
+        name,
+        modelKey,
+        input,
+        basis: basis || translate('play_log.no_reason', '（模型未给出具体理由）'),
+      }),
+    );
 
-  const sureness = `模型置信度: ${percent(confidence)}`;
-  const strictness = `严格度: ${percent(threshold)}`;
+  const sureness = translate('play_log.confidence', '模型置信度: {value}', { value: percent(confidence) });
+  const strictness = translate('play_log.needed', '严格度: {value}', { value: percent(threshold) });
   if (confidence < threshold) {
-    return refuse(`${name} (${modelKey}) 置信度不足（${sureness} < ${strictness}），未能命中有效分支${basis}`);
+    return refuse(
+      translate(
+        'play_log.not_sure_enough',
+        '{name} ({modelKey}) 置信度不足（{sureness} < {strictness}），未能命中有效分支{basis}',
+        { name, modelKey, sureness, strictness, basis },
+      ),
+    );
   }
-  const who = `【${success}】执行方: 阿里云百炼 (${modelKey})`;
-  const line = `${topic} ${who}，${sureness} (>= ${strictness})，判定命中分支: "${option.text}"${basis}`;
+  const who = translate('play_log.judged_by', '【{success}】执行方: 阿里云百炼 ({modelKey})', { success, modelKey });
+  const line = translate(
+    'play_log.chooses',
+    '{topic} {who}，{sureness} (>= {strictness})，判定命中分支: "{text}"{basis}',
+    { topic, who, sureness, strictness, text: option.text, basis },
+  );
   return { option, level: 'info', line };
 }
