@@ -10,7 +10,7 @@ import {
   type TransformSettings,
 } from '#studio/state/images/adjustments.ts';
 import { bakeEffects } from '#studio/state/images/bake.ts';
-import { cropPicture, encodeCanvas, loadBlobImage, type Picture } from '#studio/state/images/pictures.ts';
+import { cropPicture, decodePicture, encodeCanvas, type Picture } from '#studio/state/images/pictures.ts';
 import { persistImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -48,7 +48,7 @@ export async function editImage(request: EditRequest, context: StudioExecutionCo
 }
 
 const decode = (blob: Blob) =>
-  loadBlobImage(blob).catch(() => {
+  decodePicture(blob).catch(() => {
     throw new StudioApiError('INVALID_ASSET', '图片加载失败或格式不受支持');
   });
 
