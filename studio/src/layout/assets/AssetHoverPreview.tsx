@@ -12,15 +12,13 @@ import {
 } from '#studio/state/files/assetKinds.ts';
 import { usePerfState } from '#studio/state/performance/index.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { AssetStill, ROW_STILL_WIDTH, type StillFile, useAssetStill } from './AssetStill.tsx';
 
 const HoverAnimationView = lazy(async () => ({
   default: (await import('./HoverAnimationView.tsx')).HoverAnimationView,
 }));
 
-export interface HoverPreviewTarget {
-  name: string;
-  /** In the project. */
-  relativePath: string;
+export interface HoverPreviewTarget extends StillFile {
   kind: 'videos' | 'images';
   /** The row under the pointer. */
   rect: Pick<DOMRect, 'left' | 'right' | 'top' | 'height'>;
@@ -62,8 +60,8 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
         zIndex: Math.max(99999, topDialogZIndex() + 1),
       }}
     >
-      <div className="flex min-h-0 flex-1 items-center justify-center bg-app">
-        <Medium target={target} address={address} isMoving={hoverPreview === 'video'} />
+      <div className="relative flex min-h-0 flex-1 items-center justify-center bg-app">
+        <Medium key={address} {...{ projectRoot, target, address }} isMoving={hoverPreview === 'video'} />
       </div>
       <div className="flex-none px-2 py-1.5">
         <div className="truncate font-medium">{name}</div>
@@ -77,7 +75,14 @@ export function AssetHoverPreview({ projectRoot, target }: { projectRoot: string
   );
 }
 
-function Medium({ target, address, isMoving }: { target: HoverPreviewTarget; address: string; isMoving: boolean }) {
+interface MediumProps {
+  projectRoot: string;
+  target: HoverPreviewTarget;
+  address: string;
+  isMoving: boolean;
+}
+
+function Medium({ projectRoot, target, address, isMoving }: MediumProps) {
   const { name, relativePath, kind } = target;
   const media = { src: address, draggable: false, className: 'size-full object-contain' };
   if (isAnimationAsset(name, relativePath)) {
@@ -89,9 +94,20 @@ function Medium({ target, address, isMoving }: { target: HoverPreviewTarget; add
     );
   }
   const isVideo = !isStaticImageFile(name) && (kind === 'videos' || matchesKindExtension(name, 'videos'));
-  if (!isVideo) return <img key={address} alt={name} {...media} />;
-  if (!isMoving) return <StaticMediaPlaceholder name={name} />;
-  return <video key={address} autoPlay loop muted playsInline {...media} />;
+  if (!isVideo) return <img alt={name} {...media} />;
+  if (!isMoving && target.remoteUrl) return <StaticMediaPlaceholder name={name} />;
+  if (!isMoving) return <FilmStill projectRoot={projectRoot} target={target} />;
+  return <video autoPlay loop muted playsInline {...media} />;
+}
+
+/** The one that the film's row has already. */
+function FilmStill({ projectRoot, target }: Pick<MediumProps, 'projectRoot' | 'target'>) {
+  const still = useAssetStill(projectRoot, target, ROW_STILL_WIDTH);
+  return (
+    <AssetStill file={target} still={still}>
+      <StaticMediaPlaceholder name={target.name} />
+    </AssetStill>
+  );
 }
 
 function StaticMediaPlaceholder({ name }: { name: string }) {

@@ -1,14 +1,19 @@
 /** The small picture of a film or an image, on cards and in rows. */
 import { type ReactNode, useEffect, useState } from 'react';
-import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { type KnownFile, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { type MediaThumbnailDetails, useMediaThumbnailDetails } from '#studio/state/media/thumbnails.ts';
 import type { FsFile } from './fsTree.ts';
 
+/** What has to be known of a file to show its still. */
+export type StillFile = KnownFile & Pick<FsFile, 'mtimeMs' | 'cloudPending'>;
+
+export const ROW_STILL_WIDTH = 180;
+
 /** Files that only fly by while the list is scrolled ask for nothing. */
 export const DWELL_MS = 100;
 
-export function useAssetStill(projectRoot: string, file: FsFile, width: number): MediaThumbnailDetails {
+export function useAssetStill(projectRoot: string, file: StillFile, width: number): MediaThumbnailDetails {
   const [hasStayed, setHasStayed] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setHasStayed(true), DWELL_MS);
@@ -23,7 +28,7 @@ export function useAssetStill(projectRoot: string, file: FsFile, width: number):
 }
 
 interface AssetStillProps {
-  file: FsFile;
+  file: StillFile;
   still: MediaThumbnailDetails;
   /** Stands in until there is a picture, and for one that can't be shown. */
   children: ReactNode;

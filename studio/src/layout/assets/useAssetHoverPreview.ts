@@ -1,11 +1,7 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import {
-  isAnimationAsset,
-  isStaticImageFile,
-  type KnownFile,
-  matchesKindExtension,
-} from '#studio/state/files/assetKinds.ts';
+import { isAnimationAsset, isStaticImageFile, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import type { HoverPreviewTarget } from './AssetHoverPreview.tsx';
+import type { StillFile } from './AssetStill.tsx';
 
 const SHOW_DELAY_MS = 220;
 /** From row to row it follows at once. */
@@ -33,19 +29,15 @@ export function useAssetHoverPreview(suspended = false) {
   return {
     hoverTarget: suspended ? null : target,
     cancelHoverPreview,
-    onHover: (
-      { currentTarget }: MouseEvent<HTMLElement>,
-      { name, relativePath, mediaKind }: KnownFile,
-      remoteUrl?: string,
-    ) => {
+    onHover: ({ currentTarget }: MouseEvent<HTMLElement>, file: StillFile, remoteUrl?: string) => {
+      const { name, relativePath, mediaKind } = file;
       const isVideo = mediaKind !== 'audios' && matchesKindExtension(name, 'videos');
       const isShowable = isVideo || isStaticImageFile(name) || isAnimationAsset(name, relativePath);
       if (suspended || !isShowable) return cancelHoverPreview();
       row.current = currentTarget;
       later(
         {
-          name,
-          relativePath,
+          ...file,
           remoteUrl,
           rect: currentTarget.getBoundingClientRect(),
           kind: isVideo ? 'videos' : 'images',

@@ -3,14 +3,13 @@ import { ChevronRight } from 'lucide-react';
 import { type DragEvent, memo, type MouseEvent, type ReactNode, type RefObject } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { formatMediaDuration } from '#studio/state/media/formatMedia.ts';
-import { AssetStill, useAssetStill } from '../AssetStill.tsx';
+import { AssetStill, ROW_STILL_WIDTH, useAssetStill } from '../AssetStill.tsx';
 import { getFileIconUrl, getFolderIconUrl } from '../fileIcons.ts';
 import { indentOf, RowIcon } from '../FolderTrees.tsx';
 import type { FsFile, FsTreeNode } from '../fsTree.ts';
 import { NameField } from './NameField.tsx';
 
 export const ROW_HEIGHT = 26;
-const STILL_WIDTH = 180;
 
 export interface RowHandlers {
   onClick: (event: MouseEvent, node: FsTreeNode) => void;
@@ -99,7 +98,7 @@ function FolderSign({ name, isOpen }: { name: string; isOpen: boolean }) {
 
 function FileCells({ file, projectRoot }: { file: FsFile; projectRoot: string }) {
   const { t } = useLanguage();
-  const still = useAssetStill(projectRoot, file, STILL_WIDTH);
+  const still = useAssetStill(projectRoot, file, ROW_STILL_WIDTH);
   const duration = formatMediaDuration(still.duration ?? 0);
   return (
     <>
