@@ -22,12 +22,13 @@ export function SettingsRow({ title, desc, control, children }: SettingsRowProps
   return (
     <div className="flex flex-col gap-3 px-4 py-3">
       {(title || desc || control) && (
-        <div className="flex min-h-control items-center justify-between gap-6">
-          <div className="min-w-0">
+        <div className="flex min-h-control flex-wrap items-center gap-x-6 gap-y-2">
+          {/* In a narrow window a wide control goes below, rather than leave a word to each line. */}
+          <div className="min-w-0 flex-1 basis-40">
             {title && <div className="text-base">{title}</div>}
             {desc && <div className="text-muted">{desc}</div>}
           </div>
-          {control && <div className="flex flex-none items-center gap-2">{control}</div>}
+          {control && <div className="ml-auto flex flex-none items-center gap-2">{control}</div>}
         </div>
       )}
       {children}

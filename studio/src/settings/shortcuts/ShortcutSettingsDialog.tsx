@@ -34,9 +34,9 @@ export function ShortcutSettingsDialog({ open = false, embedded = false, onCance
   if (embedded) {
     return (
       <section aria-label={title} className="shortcut-card flex h-full flex-col gap-3">
-        <header className="flex items-center gap-4">
-          <h2 className="flex flex-1 items-center gap-2 text-base font-semibold">
-            <Keyboard size={16} />
+        <header className="flex flex-wrap items-center gap-x-4 gap-y-2">
+          <h2 className="flex flex-1 items-center gap-2 text-base font-semibold whitespace-nowrap">
+            <Keyboard size={16} className="flex-none" />
             {title}
           </h2>
           {syncSwitch}

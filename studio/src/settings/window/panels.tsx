@@ -96,7 +96,7 @@ function GeneralSettingsPanel() {
       <SettingsGroup title={t('settings.group.general_hint', '说明')}>
         <SettingsRow>
           <p className="flex items-center gap-2 text-muted">
-            <Languages size={14} />
+            <Languages size={14} className="flex-none" />
             {t('settings.general.note', '语言等偏好立即生效并持久化，无需重启。')}
           </p>
         </SettingsRow>
