@@ -47,11 +47,15 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
     // Only now, and with no wait before `activate`: a panel that is open gives way to its successor and stays open.
     unregisterAllFor(id);
     runningHostByExtension.set(id, host);
-    if (typeof activate !== 'function') throw new Error(`${id} 的入口文件没有导出 activate(host)`);
+    if (typeof activate !== 'function')
+      throw new Error(translate('extensions.log.entry_file_doesnt', '{id} 的入口文件没有导出 activate(host)', { id }));
     await activate(host);
     if (!isCurrent()) return;
     setExtensionActivationOk(id);
-    pushLog('info', `[扩展] 已加载 ${extensionDisplayName(id)}`);
+    pushLog(
+      'info',
+      translate('extensions.log.extensions_loaded', '[扩展] 已加载 {value}', { value: extensionDisplayName(id) }),
+    );
   };
 
   return inExtensionOrder(id, async () => {
@@ -73,7 +77,10 @@ function withinPatience(running: Promise<void>): Promise<void> {
 }
 
 export function reloadExtension(id: string, sourceText: string): Promise<void> {
-  pushLog('info', `[扩展] 热更新 ${extensionDisplayName(id)}`);
+  pushLog(
+    'info',
+    translate('extensions.log.extensions_updating', '[扩展] 热更新 {value}', { value: extensionDisplayName(id) }),
+  );
   return activateExtension(id, sourceText);
 }
 

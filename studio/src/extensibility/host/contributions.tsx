@@ -29,7 +29,17 @@ function assertWhenLists({ id, when, enabledWhen }: { id: string; when?: unknown
 }
 
 const contained = (id: string, view: ReactNode) => (
-  <ViewBoundary onFailure={(error) => pushLog('error', `[扩展] ${id} 无法显示：${errorText(error)}`)}>
+  <ViewBoundary
+    onFailure={(error) =>
+      pushLog(
+        'error',
+        translate('extensions.log.extensions_cant_shown', '[扩展] {id} 无法显示：{error}', {
+          id,
+          error: errorText(error),
+        }),
+      )
+    }
+  >
     {view}
   </ViewBoundary>
 );

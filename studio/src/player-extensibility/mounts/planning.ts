@@ -1,6 +1,7 @@
 /** What a mount will look like before it is stored. */
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqRuntimeExtension } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { defaultConfigFromSchema } from './configFields.ts';
 import { resolveBindingView } from './nodeMounts.ts';
 import { slotLabelOf, viewsForSlot } from './slots.ts';
@@ -78,12 +79,21 @@ export function planExtensionViewMount(
   slot: PloqExtensionSlot,
 ): MountPlan {
   if (extension.enabled === false) {
-    throw new StudioApiError('RUNTIME_EXTENSION_DISABLED', '该扩展已在扩展库停用，请先启用后再挂载');
+    throw new StudioApiError(
+      'RUNTIME_EXTENSION_DISABLED',
+      translate('extensions.log.extension_switched_off', '该扩展已在扩展库停用，请先启用后再挂载'),
+    );
   }
   const view = extension.views.find(({ id }) => id === target.view.id);
   if (view?.slot !== slot || target.view.slot !== slot) {
-    const problem = `视图 ${target.view.id} 不是「${slotLabelOf(slot)}」类型，不能挂到该设置位`;
-    throw new StudioApiError('RUNTIME_MOUNT_TYPE_MISMATCH', `挂载类型不匹配：${problem}`);
+    const problem = translate('extensions.log.view_not_made', '视图 {id} 不是「{slotLabel}」类型，不能挂到该设置位', {
+      id: target.view.id,
+      slotLabel: slotLabelOf(slot),
+    });
+    throw new StudioApiError(
+      'RUNTIME_MOUNT_TYPE_MISMATCH',
+      translate('extensions.log.doesnt_fit_here', '挂载类型不匹配：{problem}', { problem }),
+    );
   }
   const claim = findReusableBinding(extension, target);
   const usedIds = extension.bindings.map(({ id }) => id);

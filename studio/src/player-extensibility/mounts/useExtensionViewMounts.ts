@@ -27,7 +27,10 @@ export function useExtensionViewMounts() {
   return useMemo(() => {
     const requireContext = () => {
       if (context) return context;
-      throw new StudioApiError('NO_ACTIVE_SNAPSHOT', '当前没有打开的作品，无法配置扩展视图挂载');
+      throw new StudioApiError(
+        'NO_ACTIVE_SNAPSHOT',
+        t('extensions.log.no_work_open', '当前没有打开的作品，无法配置扩展视图挂载'),
+      );
     };
     const tellReplaced = (slot: PloqExtensionSlot, replaced: readonly SlotReference[]) => {
       if (replaced.length === 0) return;

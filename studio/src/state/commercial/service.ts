@@ -10,6 +10,7 @@ import {
   PloqCommercialSchema,
   type PloqCommercialTarget,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import type { StudioExecutionContext } from '../operations/executionContext.ts';
 import { StudioApiError } from '../operations/studioApi.ts';
 import { isAdvancedCommercialPoint, newCommercialPoint, reconcileCommercialDraft } from './rules.ts';
@@ -35,14 +36,18 @@ function resolveTarget(
   context: Context,
 ): { target: PloqCommercialTarget; label: string } {
   const chapter = context.getSnapshot().chapters[chapterIndex ?? context.getActiveChapterIndex()];
-  if (!chapter) throw new StudioApiError('CHAPTER_NOT_FOUND', '章节不存在');
+  if (!chapter) throw new StudioApiError('CHAPTER_NOT_FOUND', translate('commercial.chapter_no_longer', '章节不存在'));
   const chapterUnitId = chapter.unitId;
   if (!interactionId && !exitId) return { target: { kind: 'enterChapter', chapterUnitId }, label: chapter.title };
   if (!interactionId || !exitId) throw new StudioApiError('INVALID_ARGUMENT', '交互与出口必须一起指定');
 
   const interaction = chapter.interactions.find(({ id }) => id === interactionId);
   const exit = normalizeInteractionExits(interaction).find(({ id }) => id === exitId);
-  if (!exit) throw new StudioApiError('EXIT_NOT_FOUND', '交互逻辑出口不存在（不是贴片实体）');
+  if (!exit)
+    throw new StudioApiError(
+      'EXIT_NOT_FOUND',
+      translate('commercial.exit_no_longer', '交互逻辑出口不存在（不是贴片实体）'),
+    );
   return { target: { kind: 'selectExit', chapterUnitId, interactionId, exitId }, label: exit.name };
 }
 
@@ -77,7 +82,10 @@ export const CommercialService = {
     const snapshot = context.getSnapshot();
     const existing = findCommercialPoint(snapshot.main.commercial, target);
     if (isAdvancedCommercialPoint(snapshot, existing)) {
-      const message = '已有非永久或共享权益策略，请通过高级策略工作流维护；简化编辑不会重置它';
+      const message = translate(
+        'commercial.rules_more_elaborate',
+        '已有非永久或共享权益策略，请通过高级策略工作流维护；简化编辑不会重置它',
+      );
       throw new StudioApiError('ADVANCED_COMMERCIAL_POLICY', message);
     }
     const base = existing ?? newCommercialPoint(target, label);

@@ -5,10 +5,11 @@ import {
   type PloqMeta,
   type PloqSnapshot,
 } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 
 const RELEASE_PLATFORMS = ['h5'];
-const PLATFORM_LABELS = new Map([['h5', '网页版']]);
+const platformLabels = (t: TranslateFn) => new Map([['h5', t('export_log.web_version', '网页版')]]);
 
 export interface PrecheckWarning {
   /** Viewers on that platform can't play the work at all, or play it with less. */
@@ -35,15 +36,19 @@ export function precheckExport(
   const demand = { requiredCapabilities: required, optionalCapabilities: optional };
   const warnings = auditCapabilitiesForPlatforms(demand, platforms).flatMap((audit) => {
     const { platform, missingRequired, degradedOptional } = audit;
-    const platformLabel = PLATFORM_LABELS.get(platform) ?? platform;
+    const platformLabel = platformLabels(translate).get(platform) ?? platform;
     const warn = (level: PrecheckWarning['level'], capabilities: string[], outcome: string): PrecheckWarning[] => {
       if (capabilities.length === 0) return [];
-      const message = `${platformLabel}不支持${capabilities.map(describeCapability).join('、')}，${outcome}`;
+      const message = translate('export_log.doesnt_support', '{platformLabel}不支持{names}，{outcome}', {
+        platformLabel,
+        names: capabilities.map(describeCapability).join('、'),
+        outcome,
+      });
       return [{ level, platform, platformLabel, capabilities, message }];
     };
     return [
-      ...warn('error', missingRequired, '该端无法播放此作品。'),
-      ...warn('warn', degradedOptional, '将自动降级（观众仍可正常玩完）。'),
+      ...warn('error', missingRequired, translate('export_log.work_cant_played', '该端无法播放此作品。')),
+      ...warn('warn', degradedOptional, translate('export_log.work_does_without', '将自动降级（观众仍可正常玩完）。')),
     ];
   });
   return { required, optional, warnings, hasBlocking: warnings.some(({ level }) => level === 'error') };

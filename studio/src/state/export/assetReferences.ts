@@ -13,6 +13,7 @@ import {
   type UniversalStageData,
   type VariableValue,
 } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
 import { mapChanged, withFields } from '../edits/records.ts';
 import { visitExtensionSettingAssets } from './extensionSettings.ts';
@@ -143,21 +144,27 @@ export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
 
 // What could not be exported
 
-const WORK = '工程';
+const work = (t: TranslateFn) => t('export_log.project', '工程');
 
 /** Tells the author in which places of the work each failed file is used. */
 export function describeBuildAssetFailures(snapshot: PloqSnapshot, failures: BuildAssetsResult['failures']): string {
   const places = new Map(failures.map(({ relativePath }): [string, string[]] => [relativePath, []]));
   findPlaces(snapshot, places, [], '');
   const blocks = failures.map(({ relativePath, error }) =>
-    [`素材：${relativePath}: ${error}`, ...places.get(relativePath)!.map((place) => `引用位置：${place}`)].join('\n'),
+    [
+      translate('export_log.asset', '素材：{relativePath}: {error}', { relativePath, error }),
+      ...places.get(relativePath)!.map((place) => translate('export_log.used', '引用位置：{place}', { place })),
+    ].join('\n'),
   );
-  return `构建失败：${failures.length} 个素材导出失败，未生成新的作品数据包。\n${blocks.join('\n\n')}`;
+  return translate('export_log.nothing_was_exported', '构建失败：{n} 个素材导出失败，未生成新的作品数据包。\n{names}', {
+    n: failures.length,
+    names: blocks.join('\n\n'),
+  });
 }
 
 function findPlaces(value: unknown, places: ReadonlyMap<string, string[]>, owners: string[], field: string): void {
   if (typeof value === 'string') {
-    places.get(logicalAssetPath(value.trim()))?.push(`${owners.join(' → ') || WORK} · ${field}`);
+    places.get(logicalAssetPath(value.trim()))?.push(`${owners.join(' → ') || work(translate)} · ${field}`);
   } else if (Array.isArray(value)) {
     value.forEach((item, index) => findPlaces(item, places, owners, `${field}[${index}]`));
   } else if (typeof value === 'object' && value !== null) {

@@ -1,8 +1,13 @@
 /** The code of ordinary extensions runs in the player without a sandbox: where a work uses it, and the author's consent to ship it. */
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { BuildTarget, RuntimeExtensionRiskAcknowledgement } from './extensionRelease.ts';
 
-const BLOCKED_REASON = '普通运行扩展代码不能在平台 Web/Cocos 执行；删除依赖或改为宿主受信官方实现后再发布';
+const blockedReason = (t: TranslateFn) =>
+  t(
+    'export_log.ordinary_extensions_dont',
+    '普通运行扩展代码不能在平台 Web/Cocos 执行；删除依赖或改为宿主受信官方实现后再发布',
+  );
 
 const isUsed = ({ enabled, bindings }: PloqRuntimeExtension): boolean =>
   enabled !== false && bindings.some((binding) => binding.enabled);
@@ -38,7 +43,7 @@ export function inspectRuntimeExtensionTarget(snapshot: PloqSnapshot, target: Bu
       .map(({ source, target: to, sourceHandle }) => ({ source, target: to, sourceHandle }));
     const standsInTheWay = locations.some(({ slot }) => slot === 'interaction' || slot === 'entry');
     const progressDependent = capabilities.length > 0 || standsInTheWay || dependencies.length > 0;
-    const reason = blocked ? BLOCKED_REASON : '';
+    const reason = blocked ? blockedReason(translate) : '';
     return { extensionId, version, blocked, reason, capabilities, locations, dependencies, progressDependent };
   });
 }

@@ -7,10 +7,11 @@ import {
   StageEntitySchema,
   UniversalStageDataSchema,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import {
   advanceLoadingPreview,
   compileStageMediaPreview,
-  LOADING_PREVIEW_STATES,
+  loadingPreviewStates,
   loadingPreviewVariables,
   previewHostVariables,
   resolveLoadingScreenCoverUrl,
@@ -106,7 +107,7 @@ test('a progress bar needs numbers in every state', () => {
 });
 
 test('what the screen is told in each state of its preview', () => {
-  const shown = LOADING_PREVIEW_STATES.map(({ id }) => {
+  const shown = loadingPreviewStates(translate).map(({ id }) => {
     const told = loadingPreviewVariables(id, 140);
     const flags = Object.keys(told).filter((name) => told[name] === true);
     return [told.__boot_progress, told.__boot_message, ...flags.map((name) => name.replace('__boot_', ''))];

@@ -20,6 +20,7 @@ import {
   type UniversalStageData,
   type VariableValue,
 } from '#schema';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { mediaUrl, stageMediaBindings } from './mediaBindings.ts';
 
 type Variables = Readonly<Record<string, VariableValue>>;
@@ -67,14 +68,15 @@ export function compileStageMediaPreview(
 
 // Preview
 
-export const LOADING_PREVIEW_STATES = [
-  { id: 'loading', label: '加载中' },
-  { id: 'permission', label: '待授权' },
-  { id: 'authorizing', label: '授权中' },
-  { id: 'ready', label: '待开始' },
-  { id: 'error', label: '错误' },
-] as const;
-export type LoadingPreviewState = (typeof LOADING_PREVIEW_STATES)[number]['id'];
+export const loadingPreviewStates = (t: TranslateFn) =>
+  [
+    { id: 'loading', label: t('stage.loading.loading_2', '加载中') },
+    { id: 'permission', label: t('stage.loading.permission_needed', '待授权') },
+    { id: 'authorizing', label: t('stage.loading.asking_permission', '授权中') },
+    { id: 'ready', label: t('stage.loading.ready_start', '待开始') },
+    { id: 'error', label: t('stage.loading.error', '错误') },
+  ] as const;
+export type LoadingPreviewState = ReturnType<typeof loadingPreviewStates>[number]['id'];
 
 /** What the player tells the screen in that state. */
 export function loadingPreviewVariables(
@@ -83,17 +85,17 @@ export function loadingPreviewVariables(
   completed = false,
   media: { coverUrl?: string; loadingVideoUrl?: string } = {},
 ): Record<string, VariableValue> {
-  const label = LOADING_PREVIEW_STATES.find(({ id }) => id === state)?.label ?? '';
+  const label = loadingPreviewStates(translate).find(({ id }) => id === state)?.label ?? '';
   const asksPermission = state === 'permission' || state === 'authorizing';
   const settledProgress = state === 'error' ? 0 : 100;
   return buildBootVariables({
     progress: state === 'loading' ? progress : settledProgress,
-    label: completed ? '预览完成（不会进入剧情）' : label,
+    label: completed ? translate('stage.loading.done_story', '预览完成（不会进入剧情）') : label,
     needsUserGesture: asksPermission || state === 'ready',
     gestureType: asksPermission ? 'permission' : 'ready',
     isPermissionRequesting: state === 'authorizing',
     completed,
-    errorMessage: state === 'error' ? '预览错误状态' : '',
+    errorMessage: state === 'error' ? translate('stage.loading.example_error', '预览错误状态') : '',
     ...media,
   });
 }
@@ -152,11 +154,12 @@ export interface LoadingScreenIssue {
   message: string;
 }
 
-const REQUIRED_STATES = [
-  { state: 'ready', action: BOOT_ACTIONS.advance, label: '待开始' },
-  { state: 'permission', action: BOOT_ACTIONS.advance, label: '待授权' },
-  { state: 'error', action: BOOT_ACTIONS.retry, label: '错误重试' },
-] as const;
+const requiredStates = (t: TranslateFn) =>
+  [
+    { state: 'ready', action: BOOT_ACTIONS.advance, label: t('stage.loading.ready_start', '待开始') },
+    { state: 'permission', action: BOOT_ACTIONS.advance, label: t('stage.loading.permission_needed', '待授权') },
+    { state: 'error', action: BOOT_ACTIONS.retry, label: t('stage.loading.retry_after_error', '错误重试') },
+  ] as const;
 
 const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
   ['loading', 0],
@@ -236,11 +239,11 @@ function clickActions(entity: StageEntity, entities: readonly StageEntity[], eva
 function unusableReasons({ ignoreEvents, defaultVisibility, transform, visual, timeWindow }: StageEntity): string[] {
   const isTemporary = timeWindow !== undefined && (timeWindow.from > 0 || timeWindow.to !== -1);
   const reasons: [boolean, string][] = [
-    [ignoreEvents, 'ignoreEvents 禁用交互'],
-    [defaultVisibility === 'hidden', 'defaultVisibility 初始隐藏'],
-    [!(transform.w > 0 && transform.h > 0), 'zero size（尺寸为零）'],
-    [!(visual.opacity > 0), '不透明度为零'],
-    [isTemporary, 'timeWindow 非常驻，无法保证用户任意时刻点击'],
+    [ignoreEvents, translate('stage.loading.clicks_go_through', 'ignoreEvents 禁用交互')],
+    [defaultVisibility === 'hidden', translate('stage.loading.hidden_first', 'defaultVisibility 初始隐藏')],
+    [!(transform.w > 0 && transform.h > 0), translate('stage.loading.has_no_size', 'zero size（尺寸为零）')],
+    [!(visual.opacity > 0), translate('stage.loading.transparent', '不透明度为零')],
+    [isTemporary, translate('stage.loading.isnt_there_all', 'timeWindow 非常驻，无法保证用户任意时刻点击')],
   ];
   return reasons.filter(([applies]) => applies).map(([, reason]) => reason);
 }
@@ -260,7 +263,7 @@ function checkControls(snapshot: Pick<PloqSnapshot, 'main'>, entities: readonly 
   const clickable = entities.filter(
     ({ type, emitters }) => type !== 'canvas' && emitters.some(({ event }) => event === 'click'),
   );
-  for (const { state, action, label } of REQUIRED_STATES) {
+  for (const { state, action, label } of requiredStates(translate)) {
     let hasControl = false;
     for (const entity of clickable) {
       const { isVisible, actions } = probe(snapshot, state, 100, (evaluator) => ({
@@ -270,15 +273,29 @@ function checkControls(snapshot: Pick<PloqSnapshot, 'main'>, entities: readonly 
       const reasons = unusableReasons(entity);
       if (actions.includes(action) && reasons.length > 0 && !warned.has(entity.id)) {
         warned.add(entity.id);
-        const message = `加载画面入口 [${nameOf(entity)}] 不可常用：${reasons.join('；')}`;
+        const message = translate('stage.loading.start_screens_button', '加载画面入口 [{name}] 不可常用：{names}', {
+          name: nameOf(entity),
+          names: reasons.join('；'),
+        });
         issues.push({ severity: 'warn', nodeId: entity.id, message });
       }
       const leadsTo = actions.find((reached) => reached === action || reached === BOOT_ACTIONS.back);
       hasControl ||= isVisible && reasons.length === 0 && leadsTo === action;
     }
     if (hasControl) continue;
-    const demand = `需可见、可点击、常驻，且单次 click 同步到达 ${BOOT_PLUGIN_ID}.${action}（含显隐及动作守卫条件）`;
-    issues.push({ severity: 'error', message: `加载画面在${label}状态缺少有效 ${action} 入口：${demand}` });
+    const demand = translate(
+      'stage.loading.one_needed_can',
+      '需可见、可点击、常驻，且单次 click 同步到达 {id}.{action}（含显隐及动作守卫条件）',
+      { id: BOOT_PLUGIN_ID, action },
+    );
+    issues.push({
+      severity: 'error',
+      message: translate('stage.loading.start_screen_has', '加载画面在{label}状态缺少有效 {action} 入口：{demand}', {
+        label,
+        action,
+        demand,
+      }),
+    });
   }
   return issues;
 }
@@ -293,8 +310,12 @@ function checkProgressBars(
     const variables = probe(snapshot, state, progress, (evaluator) => evaluator.getAllVariables());
     for (const bar of bars) {
       if (issues.has(bar.id) || (bar.progress && resolveStageProgress(bar.progress, variables).valid)) continue;
-      const demand = '需宿主或局部数值绑定，满值必须有限且大于零';
-      const message = `加载画面进度 [${nameOf(bar)}] 的 input/fullValue 无效（${state}）：${demand}`;
+      const demand = translate('stage.loading.needs_number_host', '需宿主或局部数值绑定，满值必须有限且大于零');
+      const message = translate(
+        'stage.loading.start_screens_progress',
+        '加载画面进度 [{name}] 的 input/fullValue 无效（{state}）：{demand}',
+        { name: nameOf(bar), state, demand },
+      );
       issues.set(bar.id, { severity: 'error', nodeId: bar.id, message });
     }
   }
@@ -318,5 +339,10 @@ function probe<T>(
 export function assertLoadingScreenExportable(snapshot: Pick<PloqSnapshot, 'main'>): void {
   const errors = validateLoadingScreenHealth(snapshot).filter(({ severity }) => severity === 'error');
   if (errors.length === 0) return;
-  throw new Error(['加载画面配置无法导出：', ...errors.map(({ message }) => message)].join('\n'));
+  throw new Error(
+    [
+      translate('stage.loading.start_screen_cant', '加载画面配置无法导出：'),
+      ...errors.map(({ message }) => message),
+    ].join('\n'),
+  );
 }

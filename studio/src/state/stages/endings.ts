@@ -20,6 +20,7 @@ import {
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
 import type { StageTarget } from '../view/viewState.ts';
 
@@ -125,18 +126,21 @@ export function applyDefaultEndingStage(
   sceneIds: readonly string[],
 ): PloqSnapshot {
   const chosen = new Set(sceneIds);
-  if (chosen.size === 0) throw new Error('必须选择至少一个终局场景');
+  if (chosen.size === 0) throw new Error(translate('ending_defaults.choose_least_one', '必须选择至少一个终局场景'));
   const missing = new Set(chosen);
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
     const endings = new Set(endingScenesOf(chapter, variant));
     const scenes = mapChanged(chapter.scenes, (scene) => {
       if (!chosen.has(scene.id)) return scene;
-      if (!endings.has(scene)) throw new Error(`场景 ${scene.id} 不是所选类型的终局场景`);
+      if (!endings.has(scene))
+        throw new Error(
+          translate('ending_defaults.scene_has_no', '场景 {id} 不是所选类型的终局场景', { id: scene.id }),
+        );
       missing.delete(scene.id);
       return scene.endingStage?.[variant] ? { ...scene, endingStage: withoutField(scene.endingStage, variant) } : scene;
     });
     return withFields(chapter, { scenes });
   });
-  if (missing.size > 0) throw new Error('存在未找到的终局场景');
+  if (missing.size > 0) throw new Error(translate('ending_defaults.one_final_scenes', '存在未找到的终局场景'));
   return withFields(snapshot, { chapters });
 }

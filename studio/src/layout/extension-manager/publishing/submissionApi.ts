@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { ExtensionSlotTag } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
+import { translate } from '#studio/i18n/language.tsx';
 
 const SubmissionSchema = z.object({
   id: z.string(),
@@ -41,7 +42,13 @@ async function extensionSubmissionRequest<Answer>(path: string, schema: z.ZodTyp
   });
   const answer = (await response.json().catch(() => null)) as { success?: unknown; message?: unknown } | null;
   if (!response.ok || answer?.success !== true) {
-    throw new Error(typeof answer?.message === 'string' ? answer.message : `扩展投稿失败（HTTP ${response.status}）`);
+    throw new Error(
+      typeof answer?.message === 'string'
+        ? answer.message
+        : translate('extensions.log.extension_couldnt_submitted', '扩展投稿失败（HTTP {status}）', {
+            status: response.status,
+          }),
+    );
   }
   const reading = schema.safeParse(answer);
   if (!reading.success) throw new Error(z.prettifyError(reading.error));

@@ -3,12 +3,12 @@ import { useState } from 'react';
 import { RangeTrack, RowSelect } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { translate, useLanguage } from '#studio/i18n/language.tsx';
-import { LOADING_PREVIEW_STATES } from '#studio/state/export/loadingScreen.ts';
+import { translate, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { loadingPreviewStates } from '#studio/state/export/loadingScreen.ts';
 import type { LoadingSimulation } from './simulation.ts';
 import type { LoadingScreenPreview } from './useLoadingScreenPreview.ts';
 
-const STATES = LOADING_PREVIEW_STATES.map(({ id, label }) => ({ value: id, label }));
+const states = (t: TranslateFn) => loadingPreviewStates(t).map(({ id, label }) => ({ value: id, label }));
 
 function statusOf({ completed, running, state, started }: LoadingSimulation): string {
   if (completed) return translate('stage.loading.done', '预览完成 · 未进入剧情');
@@ -49,7 +49,7 @@ export function StageLoadingScreenControls({ preview }: { preview: LoadingScreen
               title={t('stage.loading.see_what_shows', '检查加载、授权与错误显隐；切换状态会暂停模拟')}
               menuMinWidth={100}
               value={state}
-              options={STATES}
+              options={states(t)}
               onChange={preview.selectState}
             />
           </span>
