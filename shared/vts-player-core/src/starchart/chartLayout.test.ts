@@ -3,10 +3,15 @@ import { PloqButtonConfigSchema } from '#schema';
 import { arrangeStarChart, type ChartEdge, type ChartNode } from './chartLayout.ts';
 
 /** Scenes in capitals, choices in small letters; links written as "A-b b-C". */
-function draw(nodes: string, links: string, presentation: Record<string, unknown> = {}, orientation?: 'vertical') {
+function draw(
+  nodes: string,
+  links: string,
+  presentation: Record<string, unknown> = {},
+  { orientation, labels = {} }: { orientation?: 'vertical'; labels?: Record<string, string> } = {},
+) {
   const starMap = PloqButtonConfigSchema.parse({ presentation });
   const story = nodes.split('').map((id): ChartNode => ({ id, label: id, type: id < 'a' ? 'scene' : 'interaction' }));
-  const edges = links.split(' ').map((id): ChartEdge => ({ id, source: id[0]!, target: id[2]! }));
+  const edges = links.split(' ').map((id): ChartEdge => ({ id, source: id[0]!, target: id[2]!, label: labels[id] }));
   const options = { ...starMap, orientation: orientation ?? 'horizontal' } as const;
   const layout = arrangeStarChart(story, edges, nodes[0], options)();
   const at = Object.fromEntries(layout.nodes.map((node) => [node.id, node]));
@@ -41,9 +46,15 @@ test('the main line runs straight on, and a line that skips a node goes round it
   expect(Math.min(...line('b-D').points.map(({ y }) => y))).toBeLessThan(at.C!.y - at.C!.height / 2);
 });
 
+test('what a line says between two rows is not hidden by a scene', () => {
+  const labels = { 'b-C': 'Take the forest path', 'f-H': 'Run into the storm' };
+  const { at, line } = draw('AbCdEfGH', 'A-b b-C C-d d-H b-E E-f f-G f-H', {}, { labels });
+  expect(line('f-H').labelAt.y).toBeLessThan(at.C!.y - at.C!.height / 2);
+});
+
 test('upright, the story runs downwards; what was placed by hand stays there', () => {
   const custom = { customLayoutEnabled: true, nodePositions: { C: { x: -300, y: 900 } } };
-  const { at, bounds } = draw('AbC', 'A-b b-C', custom, 'vertical');
+  const { at, bounds } = draw('AbC', 'A-b b-C', custom, { orientation: 'vertical' });
   expect(at.b!.x).toBe(at.A!.x);
   expect(at.b!.y).toBeGreaterThan(at.A!.y);
   expect(at.C).toMatchObject({ x: -300, y: 900 });

@@ -333,7 +333,7 @@ function borderPoint({ x, y, width, height }: StarChartRect, towards: StarChartP
   return { x: x + dx * part, y: y + dy * part };
 }
 
-/** Beside the node that the line leads to, where there is room; else on the line's longest piece. */
+/** Beside the node that the line leads to, where there is room; else on the longest piece, of those between the rows if one has room. */
 function labelPlace(points: readonly StarChartPoint[], label: string, isVertical: boolean): StarChartPoint {
   const pieces = points.slice(1).map((to, index) => {
     const from = points[index]!;
@@ -343,8 +343,11 @@ function labelPlace(points: readonly StarChartPoint[], label: string, isVertical
   });
   const last = pieces.at(-1)!;
   const room = isVertical ? LABEL_HEIGHT : chartLabelWidth(label);
-  const { x, y } =
-    last.isStraight && last.length >= room ? last : pieces.reduce((a, b) => (b.length > a.length ? b : a));
+  // A slanting piece may pass close to other nodes.
+  const roomy = pieces.filter(({ isStraight, length }) => isStraight && length >= room);
+  const { x, y } = roomy.includes(last)
+    ? last
+    : (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a));
   return { x, y };
 }
 
