@@ -4,11 +4,10 @@ import { DICT, loadDictionary } from '#studio/i18n/index.ts';
 import { I18nProvider } from '#studio/i18n/language.tsx';
 import { errorText } from './errorText.ts';
 
-const sources = import.meta.glob<string>(['../**/*.{ts,tsx}', '../../desktop/**/*.ts', '!**/*.test.*'], {
-  query: '?raw',
-  import: 'default',
-  eager: true,
-});
+const sources = import.meta.glob<string>(
+  ['../**/*.{ts,tsx}', '../../desktop/**/*.ts', '../../../shared/vts-player-core/src/**/*.ts', '!**/*.test.*'],
+  { query: '?raw', import: 'default', eager: true },
+);
 
 test('failures are told in the language of the page', async () => {
   await loadDictionary('en');

@@ -14,8 +14,11 @@ export interface FramePlayer extends IAnimationPlayer {
   destroy(): void;
 }
 
-export async function fetchAnimation(url: string, failure = '加载动效失败'): Promise<ArrayBuffer> {
+export async function fetchAnimation(
+  url: string,
+  failureOf = (status: number) => `加载动效失败 HTTP ${status}`,
+): Promise<ArrayBuffer> {
   const response = await fetch(url);
-  if (!response.ok) throw new Error(`${failure} HTTP ${response.status}`);
+  if (!response.ok) throw new Error(failureOf(response.status));
   return response.arrayBuffer();
 }

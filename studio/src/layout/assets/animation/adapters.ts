@@ -168,7 +168,8 @@ abstract class AnimationAdapter {
     const cache = /^https?:/i.test(source) ? AssetDiskCache.getInstance() : undefined;
     const cached = await cache?.get(source);
     if (cached?.byteLength) return cached;
-    const bytes = await fetchAnimation(source, this.kind === 'pag' ? '加载 PAG 资源失败' : undefined);
+    const pagFailure = (status: number) => `加载 PAG 资源失败 HTTP ${status}`;
+    const bytes = await fetchAnimation(source, this.kind === 'pag' ? pagFailure : undefined);
     void cache?.put(source, bytes);
     return bytes;
   }
