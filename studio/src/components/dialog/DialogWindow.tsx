@@ -1,7 +1,14 @@
 import { Dialog } from '@base-ui/react/dialog';
 import clsx from 'clsx';
 import { X } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent as ReactKeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { raiseOverDetachedWindows } from '../detached-window/windows.ts';
 import { isComposing } from '../keyboard.ts';
@@ -91,6 +98,12 @@ export function DialogWindow({
     return isLost && keepsFocus && openerPath.length > 0 && (focusableNear(openerPath) ?? true);
   };
 
+  // Where Enter in a field closes the dialog, its key press would go on to the opener, which has the focus again, and reopen it.
+  const endEnter = (event: ReactKeyboardEvent) => {
+    const field = (event.target as Element).closest('input');
+    if (event.key === 'Enter' && field && !field.form) event.preventDefault();
+  };
+
   return (
     <Dialog.Root
       open
@@ -118,6 +131,7 @@ export function DialogWindow({
             className={clsx('hv-window', !bodyScroll && 'is-body-contained', className)}
             style={{ width, height, ...(position && { inset: 'auto', left: position.x, top: position.y, margin: 0 }) }}
             data-dialog-native-drag
+            onKeyDown={endEnter}
             aria-modal={modal}
             aria-label={ariaLabel}
             initialFocus={keepsFocus && windowRef}

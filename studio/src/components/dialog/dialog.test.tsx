@@ -50,6 +50,28 @@ test('Escape closes a menu, then the top dialog, then the next; the focus return
   await expect.poll(focusedText).toBe('open');
 });
 
+test('Enter in a field closes its dialog, and doesn’t press the button that opened it', async () => {
+  function Naming() {
+    const [isOpen, setIsOpen] = useState(false);
+    return (
+      <>
+        <button onClick={() => setIsOpen(true)}>rename</button>
+        {isOpen && (
+          <DialogWindow title="name" width={300} height={200} onClose={() => setIsOpen(false)}>
+            <input autoFocus onKeyDown={({ key }) => key === 'Enter' && setIsOpen(false)} />
+          </DialogWindow>
+        )}
+      </>
+    );
+  }
+  const screen = await render(<Naming />);
+  await screen.getByRole('button', { name: 'rename' }).click();
+  await expect.element(screen.getByRole('textbox')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focusedText).toBe('rename');
+  expect(shown()).toEqual([]);
+});
+
 test('a dialog opened from a menu has the focus, which then returns to the menu button', async () => {
   function Opener() {
     const [open, setOpen] = useState(false);
