@@ -70,6 +70,17 @@ test('a code needs the digits of a new image each time; nobody loses the dialog 
   await expect.element(account).not.toBeInTheDocument();
 });
 
+test('an image that could not be loaded says why, and comes with the next try', async () => {
+  const image = answers.captcha!;
+  answers.captcha = { success: false, message: '暂时连不上服务器' };
+  await account.fill('13812345678');
+  await expect.element(page.getByText('暂时连不上服务器')).toBeVisible();
+  answers.captcha = image;
+  await send.click();
+  await expect.element(page.getByAltText('图形验证码')).toBeVisible();
+  expect(sent).toEqual([]);
+});
+
 test('the code is typed over its boxes; a refused one is typed anew, an accepted one signs in', async () => {
   await account.fill('Lin@Studio.example');
   await page.getByLabelText('图形验证码', { exact: true }).fill('1234');
