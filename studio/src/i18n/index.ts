@@ -1,4 +1,4 @@
-import zh from './zh.json';
+import zh from './zh.json' with { type: 'json' };
 
 export type Lang = 'zh' | 'en';
 

@@ -58,6 +58,7 @@ export function GroupNameBatchDialog({
         className="studio-input mt-3 w-full"
         placeholder={t('canvas.group_name.placeholder', '输入分组名称，如：密室搜证')}
         value={text}
+        onFocus={(event) => event.target.select()}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === 'Enter' && !isComposing(event)) submit();
