@@ -3,6 +3,7 @@ import { registerBuiltinAgentPanel } from './agent/panel/register.tsx';
 import { registerBuiltinHostInspectors } from './layout/inspector/host-controls/index.ts';
 import { collectPreviewDiagnostics } from './core-api/preview/diagnostics.ts';
 import { useLanguage } from './i18n/language.tsx';
+import './i18n/workbenchTexts.ts';
 import { AgentSidebar, LeftSidebar } from './layout/frame/sidebar/index.ts';
 import { StatusBar } from './layout/frame/StatusBar.tsx';
 import { TopBar } from './layout/frame/top-bar/index.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type Dictionary, loadDictionary } from './index.ts';
+import './workbenchTexts.ts';
 
 function texts(table: Dictionary, prefix = ''): Map<string, unknown> {
   const pairs = Object.entries(table).flatMap(([segment, entry]): [string, unknown][] =>

@@ -57,7 +57,7 @@ const KINDS: Record<StageEntityType, StickerKind> = {
 
 /** The author has not named it yet. */
 export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
-  Object.values(DICT).some((texts) => lookup(texts, `stage.new_sticker.${type}`) === name.replace(/ \d+$/, ''));
+  Object.values(DICT).some((texts) => lookup(texts, `new_sticker.${type}`) === name.replace(/ \d+$/, ''));
 
 const CORNERS = ['top_left', 'top_right', 'bottom_right', 'bottom_left'];
 
@@ -82,7 +82,7 @@ export function createDefaultStageEntity(type: StageEntityType, count: number, s
   return StageEntitySchema.parse({
     id: uniqueEntityId(stickers),
     type,
-    name: `${translate(`stage.new_sticker.${type}`)} ${number}`,
+    name: `${translate(`new_sticker.${type}`)} ${number}`,
     zIndex: nextLayer(type, stickers),
     transform: { w: size[0], h: size[1] },
     timeWindow: {},
@@ -94,7 +94,7 @@ export function createDefaultStageEntity(type: StageEntityType, count: number, s
       borderRadius: 0,
       borderColor: STUDIO_TOKEN.accent,
       ...visual,
-      ...(hasText && { text: translate('stage.new_sticker.text', '按钮文字') }),
+      ...(hasText && { text: translate('new_sticker.text', '按钮文字') }),
     },
     draggable: { targetZone: { x: 0.25, w: zone[0], h: zone[1] }, radialPivot: {} },
     ...(type === 'polygon' && { polygonConfig: { activePointId: 'pt_1', points: squareOutline() } }),

@@ -14,8 +14,9 @@ import { formatTime, stickerTags } from './model.ts';
 export const draggedBlock = createSignalStore<{ entityId: string; length: number } | null>(null);
 
 export const MediaBlock = memo(function MediaBlock({ span }: { span: number }) {
+  const { t } = useLanguage();
   const background = useStageSession((session) => session.bgContext);
-  const { badge, label, length, isStill, filmstrip } = resolveMediaTrackPresentation(background, span);
+  const { badge, label, length, isStill, filmstrip } = resolveMediaTrackPresentation(background, span, t);
   return (
     <div className={clsx('timeline-block is-media', isStill && 'is-dashed')}>
       {filmstrip && <FilmstripLayer {...filmstrip} />}

@@ -1,6 +1,6 @@
 /** Small frames of a film, for the blocks that stand for one. */
 import type { StageMedia } from '#core';
-import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
@@ -25,7 +25,7 @@ const mediaLabels = (t: TranslateFn): Record<StageMedia['mode'], string> => ({
 });
 
 /** What the background's row shows on a stage of `span` seconds. */
-export function resolveMediaTrackPresentation(background: StageMedia, span: number) {
+export function resolveMediaTrackPresentation(background: StageMedia, span: number, t: TranslateFn) {
   const { mode, bgMediaUrl: src, bgMediaType, startOffset: startSec } = background;
   const tile = isStillBackground(background);
   const length = tile || mode === 'empty' ? 0 : span;
@@ -35,7 +35,7 @@ export function resolveMediaTrackPresentation(background: StageMedia, span: numb
     : undefined;
   return {
     badge: mode === 'empty' ? '—' : tile ? 'IMAGE' : 'VIDEO',
-    label: mediaLabels(translate)[mode],
+    label: mediaLabels(t)[mode],
     length,
     isStill: tile,
     filmstrip,

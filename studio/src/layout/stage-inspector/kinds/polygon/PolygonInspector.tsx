@@ -69,7 +69,7 @@ export function StagePolygonInspector({ entity, update }: StickerSectionProps) {
         />
         <ColorRow
           label={t('stage.inspector.polygon_fill_color', '底色填充')}
-          clearCaption={t('stage.kinds.transparent', '透明 (默认)')}
+          clearCaption={t('stage.kinds.transparent_default', '透明 (默认)')}
           value={visual.backgroundColor}
           onChange={(backgroundColor) => restyle({ backgroundColor })}
         />
