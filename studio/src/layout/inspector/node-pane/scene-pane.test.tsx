@@ -71,6 +71,11 @@ test('what is typed goes to the node it was typed for, beside what others change
   expect(scenes().map(({ isEntry }) => isEntry)).toEqual([false, true, false]);
   editHistory.undo();
   await expect.element(page.getByRole('switch', { name: '是否为起点' })).not.toBeChecked();
+
+  const [opening] = scenes();
+  selectNode({ id: opening!.id, kind: 'scene', position: { x: 0, y: 0 }, data: { ...opening } });
+  await expect.element(page.getByRole('switch', { name: '是否为起点' })).toBeChecked();
+  await expect.element(page.getByRole('switch', { name: '是否为起点' })).toBeDisabled();
 });
 
 test('a scene lasts as long as its video, or as the author says when that has no length', async () => {

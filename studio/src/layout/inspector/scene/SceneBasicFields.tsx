@@ -6,6 +6,10 @@ import { SceneDurationField } from './SceneDurationField.tsx';
 
 const isLinked = (key: string) => (context: InspectorContext) => Boolean(context.getValue(key));
 
+/** Switched off, it would at once become the entry again, as a chapter's first scene does when no other is. */
+const isFallbackEntry = ({ nodeId, snapshot, getValue }: InspectorContext) =>
+  getValue('isEntry') === true && Boolean(snapshot?.chapters.some(({ scenes }) => scenes[0]?.id === nodeId));
+
 const createBasicSection = (t: TranslateFn): ComponentSchema => ({
   id: 'builtin.scene.basic_fields',
   title: t('inspector.scene.component_title', '基本信息'),
@@ -74,7 +78,14 @@ const createBasicSection = (t: TranslateFn): ComponentSchema => ({
       defaultValue: 'cover',
       visibleIf: isLinked('coverAssetId'),
     },
-    { key: 'isEntry', label: t('inspector.scene.is_entry_label', '是否为起点'), type: 'toggle' },
+    {
+      key: 'isEntry',
+      label: t('inspector.scene.is_entry_label', '是否为起点'),
+      type: 'toggle',
+      disabled: isFallbackEntry,
+      help: (_value, context) =>
+        isFallbackEntry(context) ? t('inspector.scene.is_entry_kept', '在另一场景开启即可更换') : undefined,
+    },
   ],
 });
 

@@ -118,7 +118,15 @@ export class BatchRun {
     });
     this.#log(
       'success',
-      translate('export_log.done_saved', '转码完成！{sizes} (节省 {totalSavedPercent}%)', { sizes, totalSavedPercent }),
+      totalSavedPercent < 0
+        ? translate('export_log.done_grown', '转码完成！{sizes} (增加 {percent}%)', {
+            sizes,
+            percent: -totalSavedPercent,
+          })
+        : translate('export_log.done_saved', '转码完成！{sizes} (节省 {totalSavedPercent}%)', {
+            sizes,
+            totalSavedPercent,
+          }),
     );
   }
 

@@ -56,7 +56,7 @@ export function StageProgressInspector({ entity, update }: StickerSectionProps) 
             value={progress.fillColor || entity.visual.fontColor}
             onChange={(fillColor) => edit({ fillColor })}
           />
-          <StudioButton size="compact" onClick={() => edit({ fillColor: '' })}>
+          <StudioButton size="compact" disabled={!progress.fillColor} onClick={() => edit({ fillColor: '' })}>
             {t('stage.kinds.use_text_color', '继承文字色')}
           </StudioButton>
         </PropertyRow>
