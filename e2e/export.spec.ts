@@ -30,7 +30,6 @@ const test = base.extend<{ work: string }>({
   },
   work: ({ studio }, provide) => provide(join(studio.folder, '作品 #1')),
 });
-test.describe.configure({ timeout: 420_000 });
 
 /** A busy machine would miss the quick-time event. */
 function lengthenCountdowns(chapter: string): void {

@@ -40,7 +40,6 @@ function withGate(chapter: Record<string, unknown>) {
 }
 
 test('an author makes a mini-game from its starter, changes it while it plays, and ships it', async ({ work }) => {
-  test.setTimeout(420_000);
   const page = await work.open({ outputs: [{ id: 'on', name: '继续' }] }, withGate);
   const read = (path: string) => readFileSync(join(work.folder, path), 'utf8');
   const device = page.locator('iframe[title="试玩"]');

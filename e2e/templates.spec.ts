@@ -8,7 +8,6 @@ import { expect, StudioApp, test } from './studio-app.ts';
 const SAMPLE = fileURLToPath(new URL('../samples/lighthouse', import.meta.url));
 
 test('the sample is submitted, published and used; online it plays at once, and becomes local', async () => {
-  test.setTimeout(300_000);
   const backend = await startDevBackend();
   const studio = new StudioApp();
   try {
