@@ -77,10 +77,11 @@ export function getFfmpegPath(): string {
 
 // What it can do
 
-const LISTING = ['-encoders'];
+/** Patient: the answer holds until the studio ends, and without one pictures would lose their transparency. */
+const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 
 export const findLibwebpSupport = askedOnce(function* (): Enquiry<boolean> {
-  const { output } = yield { program: getFfmpegPath(), args: LISTING, timeoutMs: 3000 };
+  const { output } = yield { program: getFfmpegPath(), ...LISTING };
   return output.includes('libwebp');
 });
 
@@ -105,7 +106,7 @@ function* testEncoderAvailable(program: string, encoder: string, hwaccel?: strin
 }
 
 export function* enquireHardware(program = getFfmpegPath()): Enquiry<HardwareProbeResult> {
-  const { output: listing } = yield { program, args: LISTING, timeoutMs: 4000 };
+  const { output: listing } = yield { program, ...LISTING };
   const software = listing.includes('libx264') ? ['libx264'] : [];
   for (const { encoder, hwaccel, gpuDescription } of HARDWARE_ENCODERS) {
     if (!listing.includes(encoder) || !(yield* testEncoderAvailable(program, encoder, hwaccel))) continue;
