@@ -1,8 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequestPayload, ApiStreamEvent, ApiStreamHead } from '#studio/platform/desktopBridge.ts';
 import { installDesktopFetchProxy, isVtsApiPath, shouldStreamApiRequest } from './fetchProxy.ts';
 
-const ownFetch = globalThis.fetch;
+let ownFetch: typeof fetch;
+// Not while this file loads: the stand-in of the file before may still be in place then.
+beforeEach(() => void (ownFetch = globalThis.fetch));
 afterEach(() => void (globalThis.fetch = ownFetch));
 
 const head = { status: 200, statusText: 'OK', headers: { 'content-type': 'text/event-stream' } };
