@@ -97,10 +97,6 @@ export class BrowserWindow implements DesktopWindow {
     return this.setWindowState('minimized');
   }
 
-  setFullScreen(on: boolean): Promise<void> {
-    return this.setWindowState(on ? 'fullscreen' : 'normal');
-  }
-
   async setBounds({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
     const { windowId } = await this.frame();
     await this.page.browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } });
@@ -256,7 +252,7 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  private async setWindowState(windowState: 'normal' | 'minimized' | 'fullscreen'): Promise<void> {
+  private async setWindowState(windowState: 'normal' | 'minimized'): Promise<void> {
     const { windowId } = await this.frame();
     await this.page.browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   }

@@ -15,7 +15,6 @@ export class FakeWindow extends EventEmitter {
   isDestroyed = false;
   hasPage = true;
   address: string;
-  fullScreen = false;
   minimised = false;
   /** What run() answers. */
   answer: unknown;
@@ -60,14 +59,10 @@ export class FakeWindow extends EventEmitter {
   async minimise(): Promise<void> {
     this.did.push('minimise');
   }
-  async setFullScreen(on: boolean): Promise<void> {
-    this.fullScreen = on;
-    this.emit('full-screen', on);
-  }
   async setBounds(_to: Partial<Rectangle>): Promise<void> {}
   async state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }> {
     const { x = 0, y = 0, width, height } = this.options;
-    return { x, y, width, height, minimised: this.minimised, fullScreen: this.fullScreen };
+    return { x, y, width, height, minimised: this.minimised, fullScreen: false };
   }
   async run<T>(script: string): Promise<T> {
     this.did.push(`run ${script}`);

@@ -106,7 +106,6 @@ export interface DesktopWindow {
   show(): Promise<void>;
   hide(): Promise<void>;
   minimise(): Promise<void>;
-  setFullScreen(on: boolean): Promise<void>;
   setBounds(to: Partial<Rectangle>): Promise<void>;
   state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }>;
   /** Asks the "close-request" listeners first. */

@@ -7,4 +7,4 @@ export {
   type PendingConfirmation,
 } from './runState.ts';
 export { agentSessionStore } from './store.ts';
-export { fallbackTranscriptFromUi, historyForNewTask, loadTranscript } from './transcripts.ts';
+export { fallbackTranscriptFromUi, loadTranscript } from './transcripts.ts';
