@@ -4,7 +4,7 @@ import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { agentSessionStore } from '../conversations/index.ts';
 import { countRevertCascade, isWorkAsAgentLeftIt } from '../revert/index.ts';
-import { revertibleSteps } from '../revert/marks.ts';
+import { restoresSources, revertibleSteps } from '../revert/marks.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 
 interface Question {
@@ -12,6 +12,7 @@ interface Question {
   message: string;
   detail: string;
   takesMore: boolean;
+  restoresSources: boolean;
 }
 
 interface AskedQuestion extends Question {
@@ -29,7 +30,7 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
   const handlers = useMemo(() => {
     function revertAfterAsking(index: number, question: Question, revert: () => unknown): void {
       const { id: sessionId, messages } = agentSessionStore.getActiveSession();
-      const mayDropHandEdits = !isWorkAsAgentLeftIt(messages[index]?.taskId);
+      const mayDropHandEdits = question.restoresSources || !isWorkAsAgentLeftIt(messages[index]?.taskId);
       if (question.takesMore || mayDropHandEdits) setAsked({ ...question, sessionId, mayDropHandEdits, revert });
       else revert();
     }
@@ -63,7 +64,8 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
 }
 
 function turnQuestion(index: number): Question {
-  const turns = countRevertCascade(agentSessionStore.getActiveSession().messages, index);
+  const { messages } = agentSessionStore.getActiveSession();
+  const turns = countRevertCascade(messages, index);
   return {
     title: translate('agent.revert.turn', '撤销此轮修改'),
     message:
@@ -77,6 +79,7 @@ function turnQuestion(index: number): Question {
       '蓝图与代码轨会还原到本轮之前，相关轮次标记为已撤销，AI 上下文同步失效。',
     ),
     takesMore: turns > 0,
+    restoresSources: restoresSources(messages, index),
   };
 }
 
@@ -101,5 +104,6 @@ function stepQuestion(index: number, toolCallId: string): Question {
       '蓝图会还原到此步之前，相关步骤与轮次标记为已撤销，AI 上下文同步失效。',
     ),
     takesMore: scope !== '',
+    restoresSources: restoresSources(messages, index + 1),
   };
 }

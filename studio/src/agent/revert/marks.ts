@@ -13,6 +13,10 @@ export const revertibleFrom = (messages: readonly AgentUiMessage[], index: numbe
 export const countRevertCascade = (messages: readonly AgentUiMessage[], targetIndex: number): number =>
   revertibleFrom(messages, targetIndex + 1).length;
 
+/** Whatever was written into the extensions' sources since then goes too, and nobody notes whose hand it was. */
+export const restoresSources = (messages: readonly AgentUiMessage[], index: number): boolean =>
+  revertibleFrom(messages, index).some(({ codeCheckpoint }) => codeCheckpoint);
+
 /** The given step and the writing steps after it; none when it can't be reverted. */
 export function revertibleSteps({ toolCalls = [], isReverted }: AgentUiMessage, toolCallId: string): string[] {
   const ids = toolCalls.filter((step) => step.hasCheckpoint && !step.reverted).map((step) => step.toolCallId);
