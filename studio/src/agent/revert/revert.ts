@@ -33,7 +33,7 @@ export async function revertModificationAt(messageIndex: number): Promise<boolea
   const first = tasks.find(changedWork);
   const load: Revert['load'] =
     first && (async (root) => first.preModificationSnapshot ?? loadCheckpoint(root, first.taskId ?? ''));
-  return revert({ description: '撤销智能体修改', load, tasks });
+  return revert({ description: translate('agent.undo.turn', '撤销智能体修改'), load, tasks });
 }
 
 export async function revertStepAt(messageIndex: number, toolCallId: string): Promise<boolean> {
@@ -43,7 +43,7 @@ export async function revertStepAt(messageIndex: number, toolCallId: string): Pr
   const ids = message ? revertibleSteps(message, toolCallId) : [];
   if (!taskId || ids.length === 0) return false;
   return revert({
-    description: '撤销智能体步骤',
+    description: translate('agent.undo.step', '撤销智能体步骤'),
     load: (root) => loadCheckpoint(root, taskId, toolCallId),
     tasks: revertibleFrom(messages, messageIndex + 1),
     steps: { taskId, ids },

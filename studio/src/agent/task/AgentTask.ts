@@ -93,7 +93,8 @@ export class AgentTask implements SessionTaskHandlers {
   constructor(text: string, options: AgentSessionOptions) {
     this.#text = text;
     this.#options = options;
-    this.#transaction = new TaskTransaction(this.#work, this.#id, `智能体任务: ${cutText(text, 30)}`);
+    const label = translate('agent.undo.task', '智能体任务: {text}', { text: cutText(text, 30) });
+    this.#transaction = new TaskTransaction(this.#work, this.#id, label);
   }
 
   /** Done when the task has ended or waits for the author. */
