@@ -63,6 +63,7 @@ test.each([
   ],
   ['variables_validateExpression', { valid: false, error: '缺少括号' }, '缺少括号'],
   ['graph_updateNode', {}, '修改完成'],
+  ['graph_deleteNodes', { deletedNodeIds: ['a', 'gone'], missingNodeIds: ['gone'] }, '已删除 1 个节点并清理连线'],
   ['exec_runCommand', { argv: ['git', 'status'], ok: true, sandboxed: false }, 'git status 完成（无 OS 沙盒）'],
   ['exec_runCommand', { timedOut: true }, '命令超时'],
 ])('a step of %s tells what it did', (name, result, summary) => {

@@ -74,7 +74,9 @@ const FACTS = new Map<string, Facts>(
     graph_createScene: ({ scene }) => labelOf(scene) !== '' && { label: labelOf(scene) },
     graph_createInteraction: ofInteraction,
     graph_updateNode: ({ changedFields }) => count(changedFields) > 0 && { fields: listOf(changedFields).join(', ') },
-    graph_deleteNodes: given('deletedNodeIds'),
+    // The list holds all that were asked for.
+    graph_deleteNodes: ({ deletedNodeIds, missingNodeIds }) =>
+      Boolean(deletedNodeIds) && { deletedNodeIds: count(deletedNodeIds) - count(missingNodeIds) },
     graph_batchCreateStoryBranch: given('createdSceneIds'),
     variables_listAll: given('variables', 'items'),
     variables_createVariable: ({ key, displayName }) => Boolean(key) && { name: said(displayName || key) },

@@ -105,7 +105,10 @@ export function deleteNodes(
   return {
     deletedNodeIds: nodeIds,
     removedEdgesCount: deleted ? deleted.connections.length + deleted.globalConnections.length : 0,
-    ...(missing.length > 0 && { warnings: [`第 ${index} 章里未找到节点: ${missing.join(', ')}`] }),
+    ...(missing.length > 0 && {
+      missingNodeIds: missing,
+      warnings: [`第 ${index} 章里未找到节点: ${missing.join(', ')}`],
+    }),
   };
 }
 
