@@ -79,11 +79,13 @@ function timeStamp(now: Date): string {
 /** A signed address is a key to the recording. */
 const withoutSignature = (url: string | undefined) => url?.replace(/[?#].*$/, '');
 
+const matchedTextOf = ({ aiContext, aiResult }: VoiceDebugRecord) =>
+  aiResult?.matchedOptionText ?? aiContext?.candidates?.find(({ id }) => id === aiResult?.matchedOptionId)?.text;
+
 function describe(record: VoiceDebugRecord, recording: Blob, baseName: string, now: Date) {
   const { source, format = 'webm', durationMs, ossUrl, latencyMs = 0, aiContext = {}, aiResult = {} } = record;
   const { candidates = [] } = aiContext;
   const { matchedOptionId = null, confidence = 0 } = aiResult;
-  const matched = candidates.find(({ id }) => id === matchedOptionId);
   const fileName = `${baseName}.${format}`;
   return {
     schemaVersion: 1,
@@ -112,7 +114,7 @@ function describe(record: VoiceDebugRecord, recording: Blob, baseName: string, n
       status: aiResult.status ?? (matchedOptionId ? 'success' : 'failed'),
       transcription: aiResult.transcription ?? '',
       matchedOptionId,
-      matchedOptionText: aiResult.matchedOptionText ?? matched?.text,
+      matchedOptionText: matchedTextOf(record),
       confidence: Number.isFinite(confidence) ? confidence : 0,
       candidateScores: candidates.map(({ id, text }) => ({ id, text, matched: id === matchedOptionId })),
       latencyMs,
@@ -128,11 +130,11 @@ const oneAfterAnother = createQueues();
 export function saveVoiceDebugRecord(
   record: VoiceDebugRecord,
 ): Promise<{ audioRelPath: string; metaRelPath: string } | null> {
-  const { projectRoot, recording, source, aiResult } = record;
+  const { projectRoot, recording, source } = record;
   const bridge = globalThis.vantoroDesktop?.project;
   if (!projectRoot || !recording?.size || !bridge) return Promise.resolve(null);
 
-  const texts = [aiResult?.transcription, aiResult?.matchedOptionText, source.nodeTitle, source.title];
+  const texts = [record.aiResult?.transcription, matchedTextOf(record), source.nodeTitle, source.title];
   const spoken = sanitizeFileNameText(texts.find((text) => text?.trim()) ?? '') || NAMELESS;
   const save = async () => {
     const now = new Date();

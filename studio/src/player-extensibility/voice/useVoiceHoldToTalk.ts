@@ -31,7 +31,8 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
   const [audioLevels, setAudioLevels] = useState(SILENT_LEVELS);
   const latest = useLatest({ minDurationMs, ...listeners });
   const held = useRef<Press>(null);
-  const hasRecorded = useRef(false);
+  /** From the first press until the button goes. */
+  const usesMicrophone = useRef(false);
 
   const release = useCallback((): Press | null => {
     const press = held.current;
@@ -88,12 +89,13 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
     view.addEventListener('pointercancel', () => void finish(true), options);
     view.addEventListener('blur', ({ target }) => target === view && void finish(true), options);
 
+    usesMicrophone.current = true;
     const stream = getPrewarmedMicrophoneStream() ?? (await prewarmMicrophone(deviceId));
     if (!stream) {
+      if (!usesMicrophone.current) return;
       if (held.current === press) release();
       return refuse(translate('inspector.intent.no_microphone', '无法获取麦克风音频流，请检查系统或浏览器麦克风权限'));
     }
-    hasRecorded.current = true;
     if (held.current !== press) return;
     try {
       press.recording = recordVoice(stream, setAudioLevels);
@@ -106,7 +108,8 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
   useEffect(
     () => () => {
       void finish(true);
-      if (hasRecorded.current) releaseMicrophone();
+      if (usesMicrophone.current) releaseMicrophone();
+      usesMicrophone.current = false;
     },
     [finish],
   );

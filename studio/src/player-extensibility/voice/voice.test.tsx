@@ -100,4 +100,15 @@ test('a held button records; a short press and letting go beside it do not', asy
 
   await screen.unmount();
   expect(getPrewarmedMicrophoneStream()).toBeNull();
+
+  // The system may still be asking when the button goes.
+  const late = toneStream();
+  capture.mockImplementation(async () => late);
+  const again = await render(<Button />);
+  again
+    .getByRole('button')
+    .element()
+    .dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, button: 0 }));
+  await again.unmount();
+  await expect.poll(() => isStreamLive(late)).toBe(false);
 });

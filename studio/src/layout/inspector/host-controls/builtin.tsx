@@ -21,8 +21,7 @@ function resolveLeadMargin(value: unknown): number {
 }
 
 function IntentTrialHost({ context, node }: HostInspectorProps) {
-  const { name, title } = context.hostNodeData ?? {};
-  const nodeTitle = [name, title].find((text) => typeof text === 'string' && text !== '');
+  const { label } = context.hostNodeData ?? {};
   return (
     <IntentTestBench
       options={node.options}
@@ -30,7 +29,7 @@ function IntentTrialHost({ context, node }: HostInspectorProps) {
       leadMargin={resolveLeadMargin(context.data.leadMargin)}
       prompt={promptOf(context)}
       nodeId={node.interactionId}
-      nodeTitle={nodeTitle as string | undefined}
+      nodeTitle={typeof label === 'string' ? label : undefined}
       chapterIndex={node.chapterIndex}
       chapterTitle={node.chapterTitle}
     />
