@@ -21,6 +21,8 @@ interface Revert {
   description: string;
   /** Absent when only code files were written. */
   load?: (root: string | null) => Promise<PloqSnapshot | null>;
+  /** When the loaded state was current. */
+  takenAt?: number | undefined;
   /** Taken back whole, oldest first. */
   tasks: AgentUiMessage[];
   steps?: { taskId: string; ids: string[] };
@@ -33,7 +35,8 @@ export async function revertModificationAt(messageIndex: number): Promise<boolea
   const first = tasks.find(changedWork);
   const load: Revert['load'] =
     first && (async (root) => first.preModificationSnapshot ?? loadCheckpoint(root, first.taskId ?? ''));
-  return revert({ description: translate('agent.undo.turn', '撤销智能体修改'), load, tasks });
+  const takenAt = first?.toolCalls?.[0]?.startedAt;
+  return revert({ description: translate('agent.undo.turn', '撤销智能体修改'), load, takenAt, tasks });
 }
 
 export async function revertStepAt(messageIndex: number, toolCallId: string): Promise<boolean> {
@@ -45,13 +48,14 @@ export async function revertStepAt(messageIndex: number, toolCallId: string): Pr
   return revert({
     description: translate('agent.undo.step', '撤销智能体步骤'),
     load: (root) => loadCheckpoint(root, taskId, toolCallId),
+    takenAt: message?.toolCalls?.find((step) => step.toolCallId === toolCallId)?.startedAt,
     tasks: revertibleFrom(messages, messageIndex + 1),
     steps: { taskId, ids },
   });
 }
 
 /** What can fail comes first: the work and the marks change only when all of it can be taken back. */
-async function revert({ description, load, tasks, steps }: Revert): Promise<boolean> {
+async function revert({ description, load, takenAt, tasks, steps }: Revert): Promise<boolean> {
   const { work } = openDocument;
   const conversations = agentSessionStore.ofOpenWork();
   const sessionId = conversations.getActiveSessionId();
@@ -62,7 +66,8 @@ async function revert({ description, load, tasks, steps }: Revert): Promise<bool
     const followSources = code ? await restoreSources(work, code) : undefined;
     const before = work.current;
     if (!before) return false;
-    if (snapshot) work.edit((latest) => shareUnchanged(latest, copyRecord(snapshot)), { description });
+    const earlier = snapshot && copyRecord(work.upToDate(snapshot, takenAt));
+    if (earlier) work.edit((latest) => shareUnchanged(latest, earlier), { description });
     else followSources?.();
     noteAgentWrite(before, work.current);
   } catch (error) {

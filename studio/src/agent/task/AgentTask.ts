@@ -180,6 +180,7 @@ export class AgentTask implements SessionTaskHandlers {
         if (wrote) this.#noteWrite(toolCallId);
         return wrote;
       },
+      upToDate: work.upToDate,
     };
     const caller = { source: 'agent', id: this.#sessionId, taskId: this.#id } as const;
     return createStudioExecutionContext(inTransaction, { caller, signal, agentModelKey: this.#options.modelKey });

@@ -1,37 +1,36 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
 import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { chapterEditorOf } from '#studio/state/edits/useChapterEditor.ts';
+import { editHistory } from '#studio/state/history/index.ts';
 import { projectSaveController } from '#studio/state/saving/index.ts';
 import { type AssetPool, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
-const project = { movePaths: vi.fn<(paths: string[]) => Promise<string[]>>(), renamePath: vi.fn<() => void>() };
-let story: PloqSnapshot;
-const pool: AssetPool = {
-  projectRoot: '/rain',
-  refresh: vi.fn<() => Promise<void>>(),
-  work: {
-    projectRoot: '/rain',
-    get current() {
-      return story;
-    },
-    edit: (change) => story !== (story = change(story)!),
-  },
+const project = {
+  movePaths: vi.fn<(paths: string[]) => Promise<string[]>>(),
+  renamePath: vi.fn<() => void>(),
+  readTextFileIfExists: vi.fn<() => Promise<string | null>>(),
+  writeTextFile: vi.fn<(path: string, text: string) => Promise<void>>(),
 };
-const films = () => story.chapters[0]!.scenes.map(({ videoAssetId }) => videoAssetId);
+let pool: AssetPool;
+const films = () => pool.work.current!.chapters[0]!.scenes.map(({ videoAssetId }) => videoAssetId);
 
 beforeEach(async () => {
   const scenes = ['a.mp4', 'b.mp4'].map((videoAssetId, index) => buildScene(`s${index}`, { videoAssetId }));
-  story = ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] }));
+  openDocument.open(ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] })), '/rain');
+  pool = { projectRoot: '/rain', refresh: vi.fn<() => Promise<void>>(), work: openDocument.work };
   vi.stubGlobal('vantoroDesktop', { project });
   vi.spyOn(projectSaveController, 'schedule').mockReturnValue();
   await render(<Notices />);
 });
 afterEach(() => {
+  openDocument.close();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   setCloudDraftManifest('/rain', null);
@@ -61,4 +60,27 @@ test.each([
   expect(await renameEntry(pool, folder, typed)).toBeNull();
   expect(project.renamePath).not.toHaveBeenCalled();
   await expect.element(page.getByText(reason)).toBeVisible();
+});
+
+test('nothing that comes back names a file as it was called before', async () => {
+  const editor = chapterEditorOf(pool.work);
+  let bin = '';
+  project.writeTextFile.mockImplementation(async (_, text) => void (bin = text));
+  project.readTextFileIfExists.mockImplementation(async () => bin || null);
+  editor.handleUpdateNodeData('s0', { videoAssetId: 'c.mp4' });
+  editor.handleDeleteNodes(['s1']);
+  project.movePaths.mockImplementation(async ([path]) => [path!.replace('rain', 'rain/to')]);
+  await moveEntries(pool, ['a.mp4', 'b.mp4'], 'to');
+  await expect.poll(() => bin).toContain('"to/b.mp4"');
+  // Another film may have the old name by now.
+  editor.handleUpdateNodeData('s0', { videoAssetId: 'a.mp4' });
+
+  editHistory.undo();
+  expect(films()).toEqual(['c.mp4']);
+  editHistory.undo();
+  expect(films()).toEqual(['c.mp4', 'to/b.mp4']);
+  editHistory.undo();
+  expect(films()).toEqual(['to/a.mp4', 'to/b.mp4']);
+  for (let step = 0; step < 3; step++) editHistory.redo();
+  expect(films()).toEqual(['a.mp4']);
 });

@@ -1,4 +1,5 @@
 /** Changes to the project's files. Each says why when it fails, and has the list of files read again either way. */
+import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -76,8 +77,8 @@ function localPreview(): string | null {
 }
 
 function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathChange[]): void {
-  const follow = { description: '更新素材引用路径' };
-  if (work.edit((latest) => refactorAssetPathsInSnapshot(latest, changes).nextSnapshot, follow) && work.current) {
+  const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
+  if (work.edit(follow, { isLasting: true }) && work.current) {
     // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
     projectSaveController.schedule(projectRoot, work.current);
     projectSaveController.flush(projectRoot).catch(() => undefined);

@@ -52,6 +52,7 @@ function refusingAfterSwitch(work: OpenWork, isActive: () => boolean): OpenWork 
   return {
     projectRoot: work.projectRoot,
     edit: work.edit,
+    upToDate: work.upToDate,
     get current() {
       const { current } = work;
       if (isActive() && current && current.main.meta.bundleId === bundleId) return current;

@@ -10,6 +10,8 @@ export interface DocumentEditMeta {
   operationId?: string | undefined;
   /** For writers that record their own steps. */
   skipHistory?: boolean | undefined;
+  /** It can't be taken back, so it is no step, and is made to every earlier state that comes back too. */
+  isLasting?: boolean | undefined;
 }
 
 export interface DocumentEdit {
@@ -26,7 +28,7 @@ const MERGE_WINDOW_MS = 1200;
 /** Every edit of the open work passes here: it is recorded for undo and then applied. */
 export function commitDocumentEdit(edit: DocumentEdit, history: EditHistoryManager = editHistory): void {
   const { before, after, meta, apply } = edit;
-  const isRecordable = before && after && before !== after && !meta?.skipHistory;
+  const isRecordable = before && after && before !== after && !meta?.skipHistory && !meta?.isLasting;
   if (isRecordable && !history.shouldSuppressPush()) recordStep({ ...edit, before, after }, history);
   apply(after);
 }

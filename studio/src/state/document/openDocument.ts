@@ -10,6 +10,7 @@ import { editHistory, type EditHistoryManager } from '../history/index.ts';
 import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
+import { LastingChanges } from './lastingChanges.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
 import { bindSnapshotToRoot } from './snapshotRoots.ts';
 
@@ -43,6 +44,8 @@ export interface OpenWork extends DocumentRef {
   readonly projectRoot: string | null;
   /** The one way to change the work. False when it stayed as it was. */
   edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
+  /** An earlier state with what the work has followed since. */
+  upToDate: LastingChanges['upToDate'];
 }
 
 /**
@@ -51,6 +54,7 @@ export interface OpenWork extends DocumentRef {
  */
 export class OpenDocument implements DocumentRef {
   #current: PloqSnapshot | null = null;
+  #lastingChanges = new LastingChanges();
   #work = this.#createWork(null);
   #view: DocumentView = { work: this.#work, snapshot: null, vtsResult: null, transpileError: '' };
   #compileTimer: ReturnType<typeof setTimeout> | undefined;
@@ -83,7 +87,6 @@ export class OpenDocument implements DocumentRef {
   /** Opens the work that lies in a folder. Undo never leads back into the last one, and views show the new one at once. */
   open(snapshot: PloqSnapshot | null, projectRoot: string | null): void {
     const opened = snapshot && reconcileCommercialSnapshot(snapshot);
-    if (opened && projectRoot) bindSnapshotToRoot(opened, projectRoot);
     this.#history.clear();
     this.#work = this.#createWork(projectRoot);
     this.#commit(opened);
@@ -122,6 +125,7 @@ export class OpenDocument implements DocumentRef {
 
   #createWork(projectRoot: string | null): OpenWork {
     const getCurrent = () => (this.#work === work ? this.#current : null);
+    const lastingChanges = (this.#lastingChanges = new LastingChanges());
     const work: OpenWork = {
       projectRoot,
       get current() {
@@ -129,18 +133,25 @@ export class OpenDocument implements DocumentRef {
       },
       edit: (change, meta) => {
         const before = getCurrent();
+        if (meta?.isLasting) lastingChanges.add(change);
         const changed = before && change(before);
         if (!changed || changed === before) return false;
         const after = reconcileCommercialSnapshot(changed);
-        if (projectRoot) bindSnapshotToRoot(after, projectRoot);
         commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
         return true;
       },
+      upToDate: (state, currentAt) => lastingChanges.upToDate(state, currentAt),
     };
     return work;
   }
 
-  #commit = (snapshot: PloqSnapshot | null): void => {
+  /** The state may be an earlier one that comes back. */
+  #commit = (state: PloqSnapshot | null): void => {
+    const snapshot = state && this.#lastingChanges.upToDate(state);
+    if (snapshot) {
+      this.#lastingChanges.noteCurrent(snapshot);
+      if (this.#work.projectRoot) bindSnapshotToRoot(snapshot, this.#work.projectRoot);
+    }
     this.#current = snapshot;
     this.#renders.push(snapshot);
     clearTimeout(this.#compileTimer);

@@ -243,17 +243,21 @@ export class ChapterEditor {
   /** One undo step, which shares its id with the record in the recycle bin. */
   handleDeleteNodes = (nodeIds: readonly string[]): void => {
     const work = this.#work;
-    const record = work && buildDeletedNodesSnapshot(work, this.#chapterIndex, new Set(nodeIds));
+    const chapterIndex = this.#chapterIndex;
+    const record = work && buildDeletedNodesSnapshot(work, chapterIndex, new Set(nodeIds));
     const operationId = `del-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     if (!record || !this.#removeNodes(record, operationId)) return;
+    /** Their files may have been moved since. */
+    const latest = () =>
+      buildDeletedNodesSnapshot(this.#input.work.upToDate(work), chapterIndex, new Set(nodeIds)) ?? record;
     this.#history.push({
       id: operationId,
       label: '删除节点',
       operationId,
       undo: () => {
-        if (this.handleRestoreDeletedNodes(record)) this.#input.onNodesRestoredViaUndo?.(record, operationId);
+        if (this.handleRestoreDeletedNodes(latest())) this.#input.onNodesRestoredViaUndo?.(record, operationId);
       },
-      redo: () => void this.#removeNodes(record, operationId),
+      redo: () => void this.#removeNodes(latest(), operationId),
     });
     this.#input.setSelectedNode(null);
   };

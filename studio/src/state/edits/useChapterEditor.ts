@@ -1,11 +1,19 @@
 /** The editor of the open work's story graph, tied to the window's selection and to the project's recycle bin. */
 import { openDocument, type OpenWork, useOpenWork } from '../document/openWork.ts';
+import { walkAssetIdFields } from '../export/assetReferences.ts';
+import { pathFollowers } from '../files/pathFollowers.ts';
+import { followReference } from '../files/renamedPaths.ts';
 import { getView, selectNode, setView, subscribeView } from '../view/viewState.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
-import { appendRecycleBinEntry, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
+import { appendRecycleBinEntry, followMovedFiles, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
 
 const editors = new WeakMap<OpenWork, ChapterEditor>();
 const clipboard: ChapterEditorInput['clipboard'] = { nodes: null };
+
+pathFollowers.add((projectRoot, changes) => {
+  clipboard.nodes = walkAssetIdFields(clipboard.nodes, (file) => followReference(file, changes));
+  inBackground(followMovedFiles(projectRoot, changes));
+});
 
 export const useChapterEditor = (): ChapterEditor => chapterEditorOf(useOpenWork());
 
@@ -61,13 +69,14 @@ export function restoreRecycleBinEntry(work: OpenWork, entry: RecycleBinEntry): 
   return isRestored;
 }
 
+const inBackground = (task: Promise<unknown>) =>
+  void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
+
 /** Deleted nodes go to the recycle bin of the project folder, and leave it when their deletion is undone. */
 function recycleBinOf(
   projectRoot: string | null,
 ): Pick<ChapterEditorInput, 'onNodesDeleted' | 'onNodesRestoredViaUndo'> {
   if (!projectRoot) return {};
-  const inBackground = (task: Promise<unknown>) =>
-    void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
   return {
     onNodesDeleted: (record, operationId) => inBackground(appendRecycleBinEntry(projectRoot, record, operationId)),
     onNodesRestoredViaUndo: (record, operationId) =>

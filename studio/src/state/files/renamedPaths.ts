@@ -30,6 +30,12 @@ export function resolveRenamedPath(value: unknown, changes: readonly PathChange[
   return null;
 }
 
+/** For a reference as the work stores it. */
+export function followReference(reference: string, changes: readonly PathChange[]): string | null {
+  const path = resolveRenamedPath(logicalAssetPath(reference), changes);
+  return path !== null && reference.startsWith(GAME_ASSET_PREFIX) ? GAME_ASSET_PREFIX + path : path;
+}
+
 /** `nextSnapshot` is the same object when no reference changes. */
 export function refactorAssetPathsInSnapshot(
   snapshot: PloqSnapshot,
@@ -37,10 +43,9 @@ export function refactorAssetPathsInSnapshot(
 ): { nextSnapshot: PloqSnapshot; changedCount: number } {
   let changedCount = 0;
   const follow = (reference: string) => {
-    const path = resolveRenamedPath(logicalAssetPath(reference), changes);
-    if (path === null) return reference;
-    changedCount++;
-    return reference.startsWith(GAME_ASSET_PREFIX) ? GAME_ASSET_PREFIX + path : path;
+    const followed = followReference(reference, changes);
+    if (followed !== null) changedCount++;
+    return followed ?? reference;
   };
 
   const { resources, runtimeExtensions } = snapshot;

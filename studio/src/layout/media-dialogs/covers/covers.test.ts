@@ -13,6 +13,7 @@ function workWith(scenes: { videoAssetId: string; coverAssetId?: string }[]) {
     projectRoot: '/rain',
     current: ingestPloqEntries(buildWork({ chapters: [chapter] })),
     edit: (change) => Boolean((work.current = change(work.current)!)),
+    upToDate: (state) => state,
   } satisfies OpenWork as OpenWork & { current: NonNullable<OpenWork['current']> };
   const extractVideoFrame = vi.fn<(root: string, video: string) => Promise<object>>(async (_, video) => ({
     success: video !== 'broken.mp4',
