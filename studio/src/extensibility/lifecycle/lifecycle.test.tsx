@@ -130,6 +130,20 @@ test('an editor extension follows what another window does with it in the store'
   expect(commandRegistry.has('ext.me.b.go')).toBe(false);
 });
 
+test('an extension under development runs again once the package made from it is gone', async () => {
+  const { manifest } = await createDevExtension(ROOT, 'side', '侧栏', 'panel');
+  const find = (id: string) => panelRegistry.getAll().some((panel) => panel.id === id);
+  let packages = [{ manifest: { ...manifest, main: 'index.js' }, enabled: true }];
+  const code = `export const activate = (host) => host.panelRegistry.register({ id: 'packed', side: 'left' })`;
+  Object.assign(vantoroDesktop!.extensions, { list: async () => packages, readFile: async () => code });
+  await lifecycle.activateInstalledExtensions([manifest.id]);
+  expect(find('packed')).toBe(true);
+
+  packages = [];
+  await lifecycle.stopExtension(manifest.id);
+  expect([find('packed'), find(`${manifest.id}.panel.hello`)]).toEqual([false, true]);
+});
+
 test('a runtime extension settles its manifest once, and a copy of an installed one is not compiled', async () => {
   const { manifest } = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
   await lifecycle.activateDevExtensions(ROOT);

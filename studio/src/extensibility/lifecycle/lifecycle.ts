@@ -142,6 +142,20 @@ export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
     await loadInTurn(projectRoot, item, reloadExtension);
   });
 
+/** A package that was installed to try it has the id of its extension under development: the one that is still on takes over. */
+export async function stopExtension(id: string): Promise<void> {
+  deactivateExtension(id);
+  const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
+  const devItems = projectRoot ? await listDevExtensions(projectRoot) : [];
+  const developed = devItems.find(({ manifest, enabled }) => enabled && manifest.id === id);
+  if (!projectRoot || !developed) await activateInstalledExtensions([id]);
+  else if (!hasRuntimeManifest(developed.manifest)) {
+    await loadInTurn(projectRoot, developed, activateExtension).catch((error: unknown) =>
+      reportExtensionFailure(id, '打包', errorText(error)),
+    );
+  }
+}
+
 export const activateDevExtensions = (projectRoot: string, isCurrent: StillCurrent = () => true): Promise<void> =>
   loadEnabledDevExtensions(projectRoot, activateExtension, isCurrent);
 

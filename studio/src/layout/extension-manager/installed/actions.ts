@@ -1,9 +1,12 @@
 /** What the rows of the installed tab do. Failures are thrown, except those of an activation, which the row's badge shows. */
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import { deactivateExtension } from '#studio/extensibility/host/activation.ts';
 import type { DevExtensionItem, DevExtensionManifest } from '#studio/extensibility/lifecycle/devExtensions.ts';
-import { reloadDevExtension, reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import {
+  reloadDevExtension,
+  reloadInstalledExtension,
+  stopExtension,
+} from '#studio/extensibility/lifecycle/lifecycle.ts';
 import { getRuntimeExtensionWorkspaceContext, setDevExtensionEnabled } from '#studio/extensibility/workspace/index.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
@@ -16,7 +19,7 @@ export async function switchInstalledExtension({ manifest }: InstalledExtension,
   await getExtensionsBridge().setEnabled(manifest.id, enabled);
   switchInWork(enabled);
   if (enabled) await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
-  else withdraw(manifest, '已停用');
+  else await withdraw(manifest, '已停用');
   triggerSimulatorReload();
 }
 
@@ -30,7 +33,7 @@ export async function switchDevExtension(
   await setDevExtensionEnabled(projectRoot, item.manifest.id, enabled);
   switchInWork(enabled);
   if (enabled) await Promise.allSettled([reloadDevExtension({ ...item, enabled })]);
-  else withdraw(item.manifest, '已停用（工程内）');
+  else await withdraw(item.manifest, '已停用（工程内）');
   triggerSimulatorReload();
 }
 
@@ -53,13 +56,13 @@ function bindToWork({ id, name = id }: DevExtensionManifest, t: TranslateFn) {
 /** A work that has compiled the extension keeps its copy. */
 export async function uninstallExtension({ manifest }: InstalledExtension) {
   await getExtensionsBridge().uninstall(manifest.id);
-  withdraw(manifest, '已卸载');
+  await withdraw(manifest, '已卸载');
   triggerSimulatorReload();
 }
 
-function withdraw({ id, name = id }: DevExtensionManifest, what: string) {
-  deactivateExtension(id);
+async function withdraw({ id, name = id }: DevExtensionManifest, what: string) {
   pushLog('info', `[扩展] ${what} ${name}`);
+  await stopExtension(id);
 }
 
 /** Numbers the whole list anew: two neighbours may have the same number. */
