@@ -1,5 +1,6 @@
 /** Before an agent task first changes an extension's sources, they are put aside, so that undoing the task brings them back. */
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
 /** By task. Null stays too: a checkpoint taken later would hold the task's own first changes. */
 const checkpoints = new Map<string, string | null>();
@@ -8,19 +9,16 @@ const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.rep
 
 export const takeTaskCodeCheckpoint = (taskId: string): string | null => checkpoints.get(taskId) ?? null;
 
-/** Never fails: a write goes on without a checkpoint. */
+/** A write goes on without a checkpoint, but not once its task was stopped: nobody could take it back. */
 export async function ensureTaskCodeCheckpoint(
-  projectRoot: string,
-  taskId: string | undefined,
   path: string,
-): Promise<string | null> {
-  if (!taskId) return null;
-  if (projectRoot && shouldCheckpointPath(path) && !checkpoints.has(taskId)) {
-    const answer = await globalThis.vantoroDesktop?.project.createCodeCheckpoint(projectRoot, taskId).catch(report);
-    if (answer?.error) report(answer.error);
-    checkpoints.set(taskId, answer?.commit ?? null);
-  }
-  return takeTaskCodeCheckpoint(taskId);
+  { projectRoot, caller: { taskId }, signal }: StudioExecutionContext,
+): Promise<void> {
+  if (!taskId || !projectRoot || !shouldCheckpointPath(path) || checkpoints.has(taskId)) return;
+  const answer = await globalThis.vantoroDesktop?.project.createCodeCheckpoint(projectRoot, taskId).catch(report);
+  if (answer?.error) report(answer.error);
+  checkpoints.set(taskId, answer?.commit ?? null);
+  signal?.throwIfAborted();
 }
 
 export async function restoreTaskCodeCheckpoint(projectRoot: string, commit: string | null): Promise<boolean> {

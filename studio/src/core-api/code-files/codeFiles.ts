@@ -54,9 +54,9 @@ export async function readTextFile(rawPath: string, { fs }: StudioExecutionConte
   return { relativePath, content, linesCount: linesOf(content).length };
 }
 
-async function prepareChange(rawPath: string, { projectRoot, caller }: StudioExecutionContext): Promise<string> {
+async function prepareChange(rawPath: string, context: StudioExecutionContext): Promise<string> {
   const path = assertAgentWritablePath(rawPath);
-  await ensureTaskCodeCheckpoint(projectRoot, caller.taskId, path);
+  await ensureTaskCodeCheckpoint(path, context);
   return path;
 }
 

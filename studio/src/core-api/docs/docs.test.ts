@@ -97,7 +97,8 @@ test('a task takes one checkpoint before it first changes code, and changes only
   const seenByCheckpoint: string[][] = [];
   const createCodeCheckpoint = async () => ({ commit: String(seenByCheckpoint.push(Object.keys(studio.files))) });
   vi.stubGlobal('vantoroDesktop', { project: { createCodeCheckpoint } });
-  const context = { ...studio.context, caller: { source: 'agent', taskId: crypto.randomUUID() } as const };
+  const inNewTask = () => ({ ...studio.context, caller: { source: 'agent', taskId: crypto.randomUUID() } as const });
+  const context = inNewTask();
 
   await expect(writeTextFile('docs/a.md', '', context)).rejects.toMatchObject({ errorCode: 'PATH_NOT_WRITABLE' });
   expect(await writeTextFile('extensions-dev/d/main.ts', 'é\n dice\n', context)).toMatchObject({ bytesWritten: 9 });
@@ -111,4 +112,9 @@ test('a task takes one checkpoint before it first changes code, and changes only
   ]);
   await deletePath('extensions-dev/d', context);
   expect(seenByCheckpoint).toEqual([['docs/a.md', 'face.png']]);
+
+  // Stopped while the checkpoint was taken.
+  const stopped = { ...inNewTask(), signal: AbortSignal.abort() };
+  await expect(writeTextFile('extensions-dev/late.ts', '', stopped)).rejects.toThrow(/abort/);
+  expect(Object.keys(studio.files)).not.toContain('extensions-dev/late.ts');
 });

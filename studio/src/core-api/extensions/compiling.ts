@@ -56,11 +56,11 @@ async function healSdkTypings(folder: string, isRuntime: boolean, { fs }: Studio
 }
 
 async function compileForPlayer({ folder, extensionId, manifest, profile }: Job, context: StudioExecutionContext) {
-  const { fs, projectRoot, caller } = context;
+  const { fs, projectRoot } = context;
   const manifestPath = `${folder}/${MANIFEST_FILE}`;
   const { entry, assets: declared } = readRuntimeManifest(manifest).runtime;
   const { assets } = await syncRuntimeExtensionAssets(context, folder, declared);
-  await ensureTaskCodeCheckpoint(projectRoot, caller.taskId, manifestPath);
+  await ensureTaskCodeCheckpoint(manifestPath, context);
   const manifestText = (fields: object) =>
     JSON.stringify({ ...manifest, runtime: { ...(manifest.runtime as object), assets, ...fields } }, null, 2);
   // The compiler takes the assets from the file.

@@ -59,7 +59,7 @@ interface NewExtension {
 
 /** Files that the folder has already stay as they are. */
 export async function createDevExtension(wanted: NewExtension, context: StudioExecutionContext) {
-  const { fs, projectRoot, caller } = context;
+  const { fs, projectRoot } = context;
   const folderSlug = wanted.folderSlug
     .trim()
     .toLowerCase()
@@ -74,7 +74,7 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
     throw new StudioApiError('EXTENSION_ALREADY_EXISTS', '扩展已存在，禁止覆盖；请用 writeFile 修改已有源码');
   }
   const template = getDevExtensionTemplate(wanted.templateType);
-  await ensureTaskCodeCheckpoint(projectRoot, caller.taskId, folder);
+  await ensureTaskCodeCheckpoint(folder, context);
 
   const { runtime } = template;
   const engineRange = `^${VTS_ENGINE_VERSION}`;
