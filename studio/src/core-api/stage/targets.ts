@@ -1,12 +1,7 @@
 /** Which of a work's many stages a call means. */
-import {
-  createDefaultLoadingScreen,
-  type EndingType,
-  type PloqSnapshot,
-  type UniversalStageData,
-  UniversalStageDataSchema,
-} from '#schema';
+import { type EndingType, type PloqSnapshot, type UniversalStageData, UniversalStageDataSchema } from '#schema';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { getLoadingScreen } from '#studio/state/stages/loadingScreen.ts';
 
 export interface StageTarget {
   /** With it, the other fields are ignored. */
@@ -18,12 +13,8 @@ export interface StageTarget {
   endingSlot?: EndingType;
 }
 
-const defaultLoadingScreen = ({ main }: PloqSnapshot) =>
-  createDefaultLoadingScreen(main.themes, main.meta.screenOrientation);
-
 /** For reading: the default that stands in for a missing loading screen is not stored. */
-export const resolvedLoadingStage = (snapshot: PloqSnapshot): UniversalStageData =>
-  (snapshot.main.loadingScreen ?? defaultLoadingScreen(snapshot)).stage;
+export const resolvedLoadingStage = (snapshot: PloqSnapshot): UniversalStageData => getLoadingScreen(snapshot).stage;
 
 const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });
 
@@ -34,7 +25,7 @@ export function resolveTargetStage(
   autoCreate = false,
 ): UniversalStageData | undefined {
   if (targetType === 'loading') {
-    if (autoCreate) snapshot.main.loadingScreen ??= defaultLoadingScreen(snapshot);
+    if (autoCreate) snapshot.main.loadingScreen = getLoadingScreen(snapshot);
     return snapshot.main.loadingScreen?.stage;
   }
   const chapter = snapshot.chapters[chapterIndex];
