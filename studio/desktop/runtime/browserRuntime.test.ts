@@ -42,8 +42,7 @@ test('a window is captured whole or in part, also while it is hidden', async () 
   expect(size(await studio.capture({ x: 0, y: 0, width: 300, height: 200 }))).toEqual([300, 200]);
   await studio.hide();
   expect((await studio.state()).minimised).toBe(true);
-  // On a busy machine the picture before, which was of a part, may still be under way.
-  await expect.poll(async () => size(await studio.capture())[0]).toBeGreaterThan(300);
+  expect(size(await studio.capture())).toEqual(await studio.run('[innerWidth, innerHeight]'));
   await studio.show();
   expect((await studio.state()).minimised).toBe(false);
   expect(await studio.memory()).toMatchObject({ pid: expect.any(Number) as number });

@@ -150,17 +150,17 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  async capture(clip?: Rectangle): Promise<Uint8Array> {
+  async capture(part?: Rectangle): Promise<Uint8Array> {
     const asked: Promise<{ data: string } | void>[] = [];
     while (asked.length < 8) {
-      // A resting page in a minimised window often paints nothing for one request; the next one wakes it.
-      const options = { format: 'png' as const, ...(clip && { clip: { ...clip, scale: 1 } }) };
-      asked.push(this.page.session.send('Page.captureScreenshot', options));
+      // A resting page in a minimised window often paints nothing for one request; the next one wakes it. Each asks for the
+      // whole page: for a part of it the browser resizes the page, and a request that is left over does so at any later time.
+      asked.push(this.page.session.send('Page.captureScreenshot', { format: 'png' }));
       const answer = await Promise.race([
         ...asked,
         sleep(asked.length < 8 ? 200 : LAST_CAPTURE_MS, undefined, { ref: false }),
       ]);
-      if (answer) return Buffer.from(answer.data, 'base64');
+      if (answer) return this.cut(Buffer.from(answer.data, 'base64'), part);
     }
     throw new Error('The window paints no frame');
   }
@@ -239,6 +239,19 @@ export class BrowserWindow implements DesktopWindow {
     if (!(await Promise.race([agreed, sleep(LEAVE_TIMEOUT_MS, false)]))) return this.destroy();
     this.isLeaving = true;
     this.page.session.tell('Page.close');
+  }
+
+  /** The part is measured in the page's units, of which a pixel of the picture may be a fraction. */
+  private async cut(png: Uint8Array, part?: Rectangle): Promise<Uint8Array> {
+    if (!part) return png;
+    const ratio = await this.page.session.run<number>('devicePixelRatio');
+    const { default: sharp } = await import('sharp');
+    const [left, top] = [Math.round(part.x * ratio), Math.round(part.y * ratio)];
+    const picture = sharp(png);
+    const whole = await picture.metadata();
+    const width = Math.min(Math.round(part.width * ratio), whole.width - left);
+    const height = Math.min(Math.round(part.height * ratio), whole.height - top);
+    return picture.extract({ left, top, width, height }).png({ adaptiveFiltering: true }).toBuffer();
   }
 
   private async growToMinimum(): Promise<void> {

@@ -118,7 +118,7 @@ export interface DesktopWindow {
   /** Keeps the page of a minimised window painting until the work is done; the window stays where it is. */
   whilePainting<T>(work: () => Promise<T>): Promise<T>;
   /** PNG of the page, or of a part of it. */
-  capture(clip?: Rectangle): Promise<Uint8Array>;
+  capture(part?: Rectangle): Promise<Uint8Array>;
   memory(): Promise<{ pid: number; workingSetKb: number; peakWorkingSetKb: number } | null>;
   openDeveloperTools(): void;
   on(event: WindowMoment, listener: () => void): Off;
