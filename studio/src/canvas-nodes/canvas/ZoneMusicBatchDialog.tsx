@@ -30,7 +30,6 @@ export function ZoneMusicBatchDialog({
   const { t } = useLanguage();
   const [music, setMusic] = useState<PloqZoneMusic>({ ...DEFAULT_ZONE_MUSIC, ...initialValue });
   const change = (fields: Partial<PloqZoneMusic>) => setMusic((current) => ({ ...current, ...fields }));
-  const audioLabel = t('inspector.zoneMusic.audio_label', '区域音乐');
   const fadeField = (field: 'fadeInSec' | 'fadeOutSec', label: string) => (
     <Row label={label}>
       <DebouncedNumberField
@@ -84,12 +83,11 @@ export function ZoneMusicBatchDialog({
         {t('canvas.zone_music_dialog.section', '区域音乐配置（{count} 个节点）', { count: targetCount })}
       </h3>
       <div className="flex max-h-[420px] flex-col gap-2 overflow-auto">
-        <Row label={audioLabel}>
+        <Row label={t('inspector.zoneMusic.audio_label', '区域音乐')}>
           <VideoAssetPicker
             kind="audios"
             root={(resources ?? createEmptyPloqResources()).audios}
             value={music.audioAssetId}
-            searchPlaceholder={audioLabel}
             onChange={(audioAssetId) => change({ audioAssetId })}
           />
         </Row>

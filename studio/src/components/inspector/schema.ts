@@ -74,6 +74,8 @@ export interface PropertyControlSchema {
   showInput?: boolean;
   options?: SelectOptionItem[] | ((context: InspectorContext) => SelectOptionItem[]);
   assetType?: 'video' | 'audio' | 'image';
+  /** Stands in an asset field while nothing is linked; `placeholder` is that of its search box. */
+  emptyLabel?: string;
   /** Offers the files of one folder of the project, by their paths inside it. */
   assetScope?: { dir: string; knownRefs?: readonly string[] };
   variant?: InspectorActionSchema['variant'];

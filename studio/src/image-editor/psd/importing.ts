@@ -44,7 +44,7 @@ const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
 export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportLayer[], canvas: Size): void {
   const [stickers, texts]: [StickerLayer[], TextLayer[]] = [[], []];
   for (const layer of picked) {
-    const { left, top, width, height } = layer;
+    const { name, left, top, width, height } = layer;
     const place = {
       xPct: clamp(((left + width / 2) / canvas.width) * 100, 0, 100),
       yPct: clamp(((top + height / 2) / canvas.height) * 100, 0, 100),
@@ -53,7 +53,7 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
     const text = toTextLayer(layer, canvas);
     const widthPct = clamp((width / canvas.width) * 100, 1, 200);
     if (text) texts.push({ ...text, ...place });
-    else stickers.push({ ...createSticker(editor.hold(layer.image), width / height), ...place, widthPct });
+    else stickers.push({ ...createSticker(editor.hold(layer.image), width / height), name, ...place, widthPct });
   }
   appendStickerLayers(editor, stickers);
   appendTextLayers(editor, texts);

@@ -11,7 +11,7 @@ import { importPsd, importPsdLayers } from './importing.ts';
 //   -type TrueColorAlpha -depth 8 -compress RLE layers.psd
 import foreignFile from './layers.psd?url';
 
-test('the layers of a file that another program wrote come in where they were', async () => {
+test('the layers of a file that another program wrote come in where they were, under their names', async () => {
   const file = await (await fetch(foreignFile)).blob();
   const { open, holdUploads } = stubEditors();
   holdUploads();
@@ -20,7 +20,8 @@ test('the layers of a file that another program wrote come in where they were', 
   const psd = editor.state.psdPicker!;
   expect(psd.layers.map(({ name }) => name)).toEqual(['back', 'red']);
   importPsdLayers(editor, psd.layers.slice(1), psd);
-  expect(editor.state.edit.stickerLayers).toMatchObject([{ xPct: 25, yPct: expect.closeTo(23.33), widthPct: 25 }]);
+  const red = { name: 'red', xPct: 25, yPct: expect.closeTo(23.33), widthPct: 25 };
+  expect(editor.state.edit.stickerLayers).toMatchObject([red]);
   expect(await coloursAt(await renderEdit(editor), [25, 23], [5, 23])).toEqual(['f00', 'fff']);
 });
 

@@ -50,7 +50,7 @@ export function createBuiltInInteractionComponents(t: TranslateFn): ComponentSch
         `${timingLabel}：${t('inspector.interaction.transition_timing_help', '播放完成后跳转：选择后仅隐藏选项按钮，待关联视频自然播放结束再提交跳转')}`,
       ),
       properties: [
-        { key: 'videoAssetId', label: videoLabel, placeholder: videoLabel, type: 'asset', assetType: 'video' },
+        { key: 'videoAssetId', label: videoLabel, type: 'asset', assetType: 'video' },
         {
           ...percent,
           key: 'videoVolume',

@@ -67,7 +67,7 @@ export function createZoneMusicComponentSchema(t: TranslateFn, isScene = true): 
         label: t('inspector.zoneMusic.audio_label', '音频资源'),
         type: 'asset',
         assetType: 'audio',
-        placeholder: t('inspector.zoneMusic.audio_placeholder', '— 未选择音乐（不参与连贯播放）—'),
+        emptyLabel: t('inspector.zoneMusic.audio_placeholder', '— 未选择音乐（不参与连贯播放）—'),
       },
       ...explained.map(({ property }) => property),
     ],

@@ -29,7 +29,6 @@ const createBasicSection = (t: TranslateFn): ComponentSchema => ({
       label: t('inspector.scene.video_label', '关联视频'),
       type: 'asset',
       assetType: 'video',
-      placeholder: t('inspector.scene.video_label', '关联视频'),
       hintAnchor: 'inspector-scene-video',
     },
     {
@@ -65,7 +64,7 @@ const createBasicSection = (t: TranslateFn): ComponentSchema => ({
       label: t('inspector.scene.cover_image', '场景封面'),
       type: 'asset',
       assetType: 'image',
-      placeholder: t('inspector.scene.no_cover', '— 未关联封面 —'),
+      emptyLabel: t('inspector.scene.no_cover', '— 未关联封面 —'),
     },
     {
       key: 'coverScaleMode',

@@ -23,6 +23,7 @@ export function AssetPickerFieldControl({ schema, value, disabled, onChange, con
           kind={kind}
           onChange={onChange}
           searchPlaceholder={schema.placeholder}
+          emptyLabel={schema.emptyLabel}
           scope={schema.assetScope}
           resetLabel={context.t('inspector.extView.reset_default', '重置为默认值')}
           onReset={schema.defaultValue ? () => onChange(schema.defaultValue) : undefined}
