@@ -4,7 +4,7 @@ import { newCommercialPoint } from '../commercial/rules.ts';
 import { extractClipboard, pasteClonedPayloadIntoSnapshot } from './clipboard.ts';
 
 test('copies are connected like the nodes that they come from, and touch nothing of these', () => {
-  const options = choice('c', ['help', 'no-help']);
+  const options = choice('c', ['help', 'no-help'], { canvasPosition: { x: 10, y: 20 } });
   const work = story(
     {
       scenes: [scene('a', [10], { isEntry: true }), scene('left out')],
@@ -33,7 +33,8 @@ test('copies are connected like the nodes that they come from, and touch nothing
   const position = { x: 49, y: 50 };
   expect(copiedScene).toMatchObject({ number: '2.4', label: 'a 副本', isEntry: false, canvasPosition: position });
   expect(copiedChoice).toMatchObject({ unitId: to!.unitId, number: '1.1' });
-  expect(copiedChoice.canvasPosition).toBeUndefined();
+  // Made a moment ago, it is not on the canvas yet.
+  expect(copiedChoice.canvasPosition).toEqual({ x: 58, y: 68 });
   expect([copiedScene.id, copiedChoice.id]).toEqual(newNodeIds);
 
   const [help, noHelp] = copiedChoice.stage!.outputs.map(({ id }) => id);

@@ -78,7 +78,8 @@ function cloneForPaste(
   const renew = <T extends PloqScene | PloqInteraction>(node: T, id: string, number: string): T => {
     const { canvasPosition: _, ...rest } = structuredClone(node);
     const label = node.label + copySuffix;
-    const position = payload.positions.get(node.id);
+    // The canvas has yet to draw what was made a moment ago.
+    const position = payload.positions.get(node.id) ?? node.canvasPosition;
     return {
       ...(rest as T),
       id,
