@@ -47,6 +47,7 @@ export interface AgentUiMessage {
   hasModifications?: boolean;
   /** Only where there is no project folder to keep the task's checkpoint file in. */
   preModificationSnapshot?: PloqSnapshot | null;
+  /** The extensions' sources as they were. Null when they could not be put aside: they stay as the task left them. */
   codeCheckpoint?: string | null;
   contextCompacted?: boolean;
   contextCompactWarning?: string;

@@ -245,7 +245,7 @@ export class AgentTask implements SessionTaskHandlers {
 
   #noteCodeCheckpoint(): void {
     const codeCheckpoint = takeTaskCodeCheckpoint(this.#id);
-    if (codeCheckpoint) this.#patch((message) => ({ ...message, codeCheckpoint }));
+    if (codeCheckpoint !== undefined) this.#patch((message) => ({ ...message, codeCheckpoint }));
   }
 
   #takeFromQueue(queueId: string, queueState?: 'injected'): void {

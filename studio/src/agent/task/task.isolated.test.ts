@@ -37,6 +37,7 @@ vi.stubGlobal('vantoroDesktop', {
   project: {
     readTextFileIfExists: async (path: string) => disk.get(path) ?? null,
     readDirTreeIfExists: async () => null,
+    createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
     writeTextFile: async (path: string, text: string) => void disk.set(path, text),
     deletePath: async (path: string) => void disk.delete(path),
     renamePath: async (path: string, name: string) => void disk.set(name, disk.get(path)!),
@@ -105,6 +106,13 @@ test('a revert without its checkpoint says so and marks nothing', async () => {
   disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);
   expect([await agent.revertModification(1), answer().isReverted]).toEqual([false, undefined]);
   expect(notify).toHaveBeenCalledWith('error', expect.stringContaining('检查点'));
+});
+
+test('sources that could not be put aside are known to stay', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const write = call('fs_writeTextFile', { relativePath: 'extensions-dev/a.ts', content: '' });
+  await ask('写', { calls: [add('甲'), write] }, {});
+  expect([await agent.revertModification(1), answer().codeCheckpoint]).toEqual([true, null]);
 });
 
 test('deleting waits for the author, who may refuse, edit meanwhile, steer, and allow it for the conversation', async () => {

@@ -7,7 +7,8 @@ const checkpoints = new Map<string, string | null>();
 
 const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
 
-export const takeTaskCodeCheckpoint = (taskId: string): string | null => checkpoints.get(taskId) ?? null;
+/** Undefined while the task has changed no sources. */
+export const takeTaskCodeCheckpoint = (taskId: string): string | null | undefined => checkpoints.get(taskId);
 
 /** A write goes on without a checkpoint, but not once its task was stopped: nobody could take it back. */
 export async function ensureTaskCodeCheckpoint(

@@ -166,14 +166,19 @@ function RevertBar({
   onRevert: () => void;
 }) {
   const { t } = useLanguage();
+  const { status, codeCheckpoint } = message;
   if (message.isReverted) {
     return (
       <small className="agent-line">
-        <Undo2 /> {t('agent.revert.done', '已撤销本轮修改（蓝图与代码轨已还原）')}
+        <Undo2 />
+        <span className="flex-1">
+          {codeCheckpoint === null
+            ? t('agent.revert.story_done', '已撤销本轮的蓝图修改；代码文件没有备份（需要安装 Git），保持原样')
+            : t('agent.revert.done', '已撤销本轮修改（蓝图与代码轨已还原）')}
+        </span>
       </small>
     );
   }
-  const { status, codeCheckpoint } = message;
   const isUnfinished = status === 'interrupted' || status === 'error';
   const applied = codeCheckpoint ? 'with_code' : 'story';
   return (
