@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber, freeMap } from './reading.ts';
 
 const ScaleModeSchema = z.enum(['cover', 'contain']);
@@ -57,8 +58,7 @@ const StarChartPresentationSchema = z.object({
 });
 export type StarChartPresentation = z.infer<typeof StarChartPresentationSchema>;
 
-/** The star map: its entry button, which the record began as, and the look of the whole chart. Sizes are in pixels. */
-export const PloqButtonConfigSchema = z.object({
+const RawPloqButtonConfigSchema = z.object({
   name: z.string().default(''),
   visible: z.boolean().default(true),
   width: z.number().default(30),
@@ -147,4 +147,20 @@ export const PloqButtonConfigSchema = z.object({
   seekLoadingEnabled: z.boolean().default(false),
   presentation: StarChartPresentationSchema.prefault({}),
 });
+
+/** The star map: its entry button, which the record began as, and the look of the whole chart. Sizes are in pixels. */
+export const PloqButtonConfigSchema = z.preprocess<unknown, typeof RawPloqButtonConfigSchema, StoredButtonConfig>(
+  migrateDirection,
+  RawPloqButtonConfigSchema,
+);
 export type PloqButtonConfig = z.infer<typeof PloqButtonConfigSchema>;
+
+type StoredButtonConfig = z.input<typeof RawPloqButtonConfigSchema>;
+
+/** Older works kept the direction of the chart outside its presentation. */
+function migrateDirection(raw: unknown): unknown {
+  if (!isPlainObject(raw)) return raw;
+  const { orientation, presentation = {} } = raw;
+  if (orientation !== 'vertical' || !isPlainObject(presentation)) return raw;
+  return { ...raw, presentation: { orientation, ...presentation } };
+}

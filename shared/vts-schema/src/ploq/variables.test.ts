@@ -9,6 +9,8 @@ test('an empty file has the star map of a new work; a stored star map keeps its 
   expect(starMap.presentation).toMatchObject({ beadGap: 40, chartStyle: 'scroll', nodePositions: {}, lanes: [] });
   const stored = PloqVariablesFileSchema.parse({ importantInfo: [], props: [], starMap: {} });
   expect(stored.starMap).toEqual({ ...starMap, name: '' });
+  const older = PloqVariablesFileSchema.parse({ ...file, starMap: { orientation: 'vertical', presentation: {} } });
+  expect(older.starMap.presentation.orientation).toBe('vertical');
 });
 
 test('variables of older works get today’s names and typed values', () => {

@@ -23,7 +23,9 @@ export function UnityDurationInput({
   step = 1,
   unit,
   precision = 2,
-  title = translate('common.precise_number', '可直接输入小数，离开输入框后保留 2 位'),
+  title = precision > 0
+    ? translate('common.precise_number', '支持键盘直接输入高精度小数，失焦时自动进行 2 位小数圆整')
+    : undefined,
 }: UnityDurationInputProps) {
   const limit = (number: number) => Math.min(max, Math.max(min, number));
   const show = (number: number) => number.toFixed(precision);
