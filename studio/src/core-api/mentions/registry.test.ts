@@ -39,7 +39,7 @@ test('a message gets the context of its mentions, without those that lead nowher
   const { context } = await studioWithNamesakes();
   const readTree = vi.spyOn(context.fs, 'readTree');
   const text =
-    '@好感度？ @docs/长 稿.md，@assets/图 a.png @docs/none.md @! @chapter/第_2_集 @sticker/村口_选择/开 @scene/场景1 @code/z.ts';
+    '@好感度？ @docs/长 稿.md，@assets/图 a.png @docs/none.md @! @assets @docs/ @chapter/第_2_集 @sticker/村口_选择/开 @scene/场景1 @code/z.ts';
   const { resolvedMentions, combinedMentionText } = await MentionRegistry.resolveMentionsFromText(text, context);
   expect(resolvedMentions.map(({ kind }) => kind)).toEqual([
     'vars',

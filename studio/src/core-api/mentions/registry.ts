@@ -61,8 +61,9 @@ const isOfWork = ({ kind }: MentionCandidate) => kind !== HelpMentionProvider.id
 
 async function resolveMention(match: string, context: StudioExecutionContext) {
   const unpunctuated = match.replace(/[?？!！，,。.]+$/, '');
-  // A bare "@" would find the first thing of the work.
-  if (unpunctuated === '@') return null;
+  // A bare "@" would find the first thing of the work, and "@docs/" its first document.
+  const name = unpunctuated.slice(1).replace(/[/:]$/, '');
+  if (!name || getProvider(name.toLowerCase())) return null;
   const found = await search(match, context);
   if (!found.some(isOfWork) && unpunctuated !== match) found.push(...(await search(unpunctuated, context)));
   const candidate = found.find(isOfWork) ?? found[0];

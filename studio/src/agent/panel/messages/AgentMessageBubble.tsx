@@ -173,7 +173,10 @@ function RevertBar({
         <Undo2 />
         <span className="flex-1">
           {codeCheckpoint === null
-            ? t('agent.revert.story_done', '已撤销本轮的蓝图修改；代码文件没有备份（需要安装 Git），保持原样')
+            ? t(
+                'agent.revert.story_done',
+                '已撤销本轮的蓝图修改；代码文件事先未能备份（请检查是否已安装 Git），保持原样',
+              )
             : t('agent.revert.done', '已撤销本轮修改（蓝图与代码轨已还原）')}
         </span>
       </small>
