@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from './studio-app.ts';
@@ -33,4 +33,25 @@ test('another work takes the place of the open one once it is there, and not bef
   await expect(title).toHaveText('雨夜');
   await page.getByRole('button', { name: '首页' }).click();
   await expect(page.getByRole('article')).toHaveCount(2);
+});
+
+test('who leaves a work that cannot be saved is asked first, also when a launch names another', async ({
+  page,
+  studio,
+}) => {
+  const title = page.getByTitle('点击可重命名作品');
+  const question = page.getByRole('dialog', { name: '修改尚未保存' });
+  await page.getByRole('button', { name: '开始创作' }).click();
+  await expect(title).toBeVisible();
+  const folder = join(studio.folder, 'documents/Vantoro Projects/未命名作品');
+  renameSync(folder, `${folder} 2`);
+  await title.click();
+  await page.keyboard.type('雨夜\n');
+
+  studio.launch({ args: ['--project', studio.copySample()] });
+  await question.getByRole('button', { name: '留在作品中' }).click();
+  await expect(title).toHaveText('雨夜');
+  await page.getByRole('button', { name: '首页' }).click();
+  await question.getByRole('button', { name: '丢弃修改并离开' }).click();
+  await expect(page.getByRole('button', { name: '开始创作' })).toBeVisible();
 });

@@ -170,11 +170,11 @@ function replaceWork(next: OpenedProject | null): void {
   if (projectRoot) projectSaveController.giveUp(projectRoot);
 }
 
-async function openNamedFolder(folder: string, title: string): Promise<void> {
+async function openNamedFolder(folder: string, title: string, open: typeof switchTo): Promise<void> {
   if (folder === openDocument.work.projectRoot) return;
   const meta = folder && (await getProjectBridge().readMeta(folder));
   if (!meta) throw new Error(translate('shell.folder_gone_no', '作品目录不存在或不是合法的 Vantoro 作品'));
-  await switchOnRequest(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
+  await open(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
 }
 
 function tellOfCrash(): void {
@@ -199,10 +199,11 @@ export function useNamedProject(desktopMode: boolean): void {
       replyTo(callId, () => (underWay > 0 ? Promise.reject(new Error(whenBusy)) : run(work).then(reportOpenWork)));
     const listening = [
       mcp.onOpenProject(({ callId, projectRoot, title, isAfterCrash }) => {
-        const open = () => openNamedFolder(projectRoot, title);
         if (callId)
-          return serve(callId, translate('shell.another_work_being', '正在创建或打开另一部作品，请稍后重试'), open);
-        return run(open).then(
+          return serve(callId, translate('shell.another_work_being', '正在创建或打开另一部作品，请稍后重试'), () =>
+            openNamedFolder(projectRoot, title, switchOnRequest),
+          );
+        return run(() => openNamedFolder(projectRoot, title, switchTo)).then(
           () => isAfterCrash && tellOfCrash(),
           (error: unknown) => notify('error', errorText(error)),
         );
