@@ -11,6 +11,7 @@ import { useSignalStore } from './platform/signalStore.ts';
 import { panelRegistry } from './registries/index.ts';
 import { registerBuiltinPanels } from './shell/builtinPanels.tsx';
 import { openNewWindow } from './shell/lifecycle.ts';
+import './shell/movedFiles.ts';
 import * as operations from './shell/projectOperations.ts';
 import { Viewport } from './shell/Viewport.tsx';
 import { useDerivedData } from './state/document/derived.ts';

@@ -9,7 +9,6 @@ import { useChapterSnapshot } from '#studio/state/document/derived.ts';
 import { useDocumentView, useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
-import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { handleViewportTabChange } from '#studio/state/view/navigation.ts';
 import {
   getView,
@@ -34,10 +33,6 @@ const ResourcePreviewPanel = lazy(async () => ({
 const MediaEditWorkbench = lazy(async () => ({
   default: (await import('#studio/image-editor/MediaEditWorkbench.tsx')).MediaEditWorkbench,
 }));
-// A picture's layers follow it also when the editor has not been opened yet.
-pathFollowers.add((projectRoot, changes) => {
-  void import('#studio/image-editor/core/host.ts').then((host) => host.followMovedFiles(projectRoot, changes));
-});
 
 /** Puts the views of the work into the tabs in the middle of the workbench. */
 export function Viewport({ assetResolverVersion }: { assetResolverVersion: number }) {

@@ -1,7 +1,7 @@
 /** Deleted story nodes, kept in a file of the project so that they can come back after their undo is gone. */
 import { createQueues } from '#studio/platform/queue.ts';
-import { walkAssetIdFields } from '../export/assetReferences.ts';
-import { followReference, type PathChange } from '../files/renamedPaths.ts';
+import { followInFile } from '../files/followInFile.ts';
+import type { PathChange } from '../files/renamedPaths.ts';
 import { randomDigits } from './ids.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 
@@ -58,9 +58,8 @@ export async function removeRecycleBinEntry(
 }
 
 /** Deleted nodes, too, name files that the author renames or moves. */
-export async function followMovedFiles(projectRoot: string, changes: readonly PathChange[]): Promise<void> {
-  await changeEntries(projectRoot, (entries) => walkAssetIdFields(entries, (file) => followReference(file, changes)));
-}
+export const followMovedFiles = (projectRoot: string, changes: readonly PathChange[]): Promise<void> =>
+  inOrder(projectRoot, () => followInFile(recycleBinPath(projectRoot), changes));
 
 function ofChapter(entries: readonly RecycleBinEntry[], unitId: string): RecycleBinEntry[] {
   return entries.filter(({ chapterUnitId }) => chapterUnitId === unitId);

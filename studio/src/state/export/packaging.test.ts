@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { loadPackagingConfig, mergeWithDefault, savePackagingConfig } from './packagingConfig.ts';
+import { followMovedFiles, loadPackagingConfig, mergeWithDefault, savePackagingConfig } from './packagingConfig.ts';
 import { isAndroidPackageCancelled, withPackagingJob } from './packagingJob.ts';
 import { DEFAULT_CUSTOM_RECIPE, resolveBuildTranscodeOptions } from './recipes.ts';
 
@@ -24,6 +24,11 @@ test('no password reaches the file, and the next dialog reads what the last has 
   void savePackagingConfig('/work', config);
   expect((await loadPackagingConfig('/work')).desktop.signing).toEqual({ certificatePath: 'a.pfx', password: '' });
   expect(file).not.toContain('secret');
+
+  config.android.appIconAssetId = 'art/icon.png';
+  void savePackagingConfig('/work', config);
+  void followMovedFiles('/work', [{ oldRelPath: 'art', newRelPath: 'pictures' }]);
+  expect((await loadPackagingConfig('/work')).android.appIconAssetId).toBe('pictures/icon.png');
 });
 
 test('a blank bitrate means quality first, and a preset ignores the custom values', () => {

@@ -1,6 +1,8 @@
 /** What the author has set for packaging, in the project's ".HV/packaging.json". Whatever the file holds, a whole record is read. */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { followInFile } from '../files/followInFile.ts';
+import type { PathChange } from '../files/renamedPaths.ts';
 import type { BootSplash } from './buildPayload.ts';
 import {
   type BuildPresetId,
@@ -161,3 +163,7 @@ export function savePackagingConfig(projectRoot: string, config: PackagingConfig
   const content = JSON.stringify(withoutPasswords, null, 2);
   return inOrder(projectRoot, () => getProjectBridge().writeTextFile(packagingConfigPath(projectRoot), content));
 }
+
+/** For the app's icon and the splash picture. */
+export const followMovedFiles = (projectRoot: string, changes: readonly PathChange[]): Promise<void> =>
+  inOrder(projectRoot, () => followInFile(packagingConfigPath(projectRoot), changes));

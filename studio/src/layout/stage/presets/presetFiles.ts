@@ -2,7 +2,9 @@
 import { type EndingType, isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { followInFile } from '#studio/state/files/followInFile.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
+import type { PathChange } from '#studio/state/files/renamedPaths.ts';
 import { presetWrites } from '../session/presetWrites.ts';
 
 const STAGE_PRESETS = { folderName: '舞台交互预制件', suffix: '.stage-preset.json', defaultName: '预制件' };
@@ -25,23 +27,29 @@ export const listStagePresets = (projectRoot: string): Promise<StagePresetEntry[
 export const listEndingPresets = (projectRoot: string, variant: EndingType): Promise<StagePresetEntry[]> =>
   listPresets(projectRoot, ENDING_PRESETS, ({ endingStage }) => isRawRecord(endingStage) && endingStage[variant]);
 
-async function listPresets(
-  projectRoot: string,
-  { folderName, suffix }: PresetFamily,
-  stageOf: (file: RawRecord) => unknown,
-) {
+/** Their stages name renamed and moved files as the work does. */
+export async function followMovedFiles(projectRoot: string, changes: readonly PathChange[]): Promise<void> {
+  for (const family of [STAGE_PRESETS, ENDING_PRESETS]) {
+    for (const { path } of await presetFilesOf(projectRoot, family))
+      await presetWrites(path, () => followInFile(path, changes));
+  }
+}
+
+async function presetFilesOf(projectRoot: string, { folderName, suffix }: PresetFamily) {
+  const folder = await getProjectBridge().readDirTreeIfExists(joinProjectRelativePath(projectRoot, folderName));
+  return folder?.isDir ? folder.children.filter(({ name, isDir }) => !isDir && name.endsWith(suffix)) : [];
+}
+
+async function listPresets(projectRoot: string, family: PresetFamily, stageOf: (file: RawRecord) => unknown) {
   const entries: StagePresetEntry[] = [];
   if (!isDesktopRuntime()) return entries;
-  const bridge = getProjectBridge();
-  const folder = await bridge.readDirTreeIfExists(joinProjectRelativePath(projectRoot, folderName));
-  for (const { name, path, isDir } of folder?.isDir ? folder.children : []) {
-    if (isDir || !name.endsWith(suffix)) continue;
-    const file = readJsonRecord(await presetWrites(path, () => bridge.readTextFileIfExists(path)));
+  for (const { name, path } of await presetFilesOf(projectRoot, family)) {
+    const file = readJsonRecord(await presetWrites(path, () => getProjectBridge().readTextFileIfExists(path)));
     const stage = stageOf(file);
     if (!isRawRecord(stage)) continue;
     entries.push({
       filePath: path,
-      name: (typeof file.name === 'string' && file.name) || name.slice(0, -suffix.length),
+      name: (typeof file.name === 'string' && file.name) || name.slice(0, -family.suffix.length),
       createdAt: typeof file.createdAt === 'number' ? file.createdAt : 0,
       stage,
     });
