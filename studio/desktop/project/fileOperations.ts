@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { cp, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
@@ -8,7 +8,7 @@ import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
-import { errorCode } from './strictWrite.ts';
+import { errorCode, makeFolder } from './strictWrite.ts';
 import { messageOf } from '../unknownValues.ts';
 
 /** A free name stays free only while nothing else comes into its folder. */
@@ -43,7 +43,7 @@ export class FileOperations {
     const running = { from, isCancelled: false };
     this.#runningImports.add(running);
     try {
-      await mkdir(targetDir, { recursive: true });
+      await makeFolder(targetDir);
       for (const [index, source] of sources.entries()) {
         if (running.isCancelled) {
           report({ current: index, currentFile: '', phase: 'cancelled', percent: percentAt(index), failures });
@@ -70,13 +70,13 @@ export class FileOperations {
   }
 
   async copyPathsToFolder(sources: string[], targetDir: string): Promise<void> {
-    await mkdir(targetDir, { recursive: true });
+    await makeFolder(targetDir);
     for (const source of sources) await copyInto(targetDir, source, copyNumber);
   }
 
   /** Answers where each of them lies now: one whose name was taken has been given another. */
   async movePathsToFolder(sources: string[], targetDir: string): Promise<string[]> {
-    await mkdir(targetDir, { recursive: true });
+    await makeFolder(targetDir);
     const places: string[] = [];
     for (const source of sources) {
       const isFolder = (await stat(source)).isDirectory();

@@ -2,7 +2,7 @@
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { TreeNode } from '../bridge/records.ts';
-import { errorCode } from './strictWrite.ts';
+import { errorCode, makeFolder } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
 
 let writes = 0;
@@ -17,7 +17,7 @@ export const writeBinaryFile = (targetPath: string, base64: string): Promise<voi
   replaceContent(targetPath, Buffer.from(base64, 'base64'), 'binary atomic rename failed, fallback to direct write:');
 
 async function replaceContent(targetPath: string, content: string | Uint8Array, warning: string): Promise<void> {
-  await fs.mkdir(dirname(targetPath), { recursive: true });
+  await makeFolder(dirname(targetPath));
   const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${++writes}`;
   try {
     await fs.writeFile(temporary, content);
@@ -101,7 +101,7 @@ export async function findFreePath(
 }
 
 export async function createSubfolder(parentDir: string, name: string): Promise<string> {
-  await fs.mkdir(parentDir, { recursive: true });
+  await makeFolder(parentDir);
   const path = await findFreePath(parentDir, sanitizeFolderName(name), true);
   await fs.mkdir(path);
   return path;

@@ -1,6 +1,6 @@
-import { mkdir, readdir, rm, symlink } from 'node:fs/promises';
+import fs, { mkdir, readdir, rm, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { FaultyDisk } from './faultyDisk.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
 import { filesIn, folderWith, putFiles } from './testFolder.ts';
@@ -19,6 +19,14 @@ function version(n: number): Story {
 
 const changesOf = (story: Story, base: Story): Story =>
   Object.fromEntries(Object.entries(story).filter(([path, text]) => base[path] !== text));
+
+test('a read-only disk is named as such, though Node calls the folder missing', async () => {
+  const root = await folderWith(version(1));
+  vi.spyOn(fs, 'mkdir').mockImplementation(async (path, options) => {
+    throw Object.assign(new Error(), { code: options ? 'ENOENT' : 'EROFS', path });
+  });
+  await expect(commitSnapshot(root, version(2))).rejects.toMatchObject({ code: 'EROFS' });
+});
 
 describe('interrupted saves', () => {
   const root = '/story';

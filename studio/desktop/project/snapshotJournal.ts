@@ -23,7 +23,7 @@ import {
   refuseLink,
   SnapshotJournalError,
 } from './storyFiles.ts';
-import { dropMarkedFolder, forAll, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
+import { dropMarkedFolder, forAll, makeFolder, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
 
 const JOURNAL_DIR = '.HV';
 const INCOMING_DIR = 'incoming';
@@ -234,7 +234,7 @@ async function stageIncoming(
 ): Promise<void> {
   const write = ([path, content]: readonly [string, string | Uint8Array]) =>
     writeFileFlushed(join(folder, path), content);
-  await fs.mkdir(join(folder, 'chapters'), { recursive: true });
+  await makeFolder(join(folder, 'chapters'));
   await forAll([...files, [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const], write);
   const copies = withCopies ? [...files].map(([path, content]) => [path + COPY_SUFFIX, content] as const) : [];
   await forAll([[READY_FILE, timeMark()] as const, ...copies], write);
@@ -264,7 +264,7 @@ async function installIncoming(projectRoot: string): Promise<void> {
 /** Moves the staged files into the place of the live ones, `main.json` last, then deletes the chapters that it lists no more. */
 async function install(projectRoot: string, staged: string[], manifest: string[], live: string[]): Promise<void> {
   const { incoming } = journalPaths(projectRoot);
-  if (!live.some(isChapter)) await fs.mkdir(join(projectRoot, 'chapters'), { recursive: true });
+  if (!live.some(isChapter)) await makeFolder(join(projectRoot, 'chapters'));
   for (const path of [...staged.filter((path) => path !== MAIN_FILE), ...staged.filter((path) => path === MAIN_FILE)]) {
     await moveFileAtomicStrict(join(incoming, path), join(projectRoot, path));
   }
@@ -328,7 +328,7 @@ async function lastGoodMainMatchesLive(projectRoot: string): Promise<boolean> {
 async function copyLiveToLastGood(projectRoot: string): Promise<void> {
   const { lastGoodNext } = journalPaths(projectRoot);
   await dropMarkedFolder(lastGoodNext, COMPLETE_FILE);
-  await fs.mkdir(lastGoodNext, { recursive: true });
+  await makeFolder(lastGoodNext);
   await forAll(await listStoryFiles(projectRoot), (path) => copyStoryFile(projectRoot, lastGoodNext, path));
   await writeFileFlushed(join(lastGoodNext, COMPLETE_FILE), timeMark());
   await promoteLastGoodNext(projectRoot);
@@ -342,7 +342,7 @@ async function updateLastGoodFromDelta(projectRoot: string, changed: string[], m
   const { incoming, lastGood } = journalPaths(projectRoot);
   const copied = await listStoryFiles(lastGood);
   const stays = (path: string) => !isChapter(path) || manifest.includes(path);
-  if (!copied.some(isChapter)) await fs.mkdir(join(lastGood, 'chapters'), { recursive: true });
+  if (!copied.some(isChapter)) await makeFolder(join(lastGood, 'chapters'));
   for (const path of changed.filter(stays)) {
     await moveFileAtomicStrict(join(incoming, path + COPY_SUFFIX), join(lastGood, path));
   }

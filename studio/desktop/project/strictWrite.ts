@@ -11,6 +11,18 @@ const WRITES_AT_ONCE = 4;
 
 export const errorCode = (error: unknown): string | undefined => (error as NodeJS.ErrnoException | null)?.code;
 
+/** With the folders that lead to it. Where the disk is read-only Node calls them missing; asked for one alone, it tells the truth. */
+export async function makeFolder(path: string): Promise<void> {
+  try {
+    await fs.mkdir(path, { recursive: true });
+  } catch (error) {
+    const refused = (error as NodeJS.ErrnoException).path;
+    if (errorCode(error) !== 'ENOENT' || !refused) throw error;
+    await fs.mkdir(refused);
+    await fs.mkdir(path, { recursive: true });
+  }
+}
+
 /** Writes so that the target holds either the old or the new content whole, also after a power cut. */
 export const writeFileAtomicStrict = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   withRetries(() => writeFileAtomicStrictOnce(targetPath, content));
@@ -62,7 +74,7 @@ async function openInFolder(path: string): Promise<FileHandle> {
     return await fs.open(path, 'w');
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
-    await fs.mkdir(dirname(path), { recursive: true });
+    await makeFolder(dirname(path));
     return fs.open(path, 'w');
   }
 }
