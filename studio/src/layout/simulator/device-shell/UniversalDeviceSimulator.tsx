@@ -13,7 +13,7 @@ import {
 } from 'react';
 import { SIMULATOR_CAPTURE_PREPARE_EVENT } from '#studio/core-api/simulatorControls.ts';
 import type { DeviceType } from './devices.ts';
-import { fitScale, RULER_SIZE, type ScaleMode, type Size } from './geometry.ts';
+import { fitScale, RULER_SIZE, type ScaleMode, type Size, wholePixelScale } from './geometry.ts';
 import { SimulatorRuler } from './SimulatorRuler.tsx';
 
 export interface UniversalDeviceSimulatorProps extends Size {
@@ -52,7 +52,8 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
   const shell = useRef<HTMLDivElement>(null);
   const room = useRoom(shell);
   const { pan, isDragging, recentre, panHandlers } = usePan(allowPan);
-  const scale = scaleMode === 'fit' ? fitScale(room, { width, height }, showRulers) : scaleMode;
+  const device = { width, height };
+  const scale = wholePixelScale(scaleMode === 'fit' ? fitScale(room, device, showRulers) : scaleMode, device);
 
   useEffect(() => onAutoScaleComputed?.(scale), [scale, onAutoScaleComputed]);
   const [shownSize, setShownSize] = useState(`${width}×${height}`);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { choosePreset, readDeviceSide, resolveScreen } from '../settings.ts';
 import { naturalOrientationOf, orientedDimensions } from './devices.ts';
-import { fitScale, rulerTicks } from './geometry.ts';
+import { fitScale, rulerTicks, wholePixelScale } from './geometry.ts';
 
 test('another device is held as the last one was', () => {
   const upright = { presetId: 'iphone-12-pro', isRotated: false, customW: null, customH: null };
@@ -30,6 +30,19 @@ test('stages are laid out on a device as it is held', () => {
   expect(orientedDimensions({ width: 1920, height: 1080 }, 'portrait')).toEqual({ width: 1080, height: 1920 });
   expect(orientedDimensions({ width: 0, height: 500 }, 'landscape')).toEqual({ width: 1920, height: 500 });
   expect(['pc-hd', 'phone-9-16', 'tablet-4-3'].map(naturalOrientationOf)).toEqual(['landscape', 'portrait', undefined]);
+});
+
+test.each([
+  ['a wide phone', { width: 844, height: 390 }, ['height']],
+  ['a tall phone', { width: 390, height: 844 }, ['width']],
+  ['a tablet', { width: 1366, height: 1024 }, ['width']],
+  ['a screen of the shape of films', { width: 1280, height: 720 }, ['width', 'height']],
+] as const)('films end on a whole pixel of %s', (_, device, sides) => {
+  for (const wanted of [0.41, 0.75, 1, 1.0166]) {
+    const scale = wholePixelScale(wanted, device);
+    expect(Math.abs(scale - wanted)).toBeLessThan(0.01);
+    for (const side of sides) expect(device[side] * scale).toBeCloseTo(Math.round(device[side] * scale), 6);
+  }
 });
 
 test('the device fits with its body, and rulers count its pixels from its edge', () => {

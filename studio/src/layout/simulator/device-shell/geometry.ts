@@ -19,6 +19,20 @@ export function fitScale(room: Size, device: Size, showRulers = false): number {
   return Math.min(free(room.width) / device.width, free(room.height) / device.height, MAX_FIT_SCALE);
 }
 
+const FILM_RATIO = 16 / 9;
+
+/**
+ * The next scale at which the sides that a film reaches are whole pixels long. With a part of a pixel left over, the film shines
+ * through as a thin line beneath everything that darkens it.
+ */
+export function wholePixelScale(scale: number, { width, height }: Size): number {
+  const [short, long] = width < height ? [width, height] : [height, width];
+  // A device of the film's own shape has it on all four sides.
+  const sameShape = long * 9 === short * 16;
+  const steps = sameShape ? short / 9 : long / short > FILM_RATIO ? short : long;
+  return Math.max(1, Math.round(steps * scale)) / steps;
+}
+
 export interface RulerRange {
   /** Along the ruler, in screen pixels. */
   length: number;
