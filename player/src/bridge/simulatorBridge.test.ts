@@ -202,6 +202,11 @@ test('a film that cannot be played ends the wait of the player and tells the stu
   expect(page.session().scenery.failure).toContain('坏了');
   page.session().moves.recover();
   expect([page.heard()[0], page.session().scenery.failure]).toEqual(['SCENE_CHANGE a', '']);
+
+  // The author plays on without it.
+  page.screen().events.onFailure('坏了');
+  page.session().moves.skipFilm();
+  expect([page.session().runner.view?.kind, page.session().scenery.failure]).toEqual(['interaction', '']);
 });
 
 test('pages over the story hold it until they are closed; who leaves finds his place again', async () => {

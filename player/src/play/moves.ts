@@ -100,4 +100,11 @@ export class Moves {
       if (!place || !runner.journey.resume(place)) runner.start();
     });
   }
+
+  /** Past that place, for the author who has yet to convert the film. */
+  skipFilm(): void {
+    const { runner, scenery } = this.#session;
+    scenery.failure = '';
+    runner.skipFilm();
+  }
 }

@@ -213,6 +213,13 @@ export class StoryRunner {
     if (view?.kind === 'interaction' && this.#pendingExit !== undefined) this.#leaveBy(view.node, this.#pendingExit);
   }
 
+  /** On from a scene whose film cannot be played, as from its end. */
+  skipFilm(): void {
+    if (!this.#hasFailed || this.view?.kind !== 'scene') return;
+    this.#hasFailed = false;
+    this.#finishScene(this.view.node);
+  }
+
   /** Real time has passed; it counts only while the story runs. */
   tick(seconds: number): void {
     const { view } = this;
@@ -432,7 +439,7 @@ export class StoryRunner {
     if (changes.length > 0) this.#onEvent({ type: 'variables', changes });
   }
 
-  /** Nothing goes on from here but another attempt. */
+  /** The story waits for another attempt, or for the film to be skipped. */
   fail(message: string): void {
     this.#hasFailed = true;
     this.#onEvent({ type: 'error', message });
