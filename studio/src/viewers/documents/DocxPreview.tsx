@@ -38,15 +38,20 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
 
   useEffect(() => {
     const reading = new AbortController();
+    const fitting = new ResizeObserver(([entry]) => fitToWidth(entry!.target as HTMLElement));
     const show = async () => {
       const pages = await renderDocx(await readBounded(url, reading.signal));
       reading.signal.throwIfAborted();
       // The document's styles and the studio's keep out of each other.
       area.current!.attachShadow({ mode: 'open' }).append(pages);
+      fitting.observe(area.current!);
       setOutcome({});
     };
     show().catch((error: unknown) => reading.signal.aborted || setOutcome({ error }));
-    return () => reading.abort();
+    return () => {
+      reading.abort();
+      fitting.disconnect();
+    };
   }, [url]);
 
   const error = outcome?.error;
@@ -61,4 +66,13 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
       <div ref={area} className="viewer-document" hidden={!outcome} />
     </>
   );
+}
+
+const LEAST_ZOOM = 0.5;
+
+/** Pages wider than the tab are drawn smaller, so that their lines can be read whole. */
+function fitToWidth(area: HTMLElement): void {
+  const pages = area.shadowRoot!.firstElementChild as HTMLElement;
+  pages.style.zoom = '1';
+  pages.style.zoom = String(Math.min(1, Math.max(LEAST_ZOOM, area.clientWidth / area.scrollWidth)));
 }
