@@ -22,8 +22,9 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
       const args = hasArguments ? summarizeConfirmArgs(name, imageSafeValue(event.arguments)) : '';
       // Tidying also flattens indented code, so a text without markup is left alone.
       const text = /<tool_code/i.test(message.text) ? stripSalvagedToolMarkup(message.text) : message.text;
+      const thinking = message.thinking && endParagraph(message.thinking);
       return upsertStep(
-        { ...message, text, isThinking: false },
+        { ...message, text: endParagraph(text), thinking, isThinking: false },
         {
           toolCallId,
           name,
@@ -58,6 +59,9 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
       return message;
   }
 }
+
+/** What a model says after its tools have run is a new paragraph, which may begin with a heading or a list. */
+const endParagraph = (text: string): string => (!text.trim() || text.endsWith('\n\n') ? text : `${text.trimEnd()}\n\n`);
 
 export function withCompaction(message: AgentUiMessage, { failed, reason }: CompactionReport): AgentUiMessage {
   const warning = failed ? compactFailedMessage() : compactWarning();
