@@ -10,6 +10,11 @@ export const packageRoutes = (keys: DevBillingKey[]): Routes => ({
   },
   'POST /api/creator/agent/match-intent': ({ json }) => chooseFirst(json),
   'POST /api/creator/agent/match-voice-intent': ({ json }) => chooseFirst(json, { transcription: '就走这边' }),
+  'POST /api/creator/agent/expand-utterances': ({ json }) => {
+    const { options } = json as { options: { id: string; text: string }[] };
+    const expansions = Object.fromEntries(options.map(({ id, text }) => [id, [`我想${text}`, `那就${text}吧`]]));
+    return { body: { success: true, data: { expansions } } };
+  },
   'POST /api/creator/agent/audio-upload-url': signUpload,
   'OPTIONS /api/player/*': () => ({ status: 204, headers: FOR_EVERY_PAGE }),
   'POST /api/player/match-intent': forPackages(keys, ({ json }) => chooseFirst(json)),
