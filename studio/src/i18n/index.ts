@@ -7,9 +7,17 @@ export interface Dictionary {
   readonly [segment: string]: string | Dictionary;
 }
 
+/** The English of texts that don't come from the dictionaries, by their Chinese. There once English is. */
+export const REPORTS: Record<string, string> = {};
+
 /** The dictionaries that are at hand. English is fetched when it becomes the language: the start page shouldn't wait for both. */
 export const DICT: Partial<Record<Lang, Dictionary>> = { zh };
 
 export async function loadDictionary(lang: Lang): Promise<Dictionary> {
-  return (DICT[lang] ??= (await import('./en.json')).default);
+  if (!DICT[lang]) {
+    const { texts, reports } = await import('./english.ts');
+    Object.assign(REPORTS, reports);
+    DICT[lang] = texts;
+  }
+  return DICT[lang];
 }

@@ -1,4 +1,4 @@
-import { translateFailure } from '#studio/i18n/failures.ts';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { translate } from '#studio/i18n/language.tsx';
 
 /** Dictionary keys, by the code with which the system refuses work on files. */
@@ -16,16 +16,20 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
   ENAMETOOLONG: 'fileFailure.too_long',
 };
 
-/** What a failure tells the author. One of the main process arrives wrapped in the names of its channel and its class. */
-export function errorText(error: unknown): string {
-  const message = ((error instanceof Error && error.message) || String(error))
+/** A failure's own words. One of the main process arrives wrapped in the names of its channel and its class. */
+export const failureMessage = (error: unknown): string =>
+  ((error instanceof Error && error.message) || String(error))
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
     .replace(/^[A-Za-z]*Error:\s*/, '')
     // Of an outage the explanation is enough.
     .replace(/^[A-Z][A-Z_]+：/, '');
+
+/** What a failure tells the author. */
+export function errorText(error: unknown): string {
+  const message = failureMessage(error);
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
-  if (!failure) return translateFailure(message);
+  if (!failure) return translateReport(message);
   // A copy names its source first, but the disk that is full is the target's.
   const file = (failure === FILE_FAILURES.ENOSPC && target) || first;
   // Authors know their work's folder, not the system folder in it.

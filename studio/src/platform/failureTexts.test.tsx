@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { DICT, loadDictionary } from '#studio/i18n/index.ts';
+import { loadDictionary, REPORTS } from '#studio/i18n/index.ts';
 import { I18nProvider } from '#studio/i18n/language.tsx';
 import { errorText } from './errorText.ts';
 
 const sources = import.meta.glob<string>(
-  ['../**/*.{ts,tsx}', '../../desktop/**/*.ts', '../../../shared/vts-player-core/src/**/*.ts', '!**/*.test.*'],
+  ['../**/*.{ts,tsx}', '../../desktop/**/*.ts', '../../../shared/*/src/**/*.ts', '!**/*.test.*'],
   { query: '?raw', import: 'default', eager: true },
 );
 
@@ -20,15 +20,17 @@ test('failures are told in the language of the page', async () => {
   const cases = [
     ['Error: 该作品已在另一个窗口中打开', 'This work is already open in another window'],
     ['Error: 「a (2).png」已存在', '“a (2).png” already exists'],
+    ['视频转码失败（FFmpeg 退出码 1）：未提供错误详情', 'Video conversion failed (FFmpeg, code 1): no details'],
     ['Error: 尚无译文', '尚无译文'],
   ];
   for (const [failure, text] of cases) expect(errorText(new Error(failure))).toBe(text);
 });
 
-test('every failure in the dictionaries is still told by the code', () => {
-  const code = Object.values(sources)
-    .join('\n')
-    .replace(/\$\{[^}]*\}+/g, '{}');
-  const texts = Object.values(DICT.zh!.failure as Record<string, string>);
-  expect(texts.filter((text) => !code.includes(text.replace(/\{\w+\}/g, '{}')))).toEqual([]);
+test('every report with an English form is still told by the code, which has a value for each placeholder', async () => {
+  await loadDictionary('en');
+  const code = Object.values(sources).join('\n');
+  const isTold = (text: string) => text.split(/\{\w+\}|[：，。；]/).every((part) => code.includes(part));
+  const hasValues = ([text, english]: [string, string]) =>
+    (english.match(/\{\w+\}/g) ?? []).every((placeholder) => text.includes(placeholder));
+  expect(Object.entries(REPORTS).filter((pair) => !isTold(pair[0]) || !hasValues(pair))).toEqual([]);
 });

@@ -1,7 +1,6 @@
 /** Runs editor extensions. The activations of one follow each other, and only the latest request has any effect. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { unregisterAllFor } from '../registries/ownership.ts';
 import { buildExtensionHostApi, publishExtensionGlobals } from './hostApi.ts';
@@ -38,7 +37,7 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
   nextGeneration(id);
   const isCurrent = whileUntouched(id);
   const fail = (error: unknown) => {
-    if (isCurrent()) reportExtensionFailure(id, '加载', errorText(error));
+    if (isCurrent()) reportExtensionFailure(id, 'loading', error);
   };
 
   const run = async (host: object) => {

@@ -1,5 +1,7 @@
 /** What the studio knows of each extension's last activation, and by which name its log calls it. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { errorText, failureMessage } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 const names = new Map<string, string>();
@@ -12,14 +14,14 @@ export const extensionDisplayName = (id: string): string => names.get(id) ?? id;
 
 const errors = createSignalStore<Readonly<Record<string, string>>>({});
 
-/** By extension id; one that runs, or is off, has none. */
+/** In their own words, by extension id; one that runs, or is off, has none. */
 export const useExtensionActivationErrors = () => useSignalStore(errors);
 
 export const getExtensionActivationError = (id: string): string | undefined =>
   Object.hasOwn(errors.get(), id) ? errors.get()[id] : undefined;
 
-export function setExtensionActivationError(id: string, message: string): void {
-  errors.set((all) => ({ ...all, [id]: message }));
+export function setExtensionActivationError(id: string, error: unknown): void {
+  errors.set((all) => ({ ...all, [id]: failureMessage(error) }));
 }
 
 export function setExtensionActivationOk(id: string): void {
@@ -27,7 +29,13 @@ export function setExtensionActivationOk(id: string): void {
   if (earlier !== undefined) errors.set(others);
 }
 
-export function reportExtensionFailure(id: string, step: '加载' | '打包', message: string): void {
-  setExtensionActivationError(id, message);
-  pushLog('error', `[扩展] ${extensionDisplayName(id)} ${step}失败：${message}`);
+export function reportExtensionFailure(id: string, step: 'loading' | 'building', error: unknown): void {
+  setExtensionActivationError(id, error);
+  const values = { name: extensionDisplayName(id), reason: errorText(error) };
+  pushLog(
+    'error',
+    step === 'loading'
+      ? translate('extensions.log.loading_failed', '[扩展] {name} 加载失败：{reason}', values)
+      : translate('extensions.log.building_failed', '[扩展] {name} 打包失败：{reason}', values),
+  );
 }

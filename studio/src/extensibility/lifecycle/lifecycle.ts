@@ -2,7 +2,6 @@
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
-import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -45,7 +44,7 @@ async function runEditorExtension(id: string, bundle: (compilers: Compilers) => 
 
 /** For a reload that somebody waits for: it rejects whatever step failed, also the extension's own `activate`. */
 async function reportingFailure(id: string, reload: () => Promise<void>): Promise<void> {
-  await reload().catch((error: unknown) => setExtensionActivationError(id, errorText(error)));
+  await reload().catch((error: unknown) => setExtensionActivationError(id, error));
   const failure = getExtensionActivationError(id);
   if (failure !== undefined) throw new Error(failure);
 }
@@ -69,7 +68,7 @@ export async function activateInstalledExtensions(only?: readonly string[]): Pro
     if (!enabled || hasRuntimeManifest(manifest) || only?.includes(manifest.id) === false) continue;
     rememberExtensionName(manifest.id, manifest.name);
     await runInstalledEditorExtension(manifest.id, manifest.main, activateExtension).catch((error: unknown) =>
-      reportExtensionFailure(manifest.id, '打包', errorText(error)),
+      reportExtensionFailure(manifest.id, 'building', error),
     );
   }
 }
@@ -99,7 +98,7 @@ export async function activateProjectInstalledRuntimeExtensions(isCurrent: Still
     if (!enabled || !isPlayed || !hasRuntimeManifest(manifest)) continue;
     rememberExtensionName(manifest.id, manifest.name);
     await loadRuntimeInstalled(manifest, context).catch((error: unknown) => {
-      if (isCurrent()) setExtensionActivationError(manifest.id, errorText(error));
+      if (isCurrent()) setExtensionActivationError(manifest.id, error);
     });
   }
 }
@@ -151,7 +150,7 @@ export async function stopExtension(id: string): Promise<void> {
   if (!projectRoot || !developed) await activateInstalledExtensions([id]);
   else if (!hasRuntimeManifest(developed.manifest)) {
     await loadInTurn(projectRoot, developed, activateExtension).catch((error: unknown) =>
-      reportExtensionFailure(id, '打包', errorText(error)),
+      reportExtensionFailure(id, 'building', error),
     );
   }
 }
@@ -184,8 +183,8 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
       await loadDevExtension(projectRoot, item, run).catch((error: unknown) => {
         if (!isCurrent()) return;
         // The runtime path has written its own line.
-        if (hasRuntimeManifest(item.manifest)) setExtensionActivationError(id, errorText(error));
-        else reportExtensionFailure(id, '打包', errorText(error));
+        if (hasRuntimeManifest(item.manifest)) setExtensionActivationError(id, error);
+        else reportExtensionFailure(id, 'building', error);
       });
     }
   });

@@ -1,6 +1,7 @@
 /** A runtime extension never runs in the studio's page: activating it is compiling it, and saving the result in the open work. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { getExtensionsBridge, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { findDevExtensionDirectory, syncRuntimeExtensionAssets } from '#studio/state/files/extensionSources.ts';
 import { readRuntimeManifest, type RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
@@ -55,9 +56,18 @@ async function activateRuntimeManifest(
     const artifact = await compileRuntimeExtension(manifest.runtime.entry, read);
     const { projectRoot } = context;
     await persistRuntimeArtifact({ projectRoot, extensionId: manifest.id, manifest, artifact, source, context });
-    pushLog('info', `[扩展] 运行扩展已就绪 ${label}（${source === 'dev' ? '工程内' : '已安装'}）`);
+    pushLog(
+      'info',
+      source === 'dev'
+        ? translate('extensions.log.ready_in_work', '[扩展] 运行扩展已就绪 {label}（工程内）', { label })
+        : translate('extensions.log.ready_installed', '[扩展] 运行扩展已就绪 {label}（已安装）', { label }),
+    );
   } catch (error) {
-    pushLog('error', `[扩展] 运行扩展「${label}」加载失败：${errorText(error)}`);
+    const values = { label, reason: errorText(error) };
+    pushLog(
+      'error',
+      translate('extensions.log.runtime_failed', '[扩展] 运行扩展「{label}」加载失败：{reason}', values),
+    );
     throw error;
   }
   // It may have been an editor extension until now.

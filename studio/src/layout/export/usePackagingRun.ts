@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import type { PackagingLogLine, PackagingProgressEvent } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { isAndroidPackageCancelled } from '#studio/state/export/packagingJob.ts';
@@ -42,15 +43,17 @@ export interface RunTask {
 
 const READY: RunState = { status: 'ready', cancelling: false, stage: '', percent: 0, title: '', detail: '', logs: [] };
 
-function applied(state: RunState, { log, logs = log ? [log] : [], detail, ...update }: RunUpdate): RunState {
+function applied(state: RunState, { log, logs = log ? [log] : [], title, detail, ...update }: RunUpdate): RunState {
   const time = new Date().toTimeString().slice(0, 8);
-  const fresh = logs.filter(({ text }, index) => text !== (logs[index - 1] ?? state.logs.at(-1))?.text);
+  const lines = logs.map((line) => ({ ...line, text: translateReport(line.text), time }));
+  const fresh = lines.filter(({ text }, index) => text !== (lines[index - 1] ?? state.logs.at(-1))?.text);
   return {
     ...state,
     buildsLauncher: false,
     ...update,
-    detail: detail ?? state.detail,
-    logs: fresh.length > 0 ? [...state.logs, ...fresh.map((line) => ({ ...line, time }))] : state.logs,
+    title: title === undefined ? state.title : translateReport(title),
+    detail: detail === undefined ? state.detail : translateReport(detail),
+    logs: fresh.length > 0 ? [...state.logs, ...fresh] : state.logs,
   };
 }
 

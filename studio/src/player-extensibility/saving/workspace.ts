@@ -1,4 +1,5 @@
 /** Opens the window's work to the compilers of runtime extensions. What is heavy loads when the first one is saved or exported. */
+import { translateReport } from '#studio/i18n/reports.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import {
   registerRuntimeArtifactSink,
@@ -21,7 +22,7 @@ export function startRuntimeArtifactWorkspace(): () => void {
       refusingAfterSwitch(work, () => isActive),
       {
         caller: { source: 'ui', id: 'runtime-extension-workspace', name: 'Runtime Extension Workspace' },
-        onLog: (level, message) => pushLog(level === 'debug' ? 'info' : level, `[扩展] ${message}`),
+        onLog: (level, message) => pushLog(level === 'debug' ? 'info' : level, translateReport(`[扩展] ${message}`)),
       },
     );
   };

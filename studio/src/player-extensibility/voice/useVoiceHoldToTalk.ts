@@ -44,7 +44,7 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
   }, []);
   const refuse = useCallback(
     (reason: string) => {
-      pushLog('warn', `[语音交互] ${reason}`);
+      pushLog('warn', translate('play_log.speech_refused', '[语音交互] {reason}', { reason }));
       latest.current.onRefused?.(reason);
     },
     [latest],
@@ -56,7 +56,8 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
       const heldMs = Math.round(performance.now() - press.startedAt);
       const recording = await press.recording?.finish();
       const { minDurationMs: needed, onRecordEnd: handOver } = latest.current;
-      if (isCancelled) pushLog('info', '[语音交互] 玩家拖离按钮或失焦取消了本次录音');
+      if (isCancelled)
+        pushLog('info', translate('play_log.speech_dropped', '[语音交互] 玩家拖离按钮或失焦取消了本次录音'));
       else if (heldMs < needed)
         refuse(
           translate('inspector.intent.press_short', '按压时间过短（{held}ms < {needed}ms），已忽略本次输入', {

@@ -1,5 +1,6 @@
 // The two exports of the web dialog, as its progress view tells them.
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import type { PackagingLogLine } from '#studio/platform/desktopBridge.ts';
 import type { BuildDistResult, BuildTarget, ExportProgressEvent } from '#studio/state/export/index.ts';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
@@ -24,7 +25,7 @@ export const info = (text: string): PackagingLogLine => ({ kind: 'info', text })
 export function progressUpdate(event: ExportProgressEvent): RunUpdate {
   const { stage, percent, title, detail, current, total, currentFile, buildsLauncher } = event;
   // Without its percent, the many reports of one task make one line of the log.
-  const activity = title.replace(/ \d+%(?=])| \(\d+%\)$/, '');
+  const activity = translateReport(title).replace(/ \d+%(?=])| \(\d+%\)$/, '');
   const lines: Partial<Record<typeof stage, PackagingLogLine>> = {
     exporting_assets: info(
       translate('export_log.assets', '[素材优化] ({current}/{total}) {activity} ➔ {currentFile}', {

@@ -6,6 +6,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
 import { runtimeExtensionLabel } from '#studio/extensibility/workspace/index.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { BuiltinExtensionCard } from '../builtinCards.ts';
 import type { ListedExtension } from '../useExtensionLists.ts';
@@ -78,7 +79,7 @@ function ActivationErrorBadge({ extensionId }: { extensionId: string }) {
   const message = useExtensionActivationErrors()[extensionId];
   if (!message) return null;
   const label = t('left_sidebar.extensions.activation_failed', '激活失败');
-  const description = `${message}\n${activationFailureHint(message)}`;
+  const description = `${errorText(message)}\n${activationFailureHint(message)}`;
   return (
     <button
       type="button"

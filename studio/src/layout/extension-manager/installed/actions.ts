@@ -8,7 +8,7 @@ import {
   stopExtension,
 } from '#studio/extensibility/lifecycle/lifecycle.ts';
 import { getRuntimeExtensionWorkspaceContext, setDevExtensionEnabled } from '#studio/extensibility/workspace/index.ts';
-import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
@@ -19,7 +19,7 @@ export async function switchInstalledExtension({ manifest }: InstalledExtension,
   await getExtensionsBridge().setEnabled(manifest.id, enabled);
   switchInWork(enabled);
   if (enabled) await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
-  else await withdraw(manifest, '已停用');
+  else await withdraw(manifest, (name) => translate('extensions.log.off', '[扩展] 已停用 {name}', { name }));
   triggerSimulatorReload();
 }
 
@@ -33,7 +33,10 @@ export async function switchDevExtension(
   await setDevExtensionEnabled(projectRoot, item.manifest.id, enabled);
   switchInWork(enabled);
   if (enabled) await Promise.allSettled([reloadDevExtension({ ...item, enabled })]);
-  else await withdraw(item.manifest, '已停用（工程内）');
+  else
+    await withdraw(item.manifest, (name) =>
+      translate('extensions.log.off_in_work', '[扩展] 已停用（工程内） {name}', { name }),
+    );
   triggerSimulatorReload();
 }
 
@@ -56,12 +59,12 @@ function bindToWork({ id, name = id }: DevExtensionManifest, t: TranslateFn) {
 /** A work that has compiled the extension keeps its copy. */
 export async function uninstallExtension({ manifest }: InstalledExtension) {
   await getExtensionsBridge().uninstall(manifest.id);
-  await withdraw(manifest, '已卸载');
+  await withdraw(manifest, (name) => translate('extensions.log.uninstalled', '[扩展] 已卸载 {name}', { name }));
   triggerSimulatorReload();
 }
 
-async function withdraw({ id, name = id }: DevExtensionManifest, what: string) {
-  pushLog('info', `[扩展] ${what} ${name}`);
+async function withdraw({ id, name = id }: DevExtensionManifest, tell: (name: string) => string) {
+  pushLog('info', tell(name));
   await stopExtension(id);
 }
 

@@ -36,7 +36,12 @@ export function useStagePreview(frame: RefObject<HTMLIFrameElement | null>, payl
       clearTimeout(watchdog);
       setReady(false);
       watchdog = setTimeout(() => {
-        pushLog('error', `[本幕试用] 等待 PREVIEW_READY 超时（${READY_TIMEOUT_MS}ms）`);
+        pushLog(
+          'error',
+          translate('play_log.stage_not_ready', '[本幕试用] 等待 PREVIEW_READY 超时（{ms}ms）', {
+            ms: READY_TIMEOUT_MS,
+          }),
+        );
         setError(translate('stage.trial.stage_takes_too', '本幕加载超时，请重试。'));
         transport.pause();
       }, READY_TIMEOUT_MS);
@@ -50,7 +55,7 @@ export function useStagePreview(frame: RefObject<HTMLIFrameElement | null>, payl
       } else if (event.type === 'PREVIEW_ERROR') {
         clearTimeout(watchdog);
         setError(translate('stage.trial.stage_cant_tried', '本幕暂时无法试用，请重试。'));
-        pushLog('error', `[本幕试用] ${event.message}`);
+        pushLog('error', translate('play_log.stage_failed', '[本幕试用] {message}', { message: event.message }));
         remote.command('pause');
         transport.reportRemoteState(transport.getTime(), false, transport.getActiveTime());
       } else serve(event);
