@@ -199,6 +199,37 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
   await expect(player.getByText('探索 75%')).toBeVisible();
 });
 
+test('a view is told the time of its own scene’s film, and an unknown icon leaves the button its text', async ({
+  page,
+}) => {
+  const record = await starters.compileFolder({
+    ...starters.starterFiles('runtime-overlay', 'ext.dev.times'),
+    'index.ts': `const view = {
+        props: ['sdk', 'gameClock'],
+        setup({ sdk, gameClock }) {
+          const first = (globalThis.firstTimes = {});
+          gameClock.onTick(({ videoTime }) => {
+            const { execution, currentInteraction } = sdk.getSnapshot();
+            if (currentInteraction) sdk.story.jump('won', execution);
+            else first[execution.nodeId] ??= videoTime;
+          });
+          return () => null;
+        },
+      };
+      export default { id: 'ext.dev.times', activate() {}, views: [
+        { id: 'hud', slot: 'overlay', component: view },
+        { id: 'bag', slot: 'hudItem', component: view, button: { defaults: { icon: 'nowhere', label: '背包' } } },
+      ] };`,
+  });
+  work = makeWork([{ ...record, capabilities: ['story.jump'] }]);
+  await page.goto(await work.serve());
+  await page.locator('.stage-entity', { hasText: '开始' }).click();
+  await expect(page.getByText('背包')).toBeVisible();
+  const timeOf = (id: string) =>
+    page.evaluate((scene) => (globalThis as unknown as { firstTimes?: Raw }).firstTimes?.[scene], id);
+  await expect.poll(() => timeOf('won')).toBeLessThan(0.5);
+});
+
 test('the module host and the debug bench show every view without a binding', async ({ page }) => {
   work = makeWork([]);
   const runtimeExtensions = Object.values(compiled).map((record) => ({ ...record, bindings: [] }));

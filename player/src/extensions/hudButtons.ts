@@ -1,3 +1,4 @@
+import { glyphNamed } from '#core';
 import {
   CONTROL_ITEM_EVIDENCE,
   CONTROL_ITEM_STARMAP,
@@ -87,7 +88,7 @@ function lookOf(
   const { icon = '', texture = '', label = '' } = button?.defaults ?? {};
   const assetId = textOf(style.texture) || (files[texture] ?? texture);
   if (style.mode === 'texture' && assetId) return { kind: 'texture', assetId };
-  const glyph = textOf(style.icon) || icon;
+  const glyph = [textOf(style.icon), icon].find(glyphNamed);
   if (glyph) return { kind: 'icon', name: glyph, ...(textOf(style.color) && { colour: textOf(style.color) }) };
   return { kind: 'text', text: textOf(style.label) || label || name };
 }

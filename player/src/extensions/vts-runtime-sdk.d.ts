@@ -1,4 +1,4 @@
-// What the Vantoro player offers to runtime extensions. The studio writes this file anew with every compile.
+// What the Vantoro player offers to runtime extensions. The studio writes this file: what is changed in it may be lost.
 // Import from it with `import type` only: the module does not exist at run time.
 
 declare module 'vts-runtime-sdk' {

@@ -60,7 +60,8 @@ export class FilmScreen implements Screen {
   }
 
   get time(): number {
-    return this.#film?.time ?? 0;
+    if (this.#isSettled) return this.#film?.time ?? 0;
+    return this.#picture.kind === 'film' ? this.#picture.from : 0;
   }
 
   get length(): number | undefined {

@@ -27,7 +27,7 @@ export interface Screen {
   seek(seconds: number): void;
   /** To be called with each frame of the page. */
   frame(): void;
-  /** Seconds into the film on the screen. */
+  /** Seconds into the film that was asked for last, also while the one before it still stands. */
   readonly time: number;
   /** Of the film on the screen, once it is known. */
   readonly length: number | undefined;
