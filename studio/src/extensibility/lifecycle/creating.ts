@@ -89,7 +89,7 @@ const EDITOR_README = `# 欢迎！
 
 1. 打开 \`index.tsx\`，在 \`activate(host)\` 中通过 \`host.commandRegistry\`、\`host.panelRegistry\` 等注册能力。可以直接写 JSX：Studio 加载时会自动编译，不需要任何构建工具。
 2. 状态 Hook 请从 \`globalThis.__VTS_EXTENSION_REACT__\` 获取，不要按名称导入组件框架：裸模块导入无法解析。
-3. 在扩展详情中点击「刷新（热更新）」即可运行，每次修改后再点一次，无需重启 Studio。
+3. 保存后 Studio 会自动重新加载扩展，不需要重启；也可以在扩展详情中点击「刷新（热更新）」。
 4. 完整的 API 参考见 Studio 的「设置 → 关于与支持」。
 
 扩展详情中的「打包为 zip」会把扩展导出到 \`build/extensions/\`，可用于安装测试。

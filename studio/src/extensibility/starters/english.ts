@@ -15,8 +15,8 @@ const ENGLISH: Readonly<Record<string, string>> = {
     'Open `index.tsx` and register what the extension adds in `activate(host)`, through `host.commandRegistry`, `host.panelRegistry` and so on. Write JSX as you like: the studio compiles it, no build tool is needed.',
   '状态 Hook 请从 `globalThis.__VTS_EXTENSION_REACT__` 获取，不要按名称导入组件框架：裸模块导入无法解析。':
     'Take hooks from `globalThis.__VTS_EXTENSION_REACT__`; the component framework cannot be imported by its name.',
-  '在扩展详情中点击「刷新（热更新）」即可运行，每次修改后再点一次，无需重启 Studio。':
-    'Press Reload in the extension’s details to run it, and again after each change. The studio need not restart.',
+  '保存后 Studio 会自动重新加载扩展，不需要重启；也可以在扩展详情中点击「刷新（热更新）」。':
+    'The studio reloads the extension whenever you save, without a restart. Reload in its details does the same.',
   '完整的 API 参考见 Studio 的「设置 → 关于与支持」。':
     'The whole API is in the studio’s Settings, under About & Support.',
   '扩展详情中的「打包为 zip」会把扩展导出到 `build/extensions/`，可用于安装测试。':
@@ -25,7 +25,7 @@ const ENGLISH: Readonly<Record<string, string>> = {
   // blank, panel
   '在这里通过 host.commandRegistry、host.panelRegistry 等注册能力。':
     'Register what the extension adds here, through host.commandRegistry, host.panelRegistry and so on.',
-  '用法见 Studio 的「设置 → 关于与支持」：扩展文档、扩展 API 参考。':
+  '用法见 Studio 的「设置 → 关于与支持」：扩展开发文档、扩展 API 参考。':
     'The extension documents and the API reference are in the studio’s Settings, under About & Support.',
   你好面板: 'Hello panel',
   '编辑器扩展不能 import React：Studio 把自己的那一份放在这个全局变量上。下面的标签会被编译成对 h 的调用。':
