@@ -229,8 +229,10 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   const playing = { surfaces: [], state: 'playing', isRunning: true, asksToLeave: false, hasControls: true };
   const held = { ...playing, state: 'interrupted', isRunning: false };
   expect(now()).toEqual(playing);
+  session.scenery.toasts = [{ id: 1, text: '获得 火柴', iconAssetId: '', side: 'left', durationMs: 8000 }];
   await page.say({ type: 'TOGGLE_STAR_CHART' });
   expect(now()).toEqual({ ...held, surfaces: ['starmap'] });
+  expect(session.scenery.toasts).toEqual([]);
   session.openSurface('chapters');
   expect(now()).toEqual({ ...held, surfaces: ['chapters'] });
   session.escape();

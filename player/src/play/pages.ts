@@ -45,6 +45,8 @@ export class Pages {
   }
 
   #open(surface: Surface | undefined, surfaceId: string): void {
+    // What has just changed is old news after a look at the whole story.
+    if (surface?.id === OFFICIAL_SURFACE_STARMAP) this.#scenery.toasts = [];
     if (surface) this.#show(withSurface(this.#scenery.surfaces, surface));
     else this.#host.onWarning(`作品里没有可以打开的页面「${surfaceId}」`);
   }
