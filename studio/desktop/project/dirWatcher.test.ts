@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { FakeWindow } from '../runtime/fakeRuntime.ts';
@@ -46,6 +46,22 @@ test('the page hears once of a burst, also in folders made later, and never of s
   expect(open.getOpenedProjectRoot(window.id)).toBe(root);
   await window.destroy();
   expect([open.getOpenedProjectRoot(window.id), open.watchedRoots]).toEqual([null, []]);
+});
+
+test('a folder that was away, as on an unplugged drive, is watched again', async () => {
+  const root = await folderWith({ 'a.png': '' });
+  const open = new OpenProjects(() => false, 20);
+  const window = new FakeWindow();
+  await open.watchProjectDir(window as unknown as DesktopWindow, root);
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  rmSync(root, { recursive: true });
+  await vi.waitFor(() => expect(warn).toHaveBeenCalled());
+  warn.mockRestore();
+  renameSync(await folderWith({ 'a.png': '' }), root);
+  await vi.waitFor(() => expect(window.sent).toHaveLength(2));
+  await putFiles(root, { 'b.png': '' });
+  await vi.waitFor(() => expect(window.sent).toHaveLength(3));
+  await window.destroy();
 });
 
 test('changes that authors care about', () => {

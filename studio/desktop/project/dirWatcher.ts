@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
+import { access, realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AsyncSubscription } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
@@ -21,8 +22,10 @@ const IGNORED_WATCH_PATTERNS = [
 const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
 const DELAYS_MS = { 'project:dir-changed': 400, 'extensions:dev-dir-changed': 300 };
 const RENEWAL_DELAY_MS = 150;
+const PRESENCE_CHECK_MS = 3000;
 
 type ChangeEvent = keyof typeof DELAYS_MS;
+const CHANGE_EVENTS = Object.keys(DELAYS_MS) as ChangeEvent[];
 
 interface Watcher {
   root: string;
@@ -43,7 +46,10 @@ export class OpenProjects {
   readonly #registered = new Map<number, string>();
   readonly #known = new WeakSet<DesktopWindow>();
 
-  constructor(private readonly isImporting: () => boolean) {}
+  constructor(
+    private readonly isImporting: () => boolean,
+    private readonly presenceCheckMs = PRESENCE_CHECK_MS,
+  ) {}
 
   get watchedRoots(): string[] {
     return [...this.#watchers.values()].map(({ root }) => root);
@@ -83,11 +89,31 @@ export class OpenProjects {
     };
     this.#watchers.set(from, watcher);
     await this.#subscribe(from, watcher);
+    void this.#returnWithFolder(from, watcher);
+  }
+
+  /** An unplugged drive takes the subscription with it, and the system doesn't tell when it is back. */
+  async #returnWithFolder(from: DesktopWindow, watcher: Watcher): Promise<void> {
+    for (let wasThere = true; ;) {
+      await sleep(this.presenceCheckMs, undefined, { ref: false });
+      if (watcher.isStopped) return;
+      const isThere = await access(watcher.root).then(
+        () => true,
+        () => false,
+      );
+      if (wasThere && !isThere) console.warn('[projectFs] 作品文件夹无法访问:', watcher.root);
+      if (!wasThere && isThere) {
+        await watcher.inTurn(() => this.#subscribe(from, watcher));
+        for (const event of CHANGE_EVENTS) tellLater(from, watcher, event);
+      }
+      wasThere = isThere;
+    }
   }
 
   async #subscribe(from: DesktopWindow, watcher: Watcher): Promise<void> {
     try {
-      await watcher.subscription?.unsubscribe();
+      // One that went with its drive can't be ended, and is over all the same.
+      await watcher.subscription?.unsubscribe().catch(() => {});
       watcher.subscription = undefined;
       const { subscribe } = await import('@parcel/watcher');
       const root = await realpath(watcher.root);

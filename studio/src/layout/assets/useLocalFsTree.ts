@@ -42,10 +42,13 @@ class ProjectTree {
     const { tree: held } = this.state.get();
     let tree = held;
     try {
-      const found = await globalThis.vantoroDesktop?.project.readDirTree(this.#projectRoot, UNSHOWN_FOLDERS);
-      if (found?.isDir) tree = await classifyWebmTree(this.#projectRoot, found);
+      const project = globalThis.vantoroDesktop?.project;
+      const found = await project?.readDirTree(this.#projectRoot, UNSHOWN_FOLDERS);
+      // While its drive is unplugged, a folder reads as empty.
+      const isThere = found?.isDir && (found.children.length > 0 || (await project?.pathExists(this.#projectRoot)));
+      if (isThere) tree = await classifyWebmTree(this.#projectRoot, found);
     } catch {
-      // The folder may be gone; the next change tries again.
+      // The next change tries again.
     }
     if (read !== this.#reads) return;
     this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
