@@ -17,6 +17,7 @@ import { registerSandboxExecHandlers } from './extensions/commands/runner.ts';
 import { registerExtensionsFsHandlers } from './extensions/handlers.ts';
 import { registerLocalLlmHandlers } from './local-model/relay.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
+import { setLanguage } from './language.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerPackagingHandlers } from './pipeline/packagingHandlers.ts';
 import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
@@ -96,6 +97,9 @@ function registerApplicationHandlers(studio: Studio): void {
   channels.handle('app:get-version', () => app.version);
   channels.handle('app:get-hardware-profile', () => hardware.getHardwareProfile());
   channels.handle('app:report-crash', (_, report) => crashes.acceptPageReport(report));
+  channels.listen('app:language', (_, language) => {
+    setLanguage(language).catch((error: unknown) => console.warn('[main] the language could not be kept:', error));
+  });
   channels.listen('app:crash-context', (_, context) => crashes.keepPageContext(context));
   channels.handle('app:relaunch', () => {
     app.relaunch();

@@ -1,3 +1,4 @@
+import { say } from './language.ts';
 import type { Application, MenuItem } from './runtime/index.ts';
 
 const STUDIO_NAME = 'Vantoro.AI Studio';
@@ -10,7 +11,7 @@ interface MenuInput {
 }
 
 export function buildMacAppMenuTemplate({ appName, isPackaged }: MenuInput): MenuItem[] {
-  const newWindow = { id: 'new-window', label: '新建窗口', accelerator: 'Command+Shift+N' };
+  const newWindow = { id: 'new-window', label: say('新建窗口'), accelerator: 'Command+Shift+N' };
   const editing = ['undo', 'redo'];
   const clipboard = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'];
   const menus: MenuItem[] = [
@@ -26,11 +27,11 @@ export function buildMacAppMenuTemplate({ appName, isPackaged }: MenuInput): Men
         ...roles('quit'),
       ],
     },
-    { label: '文件', submenu: [newWindow, SEPARATOR, ...roles('close')] },
-    { label: '编辑', submenu: [...roles(...editing), SEPARATOR, ...roles(...clipboard)] },
-    { label: '窗口', role: 'window', submenu: [...roles('minimize', 'zoom'), SEPARATOR, ...roles('front')] },
+    { label: say('文件'), submenu: [newWindow, SEPARATOR, ...roles('close')] },
+    { label: say('编辑'), submenu: [...roles(...editing), SEPARATOR, ...roles(...clipboard)] },
+    { label: say('窗口'), role: 'window', submenu: [...roles('minimize', 'zoom'), SEPARATOR, ...roles('front')] },
   ];
-  if (!isPackaged) menus.push({ label: '开发', submenu: roles('toggleDevTools', 'reload') });
+  if (!isPackaged) menus.push({ label: say('开发'), submenu: roles('toggleDevTools', 'reload') });
   return menus;
 }
 

@@ -1,6 +1,7 @@
 // The small window that is there while the first studio window loads behind it.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { htmlLanguage, say } from './language.ts';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
 const MIN_DISPLAY_MS = 800;
@@ -88,16 +89,16 @@ function read(file: string): Buffer | undefined {
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 export const escapeSplashText = (value: string): string => value.replace(/[&<>"']/g, (sign) => ESCAPES[sign]!);
 
-const STEPS = [
-  ['正在打开工作台…', 28],
-  ['正在装载蓝图…', 56],
-  ['正在启动扩展宿主…', 82],
-  ['准备就绪', 100],
+const steps = () => [
+  [say('正在打开工作台…'), 28],
+  [say('正在装载蓝图…'), 56],
+  [say('正在启动扩展宿主…'), 82],
+  [say('准备就绪'), 100],
 ];
 
 function buildSplashHtml(version: string, logo?: string): string {
   return `<!doctype html>
-<html lang="zh-CN">
+<html lang="${htmlLanguage()}">
 <meta charset="utf-8">
 <title>Vantoro.AI Studio</title>
 ${logo ? `<link rel="icon" href="${logo}">` : ''}
@@ -129,14 +130,14 @@ ${logo ? `<link rel="icon" href="${logo}">` : ''}
   @media (prefers-reduced-motion: reduce) { i { animation: none } #bar { transition: none } }
 </style>
 <header><small>v${escapeSplashText(version)}</small><span>
-  <button title="最小化" aria-label="最小化" onclick="open('splash://minimize')"><svg viewBox="0 0 12 12"><path d="M2 6h8"/></svg></button>
-  <button title="关闭" aria-label="关闭" id="close" onclick="open('splash://close')"><svg viewBox="0 0 12 12"><path d="m2.5 2.5 7 7m0-7-7 7"/></svg></button>
+  <button title="${say('最小化')}" aria-label="${say('最小化')}" onclick="open('splash://minimize')"><svg viewBox="0 0 12 12"><path d="M2 6h8"/></svg></button>
+  <button title="${say('关闭')}" aria-label="${say('关闭')}" id="close" onclick="open('splash://close')"><svg viewBox="0 0 12 12"><path d="m2.5 2.5 7 7m0-7-7 7"/></svg></button>
 </span></header>
-<main>${logo ? `<img src="${logo}" alt="">` : ''}<h1>Vantoro.AI Studio</h1><p>互动影游创作工具</p></main>
+<main>${logo ? `<img src="${logo}" alt="">` : ''}<h1>Vantoro.AI Studio</h1><p>${say('互动影游创作工具')}</p></main>
 <footer><div id="track" style="display:block"><div id="bar"></div></div>
-  <div><span><i></i><b id="text" style="font-weight:400">正在打开工作台…</b></span><small id="percent">15%</small></div></footer>
+  <div><span><i></i><b id="text" style="font-weight:400">${say('正在打开工作台…')}</b></span><small id="percent">15%</small></div></footer>
 <script>
-  const steps = ${JSON.stringify(STEPS)};
+  const steps = ${JSON.stringify(steps())};
   const get = (id) => document.getElementById(id);
   const next = () => {
     const [text, percent] = steps.shift();

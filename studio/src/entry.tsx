@@ -1,9 +1,9 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
 import { DialogHost, DialogProvider } from './components/dialog/dialogs.tsx';
 import { installDesktopFetchProxy } from './auth/fetchProxy.ts';
-import { I18nProvider } from './i18n/language.tsx';
+import { I18nProvider, useLanguage } from './i18n/language.tsx';
 import { ProjectRootProvider } from './state/files/projectRoot.tsx';
 import { AuthProvider, installSessionReplacedWatcher, useUserStorage } from './auth/session/index.ts';
 import { LoginModal } from './auth/sign-in/index.ts';
@@ -61,5 +61,17 @@ export function startStudio(): void {
 
 /** Each account, and nobody signed in, has a language of its own. */
 function AccountLanguage({ children }: { children: ReactNode }) {
-  return <I18nProvider storageKey={useUserStorage().scopedKey('vts-creator-lang')}>{children}</I18nProvider>;
+  return (
+    <I18nProvider storageKey={useUserStorage().scopedKey('vts-creator-lang')}>
+      <DesktopLanguage />
+      {children}
+    </I18nProvider>
+  );
+}
+
+/** What the main process itself says, as in the file chooser, is in the author's language too. */
+function DesktopLanguage() {
+  const { lang } = useLanguage();
+  useEffect(() => globalThis.vantoroDesktop?.tellLanguage(lang), [lang]);
+  return null;
 }

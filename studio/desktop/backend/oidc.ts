@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { say } from '../language.ts';
 import type { DesktopToken } from '../bridge/records.ts';
 import { VTS_API_BASE } from './reachability.ts';
 import { postCodeExchange, type SignInReply, tokenFromReply } from './token.ts';
@@ -88,8 +89,8 @@ export class OidcSignIn {
       sendPage(response, page);
       return token;
     } catch (error) {
-      const text = (error instanceof Error && error.message) || '处理授权请求发生异常';
-      sendPage(response, { status: 500, heading: '内部错误', text });
+      const text = (error instanceof Error && error.message) || say('处理授权请求发生异常');
+      sendPage(response, { status: 500, heading: say('内部错误'), text });
       return null;
     }
   }
@@ -100,21 +101,21 @@ export class OidcSignIn {
     const error = query.get('error');
     if (error) {
       const reason = [error, query.get('error_description')].filter(Boolean).join(': ');
-      return refused('授权失败', `${reason}\n请返回 Vantoro.AI Studio 客户端重试。`);
+      return refused(say('授权失败'), `${reason}\n${say('请返回 Vantoro.AI Studio 客户端重试。')}`);
     }
     const code = query.get('code');
     if (!code || query.get('state') !== state) {
-      return refused('授权校验失败', 'State 状态校验不匹配，已被安全拦截。');
+      return refused(say('授权校验失败'), say('State 状态校验不匹配，已被安全拦截。'));
     }
     const answer = await postCodeExchange(this.#settings.apiBase, { code, codeVerifier: verifier, redirectUri });
     const reply = (await answer.json()) as SignInReply;
     const token = tokenFromReply(reply);
-    if (!token) return refused('登录兑换失败', reply.message || '服务端换票失败');
+    if (!token) return refused(say('登录兑换失败'), reply.message || say('服务端换票失败'));
     // The studio has been told that nobody signed in.
-    if (flow.hasEnded) return refused('登录兑换失败', '登录已超时，请返回 Vantoro.AI Studio 客户端重试。');
+    if (flow.hasEnded) return refused(say('登录兑换失败'), say('登录已超时，请返回 Vantoro.AI Studio 客户端重试。'));
     await this.#settings.adopt(token);
-    const text = '已成功连接 Corvellina 统一账号，请返回 Vantoro.AI Studio 继续创作。';
-    return { token, page: { status: 200, heading: '🎉 授权登录成功！', text } };
+    const text = say('已成功连接 Corvellina 统一账号，请返回 Vantoro.AI Studio 继续创作。');
+    return { token, page: { status: 200, heading: say('🎉 授权登录成功！'), text } };
   }
 }
 

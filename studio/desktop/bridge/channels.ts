@@ -359,6 +359,8 @@ export const BRIDGE = {
   getAppVersion: call('app:get-version', type<() => string>),
   getHardwareProfile: call('app:get-hardware-profile', type<() => R.HardwareProfile>),
   reportCrash: call('app:report-crash', type<(report: R.PageCrashReport) => boolean>),
+  /** For what the main process itself says, as in the file chooser. */
+  tellLanguage: post('app:language', type<(language: 'zh' | 'en') => void>),
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),
   onGpuCompositingDegraded: event('gpu:compositing-degraded'),
   relaunchApp: call('app:relaunch', type<() => boolean>),

@@ -1,3 +1,4 @@
+import { say } from '../language.ts';
 import { storageFetch } from '../backend/objectStorage.ts';
 import { README_FILE } from '../bridge/extensions.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
@@ -13,7 +14,7 @@ export function registerExtensionsFsHandlers({ app, channels, system }: DesktopR
 
   channels.handle('extensions:list', () => store.listInstalledExtensions());
   channels.handle('extensions:pick-zip-file', async (owner) => {
-    const title = '选择扩展 zip 包（需包含 manifest.json）';
+    const title = say('选择扩展 zip 包（需包含 manifest.json）');
     return (await system.chooseFiles({ title, extensions: ['zip'], filterName: 'Extension zip', owner }))[0] ?? null;
   });
   channels.handle('extensions:install-from-zip', (_, zipPath) => store.installExtensionFromZip(zipPath));

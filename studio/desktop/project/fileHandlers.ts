@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
+import { say } from '../language.ts';
 import type { DesktopRuntime, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import * as projectFs from './projectFs.ts';
@@ -27,7 +28,7 @@ export function registerProjectFsHandlers(needs: Needs): void {
 
 function registerFolderHandlers({ runtime: { channels }, project, served }: Needs): void {
   const { folders, meta, guard, open } = project;
-  channels.handle('project:pick-parent-directory', (from) => folders.pickFolder('选择作品保存位置', from));
+  channels.handle('project:pick-parent-directory', (from) => folders.pickFolder(say('选择作品保存位置'), from));
   channels.handle('project:get-drafts-directory', () => folders.getDraftsDirectory());
   channels.handle('project:pick-drafts-directory', (from) => folders.pickDraftsDirectory(from));
   channels.handle('project:set-drafts-directory', (_, folder) => folders.setDraftsDirectory(folder));
@@ -46,7 +47,7 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
     return path;
   });
   channels.handle('project:pick-existing-folder', async (from) => {
-    const path = await folders.pickFolder('打开作品', from);
+    const path = await folders.pickFolder(say('打开作品'), from);
     if (!path) return null;
     served.allow(path);
     return { path, meta: await meta.readProjectMeta(path) };

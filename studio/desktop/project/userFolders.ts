@@ -4,6 +4,7 @@ import type { PickFileOptions } from '../bridge/records.ts';
 import type { Application, ChooserOptions, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import { readJsonRecord, writeJson } from './projectFs.ts';
 import { createQueue } from '../bridge/queue.ts';
+import { say } from '../language.ts';
 
 const APP_SETTINGS_FILE = 'app-settings.json';
 
@@ -44,19 +45,19 @@ export class UserFolders {
   }
 
   async pickDraftsDirectory(owner: DesktopWindow): Promise<string | null> {
-    const folder = await this.pickFolder('选择草稿默认保存位置', owner, await this.getDraftsDirectory());
+    const folder = await this.pickFolder(say('选择草稿默认保存位置'), owner, await this.getDraftsDirectory());
     if (folder) this.#pickedDraftsDirs.add(folder);
     return folder;
   }
 
   async pickExportDirectory(owner: DesktopWindow, defaultPath?: string): Promise<string | null> {
-    const folder = await this.pickFolder('选择导出保存文件夹', owner, defaultPath);
+    const folder = await this.pickFolder(say('选择导出保存文件夹'), owner, defaultPath);
     if (folder) this.userChosenExportDirs.add(resolve(folder));
     return folder && withSlashes(folder);
   }
 
   async pickSingleFile(owner: DesktopWindow, options: PickFileOptions | null = {}): Promise<string | null> {
-    const { title = '选择文件', defaultPath, extensions } = options ?? {};
+    const { title = say('选择文件'), defaultPath, extensions } = options ?? {};
     const choice: ChooserOptions = { title, defaultPath, owner };
     if (extensions?.length) choice.extensions = extensions;
     const [file] = await this.system.chooseFiles(choice);

@@ -1,14 +1,14 @@
 import { execFile } from 'node:child_process';
+import { say } from '../language.ts';
 import { DESKTOP_ENVIRONMENT } from './browserProcess.ts';
 
 const TITLE = 'Vantoro.AI Studio';
-const TEXT = '这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。';
-const [WAIT, CLOSE] = ['继续等待', '关闭窗口'];
+type Programs = Partial<Record<NodeJS.Platform, [name: string, args: string[]][]>>;
 
-const PROGRAMS: Partial<Record<NodeJS.Platform, [name: string, args: string[]][]>> = {
+const programs = (text: string, wait: string, close: string): Programs => ({
   linux: [
-    ['zenity', ['--question', `--title=${TITLE}`, `--text=${TEXT}`, `--ok-label=${CLOSE}`, `--cancel-label=${WAIT}`]],
-    ['kdialog', ['--title', TITLE, '--warningyesno', TEXT, '--yes-label', CLOSE!, '--no-label', WAIT!]],
+    ['zenity', ['--question', `--title=${TITLE}`, `--text=${text}`, `--ok-label=${close}`, `--cancel-label=${wait}`]],
+    ['kdialog', ['--title', TITLE, '--warningyesno', text, '--yes-label', close, '--no-label', wait]],
   ],
   // The first button ends the script as a cancelled one.
   darwin: [
@@ -16,7 +16,7 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, [name: string, args: string[]][]
       'osascript',
       [
         '-e',
-        `display dialog "${TEXT}" with title "${TITLE}" buttons {"${WAIT}", "${CLOSE}"} cancel button 1 with icon caution`,
+        `display dialog "${text}" with title "${TITLE}" buttons {"${wait}", "${close}"} cancel button 1 with icon caution`,
       ],
     ],
   ],
@@ -27,15 +27,17 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, [name: string, args: string[]][]
         '-NoProfile',
         '-Command',
         `Add-Type -AssemblyName System.Windows.Forms
-        if ([System.Windows.Forms.MessageBox]::Show('${TEXT}', '${TITLE}', 'OKCancel', 'Warning') -ne 'OK') { exit 1 }`,
+        if ([System.Windows.Forms.MessageBox]::Show('${text}', '${TITLE}', 'OKCancel', 'Warning') -ne 'OK') { exit 1 }`,
       ],
     ],
   ],
-};
+});
 
 /** A page that hangs takes no click on its window's close button either, so the system's own box asks. */
 export async function mayCloseHungPage(): Promise<boolean> {
-  for (const [name, args] of PROGRAMS[process.platform] ?? []) {
+  const text = say('这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。');
+  const asking = programs(text, say('继续等待'), say('关闭窗口'))[process.platform] ?? [];
+  for (const [name, args] of asking) {
     const error = await new Promise<Error | null>((resolve) =>
       execFile(name, args, { env: DESKTOP_ENVIRONMENT }, resolve),
     );

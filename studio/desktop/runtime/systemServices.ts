@@ -3,6 +3,7 @@ import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { say } from '../language.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import { choose, type ChooserKind } from './chooser.ts';
 import type { ChooserOptions, SystemServices } from './index.ts';
@@ -103,7 +104,7 @@ export async function keepDownloads(
       // The page never hears of a failure, so the chooser tells of it.
       await moveFile(loaded, target).catch((error: unknown) => {
         console.warn('[runtime] a download could not be put where it was wanted:', error);
-        return place({ defaultPath, title: '无法保存到该位置，请另选位置' });
+        return place({ defaultPath, title: say('无法保存到该位置，请另选位置') });
       });
     };
     place({ defaultPath }).catch((error: unknown) => console.error('[runtime] saving a download failed:', error));
