@@ -41,7 +41,8 @@ export interface AgentTool {
   name: string;
   description: string;
   parameters: Record<string, unknown>;
-  readonly: boolean;
+  /** Neighbouring calls of such tools run side by side. */
+  mayOverlap: boolean;
   retrySafe: boolean;
   requiresConfirm: boolean;
   execute: (args: Record<string, unknown>, context: AgentToolContext) => Promise<AgentToolResult>;

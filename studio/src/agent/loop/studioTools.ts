@@ -21,6 +21,10 @@ const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
 const isImageResult = (value: unknown): value is { data: unknown; images: AgentImage[] } =>
   isPlainObject(value) && value.kind === 'image-result' && Array.isArray(value.images);
 
+/** The studio shows one thing at a time: what steers it or takes its picture waits for the call before. */
+const usesScreen = ({ id, category }: StudioApiDefinition): boolean =>
+  ['view', 'simulator', 'preview'].includes(category) || id === 'stage.captureScreenshot';
+
 function convertStudioApiToAgentTool(
   definition: StudioApiDefinition,
   contextFor: ContextFor,
@@ -28,13 +32,13 @@ function convertStudioApiToAgentTool(
 ): AgentTool {
   const descriptor = descriptors.get(definition) ?? apiToMcpTool(definition);
   descriptors.set(definition, descriptor);
-  const readonly = definition.access === 'query';
+  const isQuery = definition.access === 'query';
   return {
     name: definition.id.replaceAll('.', '_'),
     description: descriptor.description,
     parameters: descriptor.inputSchema,
-    readonly,
-    retrySafe: definition.retrySafe ?? readonly,
+    mayOverlap: isQuery && !usesScreen(definition),
+    retrySafe: definition.retrySafe ?? isQuery,
     requiresConfirm: resolveRequiresConfirm(definition, approval),
     async execute(args, call) {
       try {

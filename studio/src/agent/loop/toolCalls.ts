@@ -11,16 +11,16 @@ export function parseToolArgs(text: string): Record<string, unknown> {
   return isPlainObject(value) ? value : {};
 }
 
-/** Neighbouring read-only calls run side by side; every other call is a group of its own. */
+/** Neighbouring calls that may overlap run side by side; every other call is a group of its own. */
 export function buildExecutionGroups(calls: readonly AgentToolCall[], toolOf: ToolLookup): AgentToolCall[][] {
   const groups: AgentToolCall[][] = [];
-  let reading: AgentToolCall[] | undefined;
+  let overlapping: AgentToolCall[] | undefined;
   for (const call of calls) {
-    const isReadonly = toolOf(call.function.name)?.readonly;
-    if (isReadonly && reading) reading.push(call);
+    const mayOverlap = toolOf(call.function.name)?.mayOverlap;
+    if (mayOverlap && overlapping) overlapping.push(call);
     else {
       groups.push([call]);
-      reading = isReadonly ? groups.at(-1) : undefined;
+      overlapping = mayOverlap ? groups.at(-1) : undefined;
     }
   }
   return groups;

@@ -82,8 +82,12 @@ async function showForCapture(stage: AddressedStage, signal: AbortSignal | undef
     return isShown(stage);
   };
   if (await waitUntil(isReady, { timeoutMs: OPEN_STAGE_TIMEOUT_MS, everyMs: 150, signal })) return;
-  const message = `画面编排未在 ${OPEN_STAGE_TIMEOUT_MS}ms 内打开目标舞台 ${stage.targetId}，请重试`;
-  throw new StudioApiError('STAGE_CAPTURE_TARGET_TIMEOUT', message);
+  throw notOpened(stage);
+}
+
+function notOpened({ targetId }: AddressedStage): StudioApiError {
+  const message = `画面编排未在 ${OPEN_STAGE_TIMEOUT_MS}ms 内打开目标舞台 ${targetId}，请重试`;
+  return new StudioApiError('STAGE_CAPTURE_TARGET_TIMEOUT', message);
 }
 
 /** The call before this one may have opened the stage editor, whose code is fetched on first use. */
@@ -113,6 +117,8 @@ export const stageCaptureApis: StudioApiDefinition[] = [
       const capture = await withCleanCapture('stage', async () => {
         if (!(await twoFrames(PAINT_TIMEOUT_MS)))
           throw new Error('STAGE_CAPTURE_WINDOW_HIDDEN: 窗口未能完成绘制，请打开舞台');
+        // The author or another call has opened something else meanwhile.
+        if (stage && !isShown(stage)) throw notOpened(stage);
         inspectVisibleSurface('stage');
         return camera((desktop) => desktop.captureStageScreenshot());
       });
