@@ -1,9 +1,10 @@
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { newLoadingScreen } from '../stages/loadingScreen.ts';
 
-/** A new work, whose first chapter and scene are named in the author's language. */
-export const createNewWork = (title?: string): PloqSnapshot =>
-  createMinimalPloqSnapshot({
+/** A new work, whose first chapter, its scene and the start screen are named in the author's language. */
+export function createNewWork(title?: string): PloqSnapshot {
+  const work = createMinimalPloqSnapshot({
     title,
     opening: {
       chapter: translate('canvas.new.first_chapter', '第一章 序章'),
@@ -12,3 +13,6 @@ export const createNewWork = (title?: string): PloqSnapshot =>
       exit: translate('canvas.new.opening_exit', '场景结束'),
     },
   });
+  const { themes, meta } = work.main;
+  return { ...work, main: { ...work.main, loadingScreen: newLoadingScreen(themes, meta.screenOrientation) } };
+}
