@@ -1,6 +1,6 @@
 import { LoaderCircle, Mic } from 'lucide-react';
 import { useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getStoredMicrophoneId, saveVoiceDebugRecord, useVoiceHoldToTalk } from '../voice/index.ts';
@@ -100,7 +100,9 @@ function describeTrial(props: VoiceTrialProps, result: RemoteVoiceIntentResult) 
   const { options, hints, nodeId, nodeTitle, chapterIndex, chapterTitle } = props;
   const { context = {}, failure, message, optionId, ...answer } = result;
   const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
-  const title = nodeTitle ? `节点「${nodeTitle}」语音组件测试` : undefined;
+  const title = nodeTitle
+    ? translate('inspector.intent.node_record', '节点「{nodeTitle}」语音组件测试', { nodeTitle })
+    : undefined;
   return {
     source: { type: 'test_bench' as const, title, chapterIndex, chapterTitle, nodeId, nodeTitle },
     aiContext: {

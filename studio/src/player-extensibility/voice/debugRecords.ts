@@ -2,6 +2,7 @@
 import type { IntentCandidate, OptionIntentHints } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { createQueues } from '#studio/platform/queue.ts';
 import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
@@ -82,6 +83,11 @@ const withoutSignature = (url: string | undefined) => url?.replace(/[?#].*$/, ''
 const matchedTextOf = ({ aiContext, aiResult }: VoiceDebugRecord) =>
   aiResult?.matchedOptionText ?? aiContext?.candidates?.find(({ id }) => id === aiResult?.matchedOptionId)?.text;
 
+const titleOf = ({ type }: VoiceDebugRecord['source']) =>
+  type === 'test_bench'
+    ? translate('inspector.intent.trial_record', '交互节点语音组件测试')
+    : translate('inspector.intent.play_record', '试玩交互');
+
 function describe(record: VoiceDebugRecord, recording: Blob, baseName: string, now: Date) {
   const { source, format = 'webm', durationMs, ossUrl, latencyMs = 0, aiContext = {}, aiResult = {} } = record;
   const { candidates = [] } = aiContext;
@@ -91,7 +97,7 @@ function describe(record: VoiceDebugRecord, recording: Blob, baseName: string, n
     schemaVersion: 1,
     id: `voice_${now.getTime()}_${Math.random().toString(36).slice(2, 6)}`,
     createdAt: now.toISOString(),
-    source: { ...source, title: source.title || (source.type === 'test_bench' ? '交互节点语音组件测试' : '试玩交互') },
+    source: { ...source, title: source.title || titleOf(source) },
     audio: {
       fileName,
       relPath: `${AUDIO_FOLDER}/${fileName}`,

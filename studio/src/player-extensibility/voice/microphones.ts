@@ -1,4 +1,5 @@
 // Which microphone the studio records from: the author's choice, else the likeliest device.
+import { translate } from '#studio/i18n/language.tsx';
 
 const PREFERRED_MIC_KEY = 'vantoro_preferred_microphone_id';
 
@@ -51,7 +52,11 @@ export async function enumerateAudioInputDevices(): Promise<AudioInputDevice[]> 
       .map(({ deviceId, groupId, label }, index) => ({
         deviceId,
         groupId,
-        label: label.trim() || (index === 0 ? '默认麦克风' : `麦克风 ${index + 1}`),
+        label:
+          label.trim() ||
+          (index === 0
+            ? translate('inspector.intent.default_microphone', '默认麦克风')
+            : translate('inspector.intent.other_microphone', '麦克风 {number}', { number: index + 1 })),
       }));
     return inputs.toSorted((a, b) => Number(isAudioLoopbackDevice(a)) - Number(isAudioLoopbackDevice(b)));
   } catch {

@@ -15,7 +15,10 @@ const PackageSchema = z
   .object({
     id: z.string().refine((id) => !isOfficialId(id)),
     name: textOr(''),
-    publisher: textOr('未知开发者'),
+    publisher: z
+      .string()
+      .min(1)
+      .catch(() => translate('extensions.market.unknown_publisher', '未知开发者')),
     category: textOr(''),
     badge: textOr(''),
     slotTags: z.array(z.unknown()).catch([]).transform(normalizeSlotTags),
