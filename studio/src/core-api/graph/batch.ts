@@ -1,5 +1,6 @@
 /** A whole stretch of story in one call and one undo step: all of it, or nothing. */
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
 import { enforceSingleEntry } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -110,7 +111,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
       draft,
       {
         label: request.interaction.name,
-        choicePrompt: '请选择下一步：',
+        choicePrompt: translate('canvas.new.next_question', '请选择下一步：'),
         timeoutSeconds: -1,
         branchNames: options.map(({ label }) => label),
         materializeButtons: request.interaction.materializeButtons,

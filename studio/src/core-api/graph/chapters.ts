@@ -1,4 +1,5 @@
 import { type PloqChapter, PloqChapterSchema } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { appendChapter, updateChapterDataInSnapshot, withoutChapter } from '#studio/state/edits/chapters.ts';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
@@ -13,11 +14,15 @@ export function createChapter(params: { title: string; label?: string }, context
   const snapshot = context.getSnapshot();
   const index = snapshot.chapters.length;
   const unitId = `chapter-${index + 1}-${randomDigits(7)}`;
-  const label = params.label?.trim() || `第 ${index + 1} 章`;
+  const label = params.label?.trim() || translate('canvas.new.numbered_chapter', '第 {n} 章', { n: index + 1 });
   const empty = PloqChapterSchema.parse({ index, unitId, label, title, scenes: [], interactions: [], connections: [] });
   const opening = buildScene(
     { work: snapshot, chapter: empty },
-    { label: `${title}·开场`, summary: '章节开篇场景', isEntry: true },
+    {
+      label: translate('canvas.new.chapter_opening', '{title}·开场', { title }),
+      summary: translate('canvas.new.chapter_opening_summary', '章节开篇场景'),
+      isEntry: true,
+    },
     { x: 100, y: 150 },
   );
   const chapter = { ...empty, scenes: [{ ...opening, number: '01' }] };

@@ -1,5 +1,6 @@
 /** Adding one node: after a mount, or between a mount and what it led to. */
 import type { PloqCanvasPosition } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
 import { applyPlacementMoves, type PlacementPlan, planNodePlacement } from '#studio/state/edits/insertion.ts';
 import { interactionNodeSize, type NodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
@@ -113,7 +114,12 @@ export function createInteraction(params: InteractionRequest, context: StudioExe
   const site = findSite(found, params, interactionNodeSize(options.length, false));
   const interaction = buildInteraction(
     { work: found.snapshot, chapter: found.chapter },
-    { ...params, label, choicePrompt: params.choicePrompt || '请选择：', branchNames: options.map(({ text }) => text) },
+    {
+      ...params,
+      label,
+      choicePrompt: params.choicePrompt || translate('canvas.new.question', '请选择：'),
+      branchNames: options.map(({ text }) => text),
+    },
     site.plan.position,
   );
   patchChapter(found, `创建交互节点: ${label}`, context, (draft) => {

@@ -8,6 +8,7 @@ import {
   type PloqScene,
   type StageEntity,
 } from '#schema';
+import { newBranchName } from '#studio/state/edits/branches.ts';
 import { TIME_EPSILON } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, randomDigits } from '#studio/state/edits/ids.ts';
 import { allNodeIds, buildNewInteractionNode, buildNewSceneNode } from '#studio/state/edits/newNodes.ts';
@@ -81,7 +82,7 @@ export function buildInteraction(
   const outputs = branchNames.map((name, position) => {
     const { output, button } = createStageBranch({
       outputId: newOptionId(position),
-      name: name || `分支 ${position + 1}`,
+      name: name || newBranchName(position + 1),
       themeLayout,
       existingEntities: buttons,
     });

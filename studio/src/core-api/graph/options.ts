@@ -8,6 +8,7 @@ import {
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { changeBranch, withBranch } from '#studio/state/edits/branches.ts';
 import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -79,7 +80,9 @@ function withOptions(before: UniversalStageData, options: readonly KnownOption[]
   let stage = before;
   for (const { id, text, requiredConditions, variableEffects } of options) {
     const terms = givenFields({ name: text || undefined, requiredConditions, variableEffects });
-    stage = changeBranch(stage, id, terms) ?? withBranch(stage, { name: '选项', ...terms, outputId: id, themeLayout });
+    stage =
+      changeBranch(stage, id, terms) ??
+      withBranch(stage, { name: translate('canvas.new.option', '选项'), ...terms, outputId: id, themeLayout });
   }
   const placeOf = ({ id }: StageOutput) => options.findIndex((option) => option.id === id);
   if (stage.outputs.some((output) => placeOf(output) < 0)) return stage;

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { clamp } from '#core';
 import { type PloqHandle, PloqHandleSchema, type PloqScene } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { findEndExit } from '#studio/state/edits/endExits.ts';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -44,7 +45,12 @@ export const addTimelineHandle = defineStudioApi({
   execute: async ({ label, timestamp, loopDuration, loopVolume, ...address }, context) => {
     const scene = requireScene(context.getSnapshot(), address);
     const id = freeId(`${timeId('handle')}_${randomDigits(3)}`, scene.handles);
-    const handle = { id, label: label || `打点 ${scene.handles.length + 1}`, loopDuration, loopVolume };
+    const handle = {
+      id,
+      label: label || translate('canvas.new.handle', '打点 {n}', { n: scene.handles.length + 1 }),
+      loopDuration,
+      loopVolume,
+    };
     const description = `在场景 ${scene.id} 添加时间轴交互打点`;
     commitNodeFields(context, scene, { handles: withHandleAt(scene, handle, timestamp) }, { description });
     return { handleId: id };

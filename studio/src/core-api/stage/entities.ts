@@ -13,6 +13,7 @@ import {
   type StageVisualConfig,
   type UniversalStageData,
 } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '#studio/state/edits/records.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
@@ -73,7 +74,7 @@ function buildEntity(
   target: Target,
 ): StageEntity {
   const { type = 'button' } = given;
-  const name = given.name || `贴片 ${stage.entities.length + 1}`;
+  const name = given.name || translate('canvas.new.sticker', '贴片 {n}', { n: stage.entities.length + 1 });
   const look = withoutAliases(given.visual);
   if (look.backgroundColor) look.backgroundType ??= 'color';
   const isButton = type === 'button';
@@ -198,7 +199,11 @@ export const setPolygonConfig = defineStudioApi({
     editStage(target, context, `配置多边形异形手势贴片: ${id}`, (stage, draft) => {
       const before = requireEntity(stage, id);
       const polygonConfig = StagePolygonConfigSchema.parse({
-        points: points.map((point, index) => ({ id: `pt_${index + 1}`, name: `点 ${index + 1}`, ...point })),
+        points: points.map((point, index) => ({
+          id: `pt_${index + 1}`,
+          name: translate('stage.kinds.point', '点 {n}', { n: index + 1 }),
+          ...point,
+        })),
         glowEffect: before.polygonConfig?.glowEffect,
       });
       const visual: StickerPatch['visual'] = {
