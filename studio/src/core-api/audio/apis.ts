@@ -44,6 +44,8 @@ const getZoneMusicOverview = defineStudioApi({
   },
 });
 
+// Without a path the music goes: these two refuse fields they don't know, for one may be the path under another name.
+
 const batchSetZoneMusic = defineStudioApi({
   id: 'audio.batchSetZoneMusic',
   category: 'audio',
@@ -52,7 +54,8 @@ const batchSetZoneMusic = defineStudioApi({
   title: '批量设置区域背景音乐',
   description:
     '为一批节点设置同一首区域音乐。配置了相同音频的节点合成一个区域，剧情在它们之间流转时音乐不中断。audioAssetPath 省略或为空则把这些节点移出区域。',
-  parameters: inChapter.extend({
+  parameters: z.strictObject({
+    ...inChapter.shape,
     nodeIds: z.array(z.string()).min(1).describe('该章节的场景或交互节点 ID'),
     audioAssetPath: z
       .string()
@@ -88,7 +91,8 @@ const setNodeBgm = defineStudioApi({
   writeClass: 'workspace',
   title: '设置交互节点独立BGM',
   description: '为交互节点设置自己的背景音乐：只在该交互等待选择时循环，离开即停。清除后节点重新跟随主题的 BGM。',
-  parameters: inChapter.extend({
+  parameters: z.strictObject({
+    ...inChapter.shape,
     nodeId: z.string().describe('交互节点 ID'),
     audioAssetPath: z.string().default('').describe('工程内的音频相对路径；为空则清除节点的独立 BGM'),
     volume: percent.default(100),

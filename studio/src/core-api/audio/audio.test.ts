@@ -8,7 +8,7 @@ const setUp = () =>
   );
 
 test('nodes of one chapter with the same music make a zone, and leave it again', async () => {
-  const { call, work } = setUp();
+  const { call, refusal, work } = setUp();
   const nodeIds = ['ask', 'a', 'a', 'far'];
   expect(await call('audio.batchSetZoneMusic', { nodeIds, audioAssetPath: ' audio/rain.mp3 ' })).toMatchObject({
     updatedCount: 2,
@@ -18,6 +18,7 @@ test('nodes of one chapter with the same music make a zone, and leave it again',
     zones: [{ audioAssetId: 'audio/rain.mp3', nodeIds: ['a', 'ask'] }],
     unconfiguredNodeIds: ['b'],
   });
+  expect(await refusal('audio.batchSetZoneMusic', { nodeIds, audioAssetId: 'audio/b.mp3' })).toContain('audioAssetId');
   await call('audio.batchSetZoneMusic', { nodeIds });
   expect(JSON.stringify(work().chapters)).not.toContain('zoneMusic');
 });
