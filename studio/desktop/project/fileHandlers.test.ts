@@ -185,14 +185,16 @@ describe('files of a project', () => {
     ]);
   });
 
-  test('what bears a name of the story files or of the build output comes in under another', async () => {
-    const names = ['official-extensions.json', 'vts-remote.json', 'Build'];
+  test('what bears a name of the story files or of the build output, or a hidden one, comes in under another', async () => {
+    const names = ['official-extensions.json', 'vts-remote.json', 'Build', '...and then.mp4'];
     const { at, ask } = await studioOn({
       [`work/${META}`]: '{}',
       ...Object.fromEntries(names.map((name) => [name, ''])),
     });
-    const expected = ['official-extensions-2.json', 'vts-remote-2.json', 'Build-2'].map((name) => at(`work/${name}`));
-    expect(await ask('import-paths', names.map(at), at('work'))).toMatchObject({ paths: expected });
+    const expected = ['official-extensions-2.json', 'vts-remote-2.json', 'Build-2', 'and then.mp4'];
+    expect(await ask('import-paths', names.map(at), at('work'))).toMatchObject({
+      paths: expected.map((name) => at(`work/${name}`)),
+    });
   });
 
   test('a cancelled import says what came in before', async () => {
@@ -247,7 +249,8 @@ describe('files of a project', () => {
   test('the tree leaves hidden entries out, orders folders first and ends at links back up', async () => {
     const { at, ask } = await studioOn({
       'work/.git/a': '',
-      'work/乙.txt': '22',
+      'work/乙10.txt': '',
+      'work/乙2.txt': '22',
       'work/甲.txt': '',
       'work/z/.x': '',
       'work/z/b.tmp-30460-1798304612323-14': 'half',
@@ -261,7 +264,8 @@ describe('files of a project', () => {
       children: [
         { name: 'z', isDir: true, children: [{ relativePath: 'z/b', isDir: false }] },
         { name: '甲.txt' },
-        { name: '乙.txt', size: 2 },
+        { name: '乙2.txt', size: 2 },
+        { name: '乙10.txt' },
       ],
     });
     expect(await ask('read-dir-tree', at('gone'))).toMatchObject({ name: 'gone', children: [] });

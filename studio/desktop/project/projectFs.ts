@@ -115,7 +115,7 @@ export function isPathInsideRoot(root: string, candidate: string): boolean {
 
 // The tree of a folder
 
-const inChineseOrder = new Intl.Collator('zh-CN');
+const inChineseOrder = new Intl.Collator('zh-CN', { numeric: true });
 
 /** The temporary file of a write that is under way, or that a kill cut short. */
 const UNFINISHED_WRITE = /\.tmp-\d+-\d{13}-\w+$/;
