@@ -126,9 +126,11 @@ test('what a bundle may bring: story files by their true names, media, and nothi
     './.hv/state.json',
     'x/../.HV/state.json',
   ];
+  const told = vi.spyOn(toast, 'warning');
   const { texts, binaries } = await unzipPloqZip(
     zipSync(Object.fromEntries(names.map((name) => [name, strToU8(name)]))),
   );
+  expect(told.mock.calls).toEqual([[expect.stringMatching(/ 4 .*a\.\.b\.png/s), expect.anything()]]);
   expect([...texts]).toEqual([
     ['main.json', './main.json'],
     ['chapters/01-a.json', 'chapters\\01-a.json'],

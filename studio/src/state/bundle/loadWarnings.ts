@@ -8,9 +8,9 @@ export const notifyPloqLoadWarning = (warning: PloqLoadWarning): void =>
 const MAX_NAMED = 5;
 
 /** The author learns now which files are missing, not when players do. */
-export function notifyDamagedFiles(paths: readonly string[]): void {
+export function notifyLostFiles(paths: readonly string[]): void {
   const names = [...paths.slice(0, MAX_NAMED), ...(paths.length > MAX_NAMED ? ['…'] : [])].join('\n');
-  const text = translate('zip.damaged_files', '作品包中有 {count} 个文件已损坏，未能导入：\n{names}', {
+  const text = translate('zip.lost_files', '作品包中有 {count} 个文件未能导入（已损坏，或名称中有“..”）：\n{names}', {
     count: paths.length,
     names,
   });

@@ -7,12 +7,12 @@ import {
 } from '#schema';
 import { healVoiceLayerSnapshot } from '#core';
 import { isKestrinPloqBundle } from './siblingFormat.ts';
-import { notifyDamagedFiles, notifyPloqLoadWarning } from './loadWarnings.ts';
+import { notifyLostFiles, notifyPloqLoadWarning } from './loadWarnings.ts';
 import { shouldSkipImportedSidecar, zipEntryName } from './entryPaths.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { replaceBrowserPloqSidecars } from './sidecars.ts';
 import { nextTask } from '#studio/platform/nextTask.ts';
-import { listZipEntries, type ZipEntry } from './zipEntries.ts';
+import { listZipEntries } from './zipEntries.ts';
 
 export interface UnpackedBundle {
   /** The story files. */
@@ -23,40 +23,26 @@ export interface UnpackedBundle {
 
 const LARGE = 1 << 20;
 
-/** Damaged entries, and those whose names lead out of the work or into its system folder, are left out. */
+/** Damaged entries, and those whose names could lead out of the work, are left out, and the author is told. */
 export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle> {
   const bundle: UnpackedBundle = { texts: new Map(), binaries: new Map() };
-  const damaged: string[] = [];
+  const lost: string[] = [];
   for (const entry of listZipEntries(archive)) {
-    const path = storedPath(entry.name);
-    if (path === null) continue;
-    const bytes = readIfWhole(entry);
-    if (!bytes) damaged.push(path);
-    else if (isPloqSnapshotRelPath(path)) bundle.texts.set(path, new TextDecoder().decode(bytes));
-    else bundle.binaries.set(path, bytes);
-    if (bytes && bytes.length > LARGE) await nextTask();
+    const name = zipEntryName(entry.name);
+    if (name.endsWith('/')) continue;
+    try {
+      if (shouldSkipImportedSidecar(name)) continue;
+      const path = normalizePloqRelPath(name);
+      const bytes = entry.read();
+      if (isPloqSnapshotRelPath(path)) bundle.texts.set(path, new TextDecoder().decode(bytes));
+      else bundle.binaries.set(path, bytes);
+      if (bytes.length > LARGE) await nextTask();
+    } catch {
+      lost.push(name);
+    }
   }
-  if (damaged.length > 0) notifyDamagedFiles(damaged);
+  if (lost.length > 0) notifyLostFiles(lost);
   return bundle;
-}
-
-function readIfWhole(entry: ZipEntry): Uint8Array | null {
-  try {
-    return entry.read();
-  } catch {
-    return null;
-  }
-}
-
-/** Null for a folder and for what may not be taken over. */
-function storedPath(entryName: string): string | null {
-  const name = zipEntryName(entryName);
-  if (name.endsWith('/')) return null;
-  try {
-    return shouldSkipImportedSidecar(name) ? null : normalizePloqRelPath(name);
-  } catch {
-    return null;
-  }
 }
 
 /** Opens a bundle in a plain browser, where its media live as long as the page. */
