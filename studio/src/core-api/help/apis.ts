@@ -48,7 +48,7 @@ export const helpApis: StudioApiDefinition[] = [
     id: 'help.revealStudioLocation',
     title: '打开创作者问到的 Studio 面板',
     description:
-      '按界面上的中文名称打开创作者问到的左侧栏面板或视图，不改动作品。没有对应落点、仍在开始页，或该面板需要先选中画布节点时返回 opened=false；此时请按返回的 hint 口头指路，不要假装已经打开。',
+      '按界面上的名称（中文或英文）打开创作者问到的左侧栏面板或视图，不改动作品。没有对应落点、仍在开始页，或该面板需要先选中画布节点时返回 opened=false；此时请按返回的 hint 口头指路，不要假装已经打开。',
     parameters: z.object({
       location: z.string().describe("创作者问到的功能名称，如 '超时'、'资源池'、'变量'、'主题'、'试玩'"),
     }),

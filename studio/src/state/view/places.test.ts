@@ -19,6 +19,7 @@ test.each([
   ['结局主题怎么改', 'settings-themes-ending'],
   ['素材预览', 'viewport-preview'],
   ['进入画面排版', 'viewport-stage'],
+  ['Where are the variables?', 'state-variables'],
   ['变', undefined],
   ['', undefined],
 ])('"%s" means %s', (words, id) => {

@@ -1,4 +1,5 @@
 /** Places of the studio in the words that authors use for them, and the request to show one. */
+import { translate } from '#studio/i18n/language.tsx';
 import type { StudioLocation } from './navigation.ts';
 
 export const REVEAL_STUDIO_LOCATION_EVENT = 'vts:reveal-studio-location';
@@ -16,47 +17,82 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     label: '编剧面板',
     hint: '左侧栏「作品与资产」→「章节大纲」',
     leftPanelId: OUTLINE,
-    aliases: ['编剧面板', '章节', '大纲', '章节列表', '作品与资产'],
+    aliases: ['编剧面板', '章节', '大纲', '章节列表', '作品与资产', 'outline', 'chapters', 'project & assets'],
   },
   resources: {
     label: '资源池',
     hint: '左侧栏「作品与资产」下半部分：视频 / 图片 / 音频 / 动效，顶部有「导入素材」',
     leftPanelId: OUTLINE,
-    aliases: ['资源池', '上传', '素材', '视频文件', '音频文件', '故事与资产'],
+    aliases: [
+      '资源池',
+      '上传',
+      '素材',
+      '视频文件',
+      '音频文件',
+      '故事与资产',
+      'resource pool',
+      'assets',
+      'import assets',
+      'upload',
+    ],
   },
   state: {
     label: '数值与道具',
     hint: '左侧栏「数值与道具」：「数值变量」与「道具线索」',
     leftPanelId: VARIABLES,
     paneTabId: 'variables',
-    aliases: ['作品状态', '数值与道具'],
+    aliases: ['作品状态', '数值与道具', 'variables & props'],
   },
   'state-variables': {
     label: '变量',
     hint: '左侧栏「数值与道具」→ 切到「数值变量」',
     leftPanelId: VARIABLES,
     paneTabId: 'variables',
-    aliases: ['变量', '好感度', '数值'],
+    aliases: ['变量', '好感度', '数值', 'variables'],
   },
   'state-items': {
     label: '道具/线索',
     hint: '左侧栏「数值与道具」→ 切到「道具线索」',
     leftPanelId: VARIABLES,
     paneTabId: 'items',
-    aliases: ['道具', '线索', '物品'],
+    aliases: ['道具', '线索', '物品', 'props', 'items', 'clues'],
   },
   starmap: {
     label: '皮肤预览',
     hint: '中间视口切到「皮肤预览」：左上角下拉选「星路图」等画面，外观在左侧栏「路径图外观」',
     viewportTab: 'starmap',
-    aliases: ['星路图', '路径图', '地图样子', '模块检视', '检视', '皮肤预览'],
+    aliases: [
+      '星路图',
+      '路径图',
+      '地图样子',
+      '模块检视',
+      '检视',
+      '皮肤预览',
+      'skin preview',
+      'star map',
+      'map appearance',
+    ],
   },
   'settings-manifest': {
     label: '项目元数据',
     hint: '左侧栏「作品与资产」→ 作品卡片的「设置」→「全案基础」',
     leftPanelId: OUTLINE,
     paneTabId: 'manifest',
-    aliases: ['项目元数据', '作品设置', '作品标题', '封面', '横屏', '竖屏', '横竖屏', '进度条', '全案基础'],
+    aliases: [
+      '项目元数据',
+      '作品设置',
+      '作品标题',
+      '封面',
+      '横屏',
+      '竖屏',
+      '横竖屏',
+      '进度条',
+      '全案基础',
+      'project meta',
+      'work settings',
+      'cover',
+      'orientation',
+    ],
   },
   'settings-themes': {
     label: '主题',
@@ -64,26 +100,38 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     leftPanelId: OUTLINE,
     paneTabId: 'themes',
     themesNodeType: 'interaction',
-    aliases: ['主题', '默认按钮', '全局排版', '选项风格'],
+    aliases: ['主题', '默认按钮', '全局排版', '选项风格', 'option style', 'theme'],
   },
   'settings-themes-ending': {
     label: '开始与结局',
     hint: '左侧栏「开始与结局」',
     leftPanelId: 'builtin.panel.screens',
-    aliases: ['结局主题', '结局卡', '开始画面', '好结局', '坏结局', '通关画面', '失败画面', '开始与结局'],
+    aliases: [
+      '结局主题',
+      '结局卡',
+      '开始画面',
+      '好结局',
+      '坏结局',
+      '通关画面',
+      '失败画面',
+      '开始与结局',
+      'start & endings',
+      'start screen',
+      'ending screen',
+    ],
   },
   'settings-markdown': {
     label: '剧本文档',
     hint: '左侧栏「作品与资产」→ 顶部的「目录树列表视图」，点文档即可打开',
     leftPanelId: OUTLINE,
     paneTabId: 'markdown',
-    aliases: ['剧本文档', 'markdown', '大纲文稿'],
+    aliases: ['剧本文档', 'markdown', '大纲文稿', 'script documents'],
   },
   extensions: {
     label: '扩展',
     hint: '左侧栏「扩展」',
     leftPanelId: 'builtin.panel.extensions',
-    aliases: ['扩展', '插件'],
+    aliases: ['扩展', '插件', 'extensions', 'plugins'],
   },
   inspector: {
     label: '节点属性',
@@ -106,6 +154,11 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
       '交互提示',
       '选项文本',
       '中途触发',
+      'node properties',
+      'timeout',
+      'countdown',
+      'conditions',
+      'effects',
     ],
   },
   'inspector-layout': {
@@ -114,32 +167,55 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     leftPanelId: OUTLINE,
     paneTabId: 'themes',
     themesNodeType: 'interaction',
-    aliases: ['排版', '排版配置', '界面样式', '外观细节', '倒计时条', '倒计时样式', '流沙', '流秒条'],
+    aliases: [
+      '排版',
+      '排版配置',
+      '界面样式',
+      '外观细节',
+      '倒计时条',
+      '倒计时样式',
+      '流沙',
+      '流秒条',
+      'layout designer',
+      'countdown style',
+      'countdown bar',
+    ],
   },
   'viewport-blueprint': {
     label: '蓝图',
     hint: '中间视口切到「蓝图」',
     viewportTab: 'blueprint',
-    aliases: ['蓝图', '画布'],
+    aliases: ['蓝图', '画布', 'blueprint', 'canvas'],
   },
   'viewport-play': {
     label: '试玩',
     hint: '中间视口切到「试玩」',
     viewportTab: 'play',
-    aliases: ['试玩'],
+    aliases: ['试玩', 'play', 'playtest'],
   },
   'viewport-preview': {
     label: '预览',
     hint: '在左侧栏「作品与资产」双击一个素材，中间视口就切到「素材预览」',
     viewportTab: 'preview',
-    aliases: ['预览', '素材预览'],
+    aliases: ['预览', '素材预览', 'asset preview'],
   },
   'viewport-stage': {
     label: '画面编排',
     hint: '先在画布点中交互节点，再点「节点属性」里的「进入画面排版」；结局场景点「自定义本场景排版」',
     viewportTab: 'stage',
     requiresSelectedNode: true,
-    aliases: ['画面编排', '舞台', '舞台编辑', '视图编辑', '画面排版', '贴片编辑', '贴片属性', '排版属性'],
+    aliases: [
+      '画面编排',
+      '舞台',
+      '舞台编辑',
+      '视图编辑',
+      '画面排版',
+      '贴片编辑',
+      '贴片属性',
+      '排版属性',
+      'screen layout',
+      'stage editor',
+    ],
   },
 };
 
@@ -181,7 +257,10 @@ export function revealStudioLocation(words: string): StudioRevealOutcome {
     const hint = '手册没有这个落点。不要编造菜单名，按产品地图卡片口头指路即可。';
     return { opened: false, label: words.trim(), hint };
   }
-  const { label, hint } = place;
+  // By the names on the author's screen.
+  const key = place.id.replaceAll('-', '_');
+  const label = translate(`places.${key}.label`, place.label);
+  const hint = translate(`places.${key}.hint`, place.hint);
   if (!revealContext.workbenchReady) {
     const startFirst = '当前还在开始页，工作台尚未打开。先新建或打开作品，再打开这个面板。';
     return { opened: false, label, hint: startFirst };
