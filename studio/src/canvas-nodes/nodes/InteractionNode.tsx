@@ -170,7 +170,7 @@ function TitleRow({ id, data }: InteractionNodeProps) {
   const effectsTitle = t('canvas.card.fx_title', '已配置 {n} 个成片效果', { n: fxSlotCount });
   const extensionsTitle = t(
     'canvas.card.extensions_title',
-    '含扩展挂载：{n} 个扩展视图绑定（在节点属性「扩展视图」组件中管理）',
+    '含扩展挂载：{n} 个扩展视图绑定（在节点属性的「交互游戏层」卡片中管理）',
     { n: extensionMountCount },
   );
   return (
