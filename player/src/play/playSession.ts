@@ -293,6 +293,11 @@ export class PlaySession {
     return this.#host.intentService !== undefined;
   }
 
+  /** Whether what the viewer says is understood here. */
+  get canHear(): boolean {
+    return this.hasIntentService && this.recorder.isSupported;
+  }
+
   askIntent(request: IntentRequest): Promise<IntentResult> {
     return askIntent(this.#host.intentService, request);
   }

@@ -33,7 +33,7 @@ export class Answering {
     this.#settings = settings;
     const studio = session?.studioVoice;
     this.#listener = session && (studio ? studioListener(studio, session) : pageListener(session, settings));
-    const canSpeak = !session || session.isTrial || (session.hasIntentService && session.recorder.isSupported);
+    const canSpeak = !session || session.isTrial || session.canHear;
     this.state = shallowReactive({ step: 'idle', levels: SILENT, trouble: undefined, showsOptions: false, canSpeak });
   }
 
