@@ -94,11 +94,11 @@ const KINDS: Record<CreditEntryKind, { fallback: string; look: string }> = {
 };
 
 function RecordRow({ record }: { record: CreditRecord }) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   const { amountPoints, bizType = '', reason, remark, taskId, createdAt, balanceAfterCredits } = record;
   const kind = creditEntryKind(amountPoints, bizType);
   const { fallback, look } = KINDS[kind];
-  const meta = [new Date(createdAt).toLocaleString(), remark].filter(Boolean).join(' · ');
+  const meta = [new Date(createdAt).toLocaleString(lang), remark].filter(Boolean).join(' · ');
   return (
     <li className="flex items-center gap-3 px-3 py-2">
       <span className={clsx('w-17 flex-none rounded-sm py-0.5 text-center text-xs', look)}>

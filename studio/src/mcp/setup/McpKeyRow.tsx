@@ -8,7 +8,7 @@ import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { currentLang, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { CopyButton } from './CopyButton.tsx';
 import { type ConnectorKey, useConnectorKeys } from './useConnectorKeys.ts';
 
@@ -176,7 +176,7 @@ function describeUse({ expiresAt, lastUsedAt }: ConnectorKey, t: TranslateFn): s
   const unused = t('settings.mcp_key.unused', '尚未使用');
   const formatTime = (time: string) => {
     const date = new Date(time);
-    return Number.isNaN(date.getTime()) ? unused : date.toLocaleDateString();
+    return Number.isNaN(date.getTime()) ? unused : date.toLocaleDateString(currentLang());
   };
   const validity = expiresAt
     ? t('settings.mcp_key.valid_until', '有效期至 {date}', { date: formatTime(expiresAt) })

@@ -14,7 +14,7 @@ export function SaveStatusIndicator({
   isDirty,
   saveNow,
 }: SaveStatusIndicatorProps) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   if (saveStatus === 'saving') {
     return (
       <span className="viewer-save" title={t('viewport.preview.saving_detail', '正在写入本地磁盘…')}>
@@ -42,7 +42,7 @@ export function SaveStatusIndicator({
       </button>
     );
   }
-  const time = lastSavedAt?.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit', second: '2-digit' });
+  const time = lastSavedAt?.toLocaleTimeString(lang, { hour: '2-digit', minute: '2-digit', second: '2-digit' });
   const title = time
     ? `${t('viewport.preview.last_saved_at', '最近保存于')} ${time}`
     : t('viewport.preview.all_saved', '已全部保存');

@@ -55,9 +55,9 @@ interface KeyCardProps {
 }
 
 function KeyCard({ entry: { id, name, keyPrefix, baseUrl, lastUsedAt }, bindings, isOpen, setOpen }: KeyCardProps) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   const { busy } = bindings;
-  const lastUse = `${t('settings.canvas_asset_keys.last_used', '最近使用')} ${new Date(lastUsedAt ?? 0).toLocaleString()}`;
+  const lastUse = `${t('settings.canvas_asset_keys.last_used', '最近使用')} ${new Date(lastUsedAt ?? 0).toLocaleString(lang)}`;
   const closeAfter = (editor: Editor, change: Promise<boolean>) =>
     void change.then((isMade) => isMade && setOpen(editor, false));
   const opener = (editor: Editor, label: string, icon: ReactNode) => (
