@@ -183,7 +183,7 @@ test('when another writer deletes the last chapter while it is shown, the one be
   expect(selected.chapterIndex).toBe(0);
 });
 
-test('duplicating leaves the clipboard as it was; the inspector shows the copy', () => {
+test('duplicating leaves the clipboard as it was; the inspector shows the copy, which covers no other', () => {
   const positions = new Map([['scene-entry', { x: 0, y: 0 }]]);
   editor.handleCopyNodes(['scene-entry'], positions);
   const added = editor.handleAddNode('scene')!;
@@ -196,6 +196,9 @@ test('duplicating leaves the clipboard as it was; the inspector shows the copy',
     isEntry: false,
   });
   expect(selected.node).toMatchObject({ id: pasted, data: { label: '开场 副本' } });
+
+  const [next] = editor.handlePasteNodes();
+  expect(scenes().find(({ id }) => id === next)?.canvasPosition).toEqual({ x: 96, y: 96 });
 });
 
 test('with no work open nothing happens', () => {

@@ -15,7 +15,12 @@ import {
   resolveChapterIndexAfterReorder,
   updateChapterDataInSnapshot,
 } from './chapters.ts';
-import { extractClipboard, type NodeClipboardPayload, pasteClonedPayloadIntoSnapshot } from './clipboard.ts';
+import {
+  extractClipboard,
+  findPasteOffset,
+  type NodeClipboardPayload,
+  pasteClonedPayloadIntoSnapshot,
+} from './clipboard.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,
@@ -72,7 +77,7 @@ export type ConnectionsEdit = (
 type Positions = Parameters<typeof extractClipboard>[2];
 type Insertion = Parameters<typeof insertNodeIntoSnapshot>;
 
-const PASTE_OFFSET = { x: 48, y: 48 };
+const PASTE_STEP = { x: 48, y: 48 };
 
 /** Edits the story graph for the canvas, the inspectors and the chapter list, and keeps the selection in step. */
 export class ChapterEditor {
@@ -216,9 +221,11 @@ export class ChapterEditor {
 
   #paste(payload: NodeClipboardPayload | null): string[] {
     const work = this.#work;
-    if (!work || !payload) return [];
+    const chapter = work?.chapters[this.#chapterIndex];
+    if (!work || !chapter || !payload) return [];
     const suffix = translate('canvas.copy_suffix', ' 副本');
-    const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, PASTE_OFFSET, suffix);
+    const offset = findPasteOffset(chapter, payload, PASTE_STEP);
+    const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, offset, suffix);
     if (!pasted) return [];
     this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
     this.#inspectCopies(pasted.nextSnapshot, pasted.newNodeIds);
@@ -229,7 +236,7 @@ export class ChapterEditor {
   #inspectCopies(work: PloqSnapshot, [id, ...others]: string[]): void {
     const node = id && others.length === 0 ? findNode(work, id) : undefined;
     if (!node) return this.#input.handleSelectNode(null);
-    const position = node.canvasPosition ?? PASTE_OFFSET;
+    const position = node.canvasPosition ?? PASTE_STEP;
     const created = isScene(node)
       ? buildCreatedSceneSelection(work, node, node.id, position)
       : buildCreatedInteractionSelection(work, node, node.id, position);

@@ -190,6 +190,25 @@ function renewPoint(
   return [{ ...structuredClone(point), pointId, entitlementKey, target: newTarget }];
 }
 
+/** As many steps beside the originals as it takes to cover no earlier copy. */
+export function findPasteOffset(
+  chapter: PloqChapter,
+  { scenes, interactions, positions }: NodeClipboardPayload,
+  step: PloqCanvasPosition,
+): PloqCanvasPosition {
+  const placeOf = ({ x, y }: PloqCanvasPosition) => `${Math.round(x)} ${Math.round(y)}`;
+  const nodes = [...chapter.scenes, ...chapter.interactions];
+  const taken = new Set(nodes.flatMap(({ canvasPosition }) => (canvasPosition ? placeOf(canvasPosition) : [])));
+  const originals = [...scenes, ...interactions].flatMap(
+    ({ id, canvasPosition }) => positions.get(id) ?? canvasPosition ?? [],
+  );
+  let offset = step;
+  while (originals.some(({ x, y }) => taken.has(placeOf({ x: x + offset.x, y: y + offset.y })))) {
+    offset = { x: offset.x + step.x, y: offset.y + step.y };
+  }
+  return offset;
+}
+
 export function pasteClonedPayloadIntoSnapshot(
   snapshot: PloqSnapshot,
   chapterIndex: number,
