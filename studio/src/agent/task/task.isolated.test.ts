@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createMinimalPloqSnapshot } from '#schema';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { loadStudioApis } from '#studio/core-api/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/index.ts';
@@ -93,10 +93,13 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   editHistory.redo();
 
   await reopen();
+  const moveImage = (state: PloqSnapshot) => ({ ...state, markdown: state.markdown.replace('AAAA', 'moved') });
+  openDocument.work.edit(moveImage, { isLasting: true });
   expect(await agent.revertStep(1, answer().toolCalls![2]!.toolCallId)).toBe(true);
   expect(scenes()).toEqual(['甲']);
   expect(await agent.revertModification(1)).toBe(true);
-  expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], image, false]);
+  const moved = image.replace('AAAA', 'moved');
+  expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], moved, false]);
   await ask('还在吗', { text: '不在了' });
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
 });
