@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { ChevronLeft, ChevronRight, RefreshCw, Search } from 'lucide-react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { SearchField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { formatBalance } from '../amounts.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -49,7 +50,12 @@ function CreditsLedger({ onClose }: { onClose: () => void }) {
           load(1);
         }}
       >
-        <SearchField value={query} onChange={setQuery} />
+        <SearchField
+          className="flex-1"
+          placeholder={t('credits_ledger.search_placeholder', '搜索原因 / 备注 / 业务类型 / 任务号')}
+          value={query}
+          onChange={setQuery}
+        />
         <StudioButton type="submit">
           {isLoading ? <RefreshCw className="animate-spin" /> : <Search />}
           {t('credits_ledger.refresh', '查询')}
@@ -69,20 +75,6 @@ function CreditsLedger({ onClose }: { onClose: () => void }) {
         )}
       </div>
     </DialogWindow>
-  );
-}
-
-function SearchField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
-  const { t } = useLanguage();
-  const label = t('credits_ledger.search_placeholder', '搜索原因 / 备注 / 业务类型 / 任务号');
-  return (
-    <input
-      className="studio-input"
-      placeholder={label}
-      aria-label={label}
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-    />
   );
 }
 

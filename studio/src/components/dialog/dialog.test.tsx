@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { DropdownMenu } from '../dropdown/index.ts';
+import { SearchField } from '../inputs/index.ts';
 import { clampPos, ConfirmDialog, DialogWindow, topDialogZIndex } from './index.ts';
 
 afterEach(() => localStorage.clear());
@@ -195,6 +196,26 @@ test('closing: not while composing or once handled, not while locked, and by the
   await backdrop.click({ position: { x: 5, y: 5 } });
   press({});
   expect(onClose).toHaveBeenCalledTimes(2);
+});
+
+test('Escape empties a search, and only then closes its dialog', async () => {
+  const onClose = vi.fn<() => void>();
+  function Finder() {
+    const [query, setQuery] = useState('雨夜');
+    return (
+      <DialogWindow title="查找" onClose={onClose}>
+        <SearchField autoFocus placeholder="搜索" value={query} onChange={setQuery} />
+      </DialogWindow>
+    );
+  }
+  await render(<Finder />);
+  const search = page.getByPlaceholder('搜索');
+  await search.click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(search).toHaveValue('');
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('a dragged dialog stays within reach and opens there again', async () => {

@@ -1,8 +1,8 @@
 import clsx from 'clsx';
-import { Search } from 'lucide-react';
 import { useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DropdownMenu } from '../dropdown/index.ts';
+import { SearchField } from '../inputs/index.ts';
 import { StudioButton } from '../StudioButton.tsx';
 import { ICON_NAMES, IconFont } from './IconFont.tsx';
 
@@ -71,16 +71,7 @@ function IconPickerPanel({ value, iconSize = 16, onPick, onClear }: IconPickerPa
   const names = ICON_NAMES.filter((name) => name.toLowerCase().includes(query));
   return (
     <div className="icon-picker-panel">
-      <label>
-        <Search />
-        <input
-          className="studio-input"
-          value={search}
-          placeholder={t('icons.picker_search', '搜索图标名')}
-          onChange={(event) => setSearch(event.target.value)}
-          autoFocus
-        />
-      </label>
+      <SearchField placeholder={t('icons.picker_search', '搜索图标名')} value={search} onChange={setSearch} autoFocus />
       <div className="icon-picker-grid">
         {names.map((name) => (
           <button

@@ -3,6 +3,7 @@ export * from './DebouncedFields.tsx';
 export * from './SliderInput.tsx';
 export * from './choices.tsx';
 export * from './RowSelect.tsx';
+export * from './SearchField.tsx';
 export * from './colors.ts';
 export * from './ColorPickerInput.tsx';
 export * from './UnityDurationInput.tsx';

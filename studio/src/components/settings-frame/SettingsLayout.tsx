@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { type ComponentType, type ReactNode, useState } from 'react';
 import { DialogWindow, type DialogWindowProps } from '../dialog/index.ts';
+import { SearchField } from '../inputs/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
 export interface SettingsSection {
@@ -47,19 +48,16 @@ export function SettingsLayout({
   const [ownQuery, setOwnQuery] = useState('');
   const query = givenQuery ?? ownQuery;
   const visible = searchable ? findSections(sections, query) : sections;
-  const searchLabel = t('settings.search_placeholder', '搜索设置项');
   return (
     <div className="settings-layout">
       <nav className="settings-nav">
         {searchable && (
-          <input
-            className="studio-input"
-            placeholder={searchLabel}
-            aria-label={searchLabel}
+          <SearchField
+            placeholder={t('settings.search_placeholder', '搜索设置项')}
             value={query}
-            onChange={(event) => {
-              setOwnQuery(event.target.value);
-              onQueryChange?.(event.target.value);
+            onChange={(next) => {
+              setOwnQuery(next);
+              onQueryChange?.(next);
             }}
           />
         )}

@@ -1,6 +1,6 @@
 import { Popover } from '@base-ui/react/popover';
 import clsx from 'clsx';
-import { ChevronDown, X } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { type DragEvent, useEffect, useRef, useState } from 'react';
 import type { PloqAssetFolder } from '#schema';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
@@ -8,8 +8,9 @@ import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBrid
 import { getCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { topDialogZIndex } from '#studio/components/dialog/index.ts';
+import { SearchField } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
@@ -113,23 +114,13 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
             style={{ zIndex: Math.max(12010, topDialogZIndex() + 1) }}
           >
             <Popover.Popup className="popover-panel flex max-h-[360px] w-[280px] max-w-[90vw] flex-col">
-              <div className="relative flex-none border-b border-line p-2">
-                <input
-                  className="studio-input pr-7!"
+              <div className="flex-none border-b border-line p-2">
+                <SearchField
                   placeholder={searchPlaceholder}
-                  aria-label={searchPlaceholder}
+                  clearLabel={t('assetPicker.clear_search', '清除')}
                   value={query}
-                  onChange={(event) => setQuery(event.target.value)}
+                  onChange={setQuery}
                 />
-                {query && (
-                  <IconButton
-                    className="absolute! top-2.5 right-2.5"
-                    label={t('assetPicker.clear_search', '清除')}
-                    onClick={() => setQuery('')}
-                  >
-                    <X />
-                  </IconButton>
-                )}
               </div>
               <AssetCandidates {...props} kind={kind} projectRoot={projectRoot} query={query} onPick={pick} />
             </Popover.Popup>

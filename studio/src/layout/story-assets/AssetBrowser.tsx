@@ -1,6 +1,6 @@
-import { FolderTree, LayoutGrid, RefreshCw, Search, Upload, X } from 'lucide-react';
+import { FolderTree, LayoutGrid, RefreshCw, Upload } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SearchField, SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
@@ -115,7 +115,12 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
       {pool ? (
         <div className="story-assets-pool">
           <div className="story-assets-filters" hidden={view === 'downloads'}>
-            <SearchField value={search} onChange={setSearch} />
+            <SearchField
+              placeholder={t('left_sidebar.resources.search_placeholder', '搜索素材文件名...')}
+              clearLabel={t('left_sidebar.resources.clear_search', '清空搜索')}
+              value={search}
+              onChange={setSearch}
+            />
             <SegmentedControl options={categoryTabs(t)} value={category} onChange={setCategory} />
             {view === 'local' && <CloudDraftBanner projectRoot={pool.projectRoot} onLocal={() => void refresh()} />}
           </div>
@@ -144,27 +149,4 @@ function useFoundFiles(tree: FsFolder | null, kind: string | undefined, searchQu
   }, [tree, kind]);
   const query = searchQuery.trim().toLowerCase();
   return useMemo(() => ofKind.files.filter((_, index) => ofKind.texts[index]!.includes(query)), [ofKind, query]);
-}
-
-function SearchField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
-  const { t } = useLanguage();
-  const placeholder = t('left_sidebar.resources.search_placeholder', '搜索素材文件名...');
-  return (
-    <div className="story-assets-search">
-      <Search />
-      <input
-        className="studio-input"
-        placeholder={placeholder}
-        aria-label={placeholder}
-        spellCheck={false}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
-      {value && (
-        <IconButton label={t('left_sidebar.resources.clear_search', '清空搜索')} onClick={() => onChange('')}>
-          <X />
-        </IconButton>
-      )}
-    </div>
-  );
 }

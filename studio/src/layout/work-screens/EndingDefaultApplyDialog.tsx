@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { Checkbox } from '#studio/components/inputs/index.ts';
+import { Checkbox, SearchField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { EndingSceneEntry } from './endingScreens.ts';
@@ -24,7 +24,6 @@ export function EndingDefaultApplyDialog({ scenes, typeLabel, onApply, onClose }
     `${label} ${chapterTitle}`.toLocaleLowerCase().includes(query),
   );
   const add = (ids: string[]) => setSelected([...new Set([...selected, ...ids])]);
-  const searchLabel = t('ending_defaults.search', '搜索场景或章节');
   return (
     <DialogWindow
       title={t('ending_defaults.apply_title', '批量应用默认{type}排版', { type: typeLabel })}
@@ -50,13 +49,11 @@ export function EndingDefaultApplyDialog({ scenes, typeLabel, onApply, onClose }
             '将替换所选场景的整套舞台，包括排版和行为；清除独立舞台后持续跟随默认。未选场景不变，可撤销。',
           )}
         </p>
-        <input
+        <SearchField
           autoFocus
-          className="studio-input"
-          aria-label={searchLabel}
-          placeholder={searchLabel}
+          placeholder={t('ending_defaults.search', '搜索场景或章节')}
           value={search}
-          onChange={(event) => setSearch(event.target.value)}
+          onChange={setSearch}
         />
         <div className="prop-actions">
           <StudioButton size="compact" onClick={() => add(idsOf(found))}>

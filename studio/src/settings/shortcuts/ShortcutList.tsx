@@ -1,9 +1,8 @@
-import { Mouse, Search, X } from 'lucide-react';
+import { Mouse } from 'lucide-react';
 import { useState } from 'react';
 import { useAuth } from '#studio/auth/session/index.ts';
-import { Checkbox } from '#studio/components/inputs/index.ts';
+import { Checkbox, SearchField } from '#studio/components/inputs/index.ts';
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
-import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { buildChordIndex } from '#studio/state/shortcuts/bindings.ts';
 import type { ShortcutDefinition } from '#studio/state/shortcuts/definitions.ts';
@@ -54,24 +53,13 @@ export function ShortcutList() {
   };
 
   const { groups, gestures } = findShortcuts(query, bindings, t);
-  const placeholder = t('shortcuts.search_placeholder', '搜索快捷键、动作名称 (如 ⌘Z、缩放)...');
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3">
-      <div className="relative flex items-center">
-        <Search size={14} className="pointer-events-none absolute left-2 text-faint" />
-        <input
-          className="studio-input w-full px-7"
-          placeholder={placeholder}
-          aria-label={placeholder}
-          value={query}
-          onChange={({ target }) => setQuery(target.value)}
-        />
-        {query && (
-          <IconButton label={t('common.clear', '清空')} className="absolute right-0.5" onClick={() => setQuery('')}>
-            <X />
-          </IconButton>
-        )}
-      </div>
+      <SearchField
+        placeholder={t('shortcuts.search_placeholder', '搜索快捷键、动作名称 (如 ⌘Z、缩放)...')}
+        value={query}
+        onChange={setQuery}
+      />
       {syncError && (
         <p role="alert" className="text-warn">
           {t('shortcuts.sync_failed', '无法同步到服务器，当前修改仅在本机生效：{reason}', {

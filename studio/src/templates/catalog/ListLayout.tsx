@@ -1,6 +1,7 @@
 /** The frame that the catalog and the review list share: heading and search, the cards, the pager. */
-import { ChevronLeft, ChevronRight, type LucideIcon, RefreshCw, Search } from 'lucide-react';
+import { ChevronLeft, ChevronRight, type LucideIcon, RefreshCw } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import { SearchField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { ErrorLine } from '../ErrorLine.tsx';
@@ -85,24 +86,21 @@ interface ControlProps {
 
 function WelcomeTemplateSearch({ list, disabled }: ControlProps) {
   const { t } = useLanguage();
-  const label = t('templateList.search', '搜索模版');
   return (
     <form
       role="search"
-      className="relative flex w-72 items-center gap-2"
+      className="flex w-72 items-center gap-2"
       onSubmit={(event) => {
         event.preventDefault();
         list.commitSearch();
       }}
     >
-      <Search size={14} className="pointer-events-none absolute left-2 text-faint" aria-hidden />
-      <input
-        className="studio-input min-w-0 pl-7!"
-        aria-label={label}
-        placeholder={label}
+      <SearchField
+        className="flex-1"
+        placeholder={t('templateList.search', '搜索模版')}
         value={list.search}
         disabled={disabled}
-        onChange={({ target }) => list.setSearch(target.value)}
+        onChange={list.setSearch}
       />
       <StudioButton type="submit" disabled={disabled}>
         {t('templateList.searchAction', '搜索')}

@@ -1,7 +1,7 @@
-import { Clapperboard, Search, X } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
+import { Clapperboard, Search } from 'lucide-react';
+import { type MouseEvent, type ReactNode, useMemo } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { IconButton } from '#studio/components/StudioButton.tsx';
+import { SearchField } from '#studio/components/inputs/index.ts';
 import type { RecentProject } from '#studio/platform/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { WelcomeProjectCard } from './cards.tsx';
@@ -50,39 +50,17 @@ export function RecentWorks({ recent, loading, disabled, query, onQueryChange, o
           {t('welcome.nav.drafts', '本地草稿')}
         </h2>
         {!loading && <span className="text-lg text-faint tabular-nums">{recent.length}</span>}
-        {recent.length > 0 && <SearchBox query={query} onQueryChange={onQueryChange} />}
+        {recent.length > 0 && (
+          <SearchField
+            className="ml-auto w-56"
+            placeholder={t('welcome.search_placeholder', '搜索本地草稿…')}
+            value={query}
+            onChange={onQueryChange}
+          />
+        )}
       </header>
       {body}
     </section>
-  );
-}
-
-function SearchBox({ query, onQueryChange }: Pick<RecentWorksProps, 'query' | 'onQueryChange'>) {
-  const { t } = useLanguage();
-  const [input, setInput] = useState<HTMLInputElement | null>(null);
-  const placeholder = t('welcome.search_placeholder', '搜索本地草稿…');
-  const clearLabel = t('common.clear', '清空');
-  const clear = () => {
-    onQueryChange('');
-    input?.focus();
-  };
-  return (
-    <div className="relative ml-auto w-56">
-      <Search size={14} className="pointer-events-none absolute top-2 left-2 text-faint" aria-hidden />
-      <input
-        ref={setInput}
-        className="studio-input px-7!"
-        aria-label={placeholder}
-        placeholder={placeholder}
-        value={query}
-        onChange={({ target }) => onQueryChange(target.value)}
-      />
-      {query && (
-        <IconButton className="absolute! top-0.5 right-0.5" label={clearLabel} onClick={clear}>
-          <X />
-        </IconButton>
-      )}
-    </div>
   );
 }
 

@@ -1,9 +1,9 @@
-import { CloudOff, PackageOpen, RefreshCw, Search, SearchX, Sparkles, X } from 'lucide-react';
+import { CloudOff, PackageOpen, RefreshCw, SearchX, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { EXTENSION_SLOT_TAGS } from '#schema';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { RowSelect, SearchField } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
@@ -114,20 +114,12 @@ function FilterBar({ filters: { keyword, slots, category }, categories, onChange
   const { t } = useLanguage();
   return (
     <>
-      <div className="story-assets-search">
-        <Search />
-        <input
-          className="studio-input"
-          placeholder={t('extensions.market.search', '搜索扩展、能力、关键词...')}
-          value={keyword}
-          onChange={(event) => onChange({ keyword: event.target.value })}
-        />
-        {keyword && (
-          <IconButton label={t('extensions.market.clear_search', '清空搜索')} onClick={() => onChange({ keyword: '' })}>
-            <X />
-          </IconButton>
-        )}
-      </div>
+      <SearchField
+        placeholder={t('extensions.market.search', '搜索扩展、能力、关键词...')}
+        clearLabel={t('extensions.market.clear_search', '清空搜索')}
+        value={keyword}
+        onChange={(next) => onChange({ keyword: next })}
+      />
       <SlotTagChips chosen={slots} onChange={(chosen) => onChange({ slots: chosen })}>
         <button
           type="button"

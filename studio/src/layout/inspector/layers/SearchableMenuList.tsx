@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
+import { SearchField } from '#studio/components/inputs/index.ts';
 import { MenuRow } from '../node-cards/index.ts';
 
 export interface SearchableMenuItem {
@@ -49,13 +50,12 @@ export function SearchableMenuList({
   return (
     <>
       {isSearchable && (
-        <input
-          className="menu-search studio-input"
+        <SearchField
+          className="menu-search"
           placeholder={placeholder}
-          aria-label={placeholder}
           value={query}
-          onChange={(event) => {
-            setQuery(event.target.value);
+          onChange={(next) => {
+            setQuery(next);
             setPosition(0);
           }}
           onKeyDown={steer}

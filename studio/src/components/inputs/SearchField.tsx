@@ -1,0 +1,49 @@
+import clsx from 'clsx';
+import { Search, X } from 'lucide-react';
+import { type ComponentProps, useRef } from 'react';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { isComposing } from '../keyboard.ts';
+import { IconButton } from '../StudioButton.tsx';
+
+export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'onChange'> {
+  value: string;
+  placeholder: string;
+  clearLabel?: string;
+  onChange: (value: string) => void;
+}
+
+/** Escape empties it first. Only the next one closes what the field is in. */
+export function SearchField({ value, clearLabel, onChange, onKeyDown, className, ...input }: SearchFieldProps) {
+  const { t } = useLanguage();
+  const field = useRef<HTMLInputElement>(null);
+  const clear = () => {
+    onChange('');
+    field.current?.focus();
+  };
+  return (
+    <div className={clsx('search-field', className)}>
+      <Search aria-hidden />
+      <input
+        aria-label={input.placeholder}
+        spellCheck={false}
+        {...input}
+        ref={field}
+        className="studio-input"
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={(event) => {
+          onKeyDown?.(event);
+          if (event.key !== 'Escape' || !value || isComposing(event.nativeEvent)) return;
+          event.preventDefault();
+          event.stopPropagation();
+          clear();
+        }}
+      />
+      {value && (
+        <IconButton label={clearLabel ?? t('common.clear', '清空')} onClick={clear}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  );
+}
