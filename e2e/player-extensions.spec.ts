@@ -199,12 +199,13 @@ test('in the simulator no view that fails stops the story', async ({ page }) => 
   await expect(player.getByText('探索 75%')).toBeVisible();
 });
 
-test('a view is told the time of its own scene’s film, and an unknown icon leaves the button its text', async ({
+test('a view hears the time of its own scene’s film and draws the studio’s icons; a button without one shows its text', async ({
   page,
 }) => {
   const record = await starters.compileFolder({
     ...starters.starterFiles('runtime-overlay', 'ext.dev.times'),
-    'index.ts': `const view = {
+    'index.ts': `import { h } from 'vue';
+      const view = {
         props: ['sdk', 'gameClock'],
         setup({ sdk, gameClock }) {
           const first = (globalThis.firstTimes = {});
@@ -213,7 +214,7 @@ test('a view is told the time of its own scene’s film, and an unknown icon lea
             if (currentInteraction) sdk.story.jump('won', execution);
             else first[execution.nodeId] ??= videoTime;
           });
-          return () => null;
+          return () => h('i', { class: 'icon-shezhi' });
         },
       };
       export default { id: 'ext.dev.times', activate() {}, views: [
@@ -225,6 +226,8 @@ test('a view is told the time of its own scene’s film, and an unknown icon lea
   await page.goto(await work.serve());
   await page.locator('.stage-entity', { hasText: '开始' }).click();
   await expect(page.getByText('背包')).toBeVisible();
+  const icon = await page.locator('.icon-shezhi').boundingBox();
+  expect(icon).toMatchObject({ width: 16 });
   const timeOf = (id: string) =>
     page.evaluate((scene) => (globalThis as unknown as { firstTimes?: Raw }).firstTimes?.[scene], id);
   await expect.poll(() => timeOf('won')).toBeLessThan(0.5);

@@ -1,6 +1,7 @@
 import { type Component, defineComponent, h, onBeforeUnmount, onMounted, onUpdated, shallowRef } from 'vue';
 import type * as Vue from 'vue';
 import type { ViewSituation } from '../viewProps.ts';
+import { provideIconClasses } from './iconClasses.ts';
 
 export type Framework = typeof Vue;
 
@@ -16,7 +17,10 @@ export function inOwnApp(framework: Framework, view: Component, onError: ViewSit
       const props = framework.shallowRef({ ...attrs });
       const app = framework.createApp(() => framework.h(view, props.value));
       app.config.errorHandler = (error, _view, source) => onError(error, source);
-      onMounted(() => app.mount(root.value!));
+      onMounted(() => {
+        provideIconClasses();
+        app.mount(root.value!);
+      });
       onUpdated(() => (props.value = { ...attrs }));
       onBeforeUnmount(() => app.unmount());
       return () => h('div', { ref: root, class: 'view-app' });
