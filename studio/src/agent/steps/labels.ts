@@ -105,6 +105,8 @@ const SUMMARIES: Partial<Record<string, (fields: Fields, summary: string) => str
     summary +
     when(path && isDocx, textOf('docs_readDocument', 'word')) +
     when(path && totalWordCount, textOf('docs_readDocument', 'length', { totalWordCount: said(totalWordCount) })),
+  docs_updateDocument: ({ previousVersion }, summary) =>
+    summary + when(previousVersion, textOf('docs_updateDocument', 'kept', { path: said(previousVersion) })),
   assets_analyzeVideo: ({ text, modelKey, usedFallback }, summary) =>
     summary +
     when(text && modelKey, textOf('assets_analyzeVideo', 'model', { modelKey: said(modelKey) })) +

@@ -70,7 +70,8 @@ export const docsApis: StudioApiDefinition[] = [
     access: 'mutation',
     writeClass: 'workspace',
     title: '更新剧本文档',
-    description: '创建或覆盖一篇 Markdown 剧本文档，覆盖无法撤销；目前只允许写入 docs/ 下的 .md 文件。',
+    description:
+      '创建或覆盖一篇 Markdown 剧本文档；目前只允许写入 docs/ 下的 .md 文件。覆盖不能撤销，原文另存在返回的 previousVersion，作者可在文件管理器里取回。',
     parameters: z.object({
       path: pathLike('docs/设定集.md'),
       content: z.string().describe('要写入的完整 Markdown 文本'),

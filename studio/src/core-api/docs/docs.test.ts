@@ -63,6 +63,18 @@ test('documents are listed and searched past those that can not be read', async 
   });
 });
 
+test('the text that a document replaces is kept', async () => {
+  const kept = new Map<string, string>();
+  const writeTextFile = async (path: string, text: string) => void kept.set(path, text);
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile } });
+  const { call } = openTestStudio(story({}), { 'docs/a.md': 'months of work' });
+  const { previousVersion } = await call('docs.updateDocument', { path: 'docs/a.md', content: 'months' });
+  expect([...kept]).toEqual([[`/works/test/${previousVersion as string}`, 'months of work']]);
+  expect(await call('docs.updateDocument', { path: 'docs/a.md', content: 'months' })).not.toHaveProperty(
+    'previousVersion',
+  );
+});
+
 test('a long script is cut, paged and outlined to its end', async () => {
   const { call } = openTestStudio(story({}), FILES);
   const path = 'docs/long.md';

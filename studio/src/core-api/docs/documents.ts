@@ -1,5 +1,6 @@
 /** The author's scripts and plans in the project folder, in pieces that fit a model's context. */
 import { setLruEntry } from '#studio/platform/lru.ts';
+import { keepOriginal } from '#studio/state/files/originals.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -174,8 +175,8 @@ async function* findLines(needle: string, search: ScriptSearch, context: StudioE
 
 // Writing
 
-/** A file operation only: it makes no undo step. */
-export async function updateDocument(rawPath: string, content: string, { fs }: StudioExecutionContext) {
+/** No undo step takes it back, so what was there before is kept: models tend to write back less than they have read. */
+export async function updateDocument(rawPath: string, content: string, { fs, projectRoot }: StudioExecutionContext) {
   const path = assertReadableProjectPath(rawPath);
   if (isWordPath(path))
     throw new StudioApiError('UNSUPPORTED_OPERATION', '直接写入 .docx 文件不受支持，请写入 .md 格式');
@@ -183,6 +184,8 @@ export async function updateDocument(rawPath: string, content: string, { fs }: S
   if (!path.startsWith('docs/')) {
     throw new StudioApiError('PATH_NOT_WRITABLE', `剧本文档仅允许写入 docs/ 下，拒绝: ${path}`);
   }
+  const before = await fs.readTextFileIfExists(path);
+  const previousVersion = before && before !== content ? await keepOriginal(projectRoot, path, before) : undefined;
   await fs.writeTextFile(path, content);
-  return { success: true, path };
+  return { success: true, path, ...(previousVersion && { previousVersion }) };
 }

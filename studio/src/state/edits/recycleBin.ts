@@ -1,6 +1,7 @@
 /** Deleted story nodes, kept in a file of the project so that they can come back after their undo is gone. */
 import { createQueues } from '#studio/platform/queue.ts';
 import { followInFile } from '../files/followInFile.ts';
+import { keepOriginal } from '../files/originals.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
 import { randomDigits } from './ids.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
@@ -73,16 +74,11 @@ function changeEntries(
     const text = await readText(projectRoot);
     const present = parseEntries(text);
     // Nobody can read a damaged file here, but somebody may elsewhere.
-    if (text !== null && !present) await files()?.writeTextFile(damagedPath(projectRoot), text);
+    if (text !== null && !present) await keepOriginal(projectRoot, 'recycle-bin.json', text);
     const entries = change(present ?? []);
     if (text !== null || entries.length > 0) await writeEntries(projectRoot, entries);
     return entries;
   });
-}
-
-function damagedPath(projectRoot: string): string {
-  const time = new Date().toISOString().replaceAll(':', '-');
-  return `${projectRoot}/.HV/originals/${time}/recycle-bin.json`;
 }
 
 async function readText(projectRoot: string): Promise<string | null> {
