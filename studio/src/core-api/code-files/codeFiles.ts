@@ -1,12 +1,13 @@
 /** The project's source and text files. All can be read; only extensions under development can be written. */
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
+import { keepOriginal } from '#studio/state/files/originals.ts';
 import { assertAgentWritablePath, assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { readAsText } from '../docs/documentText.ts';
 import { childPath, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
-import { ensureTaskCodeCheckpoint } from './checkpoints.ts';
+import { ensureTaskCodeCheckpoint, takeTaskCodeCheckpoint } from './checkpoints.ts';
 
 // prettier-ignore
 const TEXT_CODE_EXTS = new Set([
@@ -62,8 +63,13 @@ async function prepareChange(rawPath: string, context: StudioExecutionContext): 
 
 export async function writeTextFile(rawPath: string, content: string, context: StudioExecutionContext) {
   const relativePath = await prepareChange(rawPath, context);
-  await context.fs.writeTextFile(relativePath, content);
-  if ((await context.fs.readTextFileIfExists(relativePath)) !== content) {
+  const { fs, projectRoot, caller } = context;
+  // Where the checkpoint failed, nothing else would bring the text back.
+  const isUnguarded = caller.taskId && takeTaskCodeCheckpoint(caller.taskId) === null;
+  const before = isUnguarded ? await fs.readTextFileIfExists(relativePath) : null;
+  if (before && before !== content) await keepOriginal(projectRoot, relativePath, before);
+  await fs.writeTextFile(relativePath, content);
+  if ((await fs.readTextFileIfExists(relativePath)) !== content) {
     throw new StudioApiError(
       'WRITE_VERIFY_FAILED',
       `写入 ${relativePath} 后读回不一致（返回成功但未真正落盘或被并发覆盖）；请重试或改用 exec 直接生成`,

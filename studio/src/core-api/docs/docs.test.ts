@@ -125,6 +125,13 @@ test('a task takes one checkpoint before it first changes code, and changes only
   await deletePath('extensions-dev/d', context);
   expect(seenByCheckpoint).toEqual([['docs/a.md', 'face.png']]);
 
+  // Without Git.
+  const kept = vi.fn();
+  vi.stubGlobal('vantoroDesktop', { project: { createCodeCheckpoint: async () => ({}), writeTextFile: kept } });
+  studio.files['extensions-dev/mine.ts'] = 'mine';
+  await writeTextFile('extensions-dev/mine.ts', 'theirs', inNewTask());
+  expect(kept).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('/.HV/originals/'), 'mine');
+
   // Stopped while the checkpoint was taken.
   const stopped = { ...inNewTask(), signal: AbortSignal.abort() };
   await expect(writeTextFile('extensions-dev/late.ts', '', stopped)).rejects.toThrow(/abort/);
