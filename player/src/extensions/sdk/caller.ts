@@ -54,12 +54,13 @@ export class Activation {
     return this.#life.signal;
   }
 
+  /** Its own copy: a view that sorts the options in place must not change which one a result leads to. */
   readonly snapshot = memo(
     () => [this.player.moment()],
     (): PlayerExtensionSnapshot => {
       const moment = this.player.moment();
       const owner = { extensionId: this.extension.id, sessionId: moment.execution.sessionId, activationId: this.#id };
-      return { ...moment, owner };
+      return JSON.parse(JSON.stringify({ ...moment, owner })) as PlayerExtensionSnapshot;
     },
   );
 

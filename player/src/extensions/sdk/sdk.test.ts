@@ -205,6 +205,8 @@ test.each([
   const wrong = [{ lives: 1 }, { score: '50' }, { score: 0 }] as const;
   expect(wrong.map((values) => codeOf(() => finish!(values)))).toEqual(Array(3).fill('INVALID_TARGET'));
   const late = probe.sdk.x!.interaction.captureInteraction();
+  (sdk.getSnapshot().variables as Raw).gold = 9;
+  expect(sdk.variables.get('gold')).toBe(0);
 
   finish!({ score });
   expect([sdk.getSnapshot().scene?.id, sdk.variables.get('gold')]).toEqual([sceneId, 1]);
