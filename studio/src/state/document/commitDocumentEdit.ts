@@ -6,6 +6,8 @@ export interface DocumentEditMeta {
   description?: string | undefined;
   /** Consecutive edits with the same key become one undo step. */
   coalesceKey?: string | undefined;
+  /** How soon after the last of them, in place of a moment. */
+  coalesceWindowMs?: number | undefined;
   /** Ties the undo step to an operation that may make it void later. */
   operationId?: string | undefined;
   /** For writers that record their own steps. */
@@ -43,7 +45,7 @@ function recordStep(
   history.push({
     label: meta?.description ?? '编辑作品',
     mergeKey: meta?.coalesceKey,
-    mergeWindowMs: MERGE_WINDOW_MS,
+    mergeWindowMs: meta?.coalesceWindowMs ?? MERGE_WINDOW_MS,
     operationId: meta?.operationId,
     undo: () => {
       if (currentId() === afterId) apply(before);

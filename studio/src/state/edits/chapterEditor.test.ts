@@ -132,19 +132,22 @@ test('a deletion is undone and redone together with its record', () => {
   expect(onNodesRestoredViaUndo).toHaveBeenCalledTimes(1);
 });
 
-test('a scene takes the length of its video, but not that of one it had before', async () => {
+test('a scene takes the length of its video in one step with it, but not that of one it had before', async () => {
   const url = 'https://media.example/clip.webm';
   const { resources } = work();
   const assets = ['long', 'short'].map((id) => ({ id, name: id, url: `${url}#${id}` }));
   document.work.edit(() => ({ ...work(), resources: { ...resources!, videos: { ...resources!.videos, assets } } }));
   let answerLate: (seconds: number) => void = () => undefined;
-  measure.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve))).mockResolvedValueOnce(12.34);
+  const measureShort = () => new Promise<number>((resolve) => setTimeout(resolve, 8000, 12.34));
+  measure.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve))).mockImplementationOnce(measureShort);
   editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'long' });
   editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'short' });
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(8000);
   answerLate(99);
   await vi.advanceTimersByTimeAsync(0);
   expect(scenes()[0]).toMatchObject({ totalDuration: 12.3, handles: [{ timestamp: 12.3 }] });
+  history.undo();
+  expect(scenes()[0]).toMatchObject({ videoAssetId: '', totalDuration: 0 });
 });
 
 test('the chapter selection stays on its chapter, also for the edits of the same moment', () => {

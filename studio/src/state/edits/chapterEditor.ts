@@ -129,7 +129,9 @@ export class ChapterEditor {
     if (seconds === null || scene?.videoAssetId !== videoAssetId) return;
     const duration = roundVideoDurationSeconds(seconds);
     const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
-    this.handleUpdateNodeData(sceneId, { duration, totalDuration: duration, ...handles });
+    // One step with the choice of the video, however long the measuring took.
+    const meta = { coalesceWindowMs: Infinity };
+    this.handleUpdateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
   }
 
   handleAddNode = (
