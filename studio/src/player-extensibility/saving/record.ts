@@ -1,5 +1,5 @@
 /** The record of a compiled extension, before it meets the work. */
-import { type PloqRuntimeExtension, PloqRuntimeExtensionSchema } from '#schema';
+import { formatSchemaIssues, inChinese, type PloqRuntimeExtension, PloqRuntimeExtensionSchema } from '#schema';
 import { readRuntimeArtifactViews } from '#studio/extensibility/compile/index.ts';
 import type { RuntimeArtifactRequest } from '#studio/extensibility/workspace/index.ts';
 import { jsonDigest } from '#studio/state/files/assetFiles.ts';
@@ -30,7 +30,7 @@ export async function buildRecord(
 ): Promise<PloqRuntimeExtension> {
   const { code, css } = artifact;
   const { entry, ...declared } = runtime;
-  const { source, ...record } = PloqRuntimeExtensionSchema.parse({
+  const written = {
     ...declared,
     id,
     version,
@@ -43,7 +43,10 @@ export async function buildRecord(
     viewResultVariables: artifact.viewResultVariables ?? runtime.viewResultVariables,
     views: readRuntimeArtifactViews(files[entry]!.content, id),
     source: { channel, entry, directory, files, digest: await jsonDigest(files) },
-  });
+  };
+  const { data, error } = PloqRuntimeExtensionSchema.safeParse(written, inChinese);
+  if (!data) throw new Error(formatSchemaIssues(error));
+  const { source, ...record } = data;
   // As it comes back from the disk, without absent members, so that the two compare equal.
   return { ...(JSON.parse(JSON.stringify(record)) as typeof record), source };
 }

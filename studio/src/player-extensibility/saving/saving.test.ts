@@ -190,6 +190,12 @@ describe('saving', () => {
     await expect(save(folderWith({}))).rejects.toThrow('没有可写的当前作品上下文');
   });
 
+  test('a declaration that the work cannot take is refused in plain words', async () => {
+    const files = folderWith({ game: 'entry' });
+    files['index.ts'] = files['index.ts'].replace('"slot"', '"opens":"shop","slot"');
+    await expect(save(files)).rejects.toThrow(/^views\.0\.opens: OPENS_SLOT_MISMATCH: opens 只能用于 hudItem/);
+  });
+
   test('two quick changes of the local state both hold', async () => {
     await Promise.all([setDevExtensionEnabled(ROOT, 'a', false), setDevExtensionOrder(ROOT, 'b', 2)]);
     expect(await readDevExtensionsState(ROOT)).toEqual({ enabled: { a: false }, order: { b: 2 } });

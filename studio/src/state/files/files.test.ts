@@ -157,6 +157,8 @@ test("an extension's media join the pool once, follow a new name, and let source
 
   files.set('extensions-dev/copy/manifest.json', encode('{"id":"ext.rain.piano"}'));
   await expect(findDevExtensionDirectory(context, 'ext.rain.piano')).rejects.toThrow('找到 2 个');
+  files.set('extensions-dev/雨 声/manifest.json', encode('{"id":"ext.rain.sound"}'));
+  await expect(findDevExtensionDirectory(context, 'ext.rain.sound')).rejects.toThrow('文件夹改名');
 });
 
 test('restoring sources writes the missing files alone, and only into folders of extensions', async () => {
