@@ -5,6 +5,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { shareUnchanged, copyRecord } from '#studio/state/edits/records.ts';
+import { followMovesSince } from '#studio/state/files/moveLog.ts';
 import { agentSessionStore, type AgentUiMessage } from '../conversations/index.ts';
 import { appendUserNote, changeTranscript } from '../conversations/transcripts.ts';
 import { toolMessage } from '../loop/messages.ts';
@@ -61,13 +62,14 @@ async function revert({ description, load, takenAt, tasks, steps }: Revert): Pro
   const sessionId = conversations.getActiveSessionId();
   const code = tasks.find(({ codeCheckpoint }) => codeCheckpoint)?.codeCheckpoint;
   try {
-    const snapshot = await load?.(conversations.root);
-    if (load && !snapshot) throw new Error(translate('agent_sidebar.no_checkpoint', '找不到修改之前的检查点'));
+    const loaded = await load?.(conversations.root);
+    if (load && !loaded) throw new Error(translate('agent_sidebar.no_checkpoint', '找不到修改之前的检查点'));
+    const { root } = conversations;
+    const snapshot = loaded && root && takenAt ? await followMovesSince(takenAt, loaded, root) : loaded;
     const followSources = code ? await restoreSources(work, code) : undefined;
     const before = work.current;
     if (!before) return false;
-    const earlier = snapshot && copyRecord(work.upToDate(snapshot, takenAt));
-    if (earlier) work.edit((latest) => shareUnchanged(latest, earlier), { description });
+    if (snapshot) work.edit((latest) => shareUnchanged(latest, copyRecord(snapshot)), { description });
     else followSources?.();
     noteAgentWrite(before, work.current);
   } catch (error) {

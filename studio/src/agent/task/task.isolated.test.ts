@@ -1,8 +1,9 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { createMinimalPloqSnapshot } from '#schema';
 import { loadStudioApis } from '#studio/core-api/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/index.ts';
+import { logMoves } from '#studio/state/files/moveLog.ts';
 import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
 import { agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
@@ -82,7 +83,10 @@ afterEach(() => openDocument.close());
 
 test('a task is one undo step, is settled once for each call, and can be reverted after reopening', async () => {
   const image = 'url(data:image/png;base64,AAAA)';
-  openDocument.work.edit((work) => ({ ...work, markdown: image }));
+  openDocument.work.edit(({ main, ...work }) => {
+    const meta = { ...main.meta, gameCoverAssetId: 'images/cover.png' };
+    return { ...work, main: { ...main, meta }, markdown: image };
+  });
   await ask('加两场', { calls: [call('graph_getChapter'), add('甲'), add('乙')] }, { text: '都加好了。' });
   expect(answer()).toMatchObject({ text: '都加好了。', status: 'success', costCredits: 0.22, hasModifications: true });
   expect(answer().toolCalls!.map(({ hasCheckpoint }) => hasCheckpoint)).toEqual([undefined, true, true]);
@@ -93,13 +97,12 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   editHistory.redo();
 
   await reopen();
-  const moveImage = (state: PloqSnapshot) => ({ ...state, markdown: state.markdown.replace('AAAA', 'moved') });
-  openDocument.work.edit(moveImage, { isLasting: true });
+  await logMoves(root(), [{ oldRelPath: 'images', newRelPath: 'art' }]);
   expect(await agent.revertStep(1, answer().toolCalls![2]!.toolCallId)).toBe(true);
   expect(scenes()).toEqual(['甲']);
   expect(await agent.revertModification(1)).toBe(true);
-  const moved = image.replace('AAAA', 'moved');
-  expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], moved, false]);
+  expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], image, false]);
+  expect(openDocument.current!.main.meta.gameCoverAssetId).toBe('art/cover.png');
   await ask('还在吗', { text: '不在了' });
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
 });

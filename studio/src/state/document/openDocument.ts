@@ -45,7 +45,7 @@ export interface OpenWork extends DocumentRef {
   /** The one way to change the work. False when it stayed as it was. */
   edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
   /** An earlier state with what the work has followed since. */
-  upToDate: LastingChanges['upToDate'];
+  upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
 /**
@@ -140,7 +140,7 @@ export class OpenDocument implements DocumentRef {
         commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
         return true;
       },
-      upToDate: (state, currentAt) => lastingChanges.upToDate(state, currentAt),
+      upToDate: (state) => lastingChanges.upToDate(state),
     };
     return work;
   }
