@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import type { ScaleMode, Size } from '#studio/layout/simulator/device-shell/geometry.ts';
+import { type ScaleMode, type Size, wholePixelScale } from '#studio/layout/simulator/device-shell/geometry.ts';
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
 import { handleExitStage } from '#studio/state/view/navigation.ts';
 import { STAGE_CAPTURE_PREPARE_EVENT } from '#studio/state/view/openStageEditor.ts';
@@ -28,8 +28,7 @@ export function StageViewEditor() {
   const [mode, setMode] = useState<'edit' | 'trial'>('edit');
   const [zooms, setZooms] = useState(FITTED);
   const [resetKey, setResetKey] = useState(0);
-  const { area, room, fitted } = useRoom();
-  const scale = zooms[mode] === 'fit' ? fitted : zooms[mode];
+  const { area, room, scale } = useRoom(zooms[mode]);
 
   const loading = useLoadingScreenPreview({ previewMode: mode === 'trial', onRequestPreview: () => setMode('trial') });
   const { enabled: isLoadingScreen, hostVariables, onPluginAction } = loading;
@@ -97,7 +96,7 @@ export function StageViewEditor() {
 }
 
 /** Monitor and trial fit the device alike, so that nothing moves when one takes the other's place. */
-function useRoom() {
+function useRoom(zoom: ScaleMode) {
   const area = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size | null>(null);
   useLayoutEffect(() => {
@@ -109,7 +108,9 @@ function useRoom() {
   const deviceW = useStageSession((session) => session.deviceW);
   const deviceH = useStageSession((session) => session.deviceH);
   const { width = 960, height = 540 } = room ?? {};
-  return { area, room, fitted: Math.min(Math.max(120, width - 32) / deviceW, Math.max(80, height - 40) / deviceH) };
+  const fitted = Math.min(Math.max(120, width - 32) / deviceW, Math.max(80, height - 40) / deviceH);
+  const scale = wholePixelScale(zoom === 'fit' ? fitted : zoom, { width: deviceW, height: deviceH });
+  return { area, room, scale };
 }
 
 /** A stage that is opened for one of its exits shows the monitor, and selects the exit's sticker as soon as there is one. */
