@@ -1,5 +1,4 @@
 import { lazy, memo, Suspense } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { AssetImportProgressHUD } from './AssetImportProgressHUD.tsx';
 import { AssetSourceBar, type AssetView } from './AssetSourceBar.tsx';
 import type { AssetPool } from './fileChanges.ts';
@@ -64,13 +63,12 @@ export const AssetPanel = memo(function AssetPanel(props: AssetPanelProps) {
 });
 
 function LocalAssets(props: AssetPanelProps) {
-  const { t } = useLanguage();
   const { pool, tree, loading, kind, searchQuery, revealed, onImportFiles, onImportClick } = props;
   return props.viewMode === 'grid' ? (
     <MediaGridAssetGridPane
       {...{ pool, loading, revealed, onImportFiles, onImportClick }}
       files={props.filteredGridFiles}
-      emptyHint={searchQuery ? t('left_sidebar.resources.cloud_no_match', '未匹配到相关素材') : undefined}
+      isSearch={searchQuery.trim() !== ''}
     />
   ) : (
     <LocalAssetsTree {...{ pool, tree, loading, kind, searchQuery, revealed, onImportFiles }} />

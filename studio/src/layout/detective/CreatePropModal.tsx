@@ -3,6 +3,7 @@ import type { PloqProp } from '#schema';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -76,6 +77,7 @@ export function CreatePropModal({ isOpen, onClose }: { isOpen: boolean; onClose:
           <input
             {...field('name')}
             autoFocus
+            onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && create()}
             placeholder={t('left_sidebar.detective.clue_name_example', '如：带血的裁纸刀 / 凶器螺丝钉')}
           />
         </PropertyRow>

@@ -1,6 +1,7 @@
 import { CloudUpload, Layers, RefreshCw, Store } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useSignedInUserId } from '#studio/auth/template-service/eligibility.ts';
+import { LoadingPanel } from '#studio/components/EmptyPanel.tsx';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -33,7 +34,7 @@ export function ExtensionsPane() {
       {lists ? (
         <ExtensionTabs lists={lists} backendReading={backendReading} />
       ) : (
-        <p className="panel-empty">{t('left_sidebar.resources.loading', '读取中…')}</p>
+        <LoadingPanel>{t('left_sidebar.resources.loading', '读取中…')}</LoadingPanel>
       )}
     </div>
   );

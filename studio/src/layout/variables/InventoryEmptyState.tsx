@@ -1,4 +1,5 @@
 import { Box, ChartColumn } from 'lucide-react';
+import { EmptyPanel } from '#studio/components/EmptyPanel.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { InventoryKind } from '#studio/state/edits/inventory.ts';
 
@@ -20,11 +21,12 @@ export function InventoryEmptyState({ kind }: { kind: InventoryKind }) {
   const { title, description, hint } = TEXTS[kind];
   const Icon = kind === 'variables' ? ChartColumn : Box;
   return (
-    <div className="inventory-empty">
-      <Icon aria-hidden />
-      <strong>{t(`left_sidebar.${kind}.empty_title`, title)}</strong>
-      <p>{t(`left_sidebar.${kind}.empty_description`, description)}</p>
-      <small>{t(`left_sidebar.${kind}.empty_hint`, hint)}</small>
-    </div>
+    <EmptyPanel
+      icon={<Icon aria-hidden />}
+      title={t(`left_sidebar.${kind}.empty_title`, title)}
+      footer={<small className="text-xs text-faint">{t(`left_sidebar.${kind}.empty_hint`, hint)}</small>}
+    >
+      {t(`left_sidebar.${kind}.empty_description`, description)}
+    </EmptyPanel>
   );
 }

@@ -1,7 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { KeyRound, LoaderCircle } from 'lucide-react';
+import { KeyRound } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
+import { EmptyPanel, LoadingPanel } from '#studio/components/EmptyPanel.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
@@ -36,12 +37,7 @@ export function CloudAssetsTree({ pool, kind, searchQuery }: Pick<AssetPanelProp
       )}
       {rows.length > 0 && <CloudRows rows={rows} projectRoot={projectRoot} />}
       {keys?.length === 0 && <CloudKeysEmptyState />}
-      {!keys && !error && (
-        <div className="asset-empty" role="status">
-          <LoaderCircle size={16} className="animate-spin" />
-          {t('common.loading', '加载中…')}
-        </div>
-      )}
+      {!keys && !error && <LoadingPanel />}
     </>
   );
 }
@@ -83,21 +79,20 @@ function CloudRows({ rows, projectRoot }: { rows: readonly CloudRow[]; projectRo
 function CloudKeysEmptyState() {
   const { t } = useLanguage();
   return (
-    <div className="asset-empty">
-      <span className="mb-1 flex size-10 flex-none items-center justify-center rounded-full bg-accent-soft text-accent">
-        <KeyRound size={18} />
-      </span>
-      <strong>{t('left_sidebar.resources.cloud_empty_title', '还没有绑定秘钥')}</strong>
-      <p>
-        {t(
-          'left_sidebar.resources.cloud_empty_desc',
-          '秘钥在画布端「账户中心 → 秘钥配置」创建。绑定后即可按「秘钥 → 画布 → 素材」浏览并下载云素材。',
-        )}
-      </p>
-      <StudioButton className="mt-2" onClick={() => dialogRegistry.open('builtin.dialog.canvasAssetKeys')}>
-        <KeyRound />
-        {t('left_sidebar.resources.cloud_go_settings', '去配置秘钥')}
-      </StudioButton>
-    </div>
+    <EmptyPanel
+      icon={<KeyRound />}
+      title={t('left_sidebar.resources.cloud_empty_title', '还没有绑定秘钥')}
+      actions={
+        <StudioButton onClick={() => dialogRegistry.open('builtin.dialog.canvasAssetKeys')}>
+          <KeyRound />
+          {t('left_sidebar.resources.cloud_go_settings', '去配置秘钥')}
+        </StudioButton>
+      }
+    >
+      {t(
+        'left_sidebar.resources.cloud_empty_desc',
+        '秘钥在画布端「账户中心 → 秘钥配置」创建。绑定后即可按「秘钥 → 画布 → 素材」浏览并下载云素材。',
+      )}
+    </EmptyPanel>
   );
 }

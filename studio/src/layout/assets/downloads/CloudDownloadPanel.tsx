@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Download, FolderOpen, RotateCw, X } from 'lucide-react';
 import { memo, useState } from 'react';
+import { EmptyPanel } from '#studio/components/EmptyPanel.tsx';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
@@ -44,10 +45,7 @@ export function CloudDownloadPanel({ projectRoot, onOpen }: CloudDownloadPanelPr
         )}
       </header>
       {tasks.length === 0 ? (
-        <div className="asset-empty">
-          <Download />
-          <strong>{t('left_sidebar.resources.cloud_dl_empty', '暂无下载任务')}</strong>
-        </div>
+        <EmptyPanel icon={<Download />} title={t('left_sidebar.resources.cloud_dl_empty', '暂无下载任务')} />
       ) : (
         <div className="min-h-0 flex-[1_1_0] overflow-y-auto">
           <ul aria-label={title}>

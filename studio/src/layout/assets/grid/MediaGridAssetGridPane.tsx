@@ -1,7 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import clsx from 'clsx';
-import { CloudUpload, Film, FolderPlus } from 'lucide-react';
+import { CloudUpload, FolderPlus, Search } from 'lucide-react';
 import { type DragEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { EmptyPanel, LoadingPanel } from '#studio/components/EmptyPanel.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -23,7 +24,8 @@ interface GridPaneProps extends Pick<
   'pool' | 'loading' | 'revealed' | 'onImportFiles' | 'onImportClick'
 > {
   files: readonly FsFile[];
-  emptyHint: string | undefined;
+  /** Its files are those that a search has found. */
+  isSearch: boolean;
 }
 
 /** Files as cards with their pictures. Only the cards in view are drawn. */
@@ -126,25 +128,27 @@ function useCardRows(scroller: RefObject<HTMLDivElement | null>, count: number) 
   return rows;
 }
 
-function NoCards({ loading, emptyHint, onImportClick }: GridPaneProps) {
+function NoCards({ loading, isSearch, onImportClick }: GridPaneProps) {
   const { t } = useLanguage();
-  if (loading) {
+  if (loading) return <LoadingPanel>{t('left_sidebar.resources.loading_media', '读取媒体素材中…')}</LoadingPanel>;
+  if (isSearch)
     return (
-      <div className="asset-empty" role="status">
-        <Film className="animate-spin" />
-        <p>{t('left_sidebar.resources.loading_media', '读取媒体素材中…')}</p>
-      </div>
+      <EmptyPanel icon={<Search />} title={t('left_sidebar.resources.cloud_no_match', '未匹配到相关素材')}>
+        {t('left_sidebar.resources.search_empty_hint', '试试其他关键词')}
+      </EmptyPanel>
     );
-  }
   return (
-    <div className="asset-empty">
-      <CloudUpload />
-      <strong>{emptyHint ?? t('left_sidebar.resources.empty_media', '暂无媒体素材')}</strong>
-      <p>{t('left_sidebar.resources.drop_hint', '从系统访达/资源管理器拖拽素材到此处')}</p>
-      <StudioButton className="mt-2" onClick={onImportClick}>
-        <FolderPlus />
-        {t('left_sidebar.resources.import_btn', '导入素材')}
-      </StudioButton>
-    </div>
+    <EmptyPanel
+      icon={<CloudUpload />}
+      title={t('left_sidebar.resources.empty_media', '暂无媒体素材')}
+      actions={
+        <StudioButton onClick={onImportClick}>
+          <FolderPlus />
+          {t('left_sidebar.resources.import_btn', '导入素材')}
+        </StudioButton>
+      }
+    >
+      {t('left_sidebar.resources.drop_hint', '从系统访达/资源管理器拖拽素材到此处')}
+    </EmptyPanel>
   );
 }

@@ -1,6 +1,7 @@
 import { CloudOff, PackageOpen, RefreshCw, SearchX, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { EXTENSION_SLOT_TAGS } from '#schema';
+import { EmptyPanel } from '#studio/components/EmptyPanel.tsx';
 import { RowSelect, SearchField } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -9,7 +10,6 @@ import { reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecy
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { displayManifest } from '../builtinCards.ts';
-import { ExtensionsEmptyState } from '../ExtensionsEmptyState.tsx';
 import { SlotTagBadges, SlotTagChips } from '../SlotTags.tsx';
 import {
   downloadMarketplacePackage,
@@ -146,47 +146,45 @@ function FilterBar({ filters: { keyword, slots, category }, categories, onChange
 function ReadFailure({ message, onRetry }: { message: string; onRetry: () => void }) {
   const { t } = useLanguage();
   return (
-    <ExtensionsEmptyState
-      tone="error"
+    <EmptyPanel
+      isError
       icon={<CloudOff />}
       title={t('extensions.market.unreadable', '扩展商城读取失败')}
-      description={message}
       actions={
         <StudioButton size="compact" onClick={onRetry}>
           <RefreshCw />
           {t('extensions.market.retry', '重试')}
         </StudioButton>
       }
-    />
+    >
+      {message}
+    </EmptyPanel>
   );
 }
 
 function NoMatch({ onClear }: { onClear: () => void }) {
   const { t } = useLanguage();
   return (
-    <ExtensionsEmptyState
+    <EmptyPanel
       icon={<SearchX />}
       title={t('extensions.market.no_match', '没有找到匹配的扩展')}
-      description={t('extensions.market.no_match_hint', '换个关键词，或清除当前的插槽 / 题材筛选。')}
       actions={
         <StudioButton size="compact" onClick={onClear}>
           {t('extensions.market.clear_filters', '清除筛选')}
         </StudioButton>
       }
-    />
+    >
+      {t('extensions.market.no_match_hint', '换个关键词，或清除当前的插槽 / 题材筛选。')}
+    </EmptyPanel>
   );
 }
 
 function EmptyMarketplace({ installedIds, onSwitchTab }: ExtensionsMarketplaceTabProps) {
   const { t } = useLanguage();
   return (
-    <ExtensionsEmptyState
+    <EmptyPanel
       icon={<PackageOpen />}
       title={t('extensions.market.empty', '扩展商城正在等第一位作者')}
-      description={t(
-        'extensions.market.empty_hint',
-        '官方能力（星路图 / 章节 / 语音 / 证物）随播放器内置，不需要安装。这里只展示社区投稿并通过审核的扩展。',
-      )}
       actions={
         <>
           <StudioButton size="compact" onClick={() => onSwitchTab('publish')}>
@@ -202,6 +200,11 @@ function EmptyMarketplace({ installedIds, onSwitchTab }: ExtensionsMarketplaceTa
           <SlotTagBadges tags={EXTENSION_SLOT_TAGS} />
         </div>
       }
-    />
+    >
+      {t(
+        'extensions.market.empty_hint',
+        '官方能力（星路图 / 章节 / 语音 / 证物）随播放器内置，不需要安装。这里只展示社区投稿并通过审核的扩展。',
+      )}
+    </EmptyPanel>
   );
 }

@@ -1,11 +1,11 @@
 import { Info, PackagePlus } from 'lucide-react';
 import { type ChangeEvent, useCallback, useEffect, useState } from 'react';
+import { EmptyPanel } from '#studio/components/EmptyPanel.tsx';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { ExtensionsEmptyState } from '../ExtensionsEmptyState.tsx';
 import { useMarketplaceCategories } from '../marketplace/useMarketplace.ts';
 import { SlotTagChips } from '../SlotTags.tsx';
 import type { ExtensionLists } from '../useExtensionLists.ts';
@@ -19,11 +19,9 @@ export function ExtensionsPublishTab({ lists, backendReading }: { lists: Extensi
   if (sources.length > 0)
     return <Publishing sources={sources} backendReading={backendReading} onPublished={lists.refresh} />;
   return (
-    <ExtensionsEmptyState
-      icon={<PackagePlus />}
-      title={t('extensions.publish.none', '暂无可投稿的扩展')}
-      description={t('extensions.publish.none_hint', '先创建工程内扩展，或安装一个社区扩展，再回来提交审核。')}
-    />
+    <EmptyPanel icon={<PackagePlus />} title={t('extensions.publish.none', '暂无可投稿的扩展')}>
+      {t('extensions.publish.none_hint', '先创建工程内扩展，或安装一个社区扩展，再回来提交审核。')}
+    </EmptyPanel>
   );
 }
 

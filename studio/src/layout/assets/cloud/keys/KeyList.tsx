@@ -1,5 +1,6 @@
-import { Copy, KeyRound, LoaderCircle, Pencil, RefreshCw, Trash2 } from 'lucide-react';
+import { Copy, KeyRound, Pencil, RefreshCw, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { EmptyPanel, LoadingPanel } from '#studio/components/EmptyPanel.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
@@ -11,26 +12,12 @@ type Editor = 'rename' | 'change' | 'remove';
 export function KeyList({ shown, bindings }: { shown: CanvasAssetKey[]; bindings: KeyBindings }) {
   const { t } = useLanguage();
   const [editors, setEditors] = useState<Partial<Record<Editor, string>>>({});
-  if (!bindings.keys) {
-    return (
-      <div className="asset-empty" role="status">
-        <LoaderCircle size={16} className="animate-spin" />
-        {t('common.loading', '加载中…')}
-      </div>
-    );
-  }
+  if (!bindings.keys) return <LoadingPanel />;
   if (shown.length === 0) {
     return (
-      <div className="asset-empty">
-        <KeyRound />
-        <strong>{t('settings.canvas_asset_keys.empty', '尚未绑定任何秘钥')}</strong>
-        <p>
-          {t(
-            'settings.canvas_asset_keys.empty_hint',
-            '在画布端「账户中心 → 秘钥配置」创建秘钥后，粘贴到上方即可绑定。',
-          )}
-        </p>
-      </div>
+      <EmptyPanel icon={<KeyRound />} title={t('settings.canvas_asset_keys.empty', '尚未绑定任何秘钥')}>
+        {t('settings.canvas_asset_keys.empty_hint', '在画布端「账户中心 → 秘钥配置」创建秘钥后，粘贴到上方即可绑定。')}
+      </EmptyPanel>
     );
   }
   return (
