@@ -192,7 +192,7 @@ test('requests are answered at once, strangers never', async () => {
   expect(page.got).toEqual([]);
 });
 
-test('a film that cannot be played ends the wait of the player and tells the studio', async () => {
+test('the studio hears of a film that cannot be played, which ends the wait, and of what an extension throws', async () => {
   vi.spyOn(console, 'warn').mockImplementation(ignore);
   const page = openPage();
   await page.say(init(makeWork()));
@@ -207,6 +207,10 @@ test('a film that cannot be played ends the wait of the player and tells the stu
   page.screen().events.onFailure('坏了');
   page.session().moves.skipFilm();
   expect([page.session().runner.view?.kind, page.session().scenery.failure]).toEqual(['interaction', '']);
+
+  page.heard();
+  page.session().tellFailure('ext.me.hud', new Error('坏了'));
+  expect(page.heard()).toEqual(['ERROR ext.me.hud: 坏了']);
 });
 
 test('pages over the story hold it until they are closed; who leaves finds his place again', async () => {

@@ -194,6 +194,7 @@ export class SimulatorBridge {
       case 'warning':
         return console.warn(event.message);
       case 'error':
+      case 'extension-failure':
         return this.#send({ type: 'ERROR', message: event.message });
       case 'locked':
         return console.info(`「${session.runner.lock?.label}」需要解锁，故事停在这里`);

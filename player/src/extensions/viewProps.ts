@@ -30,6 +30,8 @@ export interface SurfaceHost {
   /** Without an id, the one on top. */
   closeSurface(surfaceId?: string): void;
   readonly moves: StoryMoves;
+  /** For the author who tries the work in the studio; the browser's console is told anyway. */
+  tellFailure?(extensionOrView: string, error: unknown): void;
 }
 
 /** What official views get beyond the props of all views. */

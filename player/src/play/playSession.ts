@@ -42,7 +42,9 @@ export type SessionEvent =
   /** The player has had enough. */
   | { type: 'left' }
   /** Something about the running stage has changed, perhaps its own variables. */
-  | { type: 'stage' };
+  | { type: 'stage' }
+  /** An extension has thrown; the story goes on. */
+  | { type: 'extension-failure'; message: string };
 
 export interface SessionHost {
   screen(events: ScreenEvents): Screen;
@@ -347,6 +349,11 @@ export class PlaySession {
 
   closeSurface(surfaceId?: string): void {
     this.pages.close(surfaceId);
+  }
+
+  tellFailure(extensionOrView: string, error: unknown): void {
+    const reason = error instanceof Error ? error.message : String(error);
+    this.#host.onEvent({ type: 'extension-failure', message: `${extensionOrView}: ${reason}` });
   }
 
   escape(): void {

@@ -79,6 +79,7 @@ export class Activation {
 
   report(error: unknown): void {
     console.error(`扩展 ${this.extension.id} 出错：`, error);
+    this.player.host.tellFailure?.(this.extension.id, error);
   }
 
   /** Runs code of the extension, whose failure is told and stops nothing. */

@@ -71,8 +71,9 @@ function reconcileBindings(
   return {
     viewConfigs,
     bindings: verdicts.map(([binding, obstacle]) => (obstacle ? { ...binding, enabled: false } : binding)),
-    diagnostics: verdicts.flatMap(([{ id: bindingId }, message]): BindingDiagnostic[] =>
-      message ? [{ code: 'RUNTIME_BINDING_DISABLED', bindingId, message }] : [],
+    // One that is off already was told of before, and each compile would tell it again.
+    diagnostics: verdicts.flatMap(([{ id: bindingId, enabled }, message]): BindingDiagnostic[] =>
+      message && enabled ? [{ code: 'RUNTIME_BINDING_DISABLED', bindingId, message }] : [],
     ),
   };
 }
