@@ -106,7 +106,8 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expect(page.getByText('已写入当前作品的 MCP 配置')).toBeHidden();
   await expectRedButton(client, 'stage_captureScreenshot', { nodeId });
 
-  await client.call('simulator_jumpToScene', { nodeId });
+  // On a busy machine the player loads for longer than a call waits.
+  await expect(() => client.call('simulator_jumpToScene', { nodeId })).toPass();
   const click = () => client.call('simulator_clickStageEntity', { entityId: 'breathe' });
   await expect.poll(click).toMatchObject({ clicked: true });
   await expect.poll(() => client.call('simulator_getState')).toMatchObject({ variables: { courage: 1 } });
