@@ -118,13 +118,13 @@ test('a build holds what players reach, its media by content, the player and one
 });
 
 test("a host's own player is not packed; the author's splash comes along if it is there", async () => {
-  const { json, disk, project } = startMainProcess({ [`${ROOT}/art/logo.jpg`]: 'bG9nbw==' });
+  const { json, disk, project } = startMainProcess({ [`${ROOT}/art/logo...v2.jpg`]: 'bG9nbw==' });
   const build = (customAssetId: string) =>
     exportBuildDistToFolder(ROOT, work({}), undefined, {
       skipWebPackaging: true,
       splash: { mode: 'custom', customAssetId, durationSeconds: 2 },
     });
-  const result = await build('art/logo.jpg');
+  const result = await build('art/logo...v2.jpg');
   expect(result).not.toHaveProperty('zipPath');
   expect([result.webPlayerInstalled, project.installWebPlayerShell.mock.calls.length]).toEqual([false, 0]);
   expect([json('index.json'), disk.get(`${DIST}splash-custom.png`)]).toEqual([{}, 'bG9nbw==']);

@@ -252,10 +252,14 @@ class BuildFolder {
 
   async #writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
-    // The settings may come with a project from elsewhere, and name its keys.
-    const file =
-      source && !isProtectedPath(source) && normalizeNativePath(joinProjectRelativePath(this.projectRoot, source));
-    const picture = file ? await this.bridge.readBinaryFileIfExists(file) : null;
+    // The settings may come with a project from elsewhere, and name its keys or a file outside it.
+    const picture =
+      source && !isProtectedPath(source)
+        ? await this.bridge.readBinaryFileIfExists(
+            normalizeNativePath(`${this.projectRoot}/${source}`),
+            this.projectRoot,
+          )
+        : null;
     if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
     await this.#write(
       'boot-splash.json',
