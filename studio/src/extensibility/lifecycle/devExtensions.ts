@@ -38,7 +38,11 @@ function parseDevManifest(text: string | null): DevExtensionManifest | null {
   return manifest as DevExtensionManifest;
 }
 
-export async function listDevExtensions(projectRoot: string): Promise<DevExtensionItem[]> {
+/** A folder whose manifest can't be read is no extension; `onUnreadable` hears of it. */
+export async function listDevExtensions(
+  projectRoot: string,
+  onUnreadable?: (manifestPath: string) => void,
+): Promise<DevExtensionItem[]> {
   const bridge = globalThis.vantoroDesktop?.project;
   const tree = await bridge?.readDirTreeIfExists(extensionsDevRoot(projectRoot), projectRoot);
   if (!bridge || !tree?.isDir) return [];
@@ -47,8 +51,12 @@ export async function listDevExtensions(projectRoot: string): Promise<DevExtensi
   const items: DevExtensionItem[] = [];
   for (const folder of tree.children.filter(({ isDir }) => isDir)) {
     const folderPath = folder.path;
-    const manifest = parseDevManifest(await bridge.readTextFileIfExists(`${folderPath}/${MANIFEST_FILE}`, projectRoot));
-    if (!manifest) continue;
+    const text = await bridge.readTextFileIfExists(`${folderPath}/${MANIFEST_FILE}`, projectRoot);
+    const manifest = parseDevManifest(text);
+    if (!manifest) {
+      if (text !== null) onUnreadable?.(`${folder.name}/${MANIFEST_FILE}`);
+      continue;
+    }
     const { id } = manifest;
     const mayRun = hasRuntimeManifest(manifest) || hasDevExtensionConsent(folder, id);
     const enabled = mayRun && flags[id] !== false && records.find((record) => record.id === id)?.enabled !== false;

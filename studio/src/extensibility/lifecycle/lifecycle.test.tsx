@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { clearLogs } from '#studio/diagnostics/consoleLog.ts';
+import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
 import { commandRegistry, panelRegistry } from '#studio/registries/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
@@ -59,8 +59,9 @@ function receiveEditorExtension(body = `host.commandRegistry.register({ id: 'ext
 
 test('a received editor extension is off until the author reloads it, and goes with its folder', async () => {
   receiveEditorExtension();
-  files[`${ROOT}/extensions-dev/0/manifest.json`] = 'null';
+  files[`${ROOT}/extensions-dev/0/manifest.json`] = '{"id": "ext.dev.b",}';
   await lifecycle.activateDevExtensions(ROOT);
+  expect(getRecentLogs(9).map(({ msg }) => msg)).toContainEqual(expect.stringContaining('0/manifest.json'));
   const [item] = await listDevExtensions(ROOT);
   expect(item).toEqual({
     folderPath: FOLDER,

@@ -163,9 +163,13 @@ export const reloadAllEnabledDevExtensions = (
   isCurrent: StillCurrent = () => true,
 ): Promise<void> => loadEnabledDevExtensions(projectRoot, reloadExtension, isCurrent);
 
+/** Its row is gone from the list, so nothing else would tell the author of a slip. */
+const tellUnreadable = (path: string): void =>
+  pushLog('error', translate('extensions.log.manifest_unreadable', '', { path }));
+
 function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: StillCurrent): Promise<void> {
   return inCompileOrder(projectRoot, async () => {
-    const [items, installed] = await Promise.all([listDevExtensions(projectRoot), listInstalled()]);
+    const [items, installed] = await Promise.all([listDevExtensions(projectRoot, tellUnreadable), listInstalled()]);
     if (!isCurrent()) return;
     reconcileVanishedDevExtensions(projectRoot, new Set(items.map(({ manifest }) => manifest.id)));
     for (const item of items) {
