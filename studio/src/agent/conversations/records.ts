@@ -37,6 +37,8 @@ export interface AgentUiMessage {
   queueId?: string;
   queueState?: 'queued' | 'injected';
   taskId?: string;
+  /** When the task began, in milliseconds since 1970. */
+  startedAt?: number;
   thinking?: string;
   isThinking?: boolean;
   toolCalls?: AgentToolStep[];

@@ -36,8 +36,8 @@ export async function revertModificationAt(messageIndex: number): Promise<boolea
   const first = tasks.find(changedWork);
   const load: Revert['load'] =
     first && (async (root) => first.preModificationSnapshot ?? loadCheckpoint(root, first.taskId ?? ''));
-  const takenAt = first?.toolCalls?.[0]?.startedAt;
-  return revert({ description: translate('agent.undo.turn', '撤销智能体修改'), load, takenAt, tasks });
+  const description = translate('agent.undo.turn', '撤销智能体修改');
+  return revert({ description, load, takenAt: first?.startedAt, tasks });
 }
 
 export async function revertStepAt(messageIndex: number, toolCallId: string): Promise<boolean> {

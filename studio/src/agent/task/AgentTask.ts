@@ -106,7 +106,7 @@ export class AgentTask implements SessionTaskHandlers {
     this.#conversations.updateSessionMessages(this.#sessionId, (messages) => [
       ...messages,
       { role: 'user', text: this.#text, sender },
-      { role: 'assistant', text: '', taskId },
+      { role: 'assistant', text: '', taskId, startedAt: this.#startedAt },
     ]);
     return this.#advance(async () => {
       onAccepted?.(taskId);

@@ -87,7 +87,10 @@ test('a task is one undo step, is settled once for each call, and can be reverte
     const meta = { ...main.meta, gameCoverAssetId: 'images/cover.png' };
     return { ...work, main: { ...main, meta }, markdown: image };
   });
-  await ask('加两场', { calls: [call('graph_getChapter'), add('甲'), add('乙')] }, { text: '都加好了。' });
+  const asked = ask('加两场', { calls: [call('graph_getChapter'), add('甲'), add('乙')] }, { text: '都加好了。' });
+  // While the model thinks, the author puts the cover elsewhere.
+  await logMoves(root(), [{ oldRelPath: 'images', newRelPath: 'art' }]);
+  await asked;
   expect(answer()).toMatchObject({ text: '都加好了。', status: 'success', costCredits: 0.22, hasModifications: true });
   expect(answer().toolCalls!.map(({ hasCheckpoint }) => hasCheckpoint)).toEqual([undefined, true, true]);
   expect(requests('settle')).toMatchObject([{ totalTokens: { prompt: 2000, completion: 200 }, toolCallCount: 3 }]);
@@ -97,7 +100,6 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   editHistory.redo();
 
   await reopen();
-  await logMoves(root(), [{ oldRelPath: 'images', newRelPath: 'art' }]);
   expect(await agent.revertStep(1, answer().toolCalls![2]!.toolCallId)).toBe(true);
   expect(scenes()).toEqual(['甲']);
   expect(await agent.revertModification(1)).toBe(true);

@@ -29,8 +29,9 @@ async function readMoves(projectRoot: string): Promise<Move[]> {
 }
 
 export function logMoves(projectRoot: string, changes: readonly PathChange[]): Promise<void> {
+  const move = { at: Date.now(), changes };
   return inOrder(projectRoot, async () => {
-    const moves = [...(await readMoves(projectRoot)), { at: Date.now(), changes }].slice(-MOST_MOVES);
+    const moves = [...(await readMoves(projectRoot)), move].slice(-MOST_MOVES);
     await getProjectBridge().writeTextFile(logPath(projectRoot), JSON.stringify(moves));
   });
 }
