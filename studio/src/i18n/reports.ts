@@ -10,9 +10,11 @@ interface KnownReport {
 
 let patterns: KnownReport[] | undefined;
 
+/** The longest first: "[缓存复用] {file}" would else take in what says more after that sign. */
 const readPatterns = (): KnownReport[] =>
   Object.entries(REPORTS)
     .filter(([text]) => /\{\w+\}/.test(text))
+    .toSorted(([a], [b]) => b.length - a.length)
     .map(([text, english]) => {
       const literal = text.replace(/[$()*+.?[\\\]^|]/g, String.raw`\$&`);
       return { english, pattern: new RegExp(`^${literal.replace(/\{(\w+)\}/g, '(?<$1>.*)')}$`, 's') };

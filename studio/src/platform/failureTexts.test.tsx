@@ -21,6 +21,7 @@ test('failures are told in the language of the page', async () => {
     ['Error: 该作品已在另一个窗口中打开', 'This work is already open in another window'],
     ['Error: 「a (2).png」已存在', '“a (2).png” already exists'],
     ['视频转码失败（FFmpeg 退出码 1）：未提供错误详情', 'Video conversion failed (FFmpeg, code 1): no details'],
+    ['[缓存复用] 增量构建保持最新: 雨.mp4', '[Unchanged] 雨.mp4'],
     ['Error: 尚无译文', '尚无译文'],
   ];
   for (const [failure, text] of cases) expect(errorText(new Error(failure))).toBe(text);
