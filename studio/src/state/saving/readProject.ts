@@ -3,11 +3,10 @@ import { healVoiceLayerSnapshot } from '#core';
 import { notifyPloqLoadWarning } from '../bundle/loadWarnings.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
+import { newOriginalsFolder } from '../files/originals.ts';
 import { prepareNextCommit, readBetweenCommits, rememberEntryBaseline, type StoryEntries } from './entryBaseline.ts';
 
 const MAIN = 'main.json';
-/** Holds story files as they were before a save left out what could not be read of them. */
-const ORIGINALS_DIR = '.HV/originals';
 
 /** Reads the story files of a project; what they hold is the baseline of the saves that follow. */
 export async function readSnapshotFromDisk(bridge: ProjectBridge, projectRoot: string): Promise<PloqSnapshot> {
@@ -79,11 +78,12 @@ function isStoryPath(path: string): boolean {
   }
 }
 
+/** Before a save leaves out what could not be read of them. */
 async function writeOriginals(
   bridge: ProjectBridge,
   projectRoot: string,
   originals: ReadonlyMap<string, string>,
 ): Promise<void> {
-  const folder = `${projectRoot}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
+  const folder = `${projectRoot}/${newOriginalsFolder()}`;
   for (const [path, text] of originals) await bridge.writeTextFile(`${folder}/${path}`, text);
 }
