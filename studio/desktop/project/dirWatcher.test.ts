@@ -58,9 +58,12 @@ test('a folder that was away, as on an unplugged drive, is watched again', async
   await vi.waitFor(() => expect(warn).toHaveBeenCalled());
   warn.mockRestore();
   renameSync(await folderWith({ 'a.png': '' }), root);
-  await vi.waitFor(() => expect(window.sent).toHaveLength(2));
+  const events = () => window.sent.map(([channel]) => channel);
+  const ofReturn = ['extensions:dev-dir-changed', 'project:dir-changed'];
+  await vi.waitFor(() => expect(events().slice(-2)).toEqual(ofReturn));
+  window.sent.length = 0;
   await putFiles(root, { 'b.png': '' });
-  await vi.waitFor(() => expect(window.sent).toHaveLength(3));
+  await vi.waitFor(() => expect(events()).toEqual(['project:dir-changed']));
   await window.destroy();
 });
 
