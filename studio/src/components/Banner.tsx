@@ -1,6 +1,8 @@
 import clsx from 'clsx';
-import { CircleAlert, CircleCheck, type LucideIcon } from 'lucide-react';
+import { CircleAlert, CircleCheck, type LucideIcon, X } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { IconButton, StudioButton } from './StudioButton.tsx';
 
 interface BannerProps {
   tone: 'ok' | 'err';
@@ -8,28 +10,37 @@ interface BannerProps {
   text: string;
   onRetry?: () => void;
   retryLabel?: string;
+  onClose?: () => void;
+  closeLabel?: string;
+  /** Another way on. */
+  children?: ReactNode;
 }
 
 /** What came of the last thing tried in a form or a list; it stays until the next. */
-export function Banner({ tone, icon, text, onRetry, retryLabel }: BannerProps) {
+export function Banner({ tone, icon, text, onRetry, retryLabel, onClose, closeLabel, children }: BannerProps) {
   const { t } = useLanguage();
   const isOk = tone === 'ok';
   const Icon = icon ?? (isOk ? CircleCheck : CircleAlert);
   return (
-    <p
+    <div
       role={isOk ? 'status' : 'alert'}
-      className={clsx(
-        'flex items-start gap-2 rounded-md px-3 py-2',
-        isOk ? 'bg-ok/12 text-ok' : 'bg-err-soft text-err',
-      )}
+      className={clsx('flex flex-none items-center gap-2 rounded-md px-3 py-1.5', isOk ? 'bg-ok/12' : 'bg-err-soft')}
     >
-      <Icon size={14} className="mt-0.5 flex-none" aria-hidden />
-      <span className="min-w-0 flex-1 wrap-anywhere">{text}</span>
+      <Icon size={14} className={clsx('flex-none', isOk ? 'text-ok' : 'text-err')} aria-hidden />
+      <p className="max-h-40 min-w-0 flex-1 overflow-y-auto py-0.5 wrap-anywhere whitespace-pre-line select-text">
+        {text}
+      </p>
+      {children}
       {onRetry && (
-        <button type="button" className="flex-none text-text hover:underline" onClick={onRetry}>
+        <StudioButton size="compact" onClick={onRetry}>
           {retryLabel ?? t('left_sidebar.resources.cloud_dl_retry', '重试')}
-        </button>
+        </StudioButton>
       )}
-    </p>
+      {onClose && (
+        <IconButton label={closeLabel ?? t('common.close', '关闭')} onClick={onClose}>
+          <X />
+        </IconButton>
+      )}
+    </div>
   );
 }

@@ -1,6 +1,7 @@
 /** Sends the picture to be separated, shows how far the task is, and then its layers. */
-import { Layers, LoaderCircle, TriangleAlert, WandSparkles } from 'lucide-react';
+import { Layers, LoaderCircle, WandSparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { LAYER_DECOMPOSE_MODEL_KEY } from '#studio/state/images/ai/decompose.ts';
 import { useEditorState, useSession, useTexts } from '../views/context.ts';
@@ -44,13 +45,7 @@ export function AiLayersPanel() {
         )}
       </p>
       {error && (
-        <div className="image-notice is-error" role="alert">
-          <TriangleAlert size={14} className="flex-none" />
-          <span className="flex-1">{error}</span>
-          <StudioButton size="compact" onClick={() => runSeparation(editor)}>
-            {t('retry', '重试')}
-          </StudioButton>
-        </div>
+        <Banner tone="err" text={error} retryLabel={t('retry', '重试')} onRetry={() => runSeparation(editor)} />
       )}
       <Field label={t('prompt_label', '提示词（可选）')}>
         <textarea

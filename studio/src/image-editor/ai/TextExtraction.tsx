@@ -1,5 +1,6 @@
 /** The text tab's part in lifting the text out of the picture. */
 import { Check, LoaderCircle, Plus, Trash2, WandSparkles } from 'lucide-react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useEditorState, useSession, useTexts } from '../views/context.ts';
 import { SafeImage } from '../views/SafeImage.tsx';
@@ -30,11 +31,7 @@ export function ExtractResults() {
   const { error, results } = useEditorState((state) => state.extraction);
   return (
     <>
-      {error && (
-        <p className="image-notice is-error" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Banner tone="err" text={error} />}
       {results.length > 0 && (
         <section className="flex flex-col gap-1.5 rounded-md border border-line p-2">
           <h3 className="font-semibold">{`${t('extract_results', '提取结果')} (${results.length})`}</h3>

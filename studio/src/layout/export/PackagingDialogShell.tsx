@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, FolderOpen, X } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -8,7 +9,6 @@ import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
 import { PackagingProgressPanel } from './PackagingProgressPanel.tsx';
-import { ErrorBox } from './sections.tsx';
 import type { PackagingRun } from './usePackagingRun.ts';
 
 export type SetupTab = 'overview' | 'config';
@@ -56,7 +56,7 @@ export function PackagingDialogShell(props: PackagingDialogShellProps) {
     >
       {status === 'ready' ? props.children : <PackagingProgressPanel steps={props.steps} run={run} />}
       {status === 'done' && props.result}
-      {status === 'error' && <ErrorBox text={run.errorMessage} />}
+      {status === 'error' && run.errorMessage && <Banner tone="err" text={run.errorMessage} />}
     </DialogWindow>
   );
 }

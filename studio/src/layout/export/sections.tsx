@@ -1,6 +1,6 @@
 // The pieces that the settings of all exports are made of.
 import clsx from 'clsx';
-import { ArrowRight, CircleAlert, Film, RefreshCw, Sparkles } from 'lucide-react';
+import { ArrowRight, Film, RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover, PropertyRow } from '#studio/components/inspector/index.ts';
@@ -53,16 +53,6 @@ export function Fact({ label, tone, code, children }: FactProps) {
       <div className={clsx(tone && `is-${tone}`, code && 'font-mono')}>{children}</div>
     </div>
   );
-}
-
-export function ErrorBox({ text, children }: { text: string | undefined; children?: ReactNode }) {
-  return text ? (
-    <div className="packaging-error" role="alert">
-      <CircleAlert />
-      <p>{text}</p>
-      {children}
-    </div>
-  ) : null;
 }
 
 export function ToDetails({ hint, label, onClick }: { hint: string; label: string; onClick: () => void }) {

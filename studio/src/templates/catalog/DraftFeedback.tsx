@@ -1,6 +1,6 @@
+import { Banner } from '#studio/components/Banner.tsx';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { ErrorLine } from '../ErrorLine.tsx';
 import { formatBytes } from '../formatBytes.ts';
 import type { DraftProgress, DraftState } from './useDraftMaking.ts';
 
@@ -16,7 +16,7 @@ export function DraftFeedback({
   return (
     <>
       {state.progress && <WelcomeTemplateDownloadProgress progress={state.progress} failed={failed} />}
-      {failed && <ErrorLine>{describeError(state.error)}</ErrorLine>}
+      {failed && <Banner tone="err" text={describeError(state.error)} />}
     </>
   );
 }

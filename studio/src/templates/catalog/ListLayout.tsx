@@ -1,10 +1,10 @@
 /** The frame that the catalog and the review list share: heading and search, the cards, the pager. */
 import { ChevronLeft, ChevronRight, type LucideIcon, RefreshCw } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { SearchField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { ErrorLine } from '../ErrorLine.tsx';
 import { CardGrid } from '../start-page/CardGrid.tsx';
 import { EmptyState, LoadingLine } from '../start-page/EmptyState.tsx';
 import type { TemplateList } from './useTemplateList.ts';
@@ -32,7 +32,7 @@ export function WelcomeTemplateListLayout<Item>(props: WelcomeTemplateListLayout
 
   const body = () => {
     if (list.loading) return <LoadingLine>{props.loadingText}</LoadingLine>;
-    if (list.error !== undefined) return <ErrorLine>{props.describeError(list.error)}</ErrorLine>;
+    if (list.error !== undefined) return <Banner tone="err" text={props.describeError(list.error)} />;
     if (list.items.length > 0) {
       return (
         <div data-hint-anchor={props.hintAnchor}>

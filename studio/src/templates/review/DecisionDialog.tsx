@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { useTemplateReviewEligibilityState } from '#studio/auth/template-service/eligibility.ts';
 import { TemplateApiError } from '#studio/auth/template-service/request.ts';
 import { type ReviewAction, type ReviewItem, templateReviewApi } from '#studio/auth/template-service/review.ts';
@@ -6,7 +7,6 @@ import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { ErrorLine } from '../ErrorLine.tsx';
 
 const MAX_REASON_LENGTH = 1000;
 
@@ -94,7 +94,7 @@ export function TemplateReviewDecisionDialog({ item, action, onRefresh, onDecide
             />
           </label>
         )}
-        {error && <ErrorLine>{error}</ErrorLine>}
+        {error && <Banner tone="err" text={error} />}
       </div>
     </DialogWindow>
   );

@@ -1,10 +1,8 @@
 import clsx from 'clsx';
-import { CircleAlert, X } from 'lucide-react';
 import { type ChangeEvent, type CSSProperties, lazy, Suspense, useMemo, useRef, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { Banner } from '#studio/components/Banner.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { useTemplateReviewEligibilityState } from '#studio/auth/template-service/eligibility.ts';
-import { IconButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
 import { useSettingsHintContext } from '#studio/registries/signals/trackers.ts';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
@@ -136,7 +134,7 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
               isTemplateList ? 'h-full pb-4' : 'max-w-[1600px] pb-8',
             )}
           >
-            {workspace.error && <ErrorBanner text={workspace.error} onClose={() => workspace.setError('')} />}
+            {workspace.error && <Banner tone="err" text={workspace.error} onClose={() => workspace.setError('')} />}
             <Suspense>{section()}</Suspense>
           </div>
         </div>
@@ -160,20 +158,6 @@ function TitleBar({ isOverlay, controlsWidth }: { isOverlay: boolean; controlsWi
     <div className={clsx('flex flex-none', isOverlay ? 'h-8' : 'h-4')} style={style as CSSProperties}>
       <div className="flex-1 [-webkit-app-region:drag]" />
       <div className="w-(--window-controls-width,0px)" />
-    </div>
-  );
-}
-
-function ErrorBanner({ text, onClose }: { text: string; onClose: () => void }) {
-  const { t } = useLanguage();
-  const close = t('common.close', '关闭');
-  return (
-    <div role="alert" className="flex items-center gap-3 rounded-md bg-err-soft py-2 pr-2 pl-4">
-      <CircleAlert size={16} className="flex-none text-err" aria-hidden />
-      <p className="min-w-0 flex-1 wrap-anywhere">{text}</p>
-      <IconButton label={close} onClick={onClose}>
-        <X />
-      </IconButton>
     </div>
   );
 }

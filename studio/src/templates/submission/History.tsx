@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { type SubmissionHistoryItem, templateSubmissionApi } from '#studio/auth/template-service/submission.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { ErrorLine } from '../ErrorLine.tsx';
 
 const STATUS_TONES: Partial<Record<SubmissionHistoryItem['status'], string>> = {
   pending_review: 'text-accent',
@@ -36,7 +36,7 @@ export function SubmissionHistory({ busy, submitted }: { busy: boolean; submitte
           {t('common.refresh', '刷新')}
         </StudioButton>
       </header>
-      {!loading && read.error && <ErrorLine>{read.error}</ErrorLine>}
+      {!loading && read.error && <Banner tone="err" text={read.error} />}
       {!loading && !read.error && read.items.length === 0 && (
         <p data-hint-anchor="template-submission-empty" className="rounded-md bg-field p-3 text-muted">
           <b className="block font-semibold text-text">{t('templateSubmission.hintTitle', '提交当前作品')}</b>

@@ -1,5 +1,6 @@
 import { CircleCheck } from 'lucide-react';
 import { useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { Checkbox } from '#studio/components/inputs/index.ts';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
@@ -7,7 +8,6 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useHintCompletion } from '#studio/settings/onboarding/scheduler.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
-import { ErrorLine } from '../ErrorLine.tsx';
 import { formatBytes } from '../formatBytes.ts';
 import { AssetTranscodePanel } from './AssetTranscode.tsx';
 import { SubmissionHistory } from './History.tsx';
@@ -96,7 +96,7 @@ export function TemplateSubmissionDialog({ onClose }: { onClose: () => void }) {
             {t('templateSubmission.pending_review', '待审核')}
           </p>
         )}
-        {error && <ErrorLine>{error}</ErrorLine>}
+        {error && <Banner tone="err" text={error} />}
         <SubmissionHistory busy={busy} submitted={submitted} />
       </div>
     </DialogWindow>

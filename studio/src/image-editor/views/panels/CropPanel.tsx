@@ -1,4 +1,5 @@
-import { Check, LoaderCircle, Redo2, Undo2, X } from 'lucide-react';
+import { Check, LoaderCircle, Redo2, Undo2 } from 'lucide-react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { applyCrop, canStepCrop, setAspectRatio, stepCrop } from '../../core/cropping.ts';
 import { ASPECT_RATIO_PRESETS } from '../../layers/crop.ts';
@@ -56,12 +57,7 @@ export function CropPanel() {
           {isCropLoading ? t('processing', '处理中') : t('apply', '应用裁剪')}
         </StudioButton>
       </div>
-      {cropError && (
-        <button type="button" className="image-notice is-error" onClick={() => editor.set({ cropError: '' })}>
-          <span className="flex-1">{cropError}</span>
-          <X size={12} className="flex-none" />
-        </button>
-      )}
+      {cropError && <Banner tone="err" text={cropError} onClose={() => editor.set({ cropError: '' })} />}
     </>
   );
 }

@@ -1,8 +1,9 @@
 /** Every layer, the top one first. Each row follows its own layer, so a drag draws one of them again. */
 import clsx from 'clsx';
-import { Eye, EyeOff, FileUp, Paintbrush, Trash2, Type, X } from 'lucide-react';
+import { Eye, EyeOff, FileUp, Paintbrush, Trash2, Type } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { createEmptyPloqResources } from '#schema';
+import { Banner } from '#studio/components/Banner.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { setActiveTab, toggleBackgroundVisibility } from '../../core/commands.ts';
@@ -61,12 +62,12 @@ function AddingRow() {
   return (
     <>
       {error && (
-        <div className="image-notice is-error py-1 pr-1" role="alert">
-          <span className="flex-1">{error}</span>
-          <IconButton label={t('close_error', '关闭错误提示')} onClick={() => editor.set({ stickerError: '' })}>
-            <X />
-          </IconButton>
-        </div>
+        <Banner
+          tone="err"
+          text={error}
+          closeLabel={t('close_error', '关闭错误提示')}
+          onClose={() => editor.set({ stickerError: '' })}
+        />
       )}
       <Field label={t('add_image', '添加图片')}>
         <div className="flex gap-1.5">

@@ -1,5 +1,6 @@
 import { LogIn, Package, Smartphone } from 'lucide-react';
 import { useCallback, useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -14,7 +15,7 @@ import { PACKAGE_NAME_REGEX, transcodeSelectionOf } from '#studio/state/export/p
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
-import { ErrorBox, ToDetails, TranscodeCard } from '../sections.tsx';
+import { ToDetails, TranscodeCard } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
@@ -102,16 +103,17 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
         <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
         {tab === 'overview' ? (
           <>
-            <ErrorBox
-              text={
-                user ? undefined : t('packaging.dialog.signed_out', '尚未登录创作者账号。打包时需要向云端登记作品。')
-              }
-            >
-              <StudioButton size="compact" onClick={signIn}>
-                <LogIn />
-                {t('welcome.login_card.sign_in', '立即登录')}
-              </StudioButton>
-            </ErrorBox>
+            {!user && (
+              <Banner
+                tone="err"
+                text={t('packaging.dialog.signed_out', '尚未登录创作者账号。打包时需要向云端登记作品。')}
+              >
+                <StudioButton size="compact" onClick={signIn}>
+                  <LogIn />
+                  {t('welcome.login_card.sign_in', '立即登录')}
+                </StudioButton>
+              </Banner>
+            )}
             <AndroidPackageOverviewCard
               android={config.android}
               variant={baseVariant}

@@ -1,10 +1,11 @@
 import { KeyRound } from 'lucide-react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { type BillingKey, fetchBillingKeys } from '#studio/auth/billing-keys/billingKeys.ts';
 import { RowSelect } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
-import { Card, ErrorBox } from '../sections.tsx';
+import { Card } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 
 const optionOf = (t: TranslateFn, { id, label, keyMasked: key, walletCredits: credits, status }: BillingKey) => {
@@ -24,6 +25,7 @@ export function BillingKeySelector({ value, onChange }: BillingKeySelectorProps)
   const { value: listed, error, askAgain } = useAnswer(fetchBillingKeys);
   const keys = (listed ?? []).filter(({ status }) => status !== 'revoked');
   const isDisabled = keys.some(({ id, status }) => id === value && status === 'disabled');
+  const problem = isDisabled ? text('disabled_note') : error;
   const manage = () =>
     dialogRegistry.open('builtin.dialog.accountCenter', { initialSection: 'billing-keys', onCancel: askAgain });
   return (
@@ -42,7 +44,7 @@ export function BillingKeySelector({ value, onChange }: BillingKeySelectorProps)
           {text('manage')}
         </StudioButton>
       </div>
-      <ErrorBox text={isDisabled ? text('disabled_note') : error} />
+      {problem && <Banner tone="err" text={problem} onRetry={isDisabled ? undefined : askAgain} />}
     </Card>
   );
 }

@@ -1,5 +1,6 @@
 import { AppWindow, FolderOpen, ShieldCheck, X } from 'lucide-react';
 import { useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { Checkbox, DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover, PropertyRow } from '#studio/components/inspector/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
@@ -8,7 +9,7 @@ import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { type DesktopPlatform, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { DesktopSection } from '#studio/state/export/packagingConfig.ts';
-import { AppNameRow, Card, ErrorBox } from '../sections.tsx';
+import { AppNameRow, Card } from '../sections.tsx';
 
 interface DesktopFormProps {
   projectRoot: string;
@@ -127,7 +128,7 @@ function CodeSigning({ projectRoot, workTitle, desktop, onChange }: DesktopFormP
         />
       </PropertyRow>
       {outcome.info && <p className="packaging-note">{outcome.info}</p>}
-      <ErrorBox text={outcome.error} />
+      {outcome.error && <Banner tone="err" text={outcome.error} />}
       <div className="packaging-hint">
         <p>{text('none')}</p>
         <StudioButton size="compact" title={text('generate_hint')} loading={isGenerating} onClick={generate}>
