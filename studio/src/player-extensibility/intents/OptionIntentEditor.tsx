@@ -8,6 +8,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { type ExpansionResult, mergeExpansions } from './expansion.ts';
+import { parseList, parseSentences } from './typedHints.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 
@@ -17,13 +18,6 @@ export interface OptionIntentEditorProps {
   onChange: (value: OptionIntents) => void;
   prompt?: string;
 }
-
-/** Splits what an author types into entries: by commas of every kind and by lines. */
-const parseList = (text: string): string[] =>
-  text
-    .split(/[,，、\r\n]+/)
-    .map((entry) => entry.trim())
-    .filter(Boolean);
 
 /** What players may say or type for each option. */
 export function OptionIntentEditor({ options, value, onChange, prompt }: OptionIntentEditorProps) {
@@ -130,7 +124,6 @@ function OptionHints({ option: { id, text, type }, hints, onEdit }: OptionHintsP
       </button>
       {isOpen && (
         <div className="intent-option-body">
-          {/* Only what was typed is read again: a generated sentence may hold a comma. */}
           <PropertyRow label={keywordsLabel}>
             <DebouncedTextField
               value={keywords.join('，')}
@@ -145,7 +138,7 @@ function OptionHints({ option: { id, text, type }, hints, onEdit }: OptionHintsP
               textarea
               rows={3}
               value={utterances.join('\n')}
-              onCommit={(typed) => onEdit({ utterances: parseList(typed) })}
+              onCommit={(typed) => onEdit({ utterances: parseSentences(typed, utterances) })}
               debounceMs={Infinity}
               placeholder={t('inspector.intent.sentences_example', '偷偷绕过去\n从背后摸上去')}
               ariaLabel={sentencesLabel}

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { matchIntentRemotely } from './remoteMatching.ts';
 import { uploadAudioBlobToOss } from './audioUpload.ts';
 import { expandUtterances, mergeExpansions } from './expansion.ts';
+import { parseSentences } from './typedHints.ts';
 
 const backend = vi.fn<typeof fetch>();
 const answer = (body: unknown, status = 200) => backend.mockResolvedValueOnce(Response.json(body, { status }));
@@ -31,6 +32,14 @@ test('new sentences join the author’s own, without those that say the same', a
     a: { keywords: ['绕'], utterances: ['绕过去！', '走正门'] },
     b: { utterances: ['等等'] },
   });
+});
+
+test('editing one sentence leaves the generated ones whole', () => {
+  expect(parseSentences('好，走吧\n绕过去，躲起来\n\n', ['好，走吧', '绕过去'])).toEqual([
+    '好，走吧',
+    '绕过去',
+    '躲起来',
+  ]);
 });
 
 test('every failure is a result, and a lack of credits is told to the page', async () => {
