@@ -446,6 +446,6 @@ export class PlaySession {
   #save(): void {
     // Before a lock a handle may count as passed that the story never followed.
     if (this.runner.view && !this.runner.lock)
-      this.saves.keepPlace(this.runner.journey.progress, this.runner.journey.capture());
+      this.saves.keepPlace(this.runner.journey.progress, this.runner.journey.continuation());
   }
 }

@@ -169,6 +169,16 @@ export class Journey {
     };
   }
 
+  /** Where the story goes on another day: from the ending of a won chapter, with the next one. */
+  continuation(): SavedPlace | null {
+    const { view, graph, declared, variables } = this.#story;
+    if (view?.kind !== 'ending' || view.nextChapterIndex === undefined) return this.capture();
+    const { nextChapterIndex: chapterIndex } = view;
+    const place = { chapterIndex, sceneId: graph.entryOf(chapterIndex)!.id, interactionId: '', time: 0 };
+    const first = this.progress.chapterEntries[chapterIndex];
+    return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
+  }
+
   /** Goes on from a saved place; false when its node has gone since. */
   resume(place: SavedPlace): boolean {
     const { interactionId, sceneId, origin, time, behind, variables, history } = place;

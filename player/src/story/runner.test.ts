@@ -117,8 +117,14 @@ test('a victory unlocks the next chapter; on tour the story goes on by itself', 
   expect(tell()).toEqual(['scene one', 'gold=2', 'completion']);
   expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: 1 });
   expect(runner.journey.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
+
+  const anotherDay = play(twoChapters);
+  anotherDay.runner.journey.resume(runner.journey.continuation()!);
+  expect([anotherDay.runner.view?.node.id, anotherDay.runner.variables.get('gold')]).toEqual(['two', 2]);
   runner.journey.restartChapter(1);
   expect([tell(), runner.variables.get('gold')]).toEqual([['scene two'], 2]);
+  runner.mediaEnded();
+  expect(runner.journey.continuation()).toBeNull();
 
   const tour = play(twoChapters, { autoTour: true });
   tour.runner.start();
