@@ -10,19 +10,12 @@ import {
   type PloqSnapshot,
   resolveSceneVideoUrl,
 } from '#schema';
-import {
-  clampVariables,
-  computeOptionEffects,
-  createConnectivityEdgeId,
-  createInitialVars,
-  isOptionEnabled,
-  type StoryVariables,
-  TIMEOUT_HANDLE_ID,
-} from '#core';
+import { createConnectivityEdgeId, TIMEOUT_HANDLE_ID } from '#core';
 import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
 import { type ChapterGraph, connectionsFrom, getChapterGraph, getWaysOut } from './chapterGraph.ts';
+import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
 
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
@@ -47,11 +40,12 @@ interface PlayState {
   chapterIndex: number;
   sceneId: string;
   nextHandleIndex: number;
-  variables: StoryVariables;
+  variables: VariableChanges;
 }
 
 interface Search {
   snapshot: PloqSnapshot;
+  variables: ChangingVariables;
   maxStates: number;
   budget: Budget;
   states: PlayState[];
@@ -76,6 +70,7 @@ export function* analyzingConnectivity(
 ): Steps<ConnectivityResult> {
   const search: Search = {
     snapshot,
+    variables: new ChangingVariables(snapshot.variables),
     maxStates,
     budget: { used: 0, incomplete: false },
     states: [],
@@ -86,7 +81,7 @@ export function* analyzingConnectivity(
     blockedInteractions: new Set(),
     exitableInteractions: new Set(),
   };
-  enterChapter(search, 0, createInitialVars(snapshot.variables));
+  enterChapter(search, 0, new Map());
   // The list grows while it is read.
   for (const state of search.states) {
     if (search.budget.incomplete || !consumeBudget(search.budget, maxStates)) break;
@@ -96,7 +91,7 @@ export function* analyzingConnectivity(
   return summarize(search);
 }
 
-function enterChapter(search: Search, chapterIndex: number, variables: StoryVariables): void {
+function enterChapter(search: Search, chapterIndex: number, variables: VariableChanges): void {
   const entry = pickEntryScene(search.snapshot.chapters[chapterIndex]);
   if (entry) enqueue(search, { chapterIndex, sceneId: entry.id, nextHandleIndex: 0, variables });
 }
@@ -165,7 +160,7 @@ function followFromScene(
 
 interface Visit {
   interactionId: string;
-  variables: StoryVariables;
+  variables: VariableChanges;
   /** The interactions passed since the last scene. */
   before?: Visit;
 }
@@ -190,7 +185,7 @@ function playInteractions(
 
     const { exits, timeout } = getWaysOut(graph, interaction);
     const next: Visit[] = [];
-    const follow = (connection: PloqConnection, changed: StoryVariables) => {
+    const follow = (connection: PloqConnection, changed: VariableChanges) => {
       const { target } = connection;
       search.followed.add(connection);
       if (graph.scenes.has(target)) {
@@ -201,9 +196,9 @@ function playInteractions(
     };
     let hasWayOut = timeout !== undefined;
     for (const { terms, connection } of exits) {
-      if (!isOptionEnabled(terms, variables)) continue;
+      if (!search.variables.allows(terms, variables)) continue;
       hasWayOut = true;
-      const changed = clampVariables(search.snapshot.variables, computeOptionEffects(variables, terms));
+      const changed = search.variables.after(terms, variables);
       if (connection) follow(connection, changed);
       else enqueue(search, { ...origin, variables: changed });
     }
@@ -262,10 +257,10 @@ function hasConfiguredVideo(snapshot: PloqSnapshot, { videoAssetId }: PloqScene)
   return resolveSceneVideoUrl(snapshot.resources, videoAssetId).trim() !== '';
 }
 
-const fingerprints = new WeakMap<StoryVariables, string>();
+const fingerprints = new WeakMap<VariableChanges, string>();
 
 /** Equal for equal variables. */
-function fingerprint(variables: StoryVariables): string {
+function fingerprint(variables: VariableChanges): string {
   const known = fingerprints.get(variables);
   if (known !== undefined) return known;
   const names = [...variables.keys()].sort();
