@@ -48,6 +48,18 @@ test('the page hears once of a burst, also in folders made later, and never of s
   expect([open.getOpenedProjectRoot(window.id), open.watchedRoots]).toEqual([null, []]);
 });
 
+test('a work that takes the place of a large one is watched', async () => {
+  const [large, next] = [await folderWith({}), await folderWith({})];
+  for (let i = 0; i < 8000; i++) mkdirSync(join(large, String(i)));
+  const open = new OpenProjects(() => false);
+  const window = new FakeWindow();
+  await open.watchProjectDir(window as unknown as DesktopWindow, large);
+  await open.watchProjectDir(window as unknown as DesktopWindow, next);
+  await putFiles(next, { 'a.png': '' });
+  await vi.waitFor(() => expect(window.sent).not.toEqual([]));
+  await window.destroy();
+});
+
 test('a folder that was away, as on an unplugged drive, is watched again', async () => {
   const root = await folderWith({ 'a.png': '' });
   const open = new OpenProjects(() => false, 20);

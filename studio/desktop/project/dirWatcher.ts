@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { access, realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { AsyncSubscription } from '@parcel/watcher';
+import type { AsyncSubscription, SubscribeCallback } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 
@@ -38,6 +38,12 @@ interface Watcher {
   isStopped: boolean;
   inTurn: Queue;
 }
+
+/** All windows share one watcher of the system: a subscription that begins while another ends often hears of nothing. */
+const inWatcherOrder = createQueue();
+
+const endSubscription = ({ subscription }: Watcher): Promise<void> =>
+  subscription ? inWatcherOrder(() => subscription.unsubscribe()) : Promise.resolve();
 
 /** Which project each window has open. Its page hears once of every burst of changes in the folder. */
 export class OpenProjects {
@@ -113,26 +119,22 @@ export class OpenProjects {
   async #subscribe(from: DesktopWindow, watcher: Watcher): Promise<void> {
     try {
       // One that went with its drive can't be ended, and is over all the same.
-      await watcher.subscription?.unsubscribe().catch(() => {});
+      await endSubscription(watcher).catch(() => {});
       watcher.subscription = undefined;
       const { subscribe } = await import('@parcel/watcher');
       const root = await realpath(watcher.root);
-      const subscription = await subscribe(
-        root,
-        (error, events) => {
-          if (error) console.warn('[projectFs] 目录监听中断:', error);
-          for (const { type, path } of events ?? []) {
-            const inProject = relative(root, path).replaceAll('\\', '/');
-            this.#noteChange(from, watcher, inProject);
-            if (process.platform === 'linux' && type === 'create' && !isInternalChange(inProject) && isFolder(path)) {
-              this.#subscribeAnew(from, watcher, inProject);
-            }
+      const takeEvents: SubscribeCallback = (error, events) => {
+        if (error) console.warn('[projectFs] 目录监听中断:', error);
+        for (const { type, path } of events ?? []) {
+          const inProject = relative(root, path).replaceAll('\\', '/');
+          this.#noteChange(from, watcher, inProject);
+          if (process.platform === 'linux' && type === 'create' && !isInternalChange(inProject) && isFolder(path)) {
+            this.#subscribeAnew(from, watcher, inProject);
           }
-        },
-        { ignore: ['.HV', '.git'] },
-      );
-      watcher.subscription = subscription;
-      if (watcher.isStopped) await subscription.unsubscribe();
+        }
+      };
+      watcher.subscription = await inWatcherOrder(() => subscribe(root, takeEvents, { ignore: ['.HV', '.git'] }));
+      if (watcher.isStopped) await endSubscription(watcher);
     } catch (error) {
       console.warn('[projectFs] 目录监听启动失败:', error);
     }
@@ -165,7 +167,7 @@ export class OpenProjects {
     watcher.isStopped = true;
     watcher.timers.forEach(clearTimeout);
     clearTimeout(watcher.renewal);
-    watcher.subscription?.unsubscribe().catch((error: unknown) => console.warn('[projectFs] 目录监听停止失败:', error));
+    endSubscription(watcher).catch((error: unknown) => console.warn('[projectFs] 目录监听停止失败:', error));
   }
 
   #forgetWhenClosed(from: DesktopWindow): void {
