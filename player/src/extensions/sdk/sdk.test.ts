@@ -217,6 +217,22 @@ test.each([
   expect(codeOf(() => late.submit('lose'))).toBe('STALE_INSTANCE');
 });
 
+test('a result that meets a lock is pending: carried out once that opens, and dropped when the viewer turns back', async () => {
+  const target = { kind: 'selectExit', chapterUnitId: '1', interactionId: 'ask', exitId: 'win' };
+  const policy = { mode: 'restricted', methods: ['coins'], coinPrice: 25 };
+  const point = { pointId: 'p', entitlementKey: 'p', target, label: '', scope: 'permanent', overridableFields: [] };
+  const main = { commercial: { points: [{ ...point, policy }] } };
+  const session = await play([game()], { main });
+  const { props } = await reachGame(session);
+  const { interaction, getSnapshot, variables } = props().sdk;
+  expect(interaction.finish({ score: 50 })).toBe('authorization-pending');
+  session.turnBack();
+  expect([getSnapshot().execution.nodeId, variables.get('gold')]).toEqual(['ask', 0]);
+  expect(interaction.captureInteraction().submit('win')).toBe('authorization-pending');
+  session.passLock();
+  expect([getSnapshot().scene?.id, variables.get('gold')]).toEqual(['won', 1]);
+});
+
 test('an extension without rights reads, but changes nothing; its game gives way', async () => {
   const session = await play([game({ capabilities: [] }), extension('y', [{ id: 'bag', slot: 'drawer' }])]);
   const { props, errors } = await reachGame(session);
