@@ -77,6 +77,7 @@ function localPreview(): string | null {
 }
 
 function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathChange[]): void {
+  if (changes.every(({ oldRelPath, newRelPath }) => oldRelPath === newRelPath)) return;
   const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
   if (work.edit(follow, { isLasting: true }) && work.current) {
     // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
