@@ -27,6 +27,10 @@ test('a story of three videos and a choice is built, changed, undone and found a
 
   await dropFiles(page, makeClips(studio.folder), 800, 720);
   await expect(cards).toHaveCount(4);
+  await page.keyboard.press('Control+z');
+  await expect(cards).toHaveCount(1);
+  await page.keyboard.press('Control+Shift+z');
+  await expect(cards).toHaveCount(4);
   await expect(card('海边')).toContainText('3s');
 
   await drag(page, await exitOf('雨夜'), [1250, 250]);

@@ -9,6 +9,7 @@ import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/
 import { errorText } from '#studio/platform/errorText.ts';
 import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
+import { showNewNodes } from './newNodesInView.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
 /** Vector drawings are no pictures of a scene. */
@@ -111,6 +112,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
     const imported = await bridge.importPaths(paths, projectRoot);
     const start = findRoomForRow(canvas, imported.paths.length, position);
     const unreadable: string[] = [];
+    const oneStep = { coalesceKey: `drop:${imported.paths[0]}`, coalesceWindowMs: Infinity };
     for (const [index, path] of imported.paths.entries()) {
       const relative = toPosixRelative(path, projectRoot);
       const videoAssetName = relative.split('/').at(-1)!;
@@ -119,7 +121,8 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
       const media =
         seconds === undefined ? { coverAssetId: relative } : { videoAssetId: relative, ...lasting(seconds) };
       const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
-      onAddNode?.('scene', null, place, { ...media, videoAssetName });
+      const id = onAddNode?.('scene', null, place, { ...media, videoAssetName }, oneStep);
+      if (id && index === 0) showNewNodes(canvas, [id]);
     }
     const count = imported.paths.length - unreadable.length;
     if (count > 0)

@@ -5,6 +5,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { editHistory } from '#studio/state/history/index.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import type { LiveCanvas } from './liveCanvas.ts';
+import { showNewNodes } from './newNodesInView.ts';
 import type { CanvasProps } from './props.ts';
 import { deselectEdges } from './selectionSync.ts';
 
@@ -40,7 +41,9 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   );
 
   const selectCreated = (nodeIds: string[] = []) => {
-    if (nodeIds.length > 0) select?.(nodeIds);
+    if (nodeIds.length === 0) return;
+    select?.(nodeIds);
+    showNewNodes(canvas, nodeIds);
   };
   const withPositions = () => {
     const ids = getEffectiveCanvasSelectedIds();

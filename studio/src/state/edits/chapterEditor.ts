@@ -139,13 +139,14 @@ export class ChapterEditor {
     connectFrom?: Insertion[3],
     position?: Insertion[4],
     initialFields?: Insertion[5],
+    meta?: DocumentEditMeta,
   ): string | undefined => {
     const work = this.#work;
     const insertion =
       work && insertNodeIntoSnapshot(work, this.#chapterIndex, kind, connectFrom, position, initialFields);
     if (!insertion) return undefined;
     const { nextSnapshot, nodeUuid, nodePos, newScene, newInteraction } = insertion;
-    this.#write(nextSnapshot, { description: '创建节点' });
+    this.#write(nextSnapshot, { description: '创建节点', ...meta });
     const node = newScene
       ? buildCreatedSceneSelection(nextSnapshot, newScene, nodeUuid, nodePos)
       : newInteraction && buildCreatedInteractionSelection(nextSnapshot, newInteraction, nodeUuid, nodePos);
