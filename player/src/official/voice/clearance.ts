@@ -1,4 +1,5 @@
-import { onMounted, onUnmounted, type ShallowRef, shallowRef } from 'vue';
+import { onMounted, onUnmounted, type ShallowRef } from 'vue';
+import { pointOn } from '../../shell/orientation.ts';
 
 const GAP = 12;
 
@@ -18,22 +19,33 @@ export function liftOver(own: Band, others: readonly Band[]): number {
   return bottom < height ? 0 : own.bottom - bottom;
 }
 
+/** Where an element stands on the view, which may be turned. */
+function boxOn(view: Element, element: Element) {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  const [a, b] = [pointOn(view, { clientX: left, clientY: top }), pointOn(view, { clientX: right, clientY: bottom })];
+  const xs = [a.x, b.x];
+  const ys = [a.y, b.y];
+  return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) };
+}
+
 /** Keeps the last row of the controls off the stage's options, which phones have no room beside. */
-export function useClearance(root: Readonly<ShallowRef<HTMLElement | null>>): Readonly<ShallowRef<number>> {
-  const lift = shallowRef(0);
-  const measure = () => {
-    const row = root.value?.lastElementChild?.getBoundingClientRect();
-    const options = root.value?.closest('.play-view')?.querySelectorAll('.stage-entity.is-option') ?? [];
-    if (!row?.width) return;
-    const inColumn = [...options]
-      .map((option) => option.getBoundingClientRect())
-      .filter(({ width, left, right }) => width > 0 && left < row.right + GAP && right > row.left - GAP);
-    lift.value = liftOver({ top: row.top + lift.value, bottom: row.bottom + lift.value }, inColumn);
+export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>): void {
+  const place = () => {
+    const root = controls.value;
+    const row = root?.lastElementChild;
+    const view = root?.closest('.play-view');
+    if (!row || !view) return;
+    root.style.translate = 'none';
+    const own = boxOn(view, row);
+    const inColumn = [...view.querySelectorAll('.stage-entity.is-option')]
+      .map((option) => boxOn(view, option))
+      .filter(({ left, right }) => left < right && left < own.right + GAP && right > own.left - GAP);
+    root.style.translate = `0 ${-liftOver(own, inColumn)}px`;
   };
-  const size = new ResizeObserver(measure);
-  const contents = new MutationObserver(measure);
+  const size = new ResizeObserver(place);
+  const contents = new MutationObserver(place);
   onMounted(() => {
-    const view = root.value!.closest('.play-view');
+    const view = controls.value!.closest('.play-view');
     if (!view) return;
     size.observe(view);
     contents.observe(view, { childList: true, subtree: true });
@@ -42,5 +54,4 @@ export function useClearance(root: Readonly<ShallowRef<HTMLElement | null>>): Re
     size.disconnect();
     contents.disconnect();
   });
-  return lift;
 }
