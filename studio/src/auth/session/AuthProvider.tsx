@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { translate } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { Account } from './account.ts';
 import { AuthContext, type AuthState } from './context.ts';
@@ -79,9 +78,7 @@ function listenToMainProcess(account: Account): () => void {
       if (token) void account.refreshUser();
       else if (account.view.get().user) account.signOutHere();
     }),
-    bridge?.onOpenLogin(() =>
-      account.openLoginModal(translate('auth.sign_in_for_agents', '连接 WorkBuddy 需要登录 Studio 创作者账号')),
-    ),
+    bridge?.onOpenLogin(() => account.openLoginModal('连接 WorkBuddy 需要登录 Studio 创作者账号')),
   ];
   return () => unsubscribe.forEach((stop) => stop?.());
 }

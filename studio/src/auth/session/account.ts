@@ -1,4 +1,3 @@
-import { translate } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthState, AuthUser } from './context.ts';
@@ -64,7 +63,7 @@ export class Account {
   endReplacedSession = (): void => {
     forgetDesktopToken();
     this.signOutHere();
-    this.openLoginModal(translate('auth.session_replaced', SESSION_REPLACED_REASON));
+    this.openLoginModal(SESSION_REPLACED_REASON);
   };
 
   signOutHere = (): void => {
@@ -90,7 +89,7 @@ export class Account {
   openCreditsModal = ({ estimatedRequiredCredits: estimate }: { estimatedRequiredCredits?: number } = {}): void => {
     if (this.view.get().user) return this.#show({ creditsModalOpen: true, creditsEstimate: estimate });
     this.#wantedTopUp = { estimate };
-    this.openLoginModal(translate('auth.sign_in_to_buy', '购买或充值需要先登录。作品已保存在本地。'));
+    this.openLoginModal('购买或充值需要先登录。作品已保存在本地。');
   };
 
   closeCreditsModal = (): void => this.#show({ creditsModalOpen: false, creditsEstimate: undefined });

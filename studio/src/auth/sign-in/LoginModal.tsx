@@ -6,6 +6,7 @@ import { DialogWindow } from '#studio/components/dialog/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { accountKindLabel, OtpInput } from '../account/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { useAuth } from '../session/index.ts';
 import { CaptchaField } from './CaptchaField.tsx';
 import { CODE_LENGTH, type LoginForm, useLoginForm } from './useLoginForm.ts';
@@ -23,7 +24,8 @@ function LoginModalContent() {
   const { isOtpMode, busy, dismissible, sending, loading } = form;
   const keepFocus = useKeptFocus(busy);
   const reason =
-    loginReason || t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。');
+    translateReport(loginReason) ||
+    t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。');
 
   return (
     <DialogWindow
