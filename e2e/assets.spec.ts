@@ -67,8 +67,11 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
 
   await test.step('references follow a rename, and a move onto a name that is taken', async () => {
     if (!(await search.isVisible())) await page.getByRole('button', { name: '作品与资产' }).click();
-    await search.fill('');
+    await search.fill('harbour');
     await page.getByRole('button', { name: '目录树列表视图' }).click();
+    await expect(row('harbour.mp4')).toBeVisible();
+    await search.fill('');
+    await expect(row('harbour.mp4')).toHaveCount(0);
     await row('assets').click();
     await row('films').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '重命名' }).click();

@@ -28,7 +28,7 @@ export function LocalAssetsTree(props: LocalAssetsTreeProps) {
   const { projectRoot } = pool;
   const { t } = useLanguage();
   const shown = useMemo(() => tree && filterTree(tree, { kind, searchQuery }), [tree, kind, searchQuery]);
-  const ops = useLocalTreeOps(pool, shown, kind, revealed);
+  const ops = useLocalTreeOps(pool, shown, props);
   const { rows, namingIndex } = ops;
   const { dragOverPath, ...drop } = useLocalTreeDrag(props, ops.clearSelection);
   const [menu, setMenu] = useState<OpenTreeMenu | null>(null);
@@ -90,7 +90,7 @@ export function LocalAssetsTree(props: LocalAssetsTreeProps) {
           {inView.getVirtualItems().map(({ index, start }) => {
             const { node, depth } = rows[index]!;
             const path = node?.relativePath ?? '';
-            const place = { depth, top: start, isOpen: node !== null && ops.expanded.has(path) };
+            const place = { depth, top: start, isOpen: node !== null && ops.openFolders.has(path) };
             if (!node || index === namingIndex) {
               return <NamingRow key={path} {...place} node={node} onFinish={(name) => void ops.finishNaming(name)} />;
             }

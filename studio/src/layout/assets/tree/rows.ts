@@ -1,5 +1,6 @@
 /** The tree as the list of rows that its open folders give. */
 import { type FsFolder, type FsTreeNode, parentPathOf } from '../fsTree.ts';
+import type { OpenFolders } from './useLocalTreeExpanded.ts';
 
 export interface TreeRow {
   /** Null for the row in which a new folder is being named. */
@@ -8,13 +9,13 @@ export interface TreeRow {
 }
 
 /** `draftParent` is the folder in which a new one is being named. */
-export function openRows(tree: FsFolder, expanded: ReadonlySet<string>, draftParent: string | null): TreeRow[] {
+export function openRows(tree: FsFolder, open: OpenFolders, draftParent: string | null): TreeRow[] {
   const rows: TreeRow[] = [];
   const list = (folder: FsFolder, depth: number) => {
     if (folder.relativePath === draftParent) rows.push({ node: null, depth });
     for (const node of folder.children) {
       rows.push({ node, depth });
-      if (node.isDir && expanded.has(node.relativePath)) list(node, depth + 1);
+      if (node.isDir && open.has(node.relativePath)) list(node, depth + 1);
     }
   };
   list(tree, 0);

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 
 const SAVE_DELAY_MS = 500;
+const NONE: readonly string[] = [];
 
 /** From the project's own folder, whose path is empty, down to that of the file. */
 const foldersAbove = (path: string): string[] =>
@@ -9,9 +10,16 @@ const foldersAbove = (path: string): string[] =>
 
 const warn = (error: unknown) => console.warn('[assetTree] 无法读写文件夹的展开状态:', error);
 
-/** The open folders. The project remembers those of the whole tree, not those opened within a category. */
-export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined, revealed = '') {
+/** Tells of each folder whether it is open. */
+export type OpenFolders = Pick<ReadonlySet<string>, 'has'>;
+
+/**
+ * The project remembers the open folders of the whole tree, not those opened within a category. A search opens all that hold
+ * a match, but for those that the author closes.
+ */
+export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined, query: string, revealed = '') {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(foldersAbove(revealed)));
+  const [closed, setClosed] = useState<{ query: string; folders: readonly string[] }>({ query: '', folders: [] });
   const isRemembering = useRef(false);
   const saveTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -32,7 +40,17 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
     };
   }, [projectRoot, kind, revealed]);
 
+  const closedInSearch = closed.query === query ? closed.folders : NONE;
+  const openFolders = useMemo<OpenFolders>(
+    () => (query ? { has: (folder) => !closedInSearch.includes(folder) } : expanded),
+    [query, closedInSearch, expanded],
+  );
   const setOpen = (folder: string, isOpen: boolean) => {
+    if (query) {
+      const others = closedInSearch.filter((path) => path !== folder);
+      setClosed({ query, folders: isOpen ? others : [...others, folder] });
+      return;
+    }
     const next = new Set(expanded);
     if (isOpen) next.add(folder);
     else next.delete(folder);
@@ -45,5 +63,5 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
       getProjectBridge().patchLocalState(projectRoot, { resourceTree }).catch(warn);
     }, SAVE_DELAY_MS);
   };
-  return { expanded, setOpen };
+  return { openFolders, setOpen };
 }

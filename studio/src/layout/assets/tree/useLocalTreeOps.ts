@@ -20,14 +20,18 @@ import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
 type Naming = { renamed: FsTreeNode; parent?: undefined } | { renamed?: undefined; parent: string };
 
 /** What is open, selected and copied in the tree, and what clicks, keys and menu commands do with it. */
-export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: string | undefined, revealed?: string) {
+export function useLocalTreeOps(
+  pool: AssetPool,
+  tree: FsFolder | null,
+  { kind, searchQuery, revealed }: { kind?: string | undefined; searchQuery: string; revealed?: string | undefined },
+) {
   const { t } = useLanguage();
-  const { expanded, setOpen } = useLocalTreeExpanded(pool.projectRoot, kind, revealed);
+  const { openFolders, setOpen } = useLocalTreeExpanded(pool.projectRoot, kind, searchQuery.trim(), revealed);
   const [selection, setSelection] = useState(revealed ? selectOnly(revealed) : NO_SELECTION);
   const [clipboard, setClipboard] = useState<readonly string[]>([]);
   const [naming, setNaming] = useState<Naming | null>(null);
   const draftParent = naming?.parent ?? null;
-  const rows = useMemo(() => (tree ? openRows(tree, expanded, draftParent) : []), [tree, expanded, draftParent]);
+  const rows = useMemo(() => (tree ? openRows(tree, openFolders, draftParent) : []), [tree, openFolders, draftParent]);
 
   const shownNodes = () => rows.flatMap(({ node }) => node ?? []);
   const selected = () => selectedNodes(selection.paths, shownNodes());
@@ -69,7 +73,7 @@ export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: st
     const extended = extendSelection(selection, node.relativePath, event, shownNodes());
     setSelection(extended ?? selectOnly(node.relativePath));
     if (extended) return;
-    if (node.isDir) setOpen(node.relativePath, !expanded.has(node.relativePath));
+    if (node.isDir) setOpen(node.relativePath, !openFolders.has(node.relativePath));
     else openInPreview(node);
   }
 
@@ -98,7 +102,7 @@ export function useLocalTreeOps(pool: AssetPool, tree: FsFolder | null, kind: st
 
   return {
     rows,
-    expanded,
+    openFolders,
     selected: selection.paths,
     hasClipboard: clipboard.length > 0,
     /** -1 while no name is being typed. */
