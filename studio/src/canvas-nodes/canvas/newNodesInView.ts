@@ -14,16 +14,20 @@ export const addNodeInView =
     if (id) showNewNodes(canvas, [id]);
   };
 
+/** Ended by the next new nodes too: those that are gone before they are drawn would be waited for without end. */
+let stopWaiting = (): void => undefined;
+
 /**
  * Once they are drawn, slides the canvas just far enough to show the whole of a new node: a menu near the edge makes its node
  * beyond it. Of several, it is enough that some can be seen.
  */
 export function showNewNodes({ nodes, flow }: LiveCanvas, ids: readonly string[]): void {
-  const stop = nodes.subscribe(() => {
+  stopWaiting();
+  stopWaiting = nodes.subscribe(() => {
     const drawn = nodes.get().filter(({ id }) => ids.includes(id));
     const [first] = drawn;
     if (!first) return;
-    stop();
+    stopWaiting();
     const instance = flow.get();
     const pane = document.querySelector('.canvas-wrap')?.getBoundingClientRect();
     if (!instance || !pane) return;
