@@ -117,7 +117,8 @@ export class StudioApp {
       this.main.kill('SIGTERM');
       await Promise.race([once(this.main, 'exit'), sleep(10_000).then(() => this.main.kill('SIGKILL'))]);
     }
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    // The browser may outlive the main process a little and put its last files back.
+    await expect(() => rmSync(this.folder, { recursive: true, force: true })).toPass();
   }
 
   private async debuggingAddress(): Promise<string> {
