@@ -66,6 +66,7 @@ test('an author gives a work its look, sees each change at once, and finds it in
 
   // Escape closes the menu, and only then the tab.
   await page.getByTitle('选择此视口渲染的模块').click();
+  await expect(page.getByRole('menu')).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(page.getByRole('menu')).toBeHidden();
   await page.getByTitle('选择此视口渲染的模块').click();
