@@ -99,19 +99,25 @@ describe('where a page may write', () => {
     await ask('unwatch-dir');
   });
 
-  test('a work that is open in another window shows there; it can be opened anew once that window is closed', async () => {
+  test('a work that is open in another window shows there; once that is closed it can be opened or deleted', async () => {
     const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', [`other/${META}`]: '{}' });
     await symlink(at('work'), at('link'));
     const first = new FakeWindow();
     await runtime.call(first, 'project:watch-dir', at('work'));
-    for (const path of ['work', 'link']) {
-      await expect(ask('recover-snapshot', at(path))).rejects.toThrow('该作品已在另一个窗口中打开');
+    for (const [verb, path] of [
+      ['recover-snapshot', 'work'],
+      ['recover-snapshot', 'link'],
+      ['trash', 'work'],
+      ['hard-delete-trashed', 'work'],
+    ] as const) {
+      await expect(ask(verb, at(path))).rejects.toThrow('该作品已在另一个窗口中打开');
     }
-    expect(first.did).toEqual(['show', 'show']);
+    expect(first.did).toEqual(['show', 'show', 'show', 'show']);
     await runtime.call(first, 'project:recover-snapshot', at('work'));
     await ask('recover-snapshot', at('other'));
     await first.destroy();
     await ask('recover-snapshot', at('work'));
+    await ask('trash', at('work'));
   });
 
   test('the personal folders and the drafts folder cannot be taken away', async () => {

@@ -1,8 +1,9 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { say } from '../language.ts';
-import type { DesktopRuntime, SystemServices } from '../runtime/index.ts';
+import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
+import type { OpenProjects } from './dirWatcher.ts';
 import * as projectFs from './projectFs.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
@@ -151,25 +152,34 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
-    const other = await open.findOtherWindow(from, root);
-    if (other) {
-      await other.show();
-      throw new Error('该作品已在另一个窗口中打开');
-    }
+    await refuseWhileOpenElsewhere(open, from, root);
     served.allow(root);
     return recoverSnapshot(root);
   });
 }
 
-function registerRecentHandlers({ runtime: { channels }, project: { recent, guard } }: Needs): void {
+/** The author goes on in the window that has the work open. */
+async function refuseWhileOpenElsewhere(open: OpenProjects, from: DesktopWindow, projectRoot: string): Promise<void> {
+  const other = await open.findOtherWindow(from, projectRoot);
+  if (!other) return;
+  await other.show();
+  throw new Error('该作品已在另一个窗口中打开');
+}
+
+function registerRecentHandlers({ runtime: { channels }, project: { recent, guard, open } }: Needs): void {
   channels.handle('project:get-recent', () => recent.getRecentProjects());
   channels.handle('project:touch-recent', (_, path, title) => recent.touchRecentProject(path, title));
   channels.handle('project:remove-recent', (_, path) => recent.removeRecentProject(path));
   channels.handle('project:get-trashed', () => recent.getTrashedProjects());
-  channels.handle('project:trash', async (_, path) =>
-    recent.trashProject(await guard.assertRemovablePath(path, '移到回收站')),
-  );
+  channels.handle('project:trash', async (from, path) => {
+    const root = await guard.assertRemovablePath(path, '移到回收站');
+    await refuseWhileOpenElsewhere(open, from, root);
+    return recent.trashProject(root);
+  });
   channels.handle('project:restore-trashed', (_, path) => recent.restoreTrashedProject(path));
-  channels.handle('project:hard-delete-trashed', (_, path) => recent.hardDeleteTrashedProject(path));
+  channels.handle('project:hard-delete-trashed', async (from, path) => {
+    await refuseWhileOpenElsewhere(open, from, path);
+    return recent.hardDeleteTrashedProject(path);
+  });
   channels.handle('project:clear-all-trashed', () => recent.clearAllTrashedProjects());
 }
