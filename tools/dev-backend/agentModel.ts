@@ -18,12 +18,17 @@ export interface ScriptedReply {
   status?: number;
 }
 
+interface Call {
+  id: string;
+  function: { name: string; arguments: string };
+}
+
 interface Message {
   role: string;
   content: string;
-  toolCalls?: { id: string }[];
+  toolCalls?: Call[];
   toolCallId?: string;
-  tool_calls?: { id: string }[];
+  tool_calls?: Call[];
   tool_call_id?: string;
   images?: { url?: string; ref?: string }[];
 }
@@ -61,13 +66,24 @@ const refused = (status: number, message: string, code = 'BAD_REQUEST'): Answer 
   body: { success: false, code, message },
 });
 
+function isJson(text: string): boolean {
+  try {
+    return JSON.parse(text) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
 function faultOf({ messages = [], tools = [] }: ChatRequest): string | undefined {
   const open = new Set<string | undefined>();
   for (const message of [...messages, { role: 'end', content: '' } as Message]) {
     if (message.role === 'tool') {
       if (!open.delete(message.toolCallId ?? message.tool_call_id)) return '工具结果没有紧跟它的调用';
     } else if (open.size > 0) return `工具调用没有结果：${[...open].join(', ')}`;
-    for (const { id } of message.toolCalls ?? message.tool_calls ?? []) open.add(id);
+    for (const call of message.toolCalls ?? message.tool_calls ?? []) {
+      if (!isJson(call.function.arguments)) return `${call.function.name} 的参数不是 JSON`;
+      open.add(call.id);
+    }
   }
   const odd = tools.find((tool) => tool.function.parameters?.type !== 'object');
   return odd && `${odd.function.name} 的参数不是对象`;

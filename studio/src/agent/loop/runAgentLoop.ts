@@ -21,7 +21,14 @@ import {
   toolMessage,
 } from './messages.ts';
 import { salvageToolCallsFromText } from './salvage.ts';
-import { buildExecutionGroups, parseToolArgs, runTool, toolImageMessage } from './toolCalls.ts';
+import {
+  buildExecutionGroups,
+  parseToolArgs,
+  runTool,
+  toolImageMessage,
+  unreadableArgs,
+  withReadableArgs,
+} from './toolCalls.ts';
 
 export const DEFAULT_LIMITS = {
   maxIterations: 80,
@@ -200,14 +207,14 @@ class Segment {
       return ending('abort', translate('agent.task.cut_short', '模型输出被截断，请缩小任务范围后重试。'));
     }
     const toolCalls = withUnusedIds(asked, this.#history.messages);
-    this.#history.recordItems({ ...message, toolCalls });
+    this.#history.recordItems({ ...message, toolCalls: toolCalls.map(withReadableArgs) });
     for (const group of buildExecutionGroups(toolCalls, this.#toolOf)) {
       const pendingToolCalls = await this.#runGroup(group, false);
       if (pendingToolCalls.length > 0) return { ...ending('suspend'), pendingToolCalls };
     }
     if (this.#sink.signal.aborted) return ending('disconnect');
-    const signatures = toolCalls.map((call) =>
-      toolSignature(call.function.name, parseToolArgs(call.function.arguments)),
+    const signatures = toolCalls.map(({ function: { name, arguments: text } }) =>
+      toolSignature(name, parseToolArgs(text) ?? { text }),
     );
     return this.#breakOn(this.#circuit.record(signatures, content.trim() !== '', this.#totalCost));
   }
@@ -259,15 +266,16 @@ class Segment {
     const { sessionId, taskId, limits } = this.#input;
     const tool = this.#toolOf(call.name);
     const args = parseToolArgs(call.arguments);
-    const mustWait = tool?.requiresConfirm && !isApproved;
+    const mustWait = args && tool?.requiresConfirm && !isApproved;
     this.#sink.write({
       type: mustWait ? 'tool_confirm' : 'tool_call',
       toolCallId,
       toolName: call.name,
-      arguments: args,
+      arguments: args ?? {},
     });
     if (mustWait) return null;
     if (!tool) return { success: false, data: { error: `未知工具：${call.name}` } };
+    if (!args) return unreadableArgs(call.arguments);
     const context = { sessionId, taskId, toolCallId, signal: this.#sink.signal };
     return runTool(tool, args, context, {
       timeoutMs: limits.toolTimeoutMs,

@@ -1,15 +1,28 @@
 /** Runs one tool call: with a time limit, a second try where that is safe, and a result whatever happens. */
 import { isPlainObject } from '#schema';
 import { errorText } from '#studio/platform/errorText.ts';
+import { cutText } from '../context/tokens.ts';
 import { parseJson } from '../json.ts';
 import type { AgentChatMessage, AgentTool, AgentToolCall, AgentToolContext, AgentToolResult } from './messages.ts';
 
 export type ToolLookup = (name: string) => AgentTool | undefined;
 
-export function parseToolArgs(text: string): Record<string, unknown> {
-  const value = parseJson(text);
-  return isPlainObject(value) ? value : {};
+/** Null for what is no JSON object: without its arguments a call would do something else. */
+export function parseToolArgs(text: string): Record<string, unknown> | null {
+  const value = parseJson(text.trim() || '{}');
+  return isPlainObject(value) ? value : null;
 }
+
+/** For the history: many endpoints refuse a whole conversation for one call whose arguments they can't read. */
+export const withReadableArgs = (call: AgentToolCall): AgentToolCall => ({
+  ...call,
+  function: { ...call.function, arguments: JSON.stringify(parseToolArgs(call.function.arguments) ?? {}) },
+});
+
+export const unreadableArgs = (text: string): AgentToolResult => ({
+  success: false,
+  data: { error: '参数不是合法的 JSON 对象，操作未执行', received: cutText(text, 500), recoverableByModel: true },
+});
 
 /** Neighbouring calls that may overlap run side by side; every other call is a group of its own. */
 export function buildExecutionGroups(calls: readonly AgentToolCall[], toolOf: ToolLookup): AgentToolCall[][] {

@@ -277,7 +277,7 @@ export class AgentTask implements SessionTaskHandlers {
     const pending = calls.map((toolCall) => ({
       toolCall,
       toolName: toolCall.function.name,
-      args: parseToolArgs(toolCall.function.arguments),
+      args: parseToolArgs(toolCall.function.arguments) ?? {},
     }));
     this.#setRunState({ pending, phase: 'awaiting-approval' });
     await this.#save(this.#history.messages);
