@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { access, realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { AsyncSubscription, SubscribeCallback } from '@parcel/watcher';
+import type { AsyncSubscription, BackendType, SubscribeCallback } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 
@@ -23,6 +23,8 @@ const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
 const DELAYS_MS = { 'project:dir-changed': 400, 'extensions:dev-dir-changed': 300 };
 const RENEWAL_DELAY_MS = 150;
 const PRESENCE_CHECK_MS = 3000;
+/** Left to choose, the watcher starts a shell for each subscription, which stays as a dead process with an open pipe. */
+const SYSTEM_WATCHERS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' };
 
 type ChangeEvent = keyof typeof DELAYS_MS;
 const CHANGE_EVENTS = Object.keys(DELAYS_MS) as ChangeEvent[];
@@ -133,7 +135,8 @@ export class OpenProjects {
           }
         }
       };
-      watcher.subscription = await inWatcherOrder(() => subscribe(root, takeEvents, { ignore: ['.HV', '.git'] }));
+      const options = { ignore: ['.HV', '.git'], backend: SYSTEM_WATCHERS[process.platform] };
+      watcher.subscription = await inWatcherOrder(() => subscribe(root, takeEvents, options));
       if (watcher.isStopped) await endSubscription(watcher);
     } catch (error) {
       console.warn('[projectFs] 目录监听启动失败:', error);
