@@ -1,19 +1,19 @@
-import type { PloqSnapshot } from '#schema';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
-import { editHistory } from '#studio/state/history/index.ts';
-import { newAgentId } from '../ids.ts';
 import { openCheckpoints, type TaskCheckpoints } from './checkpoints.ts';
 import { noteAgentWrite, noteTaskStart } from './handEdits.ts';
 
-/** All that one task writes into the work: one undo step, and a checkpoint before each step that changed something. */
+/**
+ * All that one task writes into the work: a checkpoint before each step that changed something, and one undo step. What the
+ * author edits meanwhile divides that step, so that undo goes back in the order in which the work was changed.
+ */
 export class TaskTransaction {
   readonly checkpoints: TaskCheckpoints;
   readonly #work: OpenWork;
-  readonly #description: string;
+  readonly #undoStep: { description: string; coalesceKey: string; coalesceWindowMs: number };
 
   constructor(work: OpenWork, taskId: string, description: string) {
     this.#work = work;
-    this.#description = description;
+    this.#undoStep = { description, coalesceKey: taskId, coalesceWindowMs: Infinity };
     this.checkpoints = { anchor: work.current, steps: new Map() };
     openCheckpoints.set(taskId, this.checkpoints);
     noteTaskStart(taskId, work.current);
@@ -22,19 +22,9 @@ export class TaskTransaction {
   /** False when the work stayed as it was. */
   write(toolCallId: string, change: WorkChange): boolean {
     const before = this.#work.current;
-    if (!before || !this.#work.edit(change, { skipHistory: true })) return false;
+    if (!before || !this.#work.edit(change, this.#undoStep)) return false;
     if (!this.checkpoints.steps.has(toolCallId)) this.checkpoints.steps.set(toolCallId, before);
     noteAgentWrite(before, this.#work.current);
     return true;
-  }
-
-  /** Whatever the task's end: one that failed or was stopped keeps what it did. */
-  commit(): void {
-    const { anchor, steps } = this.checkpoints;
-    const result = this.#work.current;
-    if (!anchor || !result || steps.size === 0) return;
-    const restore = (snapshot: PloqSnapshot) => () => void this.#work.edit(() => snapshot, { skipHistory: true });
-    const id = newAgentId('op', 5);
-    editHistory.push({ id, operationId: id, label: this.#description, undo: restore(anchor), redo: restore(result) });
   }
 }

@@ -295,7 +295,6 @@ export class AgentTask implements SessionTaskHandlers {
     this.#ended.abort();
     this.#watchdog.dispose();
     runningTasks.delete(this.#sessionId);
-    this.#transaction.commit();
     this.#noteCodeCheckpoint();
     // What the author said last is not lost: it becomes an ordinary message, which the next task reads.
     for (const { id, content } of this.#queue.drain()) {

@@ -109,6 +109,22 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
 });
 
+test('undo goes back step by step through what the author and a task changed in turn', async () => {
+  const task = ask('加', { calls: [add('甲')] }, { calls: [add('乙')], pauseMs: 200 }, {});
+  await expect.poll(scenes).toEqual(['甲']);
+  retitle();
+  await task;
+  const states = [1, 2, 3].map(() => {
+    editHistory.undo();
+    return [scenes(), openDocument.current!.markdown];
+  });
+  expect(states).toEqual([
+    [['甲'], 'by hand'],
+    [['甲'], ''],
+    [[], ''],
+  ]);
+});
+
 test('a revert without its checkpoint says so and marks nothing', async () => {
   await ask('加', { calls: [add('甲')] }, {});
   disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);
