@@ -35,9 +35,9 @@ test('footage of every make comes out as films that all targets play', async () 
     ],
     [
       '竖屏 十位.mkv',
-      'testsrc=36x64:r=60:d=0.1',
+      'testsrc=50x2000:r=60:d=0.1',
       '-c:v libx265 -x265-params pools=1:log-level=0 -pix_fmt yuv420p10le',
-      /yuv420p\b.*36x64.* 30 fps/,
+      /yuv420p\b.*48x1920.* 30 fps/,
     ],
     ['ghost.webm', 'color=red@0.5:16x16:d=0.1,format=yuva420p', '-c:v libvpx-vp9', /vp9[^]*alpha_mode\s*: 1/i],
     [
@@ -47,7 +47,8 @@ test('footage of every make comes out as films that all targets play', async () 
       /opus.*stereo/,
     ],
     ['50%d off.png', 'testsrc=64x64', '-frames:v 1', /Video: webp/],
-    ['tone.wav', 'sine=d=0.3', '', /Audio: aac.*44100 Hz, stereo/],
+    ['tone.wav', 'sine=d=0.3', '-metadata title=location', /Audio: aac.*44100 Hz, stereo/],
+    ['two sounds.mov', 'testsrc=16x16:d=0.3[out0];sine=d=0.3[out1];anullsrc=cl=5.1:d=0.3[out2]', '-map 0', /aac/],
   ] as const;
   for (const [name, source, encoding] of footage) await film(root, name, source, encoding);
   const names = footage.map(([name]) => name);
@@ -55,11 +56,23 @@ test('footage of every make comes out as films that all targets play', async () 
   expect(failures).toEqual([]);
   expect(described).toEqual(footage.map(([, , , expected]) => expect.stringMatching(expected)));
   expect(described[0]).toMatch(/Duration: 00:00:01\.8/);
-  expect(described[0]).not.toContain('location');
+  expect(described.join()).not.toContain('location');
+  const heard = spawnSync('ffmpeg', ['-i', files[6]!, '-af', 'volumedetect', '-f', 'null', '-'], { encoding: 'utf8' });
+  expect(heard.stderr).toMatch(/max_volume: -[12]\d/);
   const decoding = ['-v', 'error', '-c:v', 'libvpx-vp9', '-i', files[2]!, '-frames:v', '1', '-pix_fmt', 'rgba'];
   expect(execFileSync('ffmpeg', [...decoding, '-f', 'rawvideo', '-'])[3]).toBeCloseTo(128, -1);
 
   expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('84x46');
+});
+
+test('a picture keeps the colours, the size and the stand that the author sees', async () => {
+  const root = await folderWith();
+  const red = sharp({ create: { width: 5, height: 3, channels: 3, background: 'red' } });
+  await red.withMetadata({ orientation: 6 }).withIccProfile('p3').png().toFile(join(root, 'phone.png'));
+  const { files } = await exported(root, ['phone.png']);
+  const { data, info } = await sharp(files[0]).raw().toBuffer({ resolveWithObject: true });
+  expect(info).toMatchObject({ width: 3, height: 5 });
+  expect(data[1]).toBeLessThan(9);
 });
 
 test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
@@ -99,7 +112,7 @@ test.each([
   [{ videoBitrate: '6M' }, 'h264_nvenc', '-b:v 6M -maxrate:v 7800k -bufsize:v 12000k'],
   [{ cq: 28 }, 'h264_videotoolbox', '-q:v 16'],
   [{ preset: 'linear_drama' }, 'libx264', '-g 120 -keyint_min 30 -sc_threshold 40'],
-  [{ preset: 'original' }, 'libx264', '-y -i in -c:v libx264 -profile:v high -level:v 5.2'],
+  [{ preset: 'original' }, 'libx264', '-y -i in -map 0:V:0 -map 0:a:0? -c:v libx264 -profile:v high -level:v 5.2'],
   [{ level: '3.1' }, 'h264_qsv', '-level:v 4.0'],
   [{ level: '5.1', maxFps: 0 }, 'libx264', "-vf scale='min(1920,iw)':-2 -c:v libx264 -profile:v high -level:v 5.1"],
 ])('%j with %s', (wanted, encoder, expected) => {

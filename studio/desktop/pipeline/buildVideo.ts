@@ -3,13 +3,15 @@ import { stat } from 'node:fs/promises';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { formatFfmpegError, runFfmpeg, type TranscodeResult } from './ffmpegJob.ts';
 import { stateOf } from './sourceDigests.ts';
-import { appendSilence, holdLastFrame, resolutionMaxWidth, type VideoTranscodeOptions } from './videoOptions.ts';
+import { appendSilence, holdLastFrame, resolutionMaxSide, type VideoTranscodeOptions } from './videoOptions.ts';
 import {
   describeCutOff,
+  fitFilter,
   gopFramesFor,
+  isUpright,
   parseDimensionsFromFfmpegOutput,
   parseFpsFromFfmpegOutput,
-  scaleFilter,
+  PLAYED_TRACKS,
   videoLine,
   type VideoStream,
   WITHOUT_METADATA,
@@ -21,6 +23,7 @@ export const VIDEO_TRANSCODE_ALPHA_OPERATION = 'build-video-alpha-v3';
 
 export interface BuildVideoFormat extends VideoStream {
   hasAlpha: boolean;
+  soundTracks: number;
   /** ffmpeg's own decoders for VP8 and VP9 drop the transparency. */
   decoder?: string;
 }
@@ -40,6 +43,7 @@ export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCanc
   const decoder = /Video: vp9\b/.test(line) ? 'libvpx-vp9' : /Video: vp8\b/.test(line) ? 'libvpx' : undefined;
   const format = {
     hasAlpha,
+    soundTracks: log.match(/Stream.*Audio:/g)?.length ?? 0,
     decoder: hasAlpha ? decoder : undefined,
     fps: parseFpsFromFfmpegOutput(log),
     ...parseDimensionsFromFfmpegOutput(log),
@@ -50,10 +54,17 @@ export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCanc
 
 /** Under what the result is filed. It names the encoder that the machine would use, also when the software one stood in. */
 export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, format: BuildVideoFormat) {
-  const { hasAlpha, decoder = 'native' } = format;
-  return hasAlpha
-    ? { ...options, hasAlpha, encoder: 'libvpx-vp9', decoder, alphaPolicy: 'yuva420p-libopus-cpu4' }
-    : { ...options, hasAlpha, ...(await encoderIdentity(options.hwaccel)) };
+  const { hasAlpha, decoder = 'native', soundTracks, height = 0 } = format;
+  const isTooTall = isUpright(format) && height > (resolutionMaxSide(options.resolution) ?? Infinity);
+  return {
+    ...options,
+    // Older studios made these otherwise, so that their results must not be found again.
+    ...((isTooTall || soundTracks > 1) && { edition: 2 }),
+    hasAlpha,
+    ...(hasAlpha
+      ? { encoder: 'libvpx-vp9', decoder, alphaPolicy: 'yuva420p-libopus-cpu4' }
+      : await encoderIdentity(options.hwaccel)),
+  };
 }
 
 /** A transparent film fails by throwing, an ordinary one in its result. */
@@ -67,12 +78,13 @@ export async function transcodeBuildVideo(
 ): Promise<TranscodeResult> {
   if (!format.hasAlpha) return transcodeVideo(inputPath, outputPath, options, onProgress, cancelToken, format);
   const begin = Date.now();
-  const maxWidth = resolutionMaxWidth(options.resolution);
-  const filters = [...(maxWidth ? [scaleFilter(maxWidth)] : []), ...holdLastFrame(options)];
+  const maxSide = resolutionMaxSide(options.resolution);
+  const filters = [...(maxSide ? [fitFilter(maxSide, format)] : []), ...holdLastFrame(options)];
   const args = [
     ...words`-y -hide_banner`,
     ...(format.decoder ? ['-c:v', format.decoder] : []),
-    ...words`-i ${inputPath} -map 0:v:0 -map 0:a?`,
+    ...words`-i ${inputPath}`,
+    ...PLAYED_TRACKS,
     ...(filters.length > 0 ? ['-vf', filters.join(',')] : []),
     ...appendSilence(options),
     ...words`-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -deadline good -cpu-used 4`,

@@ -68,6 +68,6 @@ test('what ffmpeg says of a film, and the level that players need for it', () =>
 
   const film = { width: 3840, height: 2160, fps: 60 };
   expect(planH264Compat(film)).toMatchObject({ level: '5.1', effectiveFps: 30, needsFpsCap: true });
-  expect(planH264Compat(film, { maxWidth: 1920, maxFps: 0 })).toMatchObject({ level: '4.2', needsFpsCap: false });
+  expect(planH264Compat(film, { maxSide: 1920, maxFps: 0 })).toMatchObject({ level: '4.2', needsFpsCap: false });
   expect(planH264Compat({})).toMatchObject({ level: '4.0', effectiveFps: 25 });
 });

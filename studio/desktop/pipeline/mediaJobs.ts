@@ -1,5 +1,6 @@
 // The ffmpeg jobs for pictures, sound, single frames and stretches of films. Each writes one file.
-import { open } from 'node:fs/promises';
+import { open, readFile, writeFile } from 'node:fs/promises';
+import { extname } from 'node:path';
 import { sniffAnimatedRaster } from '#core/media/animatedRaster.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
@@ -9,9 +10,11 @@ import {
   gopFramesFor,
   parseDimensionsFromFfmpegOutput,
   parseDurationFromFfmpegOutput,
+  PLAYED_TRACKS,
   planH264Compat,
   probeVideoStream,
   scaleFilter,
+  WITHOUT_METADATA,
 } from './videoStream.ts';
 
 /** More threads would only decode frames that nobody asked for, in twice the time. */
@@ -72,6 +75,37 @@ const OPENING = [...FIRST_FRAME, '-t', '10'];
 const afterBlack = (scale: string): string =>
   `${scale},format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,select=gte(n\\,24)`;
 
+export const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
+
+/**
+ * Upright as cameras mark it, in the colours that screens show, and quicker than starting ffmpeg. Null for what has to go there
+ * after all.
+ */
+async function scaleStill(
+  source: string,
+  output: string,
+  { quality, maxDimension }: ImageTranscodeOptions,
+): Promise<TranscodeResult | null> {
+  if (!PICTURE.test(source) || extname(output) === '.gif') return null;
+  const startedAt = performance.now();
+  const { default: sharp } = await import('sharp');
+  try {
+    const picture = sharp(await readFile(source));
+    const { width, height } = await picture.metadata();
+    const scaled = await picture
+      .rotate()
+      .resize({ width: maxDimension, withoutEnlargement: true })
+      .toFormat(extname(output) === '.webp' ? 'webp' : 'jpeg', { quality })
+      .toBuffer();
+    await writeFile(output, scaled);
+    const durationMs = performance.now() - startedAt;
+    return { success: true, usedEncoder: 'sharp', outputSize: scaled.length, durationMs, width, height };
+  } catch {
+    // ffmpeg reads more, and says what is wrong with the rest.
+    return null;
+  }
+}
+
 /** A picture, or the first frame of a film that shows one, no wider than asked. Also tells how large and long the source is. */
 export async function transcodeImage(
   inputPath: string,
@@ -79,6 +113,8 @@ export async function transcodeImage(
   { quality = 80, maxDimension = 1920 }: ImageTranscodeOptions,
   cancelToken?: BuildCancelToken,
 ): Promise<TranscodeResult> {
+  const still = await scaleStill(inputPath, outputPath, { format: 'webp', quality, maxDimension });
+  if (still) return still;
   const isAnimated = /\.gif$/i.test(outputPath);
   const [encoder, encoding]: [string, string[]] = isAnimated
     ? ['gif', ['-loop', '0']]
@@ -175,7 +211,7 @@ export async function transcodeAudio(
   const encoding = ['-c:a', encoder, '-b:a', options.bitrate || '128k'];
   const shape = ['-ar', String(options.sampleRate || 44_100), '-ac', String(options.channels || 2)];
   const { result } = await runJob({
-    args: ['-y', '-i', inputPath, ...soundOnly, ...encoding, ...shape],
+    args: ['-y', '-i', inputPath, ...soundOnly, ...encoding, ...shape, ...WITHOUT_METADATA],
     outputPath,
     encoder,
     describeFailure: (status, log) => formatFfmpegError('音频转码', status, log),
@@ -202,7 +238,7 @@ export async function sliceVideoSegment(
   { startTimeSec, durationSec = 0, copyCodec = false, maxFps, level }: SegmentOptions,
 ): Promise<TranscodeResult> {
   const encoder = copyCodec ? 'copy' : (await findHardwareAccelerators()).recommendedEncoder;
-  const stretch = ['-ss', String(Math.max(0, startTimeSec)), '-i', inputPath];
+  const stretch = ['-ss', String(Math.max(0, startTimeSec)), '-i', inputPath, ...PLAYED_TRACKS];
   if (durationSec > 0) stretch.push('-t', String(durationSec));
   const encoding = copyCodec
     ? ['-c', 'copy']

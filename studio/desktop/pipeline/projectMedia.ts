@@ -1,6 +1,6 @@
 // Covers, stretches, thumbnails and single frames that a project makes of its own media while the author works.
-import { readFile, writeFile } from 'node:fs/promises';
-import { basename, extname, join, relative, resolve } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { basename, join, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { getOrCreateMediaArtifact, isCancellation, publishMediaArtifact } from './mediaArtifacts.ts';
@@ -8,12 +8,12 @@ import {
   extractVideoFrame,
   type FrameOptions,
   type ImageTranscodeOptions,
+  PICTURE,
   type SegmentOptions,
   sliceVideoSegment,
   stillEnding,
   transcodeImage,
 } from './mediaJobs.ts';
-import type { TranscodeResult } from './ffmpegJob.ts';
 import { globalThumbnailQueue } from './thumbnailQueue.ts';
 import { messageOf } from '../unknownValues.ts';
 
@@ -91,15 +91,13 @@ export async function getProjectThumbnail(
   const make = async (cancelToken: Parameters<typeof transcodeImage>[3]): Promise<Thumbnail> => {
     try {
       const ending = await stillEnding();
-      const generate = async (output: string) =>
-        (await scalePicture(source, output, options)) ?? transcodeImage(source, output, options, cancelToken);
       const { path, result } = await getOrCreateMediaArtifact(
         projectRoot,
         source,
         'image-v2',
         options,
         ending,
-        generate,
+        (output) => transcodeImage(source, output, options, cancelToken),
         cancelToken,
       );
       const { duration, width, height } = result;
@@ -112,35 +110,6 @@ export async function getProjectThumbnail(
   };
   const key = `${source}:${options.maxDimension}:${options.quality}`;
   return globalThumbnailQueue.enqueue(key, make, projectRoot, PROJECT_CLOSED, PICTURE.test(source));
-}
-
-const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
-
-/** Starting ffmpeg takes longer than scaling a picture. Null for what has to go there after all. */
-async function scalePicture(
-  source: string,
-  output: string,
-  { maxDimension, quality }: ImageTranscodeOptions,
-): Promise<TranscodeResult | null> {
-  if (!PICTURE.test(source)) return null;
-  const startedAt = performance.now();
-  const { default: sharp } = await import('sharp');
-  try {
-    const picture = sharp(await readFile(source));
-    const { width, height } = await picture.metadata();
-    const scaled = await picture
-      // As cameras mark it: the thumbnail doesn't keep the mark.
-      .rotate()
-      .resize({ width: maxDimension, withoutEnlargement: true })
-      .toFormat(extname(output) === '.webp' ? 'webp' : 'jpeg', { quality })
-      .toBuffer();
-    await writeFile(output, scaled);
-    const durationMs = performance.now() - startedAt;
-    return { success: true, usedEncoder: 'sharp', outputSize: scaled.length, durationMs, width, height };
-  } catch {
-    // ffmpeg reads more, and says what is wrong with the rest.
-    return null;
-  }
 }
 
 // Frames for the assistant to look at

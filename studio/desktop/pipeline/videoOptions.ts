@@ -36,8 +36,9 @@ const PRESETS: Record<string, VideoPreset> = {
 };
 export const videoPreset = (id: string): VideoPreset => (Object.hasOwn(PRESETS, id) ? PRESETS[id]! : STANDARD_WEB);
 
-const MAX_WIDTHS: Record<string, number> = { '4k': 3840, '2k': 2560, '1080p': 1920, '720p': 1280 };
-export const resolutionMaxWidth = (resolution: string): number | undefined => MAX_WIDTHS[resolution];
+/** Pixels of the longer side. */
+const MAX_SIDES: Record<string, number> = { '4k': 3840, '2k': 2560, '1080p': 1920, '720p': 1280 };
+export const resolutionMaxSide = (resolution: string): number | undefined => MAX_SIDES[resolution];
 
 /** The build cache is keyed by these fields in this very order. */
 export function resolveVideoTranscodeOptions(wanted: Partial<VideoTranscodeOptions> = {}): VideoTranscodeOptions {

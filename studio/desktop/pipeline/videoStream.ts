@@ -52,11 +52,20 @@ export function describeCutOff(log: string, tailPadSec = 0): string | undefined 
   return `视频文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
-/** Phones write into a film where it was shot; its audience is not to learn that. */
+/** Those that browsers play, and so the author hears; ffmpeg would rather take the sound with the most channels. */
+export const PLAYED_TRACKS = ['-map', '0:V:0', '-map', '0:a:0?'];
+
+/** Phones write into films and memos where they were made; their audience is not to learn that. */
 export const WITHOUT_METADATA = ['-map_metadata', '-1'];
 
 /** Narrower pictures keep their size. */
 export const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
+
+export const isUpright = ({ width = 0, height = 0 }: VideoStream): boolean => height > width;
+
+/** "720p" means 1280 × 720 for films that lie, and 720 × 1280 for upright ones. */
+export const fitFilter = (maxSide: number, stream: VideoStream): string =>
+  isUpright(stream) ? `scale=-2:'min(${maxSide},ih)'` : scaleFilter(maxSide);
 
 // H.264
 
@@ -101,7 +110,8 @@ export interface H264Plan {
 }
 
 export interface H264Wishes {
-  maxWidth?: number;
+  /** Pixels of the longer side. */
+  maxSide?: number;
   /** 0 keeps the film's own rate. */
   maxFps?: number;
   levelOverride?: string;
@@ -109,11 +119,11 @@ export interface H264Wishes {
 
 export function planH264Compat(
   { width = ASSUMED_WIDTH, height = ASSUMED_HEIGHT, fps = ASSUMED_FPS }: VideoStream,
-  { maxWidth = width, maxFps = 30, levelOverride = 'auto' }: H264Wishes = {},
+  { maxSide = Infinity, maxFps = 30, levelOverride = 'auto' }: H264Wishes = {},
 ): H264Plan {
   const needsFpsCap = maxFps > 0 && fps > maxFps;
   const effectiveFps = needsFpsCap ? maxFps : fps;
-  const scale = Math.min(1, maxWidth / width);
+  const scale = Math.min(1, maxSide / Math.max(width, height));
   // Hardware encoders refuse a level that is too low for the picture, so the author's choice can only raise it.
   const chosenIdc = Math.round(Number(levelOverride) * 10) || 0;
   const level = formatLevel(Math.max(chosenIdc, requiredLevelIdc(width * scale, height * scale, effectiveFps)));

@@ -5,7 +5,7 @@ import { findHardwareAccelerators } from './ffmpegProgram.ts';
 import {
   appendSilence,
   holdLastFrame,
-  resolutionMaxWidth,
+  resolutionMaxSide,
   resolveVideoTranscodeOptions,
   videoPreset,
   type VideoTranscodeOptions,
@@ -13,12 +13,13 @@ import {
 import {
   describeCutOff,
   EVEN_SIZE_FILTER,
+  fitFilter,
   gopFramesFor,
   type H264Plan,
   parseDurationFromFfmpegOutput,
+  PLAYED_TRACKS,
   planH264Compat,
   probeVideoStream,
-  scaleFilter,
   type VideoStream,
   WITHOUT_METADATA,
 } from './videoStream.ts';
@@ -106,9 +107,9 @@ export function buildArgs(
   options: VideoTranscodeOptions,
   { encoder, decoder }: EncoderIdentity,
 ): string[] {
-  const maxWidth = resolutionMaxWidth(options.resolution);
-  const plan = planH264Compat(stream, { maxWidth, maxFps: options.maxFps, levelOverride: options.level });
-  const filters = [...composeVideoFilterChain(maxWidth, stream, plan), ...holdLastFrame(options)];
+  const maxSide = resolutionMaxSide(options.resolution);
+  const plan = planH264Compat(stream, { maxSide, maxFps: options.maxFps, levelOverride: options.level });
+  const filters = [...composeVideoFilterChain(maxSide, stream, plan), ...holdLastFrame(options)];
   const keyFrames = gopFramesFor(options.gopSeconds, plan.effectiveFps);
   // Only a film that is watched straight through can afford key frames wherever its scenes change.
   const [shortest, sceneCut] =
@@ -118,6 +119,7 @@ export function buildArgs(
     ...(decoder === 'none' || decoder === 'auto' ? [] : ['-hwaccel', decoder]),
     '-i',
     inputPath,
+    ...PLAYED_TRACKS,
     ...(filters.length > 0 ? ['-vf', filters.join(',')] : []),
     ...words`-c:v ${encoder} -profile:v ${plan.profile} -level:v ${plan.level}`,
     ...(options.videoBitrate ? byBitrate(encoder, options.videoBitrate) : byQuality(encoder, options)),
@@ -137,13 +139,11 @@ export const words = (texts: TemplateStringsArray, ...values: (string | number)[
     ...values.slice(index, index + 1).map((value) => String(value)),
   ]);
 
-function composeVideoFilterChain(maxWidth: number | undefined, stream: VideoStream, plan: H264Plan): string[] {
+function composeVideoFilterChain(maxSide: number | undefined, stream: VideoStream, plan: H264Plan): string[] {
   const { width = 0, height = 0 } = stream;
-  // Scaling to a width makes the height even by itself.
-  const isOdd = width % 2 === 1 || (!maxWidth && height % 2 === 1);
   return [
-    ...(maxWidth ? [scaleFilter(maxWidth)] : []),
-    ...(isOdd ? [EVEN_SIZE_FILTER] : []),
+    ...(maxSide ? [fitFilter(maxSide, stream)] : []),
+    ...((width | height) & 1 ? [EVEN_SIZE_FILTER] : []),
     ...(plan.needsFpsCap ? [`fps=${plan.effectiveFps}`] : []),
   ];
 }
