@@ -48,4 +48,11 @@ test('a call reaches the endpoint in its own form, and a refusal does not quote 
   ]);
   expect(await chat()).toMatchObject({ content: '好', toolCalls: [{ function: { name: 'write', arguments: '{}' } }] });
   await expect(chat()).rejects.toThrow(/^本地模型返回 401：.*bad key \*\*\*/);
+  const answers = [
+    { error: 'no such model' },
+    { choices: [{ message: { content: [{ text: '分' }, { text: '段' }] } }] },
+  ];
+  backend.answer('POST /v1/chat/completions', () => ({ body: answers.shift() }));
+  await expect(chat()).rejects.toThrow('no such model');
+  expect(await chat()).toMatchObject({ content: '分段' });
 });

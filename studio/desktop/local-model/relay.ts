@@ -6,10 +6,11 @@ import { LocalModelSettings } from './settings.ts';
 const TIMEOUT_MS = 180_000;
 
 interface Completion {
-  choices?: {
+  choices: {
     finish_reason?: string;
     message?: {
-      content?: string | null;
+      /** Some reasoning models answer in parts, of which only the texts are for the author. */
+      content?: string | { text?: string }[] | null;
       reasoning_content?: string | null;
       tool_calls?: { id?: string; function?: { name?: string; arguments?: unknown } }[] | null;
     };
@@ -31,10 +32,21 @@ const toOpenAiMessages = (messages: LocalLlmChatRequest['messages']) =>
     };
   });
 
+/** Null for what is no answer of a model: a wrong address and a failed one come with status 200 too. */
+function readCompletion(text: string): Completion | null {
+  try {
+    const body = JSON.parse(text) as Partial<Completion> | null;
+    return body?.choices?.length ? (body as Completion) : null;
+  } catch {
+    return null;
+  }
+}
+
 function toResult({ choices, usage }: Completion, requestId: string): LocalLlmChatResult {
-  const { message = {}, finish_reason: finishReason } = choices?.[0] ?? {};
+  const { message = {}, finish_reason: finishReason } = choices[0]!;
+  const { content } = message;
   return {
-    content: message.content ?? '',
+    content: Array.isArray(content) ? content.map(({ text }) => text ?? '').join('') : (content ?? ''),
     thinking: message.reasoning_content ?? undefined,
     toolCalls: (message.tool_calls ?? []).map(({ id, function: { name = '', arguments: args } = {} }, index) => ({
       id: id || `local_tool_${index}_${requestId}`,
@@ -60,7 +72,7 @@ export async function chatWithLocalLlm(
   if (!key) throw new Error('请先保存本地模型密钥');
   // Endpoints and the header check both like to quote a key that they refuse.
   const withoutKey = (text: string) => text.replaceAll(key, '***');
-  const response = await fetch(completionsUrl(config.baseUrl), {
+  const request = fetch(completionsUrl(config.baseUrl), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
     body: JSON.stringify({
@@ -72,15 +84,22 @@ export async function chatWithLocalLlm(
       ...(tools.length > 0 && { tools, tool_choice: 'auto' }),
     }),
     signal,
-  }).catch((error: Error) => {
+  });
+  const read = async (response: Response) => ({
+    ok: response.ok,
+    status: response.status,
+    text: await response.text(),
+  });
+  const { ok, status, text } = await request.then(read).catch((error: Error) => {
     signal.throwIfAborted();
     throw new Error(
       `无法连接本地模型：${withoutKey((error.cause instanceof Error && error.cause.message) || error.message)}`,
     );
   });
-  if (response.ok) return toResult((await response.json()) as Completion, requestId);
-  const detail = withoutKey(await response.text().catch(() => '')).slice(0, 240);
-  throw new Error(detail ? `本地模型返回 ${response.status}：${detail}` : `本地模型返回 ${response.status}`);
+  const completion = ok && readCompletion(text);
+  if (completion) return toResult(completion, requestId);
+  const detail = withoutKey(text).slice(0, 240);
+  throw new Error(detail ? `本地模型返回 ${status}：${detail}` : `本地模型返回 ${status}`);
 }
 
 export function registerLocalLlmHandlers({ app, channels, secrets }: DesktopRuntime): void {
