@@ -3,6 +3,7 @@ import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
 import { type KeyboardEvent, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { NODE_H, NODE_W } from '../graph/index.ts';
+import { useComposedText } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
@@ -41,6 +42,7 @@ export function CanvasQuickFinder({ canvas, open, onClose }: QuickFinderProps) {
   const chord = useShortcutLabel('canvas.findNode');
   const nodes = useDeferredValue(useSignalStore(canvas.nodes));
   const [query, setQuery] = useState('');
+  const typing = useComposedText(query, setQuery);
   const [currentIndex, setCurrentIndex] = useState(0);
   const field = useRef<HTMLInputElement>(null);
   const hits = useMemo(() => (open ? findNodes(nodes, query) : []), [open, nodes, query]);
@@ -95,8 +97,7 @@ export function CanvasQuickFinder({ canvas, open, onClose }: QuickFinderProps) {
         ref={field}
         className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-faint"
         placeholder={t('canvas.search_placeholder', '查找节点/分支/台词/选项{hint}...', { hint: chordHint(chord) })}
-        value={query}
-        onChange={(event) => setQuery(event.target.value)}
+        {...typing}
         onKeyDown={onKeyDown}
       />
       {query !== '' && (

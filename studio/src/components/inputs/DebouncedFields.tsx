@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import { type CSSProperties, type InputEvent, type KeyboardEvent, type MouseEventHandler, useRef } from 'react';
 import { isComposing } from '../keyboard.ts';
 import { DEFAULT_DEBOUNCE_MS, useBufferedEdit } from './bufferedEdit.ts';
+import { textInput } from './composedText.ts';
 
 interface FieldProps {
   disabled?: boolean;
@@ -48,7 +49,7 @@ export function DebouncedTextField({
     'aria-label': ariaLabel,
     className: clsx('studio-input', className),
     value: field.draft,
-    onChange: (event: { target: { value: string } }) => field.edit(event.target.value),
+    ...textInput(field.edit),
     onBlur: field.finish,
   };
   return textarea ? <textarea {...shared} rows={rows} /> : <input {...shared} type={type} onKeyDown={leaveOnEnter} />;

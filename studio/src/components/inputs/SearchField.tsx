@@ -4,6 +4,7 @@ import { type ComponentProps, useRef } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isComposing } from '../keyboard.ts';
 import { IconButton } from '../StudioButton.tsx';
+import { useComposedText } from './composedText.ts';
 
 export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'onChange'> {
   value: string;
@@ -16,6 +17,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 
 export function SearchField({ value, clearLabel, onChange, onKeyDown, className, ...input }: SearchFieldProps) {
   const { t } = useLanguage();
   const field = useRef<HTMLInputElement>(null);
+  const typing = useComposedText(value, onChange);
   const clear = () => {
     onChange('');
     field.current?.focus();
@@ -29,8 +31,7 @@ export function SearchField({ value, clearLabel, onChange, onKeyDown, className,
         {...input}
         ref={field}
         className="studio-input"
-        value={value}
-        onChange={({ target }) => onChange(target.value)}
+        {...typing}
         onKeyDown={(event) => {
           onKeyDown?.(event);
           if (event.key !== 'Escape' || !value || isComposing(event.nativeEvent)) return;

@@ -21,10 +21,11 @@ export function useTrailingCommit(pauseMs: number) {
       clear();
       run?.();
     };
-    const schedule = (run: () => void) => {
+    const schedule = (run: () => void, isComposing = false) => {
       clear();
       // An endless timer would ring at once.
-      waiting.current = { run, timer: pauseMs === Infinity ? 0 : window.setTimeout(flush, pauseMs) };
+      const hasEnd = pauseMs !== Infinity && !isComposing;
+      waiting.current = { run, timer: hasEnd ? window.setTimeout(flush, pauseMs) : 0 };
     };
     return { schedule, flush, clear, hasPending: () => waiting.current !== null };
   }, [pauseMs]);
@@ -86,10 +87,11 @@ export function useBufferedEdit<Value, Draft>({
 
   return {
     draft,
-    edit: (next: Draft) => {
+    /** No pause commits the letters from which an input method is still composing a word. */
+    edit: (next: Draft, isComposing = false) => {
       editedAt.current = performance.now();
       setDraft(next);
-      trailing.schedule(() => commit(next));
+      trailing.schedule(() => commit(next), isComposing);
     },
     /** Takes a value that was chosen, not typed. */
     set: (next: Draft) => {

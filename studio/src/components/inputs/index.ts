@@ -1,4 +1,5 @@
 export * from './bufferedEdit.ts';
+export * from './composedText.ts';
 export * from './DebouncedFields.tsx';
 export * from './SliderInput.tsx';
 export * from './choices.tsx';

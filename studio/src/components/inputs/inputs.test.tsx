@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import {
   ColorPickerInput,
@@ -8,6 +8,7 @@ import {
   DebouncedTextField,
   parseToRgba,
   rgbaToCss,
+  SearchField,
   SliderInput,
 } from './index.ts';
 
@@ -42,6 +43,34 @@ test('an outside value waits until the author has stopped typing, and a late com
   await expect.poll(() => onRain.mock.calls).toEqual([['雨夜']]);
   await expect.element(box, { timeout: 2000 }).toHaveValue('海');
   expect(onSea).not.toHaveBeenCalled();
+});
+
+test('letters that an input method is composing are neither committed nor searched for', async () => {
+  const onText = spy<string>();
+  function Search() {
+    const [query, setQuery] = useState('');
+    const search = (text: string) => {
+      onText(text);
+      setQuery(text);
+    };
+    return <SearchField placeholder="搜索" value={query} onChange={search} />;
+  }
+  for (const field of [<DebouncedTextField value="" onCommit={onText} debounceMs={PAUSE} />, <Search />]) {
+    onText.mockClear();
+    const screen = await render(field);
+    const box = screen.getByRole('textbox');
+    await box.click();
+    for (const text of ['h', "hai'an"]) {
+      await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+      await new Promise((resolve) => setTimeout(resolve, 2 * PAUSE));
+      await expect.element(box).toHaveValue(text);
+    }
+    expect(onText).not.toHaveBeenCalled();
+    await cdp().send('Input.insertText', { text: '海岸' });
+    await expect.poll(() => onText.mock.calls).toEqual([['海岸']]);
+    await expect.element(box).toHaveValue('海岸');
+    await screen.unmount();
+  }
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
+import { useComposedText } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -7,6 +8,7 @@ import type { AgentChatSearch } from './useAgentChatSearch.ts';
 
 export function AgentChatSearchBar({ search }: { search: AgentChatSearch }) {
   const { t } = useLanguage();
+  const typing = useComposedText(search.searchQuery, search.updateQuery);
   const count = search.matches.length;
   const label = t('agent_sidebar.search_placeholder', '搜索聊天记录…');
   const onKeyDown = (event: KeyboardEvent) => {
@@ -19,14 +21,7 @@ export function AgentChatSearchBar({ search }: { search: AgentChatSearch }) {
   return (
     <div className="agent-subhead agent-search" role="search">
       <Search />
-      <input
-        autoFocus
-        value={search.searchQuery}
-        placeholder={label}
-        aria-label={label}
-        onChange={(event) => search.updateQuery(event.target.value)}
-        onKeyDown={onKeyDown}
-      />
+      <input autoFocus {...typing} placeholder={label} aria-label={label} onKeyDown={onKeyDown} />
       <small>
         {count > 0 ? `${Math.min(search.matchCursor + 1, count)}/${count}` : t('agent_sidebar.search_empty', '无匹配')}
       </small>

@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import { Eye, EyeOff, Plus, Type, X } from 'lucide-react';
-import { ColorPickerInput, RangeTrack, RowSelect } from '#studio/components/inputs/index.ts';
+import { ColorPickerInput, DebouncedTextField, RangeTrack, RowSelect } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { ExtractButton, ExtractResults } from '../../ai/TextExtraction.tsx';
 import { toggleBackgroundVisibility } from '../../core/commands.ts';
@@ -97,12 +97,12 @@ function TextStyle({ layer }: { layer: TextLayer }) {
         </div>
       )}
       <Field label={t('content', '文字内容')}>
-        <input
-          className="studio-input"
-          aria-label={t('content', '文字内容')}
+        <DebouncedTextField
+          ariaLabel={t('content', '文字内容')}
           maxLength={MAX_IMAGE_EDITOR_TEXT_LENGTH}
+          debounceMs={0}
           value={layer.content}
-          onChange={(event) => update({ content: event.target.value })}
+          onCommit={(content) => update({ content })}
         />
       </Field>
       <Field label={t('font_family', '字体')}>

@@ -3,6 +3,7 @@ import { Search } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { useComposedText } from '#studio/components/inputs/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { LISTBOX_ID, optionId } from '../frame.tsx';
 import type { MenuEntry } from './menuEntries.ts';
@@ -51,6 +52,10 @@ function OpenPalette({ items, onPick, onClose }: Omit<CommandPaletteProps, 'open
   const { t } = useLanguage();
   const [query, setQuery] = useState('');
   const [wantedIndex, setActiveIndex] = useState(0);
+  const typing = useComposedText(query, (text) => {
+    setQuery(text);
+    setActiveIndex(0);
+  });
   const found = findCommands(flattenItems(items), query);
   // The menu can lose entries meanwhile.
   const activeIndex = Math.max(0, Math.min(wantedIndex, found.length - 1));
@@ -95,11 +100,7 @@ function OpenPalette({ items, onPick, onClose }: Omit<CommandPaletteProps, 'open
             aria-label={t('topbar.command_palette', '命令面板')}
             placeholder={t('topbar.command_palette_placeholder', '搜索命令…')}
             spellCheck={false}
-            value={query}
-            onChange={(event) => {
-              setQuery(event.target.value);
-              setActiveIndex(0);
-            }}
+            {...typing}
           />
         </label>
         <div ref={listRef} id={LISTBOX_ID} role="listbox" className="command-palette-list">

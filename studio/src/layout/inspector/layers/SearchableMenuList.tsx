@@ -2,6 +2,7 @@ import clsx from 'clsx';
 import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { SearchField } from '#studio/components/inputs/index.ts';
+import { isComposing } from '#studio/components/keyboard.ts';
 import { MenuRow } from '../node-cards/index.ts';
 
 export interface SearchableMenuItem {
@@ -40,7 +41,7 @@ export function SearchableMenuList({
     if (item && !item.disabled) onPick(item.id);
   };
   const steer = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
+    if (isComposing(event)) return;
     if (event.key === 'ArrowDown') setPosition(Math.min(active + 1, shown.length - 1));
     else if (event.key === 'ArrowUp') setPosition(Math.max(active - 1, 0));
     else if (event.key === 'Enter') pick(shown[active]);

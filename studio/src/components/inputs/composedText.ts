@@ -1,0 +1,22 @@
+import { type ChangeEvent, type CompositionEvent, useState } from 'react';
+
+type TextElement = HTMLInputElement | HTMLTextAreaElement;
+
+/** Tells a field's text at each input, and whether an input method is still composing it. */
+export const textInput = (onText: (text: string, isComposing: boolean) => void) => ({
+  onChange: ({ target, nativeEvent }: ChangeEvent<TextElement>) =>
+    onText(target.value, (nativeEvent as InputEvent).isComposing),
+  onCompositionEnd: ({ currentTarget }: CompositionEvent<TextElement>) => onText(currentTarget.value, false),
+});
+
+/** For a search that follows the typing: the letters of a word that is still being composed stay in the field. */
+export function useComposedText(value: string, onChange: (text: string) => void) {
+  const [composed, setComposed] = useState<string | null>(null);
+  return {
+    value: composed ?? value,
+    ...textInput((text, isComposing) => {
+      setComposed(isComposing ? text : null);
+      if (!isComposing) onChange(text);
+    }),
+  };
+}
