@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from 'react';
+import { toHalfWidth } from '#studio/components/keyboard.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
 export interface OtpInputProps {
@@ -12,7 +13,7 @@ export interface OtpInputProps {
   autoFocus?: boolean;
 }
 
-const digitsOf = (text: string) => text.replace(/[^0-9]/g, '');
+export const digitsOf = (text: string) => toHalfWidth(text).replace(/[^0-9]/g, '');
 
 /** A one-time code, one box for each digit. */
 export function OtpInput({ value, onChange, length = 6, disabled = false, autoFocus = false }: OtpInputProps) {

@@ -2,7 +2,7 @@ import { RefreshCw } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { type CaptchaChallenge, fetchCaptcha } from '../account/index.ts';
+import { type CaptchaChallenge, digitsOf, fetchCaptcha } from '../account/index.ts';
 
 export interface CaptchaFieldProps {
   value: string;
@@ -55,7 +55,7 @@ export function CaptchaField({
           placeholder={t('auth.captcha_hint', '请输入图中 4 位数字')}
           value={value}
           disabled={disabled}
-          onChange={(event) => onChange(event.target.value.replace(/[^0-9]/g, '').slice(0, 4))}
+          onChange={(event) => onChange(digitsOf(event.target.value).slice(0, 4))}
         />
         <button
           type="button"

@@ -1,4 +1,5 @@
 import { translate } from '#studio/i18n/language.tsx';
+import { isComposing, toHalfWidth } from '../keyboard.ts';
 import { StudioButton } from '../StudioButton.tsx';
 import { useBufferedEdit } from './bufferedEdit.ts';
 
@@ -35,7 +36,7 @@ export function UnityDurationInput({
     pauseMs: Infinity,
     toDraft: show,
     fromDraft: (text) => {
-      const number = Number.parseFloat(text);
+      const number = Number.parseFloat(toHalfWidth(text));
       if (!Number.isNaN(number)) return limit(Number(show(number)));
       return Number.isFinite(min) ? min : undefined;
     },
@@ -59,7 +60,7 @@ export function UnityDurationInput({
         value={field.draft}
         onChange={(event) => field.edit(event.target.value)}
         onBlur={field.finish}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && event.currentTarget.blur()}
       />
       <StudioButton
         size="compact"

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
@@ -10,6 +10,7 @@ import {
   rgbaToCss,
   SearchField,
   SliderInput,
+  UnityDurationInput,
 } from './index.ts';
 
 const spy = <Value,>() => vi.fn<(value: Value) => void>();
@@ -45,32 +46,36 @@ test('an outside value waits until the author has stopped typing, and a late com
   expect(onSea).not.toHaveBeenCalled();
 });
 
-test('letters that an input method is composing are neither committed nor searched for', async () => {
+type TypedField = (props: { onText: (text: string) => void }) => ReactNode;
+
+test.each<[string, TypedField]>([
+  ['committed', ({ onText }) => <DebouncedTextField value="" onCommit={onText} debounceMs={PAUSE} />],
+  [
+    'searched for',
+    function Search({ onText }) {
+      const [query, setQuery] = useState('');
+      const search = (text: string) => {
+        onText(text);
+        setQuery(text);
+      };
+      return <SearchField placeholder="搜索" value={query} onChange={search} />;
+    },
+  ],
+])('letters that an input method is composing are not %s', async (_, TypedField) => {
   const onText = spy<string>();
-  function Search() {
-    const [query, setQuery] = useState('');
-    const search = (text: string) => {
-      onText(text);
-      setQuery(text);
-    };
-    return <SearchField placeholder="搜索" value={query} onChange={search} />;
+  const screen = await render(<TypedField onText={onText} />);
+  const box = screen.getByRole('textbox');
+  await box.click();
+  const keyboard = cdp() as { send: (command: string, values: object) => Promise<unknown> };
+  for (const text of ['h', "hai'an"]) {
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await new Promise((resolve) => setTimeout(resolve, 2 * PAUSE));
+    await expect.element(box).toHaveValue(text);
   }
-  for (const field of [<DebouncedTextField value="" onCommit={onText} debounceMs={PAUSE} />, <Search />]) {
-    onText.mockClear();
-    const screen = await render(field);
-    const box = screen.getByRole('textbox');
-    await box.click();
-    for (const text of ['h', "hai'an"]) {
-      await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
-      await new Promise((resolve) => setTimeout(resolve, 2 * PAUSE));
-      await expect.element(box).toHaveValue(text);
-    }
-    expect(onText).not.toHaveBeenCalled();
-    await cdp().send('Input.insertText', { text: '海岸' });
-    await expect.poll(() => onText.mock.calls).toEqual([['海岸']]);
-    await expect.element(box).toHaveValue('海岸');
-    await screen.unmount();
-  }
+  expect(onText).not.toHaveBeenCalled();
+  await keyboard.send('Input.insertText', { text: '海岸' });
+  await expect.poll(() => onText.mock.calls).toEqual([['海岸']]);
+  await expect.element(box).toHaveValue('海岸');
 });
 
 test.each([
@@ -85,6 +90,14 @@ test.each([
   await userEvent.keyboard('{Enter}');
   await expect.element(box).toHaveValue(Number(shown));
   expect(onCommit.mock.calls).toEqual(committed === undefined ? [] : [[committed]]);
+});
+
+test('a duration is read also from the wide digits of an input method', async () => {
+  const onChange = spy<number>();
+  const screen = await render(<UnityDurationInput value={1} onChange={onChange} />);
+  await screen.getByRole('textbox').fill('２。５');
+  await userEvent.keyboard('{Enter}');
+  expect(onChange.mock.calls).toEqual([[2.5]]);
 });
 
 test('a number that may be absent is emptied once', async () => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { PloqScreenOrientation } from '#schema';
+import { toHalfWidth } from '#studio/components/keyboard.ts';
 import type { DevicePreset } from './device-shell/devices.ts';
 import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 
@@ -65,7 +66,7 @@ const GREATEST_SIDE = 4000;
 
 /** What isn't a length stands for the usual phone's. */
 export function readDeviceSide(text: string, fallback: number): number {
-  const side = Number.parseInt(text, 10) || fallback;
+  const side = Number.parseInt(toHalfWidth(text), 10) || fallback;
   return Math.min(GREATEST_SIDE, Math.max(LEAST_SIDE, side));
 }
 

@@ -23,6 +23,7 @@ test.each([
   ['50', 100],
   ['-20', 100],
   ['400px', 400],
+  ['４００', 400],
   ['5000', 4000],
 ])('a width of "%s" means %i', (text, width) => expect(readDeviceSide(text, 390)).toBe(width));
 
