@@ -87,6 +87,7 @@ test.each([
   ['..photo.final.JPG', 'photo.final'],
   ['../a:b*c..d.png', 'abc.d'],
   ['??.png', '图层任务'],
+  [`${'夜'.repeat(39)}🌊海.png`, '夜'.repeat(39)],
 ])('the layers of %s get a folder that can be written', (name, folder) => {
   expect(aiLayerAssetDirectory(name)).toBe(`assets/images/edited/${folder}-分层`);
 });

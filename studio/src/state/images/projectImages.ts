@@ -73,7 +73,8 @@ const cleanAssetBaseName = (name: string): string =>
     .replace(/\.{2,}/g, '.')
     .replace(/^[.\s]+/, '')
     .slice(0, 40)
-    .replace(/[.\s]+$/, '');
+    // With half an emoji at its end, it would be no name that a disk can hold.
+    .replace(/[.\s\p{Surrogate}]+$/u, '');
 
 async function bytesOf(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
   if (blob.size === 0) throw new Error(translate('canvas.image_node.files.empty', '图片内容为空，拒绝写入工程素材'));
