@@ -53,15 +53,15 @@ export class CinematicEffects {
     if (spec.continuous) setTimeout(end, clip.durationMs ?? MOMENT_MS);
   }
 
-  /** Takes the place of the look that was held before. */
+  /** Takes the place of the look that was held before. A countdown asks for the same one with each frame. */
   hold(clip: CinematicClip | undefined): void {
     if (clip === this.#held?.clip) return;
     this.#held?.end();
     this.#held = undefined;
     if (!isCinematicClipActive(clip)) return;
     const spec = PRESET_SPECS[clip.preset as Preset];
-    if (spec.continuous) this.#held = { clip, end: this.#start(clip, spec, clip.durationMs ?? HEARTBEAT_MS) };
-    else this.play(clip);
+    const duration = clip.durationMs ?? (spec.defaultDurationMs || HEARTBEAT_MS);
+    this.#held = { clip, end: this.#start(clip, spec, duration) };
   }
 
   #start({ preset, intensity }: CinematicClip, spec: CinematicPresetSpec, duration: number): () => void {
