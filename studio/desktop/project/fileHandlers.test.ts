@@ -191,13 +191,13 @@ describe('files of a project', () => {
     ]);
   });
 
-  test('what bears a name of the story files or of the build output, or a hidden one, comes in under another', async () => {
-    const names = ['official-extensions.json', 'vts-remote.json', 'Build', '...and then.mp4'];
+  test('what bears a name of the story files or of the build output, or one that its paths can’t hold, comes in under another', async () => {
+    const names = ['official-extensions.json', 'vts-remote.json', 'Build', '...and then.mp4', ' rain.mp4'];
     const { at, ask } = await studioOn({
       [`work/${META}`]: '{}',
       ...Object.fromEntries(names.map((name) => [name, ''])),
     });
-    const expected = ['official-extensions-2.json', 'vts-remote-2.json', 'Build-2', 'and then.mp4'];
+    const expected = ['official-extensions-2.json', 'vts-remote-2.json', 'Build-2', 'and then.mp4', 'rain.mp4'];
     expect(await ask('import-paths', names.map(at), at('work'))).toMatchObject({
       paths: expected.map((name) => at(`work/${name}`)),
     });

@@ -141,8 +141,11 @@ const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build',
 
 /** A file from elsewhere must not become part of the story because of its name. */
 function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
-  // A film called "...and then.mp4" would count as hidden, and never show.
-  const name = basename(source).replace(/^\.+\s*(?=.+\.)/, '');
+  // The work's paths end in no blanks, and a backslash divides them. A film called "...and then.mp4" would count as hidden.
+  const name = basename(source)
+    .trim()
+    .replaceAll('\\', '-')
+    .replace(/^\.+\s*(?=.+\.)/, '');
   return findFreePath(folder, name, isFolder, numbered, STRUCTURE_ENTRIES.has(name.toLowerCase()));
 }
 

@@ -1,20 +1,14 @@
-import { useMemo, useSyncExternalStore } from 'react';
 import { editHistory } from '#studio/state/history/index.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 
 const undo = () => editHistory.undo();
 const redo = () => editHistory.redo();
-const push: typeof editHistory.push = (command) => editHistory.push(command);
-const clear = () => editHistory.clear();
 
-function useEditHistory() {
-  const state = useSyncExternalStore(editHistory.subscribe, editHistory.getState);
-  return useMemo(() => ({ ...state, undo, redo, push, clear }), [state]);
-}
-
-/** Mounted once in each window. */
+/**
+ * Mounted once in each window. The keys are the studio's also when there is nothing to undo: the browser would change the text of
+ * the last field, and move there.
+ */
 export function useDocumentEditShortcuts(): void {
-  const { canUndo, canRedo } = useEditHistory();
-  useShortcut('canvas.undo', undo, { enabled: canUndo });
-  useShortcut('canvas.redo', redo, { enabled: canRedo });
+  useShortcut('canvas.undo', undo);
+  useShortcut('canvas.redo', redo);
 }

@@ -1,5 +1,5 @@
 import { type ReactNode } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { renderHook } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
@@ -93,6 +93,13 @@ test('keys undo and redo a deletion, and the recycle bin follows', async () => {
   await act(() => expect(restoreRecycleBinEntry(openDocument.work, entry!)).toBe(true));
   await press('zz');
   expect(sceneIds(openDocument.current)).toEqual([]);
+
+  const note = document.body.appendChild(document.createElement('textarea'));
+  onTestFinished(() => note.remove());
+  await userEvent.type(note, '雨');
+  note.blur();
+  await press('zzzz');
+  expect(note.value).toBe('雨');
 });
 
 test('in a plain browser the user’s work opens, and a retry stores what has just been written', async () => {
