@@ -50,6 +50,13 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await button(page, '添加组件 (Add Component)').click();
   await page.getByRole('menuitem', { name: '按钮贴片' }).click();
   const before = (await sticker.boundingBox())!;
+  const [x, y] = await centreOf(sticker);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 90, y, { steps: 3 });
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  expect(await sticker.boundingBox()).toEqual(before);
   await dragBy(page, sticker, -150, -120);
   await dragBy(page, page.getByLabel('se 调整尺寸'), 60, 30);
   const after = (await sticker.boundingBox())!;

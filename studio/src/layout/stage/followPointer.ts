@@ -4,10 +4,12 @@ interface PointerDrag {
   /** In screen pixels from the press. */
   move: (dx: number, dy: number, event: globalThis.PointerEvent) => void;
   end: (isReleased: boolean) => void;
+  /** For Escape in the middle of the drag, which is left to others without it. */
+  takeBack?: () => void;
 }
 
 /** Follows the pointer of a press until it is let go, wherever it goes and whatever becomes of the pressed element. */
-export function followPointer(press: PointerEvent, { move, end }: PointerDrag): void {
+export function followPointer(press: PointerEvent, { move, end, takeBack }: PointerDrag): void {
   const { pointerId, clientX, clientY } = press;
   press.currentTarget.setPointerCapture(pointerId);
   const listening = new AbortController();
@@ -19,4 +21,13 @@ export function followPointer(press: PointerEvent, { move, end }: PointerDrag): 
   };
   for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const)
     window.addEventListener(type, hear, listening);
+  if (!takeBack) return;
+  const hearKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    listening.abort();
+    takeBack();
+  };
+  window.addEventListener('keydown', hearKey, { capture: true, signal: listening.signal });
 }

@@ -159,6 +159,7 @@ function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box:
           updateEntity(sticker.id, ({ draggable }) => (draggable ? { draggable: { ...draggable, targetZone } } : {}));
         setEdited(null);
       },
+      takeBack: () => setEdited(null),
     });
   }
 

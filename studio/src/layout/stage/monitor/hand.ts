@@ -26,6 +26,10 @@ export function createHand() {
     const drag = captureStageMonitorDrag(sticker, box, mode, layoutBoxes);
     const slip = drag.isProgress ? 0 : SLIP;
     let patch: StickerPatch | undefined;
+    const letGo = () => {
+      dragged.set(null);
+      snapLines.set(NO_SNAP_LINES);
+    };
     followPointer(press, {
       move(dx, dy) {
         if (!patch && Math.max(Math.abs(dx), Math.abs(dy)) <= slip) return;
@@ -39,9 +43,9 @@ export function createHand() {
       },
       end() {
         if (patch) updateEntity(sticker.id, patch);
-        dragged.set(null);
-        snapLines.set(NO_SNAP_LINES);
+        letGo();
       },
+      takeBack: letGo,
     });
   }
 
