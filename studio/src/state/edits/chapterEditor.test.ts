@@ -125,11 +125,15 @@ test('a deletion is undone and redone together with its record', () => {
   expect([ids.length, new Set(ids).size, ids[0]]).toEqual([3, 1, expect.stringMatching(/^del-1000000-\w+$/)]);
 
   const record = onNodesDeleted.mock.calls[0]![0] as Parameters<typeof editor.handleRestoreDeletedNodes>[0];
-  expect(editor.handleRestoreDeletedNodes(record)).toBe(true);
-  editor.invalidateUndoForOperation(ids[0]!);
-  expect(editor.handleRestoreDeletedNodes(record)).toBe(false);
-  expect(undoSteps()).toEqual(['恢复删除节点', '创建节点']);
+  expect(editor.handleRestoreFromRecycleBin(record, ids[0]!)).toBe(true);
+  expect(editor.handleRestoreFromRecycleBin(record, ids[0]!)).toBe(false);
   expect(onNodesRestoredViaUndo).toHaveBeenCalledTimes(1);
+  history.undo();
+  expect(sceneIds()).toEqual([]);
+  expect(onNodesDeleted).toHaveBeenLastCalledWith(record, ids[0]);
+  history.redo();
+  expect(onNodesRestoredViaUndo).toHaveBeenCalledTimes(2);
+  expect(undoSteps()).toEqual(['恢复删除节点', '创建节点']);
 });
 
 test('a scene takes the length of its video in one step with it, but not that of one it had before', async () => {

@@ -296,9 +296,20 @@ export class ChapterEditor {
     return true;
   };
 
-  /** After the nodes came back another way, their deletion can be neither undone nor redone. */
-  invalidateUndoForOperation = (operationId: string): void => {
-    this.#history.invalidate((command) => command.operationId === operationId);
+  /** When that is undone, the nodes go back into the recycle bin. Their deletion can be neither undone nor redone. */
+  handleRestoreFromRecycleBin = (record: DeletedNodesRecord, operationId: string): boolean => {
+    let isRestored = false;
+    this.#history.inOneStep(() => {
+      isRestored = this.handleRestoreDeletedNodes(record);
+      if (!isRestored) return;
+      this.#history.push({
+        label: '恢复删除节点',
+        undo: () => this.#input.onNodesDeleted?.(record, operationId),
+        redo: () => this.#input.onNodesRestoredViaUndo?.(record, operationId),
+      });
+    });
+    if (isRestored) this.#history.invalidate((command) => command.operationId === operationId);
+    return isRestored;
   };
 
   // Chapters

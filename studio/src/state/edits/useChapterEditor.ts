@@ -62,12 +62,8 @@ export function keepSelectionInStep(): () => void {
   return () => stops.forEach((stop) => stop());
 }
 
-export function restoreRecycleBinEntry(work: OpenWork, entry: RecycleBinEntry): boolean {
-  const editor = chapterEditorOf(work);
-  const isRestored = editor.handleRestoreDeletedNodes(entry);
-  if (isRestored) editor.invalidateUndoForOperation(entry.id);
-  return isRestored;
-}
+export const restoreRecycleBinEntry = (work: OpenWork, entry: RecycleBinEntry): boolean =>
+  chapterEditorOf(work).handleRestoreFromRecycleBin(entry, entry.id);
 
 const inBackground = (task: Promise<unknown>) =>
   void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
