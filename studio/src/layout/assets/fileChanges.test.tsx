@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import { ingestPloqEntries } from '#schema';
-import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
 import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -83,4 +83,29 @@ test('nothing that comes back names a file as it was called before', async () =>
   expect(films()).toEqual(['to/a.mp4', 'to/b.mp4']);
   for (let step = 0; step < 3; step++) editHistory.redo();
   expect(films()).toEqual(['a.mp4']);
+});
+
+test('deleted and copied nodes follow too where a stage takes its film from a variable of its own', async () => {
+  const stage = {
+    localVariables: ['film', 'note'].map((name) => ({ name, type: 'string', defaultValue: 'rain.mp4' })),
+    entities: [{ id: 'v', type: 'video', video: { sourceType: 'variable', variableName: 'local:film' } }],
+  };
+  const interactions = [buildInteraction('n1', { stage })];
+  openDocument.open(ingestPloqEntries(buildWork({ chapters: [buildChapter({ interactions })] })), '/rain');
+  pool = { ...pool, work: openDocument.work };
+  const editor = chapterEditorOf(pool.work);
+  let bin = '';
+  project.writeTextFile.mockImplementation(async (path, text) => {
+    if (path.endsWith('recycle-bin.json')) bin = text;
+  });
+  project.readTextFileIfExists.mockImplementation(async () => bin || null);
+  editor.handleCopyNodes(['n1'], new Map());
+  editor.handleDeleteNodes(['n1']);
+
+  project.movePaths.mockResolvedValueOnce(['/rain/to/rain.mp4']);
+  await moveEntries(pool, ['rain.mp4'], 'to');
+  const values = [{ defaultValue: 'to/rain.mp4' }, { defaultValue: 'rain.mp4' }];
+  await expect.poll(() => JSON.parse(bin)).toMatchObject([{ interactions: [{ stage: { localVariables: values } }] }]);
+  editor.handlePasteNodes();
+  expect(pool.work.current!.chapters[0]!.interactions[0]!.stage!.localVariables).toMatchObject(values);
 });

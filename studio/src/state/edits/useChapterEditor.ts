@@ -1,6 +1,6 @@
 /** The editor of the open work's story graph, tied to the window's selection and to the project's recycle bin. */
 import { openDocument, type OpenWork, useOpenWork } from '../document/openWork.ts';
-import { walkAssetIdFields } from '../export/assetReferences.ts';
+import { remapDetachedReferences } from '../export/assetReferences.ts';
 import { pathFollowers } from '../files/pathFollowers.ts';
 import { followReference } from '../files/renamedPaths.ts';
 import { getView, selectNode, setView, subscribeView } from '../view/viewState.ts';
@@ -11,7 +11,7 @@ const editors = new WeakMap<OpenWork, ChapterEditor>();
 const clipboard: ChapterEditorInput['clipboard'] = { nodes: null };
 
 pathFollowers.add((projectRoot, changes) => {
-  clipboard.nodes = walkAssetIdFields(clipboard.nodes, (file) => followReference(file, changes));
+  clipboard.nodes = remapDetachedReferences(clipboard.nodes, (file) => followReference(file, changes));
   inBackground(followMovedFiles(projectRoot, changes));
 });
 

@@ -7,7 +7,6 @@ import {
   findAssetById,
   GAME_ASSET_PREFIX,
   logicalAssetPath,
-  type PloqScene,
   type PloqSnapshot,
   stageVariableScope,
   type UniversalStageData,
@@ -24,11 +23,17 @@ export type ReferenceVisitor = (reference: string) => string | null | undefined 
 
 /** Visits the asset fields of a record and of everything in it. */
 export function walkAssetIdFields<T>(value: T, visit: ReferenceVisitor): T {
+  return mapMembers(value, (member, name) => {
+    const isReference = typeof member === 'string' && ASSET_REFERENCE.test(name) && member.trim() !== '';
+    return isReference ? (visit(member.trim()) ?? member) : walkAssetIdFields(member, visit);
+  });
+}
+
+function mapMembers<T>(value: T, change: (member: unknown, name: string) => unknown): T {
   if (typeof value !== 'object' || value === null) return value;
   let copy: Record<string, unknown> | undefined;
   for (const [name, member] of Object.entries(value)) {
-    const isReference = typeof member === 'string' && ASSET_REFERENCE.test(name) && member.trim() !== '';
-    const next: unknown = isReference ? (visit(member.trim()) ?? member) : walkAssetIdFields<unknown>(member, visit);
+    const next = change(member, name);
     if (next === member) continue;
     copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string, unknown>;
     copy[name] = next;
@@ -36,65 +41,58 @@ export function walkAssetIdFields<T>(value: T, visit: ReferenceVisitor): T {
   return (copy as T | undefined) ?? value;
 }
 
+/** For what is kept apart from the work, such as copied nodes and presets: its fields, and the variables of its stages. */
+export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
+  return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
+}
+
 /** Visits the values of media variables that name a file: each stage's own, then the story's. */
 export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
   const storyNames = new Set<string>();
-  const visitValue = (value: VariableValue) => (isMediaReference(value) ? (visit(value.trim()) ?? value) : value);
-
   const visited = mapStages(snapshot, (stage) => {
-    const ownNames = new Set<string>();
-    for (const { variableName } of stage.entities.flatMap(stageMediaBindings)) {
-      const { name, scope } = stageVariableScope(variableName);
-      (scope === 'local' ? ownNames : storyNames).add(name);
-    }
-    const localVariables = mapChanged(stage.localVariables, (variable) =>
-      ownNames.has(variable.name)
-        ? withFields(variable, { defaultValue: visitValue(variable.defaultValue) })
-        : variable,
-    );
-    return withFields(stage, { localVariables });
+    for (const name of mediaVariablesOf(stage, 'story')) storyNames.add(name);
+    return visitOwnMediaVariables(stage, visit);
   });
 
   const importantInfo = mapChanged(snapshot.variables.importantInfo, (variable) =>
     storyNames.has(variable.name)
-      ? withFields(variable, { initialValue: visitValue(variable.initialValue) })
+      ? withFields(variable, { initialValue: visitMediaValue(variable.initialValue, visit) })
       : variable,
   );
   return withFields(visited, { variables: withFields(snapshot.variables, { importantInfo }) });
 }
 
-function isMediaReference(value: VariableValue): value is string {
-  return typeof value === 'string' && value.trim() !== '' && !isFullAddress(value) && !value.startsWith('/');
+function visitOwnMediaVariables(stage: UniversalStageData, visit: ReferenceVisitor): UniversalStageData {
+  const names = mediaVariablesOf(stage, 'own');
+  const localVariables = mapChanged(stage.localVariables, (variable) =>
+    names.has(variable.name)
+      ? withFields(variable, { defaultValue: visitMediaValue(variable.defaultValue, visit) })
+      : variable,
+  );
+  return withFields(stage, { localVariables });
 }
 
-/** All stages that carry entities: the loading screen's, those of endings and their themes, and those of interactions. */
-function mapStages(snapshot: PloqSnapshot, change: (stage: UniversalStageData) => UniversalStageData): PloqSnapshot {
-  const changeOptional = (stage: UniversalStageData | undefined) => stage && change(stage);
-  const changeEndings = <Owner extends Pick<PloqScene, 'endingStage'>>(owner: Owner): Owner => {
-    if (!owner.endingStage) return owner;
-    const { victory, failure } = owner.endingStage;
-    const stages = { victory: changeOptional(victory), failure: changeOptional(failure) };
-    const endingStage = withFields(owner.endingStage, stages);
-    return endingStage === owner.endingStage ? owner : { ...owner, endingStage };
-  };
-  const { loadingScreen, themes } = snapshot.main;
-  const main = withFields(snapshot.main, {
-    ...(loadingScreen && { loadingScreen: withFields(loadingScreen, { stage: change(loadingScreen.stage) }) }),
-    themes: mapChanged(themes, changeEndings),
-  });
-  const chapters = mapChanged(snapshot.chapters, (chapter) => {
-    const scenes = mapChanged(chapter.scenes, changeEndings);
-    const interactions = mapChanged(chapter.interactions, (interaction) => {
-      const stage = changeOptional(interaction.stage);
-      const pluginStages = Object.entries(interaction.pluginStages).map(([id, plugin]) => [id, change(plugin)]);
-      return withFields(interaction, {
-        stage,
-        pluginStages: withFields(interaction.pluginStages, Object.fromEntries(pluginStages)),
-      });
-    });
-    return withFields(chapter, { scenes, interactions });
-  });
-  return withFields(snapshot, { main, chapters });
+function mediaVariablesOf({ entities }: UniversalStageData, owner: 'own' | 'story'): Set<string> {
+  const variables = entities.flatMap(stageMediaBindings).map(({ variableName }) => stageVariableScope(variableName));
+  return new Set(variables.filter(({ scope }) => (scope === 'local') === (owner === 'own')).map(({ name }) => name));
+}
+
+function visitMediaValue(value: VariableValue, visit: ReferenceVisitor): VariableValue {
+  const isReference =
+    typeof value === 'string' && value.trim() !== '' && !isFullAddress(value) && !value.startsWith('/');
+  return isReference ? (visit(value.trim()) ?? value) : value;
+}
+
+/** All stages that lie anywhere in the value. */
+function mapStages<T>(value: T, change: (stage: UniversalStageData) => UniversalStageData): T {
+  return isStage(value)
+    ? (change(value) as T & UniversalStageData)
+    : mapMembers(value, (member) => mapStages(member, change));
+}
+
+function isStage(value: unknown): value is UniversalStageData {
+  const { entities, localVariables } = (value ?? {}) as Partial<UniversalStageData>;
+  return Array.isArray(entities) && Array.isArray(localVariables);
 }
 
 /** Media variables may need another answer than fields: players take them for addresses. */

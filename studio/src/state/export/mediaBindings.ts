@@ -9,10 +9,11 @@ export interface StageMediaBinding {
   kind: StageMediaKind;
 }
 
-export function stageMediaBindings({ video, visual }: StageEntity): StageMediaBinding[] {
+/** Entities of a stored stage may lack members. */
+export function stageMediaBindings({ video, visual }: Partial<StageEntity>): StageMediaBinding[] {
   const bindings: StageMediaBinding[] = [];
   if (video?.sourceType === 'variable') bindings.push({ variableName: video.variableName, kind: 'videos' });
-  if (visual.backgroundSourceType === 'variable') {
+  if (visual?.backgroundSourceType === 'variable') {
     bindings.push({ variableName: visual.backgroundVariableName ?? '', kind: 'images' });
   }
   return bindings.filter(({ variableName }) => variableName !== '');

@@ -1,12 +1,12 @@
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { walkAssetIdFields } from '../export/assetReferences.ts';
+import { remapDetachedReferences } from '../export/assetReferences.ts';
 import { followReference, type PathChange } from './renamedPaths.ts';
 
 /** Lets a JSON file that lies outside the work name renamed and moved files as the work does. */
 export async function followInFile(path: string, changes: readonly PathChange[]): Promise<void> {
   const text = await getProjectBridge().readTextFileIfExists(path);
   const stored = text === null ? null : parse(text);
-  const followed = walkAssetIdFields(stored, (file) => followReference(file, changes));
+  const followed = remapDetachedReferences(stored, (file) => followReference(file, changes));
   if (followed !== stored) await getProjectBridge().writeTextFile(path, JSON.stringify(followed, null, 2));
 }
 
