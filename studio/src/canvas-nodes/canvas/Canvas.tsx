@@ -29,7 +29,7 @@ import { useCanvasGestureFreeze } from './gestureFreeze.ts';
 import { useCanvasGraphSync } from './graphSync.ts';
 import { useCanvasKeyboardShortcuts } from './keyboardShortcuts.ts';
 import { type LiveCanvas, useLiveCanvas } from './liveCanvas.ts';
-import { addNodeInView } from './newNodesInView.ts';
+import { addNodeInView } from './nodesInView.ts';
 import { CanvasNodeUpdateContext } from './nodeUpdate.ts';
 import { CanvasOnboarding, useCanvasOnboardingGate } from './onboarding.tsx';
 import { findOpeningScene } from './openingScene.ts';

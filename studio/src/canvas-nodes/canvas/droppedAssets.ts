@@ -9,7 +9,7 @@ import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/
 import { errorText } from '#studio/platform/errorText.ts';
 import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
-import { showNewNodes } from './newNodesInView.ts';
+import { showNewNodes } from './nodesInView.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
 /** Vector drawings are no pictures of a scene. */

@@ -7,6 +7,7 @@ import type { NodePositionUpdate } from '#studio/state/edits/chapterEditor.ts';
 import { CANVAS_VIRTUALIZE_NODE_LIMIT } from './flowOptions.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { mergeEdges, mergeNodes, type PositionsById, positionsOf } from './mergeGraph.ts';
+import { followMovedNodes } from './nodesInView.ts';
 import { withEstimatedCards } from './undrawnNodes.ts';
 
 interface BuiltGraph {
@@ -22,6 +23,7 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph, onSele
     const isLargeOpening = before.length === 0 && built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
     const nodes = isLargeOpening ? withEstimatedCards(built.nodes) : built.nodes;
     canvas.nodes.set(mergeNodes(before, nodes, storedPositions.current, getEffectiveCanvasSelectedIds()));
+    followMovedNodes(canvas, positionsOf(before));
     canvas.edges.set((edges) => mergeEdges(edges, built.edges));
     storedPositions.current = positionsOf(built.nodes);
     if (before.some(({ id, selected }) => selected && !storedPositions.current.has(id))) onSelectedNodeGone();

@@ -5,7 +5,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { editHistory } from '#studio/state/history/index.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import type { LiveCanvas } from './liveCanvas.ts';
-import { showNewNodes } from './newNodesInView.ts';
+import { showNewNodes } from './nodesInView.ts';
 import type { CanvasProps } from './props.ts';
 import { deselectEdges } from './selectionSync.ts';
 

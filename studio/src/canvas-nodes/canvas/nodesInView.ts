@@ -1,0 +1,81 @@
+import { interactionNodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
+import type { CanvasCommandHandlers } from '#studio/registries/handlers.ts';
+import type { StoryCanvasNode } from '../graph/index.ts';
+import type { LiveCanvas } from './liveCanvas.ts';
+import type { PositionsById } from './mergeGraph.ts';
+
+/** Room for a card's title and the labels of its exits. */
+const MARGIN = 48;
+const SLIDE_MS = 200;
+
+export const addNodeInView =
+  (canvas: LiveCanvas): CanvasCommandHandlers['onAddNode'] =>
+  (kind, connectFrom, position) => {
+    const id = canvas.props().onAddNode?.(kind, connectFrom, position);
+    if (id) showNewNodes(canvas, [id]);
+  };
+
+/** Ended by the next new nodes too: those that are gone before they are drawn would be waited for without end. */
+let stopWaiting = (): void => undefined;
+
+/**
+ * Once they are drawn, the canvas shows them: a menu near the edge makes its node beyond it. Of several, it is enough that some
+ * can be seen.
+ */
+export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
+  stopWaiting();
+  stopWaiting = canvas.nodes.subscribe(() => {
+    const drawn = canvas.nodes.get().filter(({ id }) => ids.includes(id));
+    if (drawn.length === 0) return;
+    stopWaiting();
+    const view = viewOf(canvas);
+    if (!view || (drawn.length > 1 && drawn.some((node) => isSeen(view, view.placeOf(node))))) return;
+    const place = view.placeOf(drawn[0]!);
+    view.slide(shiftInto(view.width, place.x, place.width), shiftInto(view.height, place.y, place.height));
+  });
+}
+
+/** Where an undo or a new layout leaves nothing in view, the canvas goes along with the node that was in its middle. */
+export function followMovedNodes(canvas: LiveCanvas, before: PositionsById): void {
+  const nodes = canvas.nodes.get();
+  const moved = nodes.filter(({ id, position }) => (before.get(id) ?? position) !== position);
+  const view = moved.length > 0 && viewOf(canvas);
+  if (!view || nodes.some((node) => isSeen(view, view.placeOf(node)))) return;
+  const fromMiddle = ({ x, y, width, height }: Place) =>
+    Math.hypot(x + (width - view.width) / 2, y + (height - view.height) / 2);
+  const [middle] = moved
+    .map((node) => ({ from: view.placeOf({ ...node, position: before.get(node.id)! }), to: view.placeOf(node) }))
+    .filter(({ from }) => isSeen(view, from))
+    .toSorted((a, b) => fromMiddle(a.from) - fromMiddle(b.from));
+  if (middle) view.slide(middle.from.x - middle.to.x, middle.from.y - middle.to.y);
+}
+
+type Place = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>;
+
+/** Places are in pixels of the pane. */
+function viewOf({ flow }: LiveCanvas) {
+  const instance = flow.get();
+  const pane = document.querySelector('.canvas-wrap')?.getBoundingClientRect();
+  if (!instance || !pane) return null;
+  const { x, y, zoom } = instance.getViewport();
+  return {
+    width: pane.width,
+    height: pane.height,
+    placeOf: ({ position, data }: StoryCanvasNode): Place => {
+      const { width, height } = data.kind === 'scene' ? sceneNodeSize() : interactionNodeSize(1, false);
+      return { x: x + position.x * zoom, y: y + position.y * zoom, width: width * zoom, height: height * zoom };
+    },
+    slide: (across: number, down: number) => {
+      if (across || down) void instance.setViewport({ x: x + across, y: y + down, zoom }, { duration: SLIDE_MS });
+    },
+  };
+}
+
+const isSeen = (pane: Pick<Place, 'width' | 'height'>, { x, y, width, height }: Place): boolean =>
+  x < pane.width && x + width > 0 && y < pane.height && y + height > 0;
+
+/** Nothing for what is whole in the room; of what is too long, its start shows. */
+function shiftInto(room: number, start: number, length: number): number {
+  if (start >= 0 && start + length <= room) return 0;
+  return Math.max(MARGIN - start, Math.min(0, room - MARGIN - start - length));
+}
