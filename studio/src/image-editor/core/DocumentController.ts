@@ -2,11 +2,18 @@
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { persistImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
+import { reframed } from '../layers/reframe.ts';
 import { patchLayer, type StickerLayer } from '../layers/records.ts';
-import { contentOf, editOf, type ImageEditorDocument, isStableImageEditorAssetUrl } from './document.ts';
+import {
+  contentOf,
+  type DocumentContent,
+  editOf,
+  type ImageEditorDocument,
+  isStableImageEditorAssetUrl,
+} from './document.ts';
 import type { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { hasUnsavedChanges } from './state.ts';
+import { currentImage, hasUnsavedChanges, uncropped } from './state.ts';
 import { editorText } from './texts.ts';
 
 const QUIET_MS = 800;
@@ -47,8 +54,13 @@ export class DocumentController {
     });
   }
 
+  /** It belongs to the picture on the disk, which no crop has changed yet. */
+  get #content(): DocumentContent | null {
+    return contentOf(uncropped(this.#editor.state));
+  }
+
   #currentSignature(): string {
-    return JSON.stringify(contentOf(this.#editor.state.edit));
+    return JSON.stringify(this.#content);
   }
 
   /** Writes what has changed without waiting for a pause. */
@@ -56,7 +68,7 @@ export class DocumentController {
     clearTimeout(this.#timer);
     const signature = this.#currentSignature();
     if (this.#isStopped || signature === this.#signature) return;
-    const content = contentOf(this.#editor.state.edit);
+    const content = this.#content;
     this.#signature = signature;
     this.#hasRemovedManifest = !content;
     if (content) this.#known = { revision: this.#known.revision + 1, changeId: crypto.randomUUID() };
@@ -119,7 +131,7 @@ export class DocumentController {
       this.#known = { revision: 0, changeId: '' };
       this.#signature = NO_DOCUMENT;
     } else if (incoming.revision > known.revision && !isChanged) {
-      this.#editor.change(editOf(incoming));
+      this.#editor.change((edit) => reframed({ ...edit, ...editOf(incoming) }, currentImage(this.#editor.state).frame));
       this.#known = incoming;
       this.#signature = this.#currentSignature();
     } else if (incoming.revision >= known.revision && incoming.changeId !== known.changeId) {
@@ -137,7 +149,9 @@ export class DocumentController {
     try {
       const { projectRoot } = this.#editor.file;
       const { displayUrl } = await persistImageBlob(await readImageBlob(src), { projectRoot, namePrefix: 'layer' });
-      this.#editor.amendLayers((layers) => patchLayer(layers, id, { src: displayUrl, source: 'upload' }));
+      this.#editor.amend(({ stickerLayers }) => ({
+        stickerLayers: patchLayer(stickerLayers, id, { src: displayUrl, source: 'upload' }),
+      }));
     } catch (error) {
       console.warn('[imageEditor] 图层未能存入工程:', error);
     }

@@ -3,7 +3,7 @@ import { createSignalStore, type SignalStore } from '#studio/platform/signalStor
 import { decodePicture, type Picture } from '#studio/state/images/pictures.ts';
 import { hasDrawing } from '../layers/drawing.ts';
 import { reconcileEditorLayerOrder } from '../layers/order.ts';
-import { findLayer, type StickerLayer } from '../layers/records.ts';
+import { findLayer } from '../layers/records.ts';
 import { createImageBlobCache } from '../layers/sourceCache.ts';
 import { BurstHistory } from './history.ts';
 import { type EditorHistorySnapshot, type EditorState, NOTHING_BEING_DRAWN } from './state.ts';
@@ -55,11 +55,14 @@ export class ImageEditor {
     this.#show({ ...next, layerOrder }, along);
   }
 
-  /** A change of the picture layers that the author did not make: it is no step, and holds in every step. */
-  amendLayers(amend: (layers: readonly StickerLayer[]) => readonly StickerLayer[]): void {
-    const amended = (edit: EditorHistorySnapshot) => merged(edit, { stickerLayers: amend(edit.stickerLayers) });
+  /** A change that is no step of the edit, and holds in every step. */
+  amend(
+    change: (edit: EditorHistorySnapshot) => Partial<EditorHistorySnapshot>,
+    along: Partial<EditorState> = {},
+  ): void {
+    const amended = (edit: EditorHistorySnapshot) => merged(edit, change);
     this.#history.rewrite(amended);
-    this.set(({ edit }) => ({ edit: amended(edit) }));
+    this.set(({ edit }) => ({ ...along, edit: amended(edit) }));
   }
 
   stepEditHistory(direction: 'undo' | 'redo'): void {

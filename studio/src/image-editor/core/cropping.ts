@@ -7,9 +7,11 @@ import {
   DEFAULT_CROP_RECT,
   fitCropRectToPercentRatio,
   getCropPercentRatio,
+  rectWithin,
 } from '../layers/crop.ts';
+import { reframed } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { currentImage, type EditorState } from './state.ts';
+import { currentImage, type EditorState, shownScale } from './state.ts';
 import { editorText } from './texts.ts';
 
 const MAX_HISTORY = 5;
@@ -32,9 +34,11 @@ export async function applyCrop(editor: ImageEditor): Promise<void> {
   editor.set({ isCropLoading: true, cropError: '' });
   try {
     const canvas = cropPicture(await editor.loadPicture(currentImage(state).url, imageLoadError()), state.cropRect);
-    const cropped = { url: editor.hold(await encodeCanvas(canvas)), width: canvas.width, height: canvas.height };
+    const { width, height } = canvas;
+    const frame = rectWithin(state.cropRect, rectWithin(DEFAULT_CROP_RECT, currentImage(state).frame));
+    const cropped = { url: editor.hold(await encodeCanvas(canvas)), width, height, frame };
     const cropHistory = [...state.cropHistory.slice(0, state.cropHistoryIndex + 1), cropped].slice(-MAX_HISTORY);
-    editor.set({ cropHistory, cropHistoryIndex: cropHistory.length - 1, cropRect: DEFAULT_CROP_RECT });
+    showCrop(editor, { cropHistory, cropHistoryIndex: cropHistory.length - 1, cropRect: DEFAULT_CROP_RECT });
     for (const image of state.cropHistory) if (!cropHistory.includes(image)) editor.release(image.url);
   } catch (error) {
     const reason = errorText(error);
@@ -45,6 +49,15 @@ export async function applyCrop(editor: ImageEditor): Promise<void> {
   }
 }
 
+/** The layers stay where they lie on the picture. */
+function showCrop(editor: ImageEditor, change: Partial<EditorState>): void {
+  const before = editor.state;
+  const after = { ...before, ...change };
+  const frame = rectWithin(currentImage(after).frame, currentImage(before).frame);
+  const zoom = shownScale(after) / shownScale(before);
+  editor.amend((edit) => reframed(edit, frame, zoom), change);
+}
+
 export type HistoryStep = 'undo' | 'redo';
 
 const indexAfter = (state: EditorState, step: HistoryStep) => state.cropHistoryIndex + (step === 'undo' ? -1 : 1);
@@ -53,5 +66,5 @@ export const canStepCrop = (state: EditorState, step: HistoryStep): boolean =>
   indexAfter(state, step) in state.cropHistory;
 
 export function stepCrop(editor: ImageEditor, step: HistoryStep): void {
-  if (canStepCrop(editor.state, step)) editor.set({ cropHistoryIndex: indexAfter(editor.state, step) });
+  if (canStepCrop(editor.state, step)) showCrop(editor, { cropHistoryIndex: indexAfter(editor.state, step) });
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createSticker, type StickerLayer } from '../layers/records.ts';
 import { stubEditors } from '../testEditor.ts';
+import { applyCrop } from './cropping.ts';
 import { appendStickerLayers, deleteLayer, updateSticker } from './layerEdits.ts';
 import { moveDocuments, moveLayerSources, moveSession } from './moves.ts';
 import { overwriteImage } from './session.ts';
@@ -61,6 +62,17 @@ test('undo brings back the pixels of a restored layer that was replaced or delet
   deleteLayer(again.editor, 'sticker:x');
   await again.close();
   expect(namesIn(FOLDER)).toEqual([]);
+});
+
+test('a crop that was not saved leaves the layers in their places on the whole picture', async () => {
+  const { open } = await withLayer();
+  const { editor, close } = await open();
+  editor.set({ cropRect: { x: 50, y: 0, width: 50, height: 100 } });
+  await applyCrop(editor);
+  expect(editor.state.edit.stickerLayers).toMatchObject([{ xPct: 0, widthPct: 60 }]);
+  updateSticker(editor, 'x', { xPct: 50 });
+  await close();
+  expect((await open()).editor.state.edit.stickerLayers).toMatchObject([{ xPct: 75, widthPct: 30 }]);
 });
 
 test('of a borrowed manifest only sound layers in its own folder are taken', async () => {

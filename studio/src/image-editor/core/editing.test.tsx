@@ -63,6 +63,27 @@ test('the picture is mirrored, then turned, and the layers lie on it in their or
   expect(await colours()).toEqual(['-', '00f', '0f0']);
 });
 
+test('a crop, pending or applied, leaves the layers where they lie on the picture', async () => {
+  const { open, holdUploads } = stubEditors();
+  holdUploads();
+  const { editor } = await open();
+  const box = { id: 'box', kind: 'rectangle', style: 'fill', color: '#00ff00', size: 1 } as const;
+  editor.change({
+    transform: { rotation: 90, flipH: true, flipV: false },
+    drawShapes: [{ ...box, start: { x: 10, y: 10 }, end: { x: 40, y: 40 } }],
+  });
+  const sticker = { ...createSticker(editor.hold(await testPicture()), 2), xPct: 25, yPct: 25, widthPct: 20 };
+  appendStickerLayers(editor, [sticker]);
+  // The top left quarter of the turned picture.
+  editor.set({ cropRect: { x: 50, y: 50, width: 50, height: 50 } });
+  const colours = async () => coloursAt(await renderEdit(editor), [5, 5], [25, 50], [65, 50], [75, 50]);
+  expect(await colours()).toEqual(['00f', '0f0', '00f', '0f0']);
+  await applyCrop(editor);
+  expect(await colours()).toEqual(['00f', '0f0', '00f', '0f0']);
+  stepHistory(editor, 'undo');
+  expect(editor.state.edit.stickerLayers).toEqual([sticker]);
+});
+
 test('the tool operation gives the file of the same edit by hand', async () => {
   const { open, namesIn } = stubEditors();
   const session = await open();

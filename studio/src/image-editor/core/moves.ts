@@ -23,11 +23,11 @@ export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }
   const plain = (url: string) => url.split('?', 1)[0]!;
   const addressOf = (path: string) => plain(toProjectFileUrl(editor.file.projectRoot, path));
   const [from, to] = [addressOf(oldRelPath), addressOf(newRelPath)];
-  editor.amendLayers((layers) =>
-    layers.map((layer) =>
+  editor.amend(({ stickerLayers }) => ({
+    stickerLayers: stickerLayers.map((layer) =>
       `${plain(layer.src)}/`.startsWith(`${from}/`) ? { ...layer, src: to + layer.src.slice(from.length) } : layer,
     ),
-  );
+  }));
 }
 
 /** Of a picture, or of all in a folder. `openPath` is the new path of the one that an editor takes along. */

@@ -3,8 +3,9 @@ import { bakeEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { isWebUrl, persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { flattenLayers } from '../layers/flatten.ts';
+import { reframed } from '../layers/reframe.ts';
 import type { ImageEditor, ImageFile } from './ImageEditor.ts';
-import { currentImage, type EditorState, hasAnyEffect, hasPendingCrop, isCropped, shownSize } from './state.ts';
+import { currentImage, type EditorState, hasAnyEffect, hasPendingCrop, isCropped, shownScale } from './state.ts';
 
 export const isUnchanged = (state: EditorState): boolean => !hasAnyEffect(state) && !isCropped(state);
 
@@ -14,10 +15,13 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const { url } = currentImage(state);
   if (!hasAnyEffect(state)) return asRaster(await editor.fetchImageAsBlob(url));
   const image = await editor.loadPicture(url);
-  // The size that the drawing was made at, whichever tab is open now.
-  const shown = shownSize(state, !state.edit.bgHidden);
-  return bakeEffects(hasPendingCrop(state) ? cropPicture(image, state.cropRect) : image, state.edit, {
-    drawLayers: (pen) => flattenLayers(pen, state.edit, shown),
+  const isCropPending = hasPendingCrop(state);
+  const edit = isCropPending ? reframed(state.edit, state.cropRect) : state.edit;
+  // The scale that the drawing was made at, whichever tab is open now.
+  const scale = shownScale(state);
+  return bakeEffects(isCropPending ? cropPicture(image, state.cropRect) : image, edit, {
+    drawLayers: (pen) =>
+      flattenLayers(pen, edit, { width: pen.canvas.width * scale, height: pen.canvas.height * scale }),
     signal,
   });
 }

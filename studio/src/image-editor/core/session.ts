@@ -9,6 +9,7 @@ import { isAnimatedPicture, loadCanvasImage } from '#studio/state/images/picture
 import { persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
 import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
+import { DEFAULT_CROP_RECT } from '../layers/crop.ts';
 import { askAuthor } from './commands.ts';
 import { imageLoadError } from './cropping.ts';
 import { editOf } from './document.ts';
@@ -41,7 +42,10 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
   const tabKey = LAST_TAB_PREFIX + file.relativePath;
   let lastTab = TAB_KEYS.find((tab) => tab === readStoredText(tabKey)) ?? 'crop';
   const edit = restored ? { ...UNTOUCHED, ...editOf(restored) } : UNTOUCHED;
-  const editor = new ImageEditor(file, createEditorState({ url, width, height }, edit, lastTab));
+  const editor = new ImageEditor(
+    file,
+    createEditorState({ url, width, height, frame: DEFAULT_CROP_RECT }, edit, lastTab),
+  );
   editor.subscribe(() => {
     if (editor.state.activeTab !== lastTab) storeText(tabKey, (lastTab = editor.state.activeTab));
   });

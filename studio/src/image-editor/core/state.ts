@@ -11,9 +11,10 @@ import {
 import type { Effects } from '#studio/state/images/bake.ts';
 import type { CropRect, Size } from '#studio/state/images/pictures.ts';
 import { NO_EXTRACTION, NO_SEPARATION } from '../ai/records.ts';
-import { type AspectRatioPreset, DEFAULT_CROP_RECT, hasPendingCropRect } from '../layers/crop.ts';
+import { type AspectRatioPreset, DEFAULT_CROP_RECT, hasPendingCropRect, rectWithin } from '../layers/crop.ts';
 import { type DrawShape, EMPTY_DRAWING, hasDrawing, type Point, type ShapeKind } from '../layers/drawing.ts';
 import type { Layers } from '../layers/flatten.ts';
+import { reframed } from '../layers/reframe.ts';
 import type { PsdLayers } from '../psd/records.ts';
 import { isPersistableEditorLayer } from './document.ts';
 
@@ -38,6 +39,8 @@ export const UNTOUCHED: EditorHistorySnapshot = {
 
 export interface BaseImage extends Size {
   url: string;
+  /** The part of the opened picture that it is. */
+  frame: CropRect;
 }
 
 export const NOTHING_BEING_DRAWN = {
@@ -101,6 +104,10 @@ export const currentImage = (state: EditorState): BaseImage => state.cropHistory
 
 export const isCropped = (state: EditorState): boolean => currentImage(state) !== state.opened;
 
+/** The edit as it lies on the whole of the opened picture. */
+export const uncropped = (state: EditorState): EditorHistorySnapshot =>
+  isCropped(state) ? reframed(state.edit, rectWithin(DEFAULT_CROP_RECT, currentImage(state).frame)) : state.edit;
+
 export const hasPendingCrop = ({ edit, cropRect }: EditorState): boolean =>
   !edit.bgHidden && hasPendingCropRect(cropRect);
 
@@ -158,4 +165,10 @@ export function shownSize(state: EditorState, withEffects = showsEffects(state))
   const [width, height] = isTurned ? [image.height, image.width] : [image.width, image.height];
   const scale = Math.min(1, state.bounds.width / width, state.bounds.height / height);
   return { width: width * scale, height: height * scale };
+}
+
+/** Screen pixels for each of the picture's, with its effects. */
+export function shownScale(state: EditorState): number {
+  const [shown, image] = [shownSize(state, !state.edit.bgHidden), currentImage(state)];
+  return Math.hypot(shown.width, shown.height) / Math.hypot(image.width, image.height);
 }

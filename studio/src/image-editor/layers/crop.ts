@@ -11,6 +11,14 @@ export type AspectRatioPreset = (typeof ASPECT_RATIO_PRESETS)[number];
 export const CROP_HANDLES = ['nw', 'ne', 'sw', 'se', 'n', 's', 'w', 'e'] as const;
 export type CropHandle = (typeof CROP_HANDLES)[number];
 
+/** Where a part of the picture lies in a frame of it, in percent of the frame. */
+export const rectWithin = (part: CropRect, frame: CropRect): CropRect => ({
+  x: ((part.x - frame.x) * 100) / frame.width,
+  y: ((part.y - frame.y) * 100) / frame.height,
+  width: (part.width * 100) / frame.width,
+  height: (part.height * 100) / frame.height,
+});
+
 const MIN_FREE_SIDE = 10;
 const MIN_FIXED_SIDE = 5;
 
