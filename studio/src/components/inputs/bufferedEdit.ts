@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 
 export const DEFAULT_DEBOUNCE_MS = 300;
 
@@ -57,26 +57,30 @@ export function useBufferedEdit<Value, Draft>({
   const [draft, setDraft] = useState(() => toDraft(value));
   const committed = useRef(value);
   const editedAt = useRef(-Infinity);
+  const [finishedEdits, setFinishedEdits] = useState(0);
   const trailing = useTrailingCommit(pauseMs);
-  const latestToDraft = useRef(toDraft);
-  useEffect(() => {
-    latestToDraft.current = toDraft;
-  });
 
+  const takeOver = useEffectEvent(() => {
+    if (trailing.hasPending() || Object.is(value, committed.current)) return;
+    committed.current = value;
+    setDraft(toDraft(value));
+  });
   useEffect(() => {
     let timer: number | undefined;
-    const takeOver = () => {
+    const follow = () => {
       const guardLeft = trailing.hasPending() ? TYPE_GUARD_MS : editedAt.current + TYPE_GUARD_MS - performance.now();
-      if (guardLeft > 0) {
-        timer = window.setTimeout(takeOver, guardLeft);
-      } else if (!Object.is(value, committed.current)) {
-        committed.current = value;
-        setDraft(latestToDraft.current(value));
-      }
+      if (guardLeft > 0) timer = window.setTimeout(follow, guardLeft);
+      else takeOver();
     };
-    takeOver();
+    follow();
     return () => window.clearTimeout(timer);
   }, [value, trailing]);
+  // An owner that refused what was typed, or bounded it, may go on giving the value that it gave before.
+  useEffect(() => {
+    if (finishedEdits === 0) return undefined;
+    const timer = window.setTimeout(() => takeOver(), TYPE_GUARD_MS);
+    return () => window.clearTimeout(timer);
+  }, [finishedEdits]);
 
   const commit = (next: Draft) => {
     const nextValue = fromDraft(next);
@@ -103,6 +107,7 @@ export function useBufferedEdit<Value, Draft>({
     finish: () => {
       trailing.flush();
       setDraft(toDraft(committed.current));
+      setFinishedEdits(finishedEdits + 1);
     },
   };
 }

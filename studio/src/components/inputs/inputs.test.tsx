@@ -78,6 +78,14 @@ test.each<[string, TypedField]>([
   await expect.element(box).toHaveValue('海岸');
 });
 
+test('a field shows again what its owner kept, once the author has left it', async () => {
+  const screen = await render(<DebouncedTextField value="2" onCommit={() => {}} debounceMs={PAUSE} />);
+  const box = screen.getByRole('textbox');
+  await box.fill('0');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box, { timeout: 3000 }).toHaveValue('2');
+});
+
 test.each([
   ['500', 100, '100'],
   ['', undefined, '12'],
