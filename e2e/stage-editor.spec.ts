@@ -71,6 +71,9 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await expect
     .poll(stored)
     .toMatchObject({ layoutMode: 'free', timeWindow: { from: expect.closeTo(2, 1), to: expect.closeTo(4, 1) } });
+  // A quick pull past the timeline's side goes all the way.
+  await dragBy(page, page.locator('.timeline-editor-action-left-stretch'), -width);
+  await expect.poll(stored).toMatchObject({ timeWindow: { from: 0 } });
   await clickRuler(page, 5, 6);
   await expect(sticker).toHaveCount(0);
   await clickRuler(page, 3, 6);

@@ -36,6 +36,26 @@ interface GridProps {
   onPressGround: (press: PointerEvent, timeAt: (clientX: number) => number) => void;
 }
 
+/**
+ * Until the press ends, the library hears of a pointer past the grid's sides as if it were at the side. It would let the
+ * block creep on there, and a quick drag to the very start or end would stop short.
+ */
+function holdInside(grid: HTMLElement): void {
+  const { left, right } = grid.getBoundingClientRect();
+  const pressed = new AbortController();
+  const hold = (event: globalThis.PointerEvent) => {
+    const clientX = clamp(event.clientX, left + 1, right - 1);
+    if (clientX === event.clientX) return;
+    event.stopImmediatePropagation();
+    const { pointerId, pointerType, isPrimary, buttons, clientY } = event;
+    const held = { pointerId, pointerType, isPrimary, buttons, clientX, clientY, bubbles: true, cancelable: true };
+    event.target!.dispatchEvent(new PointerEvent(event.type, held));
+  };
+  window.addEventListener('pointermove', hold, { capture: true, signal: pressed.signal });
+  for (const type of ['pointerup', 'pointercancel'])
+    window.addEventListener(type, () => pressed.abort(), { capture: true, signal: pressed.signal });
+}
+
 const NO_EFFECTS = {};
 const ROWS = '.timeline-editor-edit-area .ReactVirtualized__Grid';
 
@@ -99,6 +119,7 @@ export function Grid({
     if (block) {
       // Dragged blocks snap to the library's cursor, which is kept out of sight.
       library.current!.setTime(transport.getTime());
+      holdInside(root.current!);
       return on.onPressBlock(block.dataset.timelineEntity!);
     }
     const { offsetX, offsetY } = event.nativeEvent;
