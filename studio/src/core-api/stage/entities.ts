@@ -32,7 +32,7 @@ import {
   targetSchema,
 } from './editStage.ts';
 import { entityPatchSchema, newEntitySchema, type VisualPatch } from './entitySchemas.ts';
-import { normalizeStageReceiver } from './receivers.ts';
+import { missingTargets, normalizeStageReceiver } from './receivers.ts';
 import { fixedSizeCaptureWarning, patchStageEntityTransform } from './transforms.ts';
 
 const entityId = z.string().describe('贴片 ID，见 stage_getStageData 的 entities[].id');
@@ -60,7 +60,8 @@ export const addEntity = defineStudioApi({
         );
         const entity = buildEntity({ ...given, receivers }, draft, stage, target);
         stage.entities = [...stage.entities, entity];
-        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes];
+        const missing = missingTargets(entity, draft, stage, target);
+        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes, ...missing];
         return { entityId: entity.id, entity: copyRecord(entity), ...warningsOf(warnings) };
       },
     );
@@ -132,7 +133,8 @@ export const updateEntity = defineStudioApi({
       );
       const entity = StageEntitySchema.parse({ ...patched, transform });
       replaceEntity(stage, before, entity);
-      const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes];
+      const missing = given.emitters ? missingTargets(entity, draft, stage, target) : [];
+      const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes, ...missing];
       return { success: true, entityId: id, entity: copyRecord(entity), ...warningsOf(warnings) };
     });
   },

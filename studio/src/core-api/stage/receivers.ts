@@ -63,12 +63,31 @@ export function normalizeStageReceiver(
   if (receiver.listenSourceType === 'variable' && conditions.length === 0) {
     throw invalidArgument('变量监听来源必须提供有效的 variableCondition 或非空 variableConditions');
   }
-  const exits = [...stage.outputs, ...(interactionOf(work, target)?.options ?? [])].map(({ id }) => id);
+  const exits = exitsInReach(work, stage, target);
   for (const action of receiver.actions.length > 0 ? receiver.actions : [receiver]) {
     checkAction(action, exits, variables.require);
   }
   return receiver;
 }
+
+/** What a sticker's gestures would change or take, were it there. A caller may still make it. */
+export function missingTargets(
+  { emitters, triggerBinding }: StageEntity,
+  work: PloqSnapshot,
+  stage: UniversalStageData,
+  target: Target,
+): string[] {
+  const variables = variablesInReach(work, stage, target);
+  const missing = emitters.flatMap(({ mutation }) =>
+    mutation && !variables.has(mutation.variableName) ? [`变量 ${mutation.variableName}`] : [],
+  );
+  const { mode, outputId = '' } = triggerBinding;
+  if (mode === 'output' && !exitsInReach(work, stage, target).includes(outputId)) missing.push(`舞台输出 ${outputId}`);
+  return missing.map((name) => `${name} 不存在，贴片上引用它的手势不会生效；请先创建它，或改正名称`);
+}
+
+const exitsInReach = (work: PloqSnapshot, stage: UniversalStageData, target: Target): string[] =>
+  [...stage.outputs, ...(interactionOf(work, target)?.options ?? [])].map(({ id }) => id);
 
 export const conditionsOf = ({ variableCondition, variableConditions }: StageSignalReceiver) => [
   ...(variableCondition ? [variableCondition] : []),
@@ -100,7 +119,13 @@ function variablesInReach({ variables }: PloqSnapshot, stage: UniversalStageData
   const local = stage.localVariables.map(({ name }) => name);
   const global = [...variables.importantInfo.map(({ name }) => name), ...variables.props.map(({ id }) => id)];
   const ofHost = systemVariablesForContext(target.targetType ?? 'stage').map(({ name }) => name);
+  const has = (reference: string): boolean => {
+    const { name, scope } = stageVariableScope(reference);
+    const known = [...(scope === 'global' ? [] : local), ...(scope === 'local' ? [] : [...global, ...ofHost])];
+    return name.trim() !== '' && known.includes(name);
+  };
   return {
+    has,
     /** A bare name that stands for two variables is written as the running stage reads it. */
     makeExplicit: (name: string, notes: string[]): string => {
       if (stageVariableScope(name).scope || !local.includes(name) || !global.includes(name)) return name;
@@ -110,9 +135,7 @@ function variablesInReach({ variables }: PloqSnapshot, stage: UniversalStageData
       return `local:${name}`;
     },
     require: (reference: string): string => {
-      const { name, scope } = stageVariableScope(reference);
-      const known = [...(scope === 'global' ? [] : local), ...(scope === 'local' ? [] : [...global, ...ofHost])];
-      if (!name.trim() || !known.includes(name)) throw invalidArgument(`未找到变量 ${reference || '(空)'}`);
+      if (!has(reference)) throw invalidArgument(`未找到变量 ${reference || '(空)'}`);
       return reference;
     },
   };

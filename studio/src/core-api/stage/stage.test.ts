@@ -142,6 +142,19 @@ test.each([
   expect(work()).toBe(before);
 });
 
+test('a button that leads nowhere and counts nothing is told of, one that works is not', async () => {
+  const { onStage } = setUp();
+  const add = async (outputId: string, variableName: string) => {
+    const emitters = [{ event: 'click', mutation: { variableName, operator: 'add', value: 1 } }];
+    return (await onStage('addEntity', { entity: { emitters, triggerBinding: { mode: 'output', outputId } } }))
+      .warnings;
+  };
+  expect(await add('yes', 'global:trust')).toBeUndefined();
+  expect(await add('maybe', 'doubt')).toMatchObject(
+    [/变量 doubt/, /舞台输出 maybe/].map((n) => expect.stringMatching(n)),
+  );
+});
+
 test('a name that is local and global is made local; deleting the variable takes along what names it', async () => {
   const { onStage, stage } = setUp();
   await onStage('addLocalVariable', { name: ' trust ' });
