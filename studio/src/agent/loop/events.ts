@@ -18,7 +18,7 @@ export type AgentLoopEvent =
   | { type: 'turn_completed'; turnIndex: number; terminationKind: TerminationKind; iterations: number }
   | { type: 'thinking' | 'text'; content: string }
   | { type: 'tool_confirm' | 'tool_call'; toolCallId: string; toolName: string; arguments: Record<string, unknown> }
-  | { type: 'tool_result'; toolCallId: string; result: unknown; success: boolean; cost?: number }
+  | { type: 'tool_result'; toolCallId: string; toolName: string; result: unknown; success: boolean; cost?: number }
   | { type: 'steering_injected'; id: string; content: string }
   | { type: 'circuit_broken'; reason: BreakReason; message: string }
   | ({ type: 'context_compacted' } & CompactionReport)

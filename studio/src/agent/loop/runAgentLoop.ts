@@ -248,13 +248,13 @@ class Segment {
   async #runGroup(calls: readonly AgentToolCall[], isApproved: boolean): Promise<AgentToolCall[]> {
     if (this.#sink.signal.aborted) return [];
     const results = await Promise.all(calls.map((call) => this.#runCall(call, isApproved)));
-    for (const [index, { id }] of calls.entries()) {
+    for (const [index, { id, function: call }] of calls.entries()) {
       const result = results[index];
       if (!result) continue;
       const { data, success, cost } = result;
       this.#totalCost += cost ?? 0;
       this.#history.recordItems(toolMessage(id, data), ...toolImageMessage(id, result));
-      this.#sink.write({ type: 'tool_result', toolCallId: id, result: data, success, cost });
+      this.#sink.write({ type: 'tool_result', toolCallId: id, toolName: call.name, result: data, success, cost });
     }
     return calls.filter((_, index) => !results[index]);
   }

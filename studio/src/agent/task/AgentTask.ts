@@ -38,6 +38,7 @@ import { applySessionApprovals } from './approvals.ts';
 import type { AgentSendOptions, AgentSessionOptions } from './controls.ts';
 import { buildPrompt } from './prompt.ts';
 import { createStallWatchdog } from './stallWatchdog.ts';
+import { TaskChapter } from './TaskChapter.ts';
 
 const INTERRUPT_NOTE =
   '[系统] 用户中断了本轮生成。已完成的改动保留在工程中；未完成部分不要假设已存在，请以最新环境摘要为准。';
@@ -73,6 +74,7 @@ export class AgentTask implements SessionTaskHandlers {
   readonly #id = newAgentId('task');
   readonly #startedAt = Date.now();
   readonly #work = openDocument.work;
+  readonly #chapter = new TaskChapter(this.#work);
   readonly #conversations = agentSessionStore.ofOpenWork();
   readonly #sessionId = this.#conversations.getActiveSessionId();
   readonly #watchdog = createStallWatchdog(this.#sessionId);
@@ -183,7 +185,12 @@ export class AgentTask implements SessionTaskHandlers {
       upToDate: work.upToDate,
     };
     const caller = { source: 'agent', id: this.#sessionId, taskId: this.#id } as const;
-    return createStudioExecutionContext(inTransaction, { caller, signal, agentModelKey: this.#options.modelKey });
+    return createStudioExecutionContext(inTransaction, {
+      caller,
+      signal,
+      agentModelKey: this.#options.modelKey,
+      getActiveChapterIndex: () => this.#chapter.index,
+    });
   }
 
   #noteWrite(toolCallId: string): void {
@@ -240,7 +247,9 @@ export class AgentTask implements SessionTaskHandlers {
     if (event.type === 'context_compacted') this.#compactions.push(event);
     if (event.type === 'steering_injected') this.#takeFromQueue(event.id, 'injected');
     else this.#patch((message) => applyAgentEvent(message, event));
-    if (event.type === 'tool_result') this.#noteCodeCheckpoint();
+    if (event.type !== 'tool_result') return;
+    this.#noteCodeCheckpoint();
+    if (event.toolName.startsWith('view_')) this.#chapter.takeShown();
   }
 
   #noteCodeCheckpoint(): void {

@@ -5,6 +5,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/index.ts';
 import { logMoves } from '#studio/state/files/moveLog.ts';
 import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
+import { setView } from '#studio/state/view/viewState.ts';
 import { agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
 import { isWorkAsAgentLeftIt } from '../revert/index.ts';
@@ -123,6 +124,18 @@ test('undo goes back step by step through what the author and a task changed in 
     [['甲'], ''],
     [[], ''],
   ]);
+});
+
+test('a task goes on in its chapter while the author looks at another', async () => {
+  openDocument.work.edit(({ chapters, ...work }) => ({
+    ...work,
+    chapters: [...chapters, { ...chapters[0]!, unitId: 'second', scenes: [] }],
+  }));
+  const task = ask('加', { calls: [add('甲')] }, { calls: [add('乙')], pauseMs: 200 }, {});
+  await expect.poll(scenes).toEqual(['甲']);
+  setView({ selectedChapterIndex: 1 });
+  await task;
+  expect(scenes()).toEqual(['甲', '乙']);
 });
 
 test('a revert without its checkpoint says so and marks nothing', async () => {

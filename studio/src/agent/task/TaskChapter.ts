@@ -1,0 +1,23 @@
+import type { OpenWork } from '#studio/state/document/openWork.ts';
+import { getView } from '#studio/state/view/viewState.ts';
+
+/** What a task means by the current chapter. The author may look at another one while the assistant works. */
+export class TaskChapter {
+  readonly #work: OpenWork;
+  #unitId: string | undefined;
+
+  constructor(work: OpenWork) {
+    this.#work = work;
+    this.takeShown();
+  }
+
+  get index(): number {
+    const index = this.#work.current?.chapters.findIndex(({ unitId }) => unitId === this.#unitId) ?? -1;
+    return index < 0 ? getView().selectedChapterIndex : index;
+  }
+
+  /** When the task itself has steered the view. */
+  takeShown(): void {
+    this.#unitId = this.#work.current?.chapters[getView().selectedChapterIndex]?.unitId;
+  }
+}
