@@ -29,16 +29,15 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph, onSele
     if (before.some(({ id, selected }) => selected && !storedPositions.current.has(id))) onSelectedNodeGone();
   }, [canvas, built, onSelectedNodeGone]);
 
-  const sentPlaces = useRef('');
   useEffect(() => {
     const places = placesToStore(built.nodes);
-    const key = JSON.stringify(places);
-    if (places.length === 0 || key === sentPlaces.current) return;
-    sentPlaces.current = key;
-    canvas.props().onUpdateNodePositions?.((chapter) => {
+    if (places.length === 0) return;
+    const placeNew = (chapter: PloqChapter) => {
       const unplaced = new Set(nodesOf(chapter).flatMap(({ id, canvasPosition }) => (canvasPosition ? [] : [id])));
       return places.filter(({ id }) => unplaced.has(id));
-    });
+    };
+    // As a step of undo it would take away what can be redone, and that by a mere look at a chapter.
+    canvas.props().onUpdateNodePositions?.(placeNew, { skipHistory: true });
   }, [canvas, built]);
 
   const [handleFormatLayout] = useState(() => () => {

@@ -171,7 +171,7 @@ export class ChapterEditor {
     }));
   };
 
-  handleUpdateNodePositions = (updates: NodePositionUpdates): void => {
+  handleUpdateNodePositions = (updates: NodePositionUpdates, meta?: DocumentEditMeta): void => {
     const resolve = ({ chapters }: PloqSnapshot) => {
       if (typeof updates !== 'function') return updates;
       const chapter = chapters[this.#chapterIndex];
@@ -180,6 +180,7 @@ export class ChapterEditor {
     this.#edit((work) => updateNodePositionsInSnapshot(work, resolve(work)), {
       description: '移动节点',
       coalesceKey: 'node-positions',
+      ...meta,
     });
   };
 
