@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { IconFont } from '#studio/components/icons/index.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
@@ -27,13 +28,11 @@ interface NodeVideoPreviewProps {
 export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideoPreviewProps) {
   const { t } = useLanguage();
   const { videoSrc } = video;
-  const [failedSrc, setFailedSrc] = useState<string | null>(null);
-  if (failedSrc !== null && failedSrc !== videoSrc) setFailedSrc(null);
-  const hasFailed = failedSrc === videoSrc;
+  const [hasFailed, onError] = useLoadFailure(videoSrc);
   return (
     <>
       {videoSrc && !hasFailed ? (
-        <PlayableVideo key={videoSrc} {...video} onError={() => setFailedSrc(videoSrc)} />
+        <PlayableVideo key={videoSrc} {...video} onError={onError} />
       ) : (
         <>
           {/* A still scene shows its cover, in the player as well. */}
@@ -107,9 +106,8 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
 
 /** An imported bundle names covers that it doesn't bring. */
 function Poster({ src }: { src: string }) {
-  const [missing, setMissing] = useState('');
-  if (src === missing) return null;
-  return <img src={src} alt="" draggable={false} decoding="async" onError={() => setMissing(src)} />;
+  const [isMissing, onError] = useLoadFailure(src);
+  return isMissing ? null : <img src={src} alt="" draggable={false} decoding="async" onError={onError} />;
 }
 
 function useIsSettled(): boolean {

@@ -1,6 +1,7 @@
 /** The small picture of a film or an image, on cards and in rows. */
 import { type ReactNode, useEffect, useState } from 'react';
 import { type KnownFile, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { type MediaThumbnailDetails, useMediaThumbnailDetails } from '#studio/state/media/thumbnails.ts';
 import type { FsFile } from './fsTree.ts';
@@ -35,9 +36,9 @@ interface AssetStillProps {
 }
 
 export function AssetStill({ file, still: { url, loading }, children }: AssetStillProps) {
-  const [brokenUrl, setBrokenUrl] = useState('');
-  if (!url || loading || url === brokenUrl) return children;
-  const media = { src: url, className: 'asset-still', draggable: false, onError: () => setBrokenUrl(url) };
+  const [hasFailed, onError] = useLoadFailure(url);
+  if (!url || loading || hasFailed) return children;
+  const media = { src: url, className: 'asset-still', draggable: false, onError };
   // No still can be made of a film that is not here yet: it shows its own first frame.
   if (file.cloudPending && matchesKindExtension(file, 'videos')) {
     return <video muted playsInline preload="metadata" {...media} />;

@@ -8,6 +8,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { commandRegistry } from '#studio/registries/index.ts';
 import { openDocument, useWork } from '#studio/state/document/openWork.ts';
 import { subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
+import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { setView, useView } from '#studio/state/view/viewState.ts';
 
 const PANES = {
@@ -112,10 +113,10 @@ function SummaryCard({ meta, isExpanded, onToggle }: { meta: PloqMeta; isExpande
 function Cover({ reference }: { reference: string }) {
   const resources = useWork((work) => work.resources);
   const url = useSyncExternalStore(subscribeCloudDraftManifests, () => resolveAssetUrl(resources, 'images', reference));
-  const [brokenUrl, setBrokenUrl] = useState('');
+  const [hasFailed, onError] = useLoadFailure(url);
   return (
     <span className="work-summary-cover">
-      {url && url !== brokenUrl ? <img src={url} alt="" onError={() => setBrokenUrl(url)} /> : <Image />}
+      {url && !hasFailed ? <img src={url} alt="" onError={onError} /> : <Image />}
     </span>
   );
 }

@@ -7,6 +7,7 @@ import {
 } from '../files/assetResolvers.ts';
 import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '../bundle/sidecars.ts';
 import { createCloudDraftResolver, isCloudDraft } from '../downloads/cloudDrafts.ts';
+import { noticeReturnedFiles } from '../files/missingFiles.ts';
 import { abortAndClearProjectThumbnails } from '../media/thumbnails.ts';
 import { projectFileRewrites, toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
@@ -30,8 +31,10 @@ export function useProjectAssetResolvers(
     registerProjectResolver(root, desktopMode ? resolverOf(root) : resolveBrowserPloqSidecar);
     setActiveProjectRoot(root);
     raiseVersion();
+    const stopWatching = globalThis.vantoroDesktop?.project.onDirChanged(() => void noticeReturnedFiles());
     const unsubscribe = (desktopMode ? projectFileRewrites.subscribe : subscribeBrowserPloqSidecars)(raiseVersion);
     return () => {
+      stopWatching?.();
       unsubscribe();
       unregisterProjectResolver(root);
       if (desktopMode) abortAndClearProjectThumbnails(root);

@@ -3,9 +3,9 @@
  * decodes the others itself. Cards that show the same video share one still.
  */
 import { useEffect, useEffectEvent, useState } from 'react';
-import { decodeLocalUrlPath, encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
 import { abortError, decodeFirstFrame, decoding, UnplayableVideoError } from './decodeFirstFrame.ts';
 import { getLruEntry, setLruEntry, trimLru } from '#studio/platform/lru.ts';
+import { localPathOf } from '../saving/projectFileUrl.ts';
 import { getProjectStill, registerThumbnailClearHandler } from './thumbnails.ts';
 
 const settings = {
@@ -43,19 +43,12 @@ export function clearNodeVideoThumbnailCache(): void {
 }
 registerThumbnailClearHandler(clearNodeVideoThumbnailCache);
 
-const LOCAL_ADDRESS = 'vantoro-local://local';
-
 /** The path of a project's file, by its address. */
 export function projectRelativePath(src: string, root: string): string | undefined {
   const folder = `${root.replaceAll('\\', '/').replace(/\/+$/, '')}/`;
-  const prefix = LOCAL_ADDRESS + encodeLocalUrlPath(/^[A-Za-z]:\//.test(folder) ? `/${folder}` : folder);
-  if (!src.startsWith(prefix)) return undefined;
-  try {
-    const path = decodeLocalUrlPath(src.slice(prefix.length));
-    return path && !path.split('/').includes('..') ? path : undefined;
-  } catch {
-    return undefined;
-  }
+  const path = localPathOf(src);
+  if (!path?.startsWith(folder) || path.split('/').includes('..')) return undefined;
+  return path.slice(folder.length) || undefined;
 }
 
 async function generateThumbnail(src: string, root: string | null, signal: AbortSignal): Promise<string> {

@@ -4,9 +4,11 @@
  */
 import { useEffect, useState } from 'react';
 import { resolveProjectAsset } from '../files/assetResolvers.ts';
+import { fileReturns } from '../files/missingFiles.ts';
 import { usePerfState } from '../performance/knobs.ts';
 import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 import { getLruEntry, setLruEntry, trimLru } from '#studio/platform/lru.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
 
 const settings = {
   enabled: true,
@@ -120,8 +122,10 @@ export function useMediaThumbnailDetails(
   const asset = assetPathOrUrl ?? '';
   const isActive = usePerfState().knobs.thumbnails !== 'off' && enabled && asset !== '';
   const targetWidth = Math.min(width, settings.width);
+  // The thumbnail of a film that was away is the film itself.
+  const returns = useSignalStore(fileReturns);
   const factsKey = `${projectRoot ?? ''}:${asset}`;
-  const key = `${factsKey}:${targetWidth}:${version}:${fallbackKey(fallbackRawUrl)}`;
+  const key = `${factsKey}:${targetWidth}:${version}:${returns}:${fallbackKey(fallbackRawUrl)}`;
   const [arrived, setArrived] = useState({ key: '', url: '' });
 
   useEffect(() => {

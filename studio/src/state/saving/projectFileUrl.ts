@@ -1,7 +1,8 @@
 import { logicalAssetPath } from '#schema';
-import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
+import { decodeLocalUrlPath, encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
+const ORIGIN = 'vantoro-local://local';
 const DRIVE = /^[A-Za-z]:\//;
 
 /** By plain address: the page keeps showing a picture that it has loaded once, whatever its file holds now. */
@@ -25,5 +26,17 @@ function plainAddress(projectRoot: string, relativePath: string): string {
   const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
   const path = logicalAssetPath(relativePath.replaceAll('\\', '/')).replace(/^\/+/, '');
   const absolute = DRIVE.test(path) ? path : `${root}/${path}`.replace(/\/{2,}/g, '/');
-  return `vantoro-local://local${encodeLocalUrlPath(DRIVE.test(absolute) ? `/${absolute}` : absolute)}`;
+  return ORIGIN + encodeLocalUrlPath(DRIVE.test(absolute) ? `/${absolute}` : absolute);
+}
+
+/** Where the file with this address lies on the machine; null for what is from elsewhere. */
+export function localPathOf(address: string): string | null {
+  if (!address.startsWith(`${ORIGIN}/`)) return null;
+  const [encoded = ''] = address.slice(ORIGIN.length).split('?');
+  try {
+    const path = decodeLocalUrlPath(encoded);
+    return DRIVE.test(path.slice(1)) ? path.slice(1) : path;
+  } catch {
+    return null;
+  }
 }
