@@ -51,8 +51,12 @@ test('a call reaches the endpoint in its own form, and a refusal does not quote 
   const answers = [
     { error: 'no such model' },
     { choices: [{ message: { content: [{ text: '分' }, { text: '段' }] } }] },
+    { choices: [{ message: { content: '<think>想</think>\n好' } }] },
+    { choices: [{ message: null }] },
   ];
   backend.answer('POST /v1/chat/completions', () => ({ body: answers.shift() }));
   await expect(chat()).rejects.toThrow('no such model');
   expect(await chat()).toMatchObject({ content: '分段' });
+  expect(await chat()).toMatchObject({ content: '好', thinking: '想' });
+  expect(await chat()).toMatchObject({ content: '', toolCalls: [] });
 });

@@ -8,10 +8,11 @@ const TIMEOUT_MS = 180_000;
 interface Completion {
   choices: {
     finish_reason?: string;
-    message?: {
+    message?: null | {
       /** Some reasoning models answer in parts, of which only the texts are for the author. */
       content?: string | { text?: string }[] | null;
       reasoning_content?: string | null;
+      reasoning?: string | null;
       tool_calls?: { id?: string; function?: { name?: string; arguments?: unknown } }[] | null;
     };
   }[];
@@ -43,12 +44,15 @@ function readCompletion(text: string): Completion | null {
 }
 
 function toResult({ choices, usage }: Completion, requestId: string): LocalLlmChatResult {
-  const { message = {}, finish_reason: finishReason } = choices[0]!;
-  const { content } = message;
+  const { message, finish_reason: finishReason } = choices[0]!;
+  const { content, reasoning_content: reasoning = message?.reasoning, tool_calls: calls } = message ?? {};
+  const text = Array.isArray(content) ? content.map((part) => part.text ?? '').join('') : (content ?? '');
+  // Endpoints that don't know the model's marks leave its thoughts at the head of the answer.
+  const [, thoughts, answer = text] = /^\s*<think>(.*?)<\/think>\s*(.*)$/s.exec(text) ?? [];
   return {
-    content: Array.isArray(content) ? content.map(({ text }) => text ?? '').join('') : (content ?? ''),
-    thinking: message.reasoning_content ?? undefined,
-    toolCalls: (message.tool_calls ?? []).map(({ id, function: { name = '', arguments: args } = {} }, index) => ({
+    content: answer,
+    thinking: reasoning ?? thoughts,
+    toolCalls: (calls ?? []).map(({ id, function: { name = '', arguments: args } = {} }, index) => ({
       id: id || `local_tool_${index}_${requestId}`,
       function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args ?? {}) },
     })),
@@ -70,8 +74,8 @@ export async function chatWithLocalLlm(
   if (config.source !== 'local') throw new Error('当前未切换到本地模型');
   if (!config.modelId) throw new Error('请先填写本地模型 ID');
   if (!key) throw new Error('请先保存本地模型密钥');
-  // Endpoints and the header check both like to quote a key that they refuse.
-  const withoutKey = (text: string) => text.replaceAll(key, '***');
+  // Endpoints and the header check both like to quote a key that they refuse. Many take any, and authors type a letter.
+  const withoutKey = (text: string) => (key.length < 6 ? text : text.replaceAll(key, '***'));
   const request = fetch(completionsUrl(config.baseUrl), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
