@@ -167,5 +167,6 @@ export class EditHistoryManager {
 
 function continues(top: EditHistoryEntry, command: EditCommand, now: number): boolean {
   const { mergeKey, mergeWindowMs = DEFAULT_MERGE_WINDOW_MS } = command;
-  return mergeKey !== undefined && top.command.mergeKey === mergeKey && now - top.lastTs <= mergeWindowMs;
+  // The system's clock may have been set back.
+  return mergeKey !== undefined && top.command.mergeKey === mergeKey && Math.abs(now - top.lastTs) <= mergeWindowMs;
 }

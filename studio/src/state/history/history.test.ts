@@ -30,9 +30,11 @@ test('a series of edits is one step for as long as each follows in time', () => 
   type('d', { mergeKey: 'line', mergeWindowMs: 1200 });
   vi.advanceTimersByTime(801);
   type('e', { mergeKey: 'line' });
-  type('f');
+  vi.setSystemTime(0);
+  type('f', { mergeKey: 'line' });
+  type('g');
 
-  const texts = ['abcde', 'abcd', ''].map((expected) => [history.undo() && text, expected]);
+  const texts = ['abcdef', 'abcde', 'abcd', ''].map((expected) => [history.undo() && text, expected]);
   expect(texts).toEqual(texts.map(([, expected]) => [expected, expected]));
   expect(history.getState()).toEqual({ canUndo: false, canRedo: true, undoLabel: undefined, redoLabel: '写a' });
   history.redo();
