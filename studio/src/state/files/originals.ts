@@ -1,3 +1,9 @@
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+
+/** Long enough for a name that the author may want to look up. */
+export const ORIGINALS_NOTICE_MS = 30_000;
+
 /** A new folder in the project, for texts as they were before something else took their place. */
 export const newOriginalsFolder = (): string => `.HV/originals/${new Date().toISOString().replaceAll(':', '-')}`;
 
@@ -10,4 +16,14 @@ export async function keepOriginal(projectRoot: string, path: string, text: stri
   const kept = `${newOriginalsFolder()}/${path}`;
   await files?.writeTextFile(`${projectRoot}/${kept}`, text);
   return files && kept;
+}
+
+/** `place` is where the other version lies in the project now. */
+export function tellOfOutsideChanges(place: string): void {
+  const text = translate(
+    'save.changed_elsewhere',
+    '作品文件在别处被改动过。此处的修改已保存，别处的版本保留在作品文件夹的 {folder} 中。',
+    { folder: place },
+  );
+  notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
 }

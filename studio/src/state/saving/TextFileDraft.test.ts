@@ -50,6 +50,23 @@ test('a text that cannot be written stops the closing, and is there again when i
   expect(written()).toEqual(['last words', 'last words']);
 });
 
+test('what somebody else has written is shown, and kept when there are edits already', async () => {
+  const draft = await open(new Response('old'));
+  const onDisk = (text: string) => vi.stubGlobal('fetch', async () => new Response(text));
+  onDisk('theirs');
+  await draft.followDisk();
+  expect(draft.state.get().content).toBe('theirs');
+
+  draft.setContent('mine');
+  onDisk('theirs too');
+  await draft.followDisk();
+  await draft.flush();
+  expect(writeTextFile.mock.calls).toEqual([
+    [expect.stringMatching(/^\/rain\/\.HV\/originals\/.+\/a\.txt$/), 'theirs too'],
+    ['/rain/a.txt', 'mine'],
+  ]);
+});
+
 test.each([
   ['missing', new Response('', { status: 404 }), { loadError: expect.stringContaining('无法读取文件内容') }],
   ['in GBK', new Response(new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])), { isForeignEncoding: true }],

@@ -4,6 +4,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
+import { keepOriginal, tellOfOutsideChanges } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
@@ -63,7 +64,10 @@ export class TextFileDraft {
     return unwrittenTexts.get(draft.#path) ?? draft;
   }
 
-  private constructor(projectRoot: string, relativePath: string) {
+  private constructor(
+    private readonly projectRoot: string,
+    private readonly relativePath: string,
+  ) {
     this.#path = `${projectRoot}/${relativePath}`;
     this.#address = toProjectFileUrl(projectRoot, relativePath);
   }
@@ -75,6 +79,14 @@ export class TextFileDraft {
     this.#change(UNREAD);
     const found = await inOrder(this.#path, () => this.#read());
     if (read === this.#reads) this.#change({ ...UNREAD, ...found, loading: false });
+  };
+
+  /** Shows what somebody else has written, unless there are edits that it would take away. */
+  readonly followDisk = async (): Promise<void> => {
+    const { content } = await inOrder(this.#path, () => this.#read());
+    const { content: shown, baseline } = this.state.get();
+    if (this.#isWritable && shown === baseline && content !== undefined && content !== baseline)
+      await this.reloadFromDisk();
   };
 
   async #read(): Promise<Partial<TextFileState>> {
@@ -123,15 +135,19 @@ export class TextFileDraft {
       if (content === baseline && !isForced) return this.#change(saveStatus === 'idle' ? {} : { saveStatus: 'saved' });
       this.#writes++;
       this.#change({ saveStatus: 'saving', saveError: null });
-      const outcome = await this.#send(content);
+      const outcome = await this.#send(content, baseline);
       this.#writes--;
       this.#change(this.#isWritable ? outcome : {});
     });
   }
 
-  async #send(text: string): Promise<Partial<TextFileState>> {
+  async #send(text: string, baseline: string): Promise<Partial<TextFileState>> {
     try {
+      const { content: found = baseline } = await this.#read();
+      const isForeign = found !== baseline && found !== text;
+      const kept = isForeign && (await keepOriginal(this.projectRoot, this.relativePath, found));
       await getProjectBridge().writeTextFile(this.#path, text);
+      if (kept) tellOfOutsideChanges(kept);
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {
       return { saveStatus: 'error', saveError: errorText(error) };

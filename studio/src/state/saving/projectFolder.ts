@@ -21,6 +21,7 @@ import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
+import { ORIGINALS_NOTICE_MS, tellOfOutsideChanges } from '../files/originals.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
@@ -32,7 +33,6 @@ export interface OpenedProject {
 }
 
 const UNTITLED = '未命名作品';
-const RECOVERY_NOTICE_MS = 30_000;
 
 // Saving
 
@@ -42,15 +42,6 @@ async function commitEntries(projectRoot: string, entries: StoryEntries): Promis
     const originals = await getProjectBridge().commitSnapshot(...files);
     if (originals) tellOfOutsideChanges(originals);
   });
-}
-
-function tellOfOutsideChanges(folder: string): void {
-  const text = translate(
-    'save.changed_elsewhere',
-    '作品文件在别处被改动过。此处的修改已保存，别处的版本保留在作品文件夹的 {folder} 中。',
-    { folder },
-  );
-  notify('warning', text, { duration: RECOVERY_NOTICE_MS });
 }
 
 /** A small work is ready sooner than a large one that was to be saved before it. */
@@ -189,7 +180,7 @@ function tellOfRecovery({ action, originals }: SnapshotRecovery): void {
         { folder: originals },
       )
     : translate('save.brought_back', '作品缺少部分文件，已从上次保存时的副本中补回。');
-  notify('warning', text, { duration: RECOVERY_NOTICE_MS });
+  notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
 }
 
 /** A file that is missing comes back by itself; a damaged one may hold newer work, so the author decides. */

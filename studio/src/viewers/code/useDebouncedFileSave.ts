@@ -25,7 +25,11 @@ export function useDebouncedFileSave({ projectRoot, relativePath }: ProjectFileP
 
   useEffect(() => {
     if (draft.state.get().loading) void draft.reloadFromDisk();
-    return flush;
+    const stopFollowing = globalThis.vantoroDesktop?.project.onDirChanged(() => void draft.followDisk());
+    return () => {
+      stopFollowing?.();
+      flush();
+    };
   }, [draft, flush]);
 
   const state = useSignalStore(draft.state);
