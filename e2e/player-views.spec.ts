@@ -32,6 +32,9 @@ test('by keyboard alone: a typed answer, a break, the evidence, and a priced cha
     await page.goto((await work.serve()).replace('127.0.0.1', PLAIN_HOST));
     await press('开始');
     await press('打字');
+    const inputMethod = await page.context().newCDPSession(page);
+    await inputMethod.send('Input.imeSetComposition', { text: 'wo', selectionStart: 2, selectionEnd: 2 });
+    await inputMethod.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', windowsVirtualKeyCode: 229 });
     await page.keyboard.insertText('我想四处找找');
     await page.keyboard.press('Enter');
 
