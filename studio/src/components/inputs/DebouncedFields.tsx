@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import { type CSSProperties, type InputEvent, type KeyboardEvent, type MouseEventHandler, useRef } from 'react';
-import { isComposing } from '../keyboard.ts';
+import { isComposing, toHalfWidth } from '../keyboard.ts';
 import { DEFAULT_DEBOUNCE_MS, useBufferedEdit } from './bufferedEdit.ts';
 import { textInput } from './composedText.ts';
 
@@ -166,7 +166,7 @@ export function DebouncedNumberField({
       max={Number.isFinite(max) ? max : undefined}
       step={step}
       value={field.draft}
-      onBeforeInput={refuseLetters}
+      onBeforeInput={typeNumber}
       onChange={(event) => field.edit(event.target.value)}
       onBlur={field.finish}
       onKeyDown={leaveOnEnter}
@@ -174,7 +174,14 @@ export function DebouncedNumberField({
   );
 }
 
-/** The field would drop the letter, and with it the selected number that it was typed over. */
-function refuseLetters(event: InputEvent<HTMLInputElement>): void {
-  if (!/[\p{Nd}.,+\-eE．。－]/u.test(event.data)) event.preventDefault();
+/**
+ * The field would drop a letter, and with it the selected number that it was typed over. It would drop the wide point too, and
+ * make 35 of "3。5".
+ */
+function typeNumber(event: InputEvent<HTMLInputElement>): void {
+  const text = toHalfWidth(event.data);
+  const hasWidePoint = event.data.includes('。');
+  if (/[\p{Nd}.,+\-eE]/u.test(text) && !hasWidePoint) return;
+  event.preventDefault();
+  if (hasWidePoint) event.currentTarget.ownerDocument.execCommand('insertText', false, text);
 }

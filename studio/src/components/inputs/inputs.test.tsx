@@ -100,12 +100,19 @@ test.each([
   expect(onCommit.mock.calls).toEqual(committed === undefined ? [] : [[committed]]);
 });
 
-test('a duration is read also from the wide digits of an input method', async () => {
+test('the wide digits and points of an input method count', async () => {
   const onChange = spy<number>();
-  const screen = await render(<UnityDurationInput value={1} onChange={onChange} />);
-  await screen.getByRole('textbox').fill('２。５');
-  await userEvent.keyboard('{Enter}');
-  expect(onChange.mock.calls).toEqual([[2.5]]);
+  const screen = await render(
+    <>
+      <UnityDurationInput value={1} onChange={onChange} />
+      <DebouncedNumberField value={1} onCommit={onChange} />
+    </>,
+  );
+  for (const role of ['textbox', 'spinbutton'] as const) {
+    await screen.getByRole(role).click();
+    await userEvent.keyboard('{Control>}a{/Control}２。５{Enter}');
+  }
+  expect(onChange.mock.calls).toEqual([[2.5], [2.5]]);
 });
 
 test('a number that may be absent is emptied once', async () => {
