@@ -62,7 +62,13 @@ function NodeSheet({
   return (
     <div ref={scroller} className="inspector-pane" data-pins-head={stickyHeaders || undefined}>
       <header ref={head} className="inspector-head">
-        <DebouncedTextField value={name} onCommit={rename} title={nameLabel} ariaLabel={nameLabel} />
+        <DebouncedTextField
+          value={name}
+          onCommit={rename}
+          placeholder={nameLabel}
+          title={nameLabel}
+          ariaLabel={nameLabel}
+        />
         <StudioButton
           variant="ghost"
           className="is-icon"
