@@ -9,7 +9,7 @@ export const textInput = (onText: (text: string, isComposing: boolean) => void) 
   onCompositionEnd: ({ currentTarget }: CompositionEvent<TextElement>) => onText(currentTarget.value, false),
 });
 
-/** For a search that follows the typing: the letters of a word that is still being composed stay in the field. */
+/** For an owner that follows each key: the letters of a word that is still being composed stay in the field. */
 export function useComposedText(value: string, onChange: (text: string) => void) {
   const [composed, setComposed] = useState<string | null>(null);
   return {

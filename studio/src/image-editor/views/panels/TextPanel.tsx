@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import { Eye, EyeOff, Plus, Type, X } from 'lucide-react';
-import { ColorPickerInput, DebouncedTextField, RangeTrack, RowSelect } from '#studio/components/inputs/index.ts';
+import { ColorPickerInput, RangeTrack, RowSelect, useComposedText } from '#studio/components/inputs/index.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { ExtractButton, ExtractResults } from '../../ai/TextExtraction.tsx';
 import { toggleBackgroundVisibility } from '../../core/commands.ts';
@@ -88,6 +88,7 @@ function TextStyle({ layer }: { layer: TextLayer }) {
   const name = useTexts('imageNode.editorConstants');
   const hasOthers = useEditorState(({ edit }) => edit.layerOrder.length > 1);
   const update = (patch: Partial<TextLayer>) => updateText(editor, layer.id, patch);
+  const typing = useComposedText(layer.content, (content) => update({ content }));
   return (
     <>
       {hasOthers && (
@@ -97,12 +98,11 @@ function TextStyle({ layer }: { layer: TextLayer }) {
         </div>
       )}
       <Field label={t('content', '文字内容')}>
-        <DebouncedTextField
-          ariaLabel={t('content', '文字内容')}
+        <input
+          className="studio-input"
+          aria-label={t('content', '文字内容')}
           maxLength={MAX_IMAGE_EDITOR_TEXT_LENGTH}
-          debounceMs={0}
-          value={layer.content}
-          onCommit={(content) => update({ content })}
+          {...typing}
         />
       </Field>
       <Field label={t('font_family', '字体')}>
