@@ -10,6 +10,7 @@ import { dialogRegistry } from '#studio/registries/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import {
   createNewProjectFolder,
+  forgetEntryBaseline,
   type OpenedProject,
   openProjectFolderAtPath,
   projectSaveController,
@@ -167,7 +168,10 @@ function replaceWork(next: OpenedProject | null): void {
   const { projectRoot } = openDocument.work;
   if (next) openProject(next);
   else openDocument.close();
-  if (projectRoot) projectSaveController.giveUp(projectRoot);
+  if (!projectRoot) return;
+  projectSaveController.giveUp(projectRoot);
+  // The texts of every work of the day would stay in memory.
+  forgetEntryBaseline(projectRoot);
 }
 
 async function openNamedFolder(folder: string, title: string, open: typeof switchTo): Promise<void> {
