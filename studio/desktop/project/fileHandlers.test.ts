@@ -35,6 +35,8 @@ test('a call that names its project follows no link out of it, nor into its syst
   await symlink(at('work/.HV'), at('work/docs/system'));
   await expect(ask('write-text-file', at('work/docs/system/new/a.md'), '', at('work'))).rejects.toThrow('越出');
   await expect(ask('delete-path', at('work/docs/system/project.json'), at('work'))).rejects.toThrow('越出');
+  const moved = ask('move-paths', [at('work/docs/system/project.json')], at('work/docs'), at('work'));
+  await expect(moved).rejects.toThrow('越出');
   expect(await ask('read-dir-tree-if-exists', at('work/docs'), at('work'))).toMatchObject({
     children: [{ name: 'own.md' }, { name: 'same.md' }],
   });

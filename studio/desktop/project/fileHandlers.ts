@@ -116,9 +116,13 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   channels.handle('project:copy-paths', async (_, sources, targetDir) =>
     files.copyPathsToFolder(sources, await guard.assertWritableProjectPath(targetDir, '复制目标')),
   );
-  channels.handle('project:move-paths', async (_, sources, targetDir) => {
+  channels.handle('project:move-paths', async (_, sources, targetDir, within) => {
     const checked: string[] = [];
-    for (const source of sources) checked.push(await guard.assertRemovablePath(source, '移动源'));
+    for (const source of sources) {
+      const movable = await guard.assertRemovablePath(source, '移动源');
+      await assertWithin(dirname(movable), within, '移动源');
+      checked.push(movable);
+    }
     return files.movePathsToFolder(checked, await guard.assertWritableProjectPath(targetDir, '移动目标'));
   });
   channels.handle('project:reveal-in-file-manager', (_, path) => system.showInFileManager(path));

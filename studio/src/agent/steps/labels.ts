@@ -99,14 +99,20 @@ const FACTS = new Map<string, Facts>(
   } satisfies Record<string, Facts>),
 );
 
+/** Also says where the author finds what was there before. */
+const withOriginal =
+  (tool: string) =>
+  ({ previousVersion }: Fields, summary: string): string =>
+    summary + when(previousVersion, textOf(tool, 'kept', { path: said(previousVersion) }));
+
 /** Tools whose summary is more than one text. */
 const SUMMARIES: Partial<Record<string, (fields: Fields, summary: string) => string>> = {
   docs_readDocument: ({ path, isDocx, totalWordCount }, summary) =>
     summary +
     when(path && isDocx, textOf('docs_readDocument', 'word')) +
     when(path && totalWordCount, textOf('docs_readDocument', 'length', { totalWordCount: said(totalWordCount) })),
-  docs_updateDocument: ({ previousVersion }, summary) =>
-    summary + when(previousVersion, textOf('docs_updateDocument', 'kept', { path: said(previousVersion) })),
+  docs_updateDocument: withOriginal('docs_updateDocument'),
+  fs_deletePath: withOriginal('fs_deletePath'),
   assets_analyzeVideo: ({ text, modelKey, usedFallback }, summary) =>
     summary +
     when(text && modelKey, textOf('assets_analyzeVideo', 'model', { modelKey: said(modelKey) })) +

@@ -1,7 +1,7 @@
 /** The project's source and text files. All can be read; only extensions under development can be written. */
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
-import { keepOriginal } from '#studio/state/files/originals.ts';
+import { keepOriginal, moveToOriginals } from '#studio/state/files/originals.ts';
 import { assertAgentWritablePath, assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -61,12 +61,14 @@ async function prepareChange(rawPath: string, context: StudioExecutionContext): 
   return path;
 }
 
+/** Where no checkpoint holds the sources, nothing else would bring them back. */
+const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
+  Boolean(taskId && takeTaskCodeCheckpoint(taskId));
+
 export async function writeTextFile(rawPath: string, content: string, context: StudioExecutionContext) {
   const relativePath = await prepareChange(rawPath, context);
-  const { fs, projectRoot, caller } = context;
-  // Where the checkpoint failed, nothing else would bring the text back.
-  const isUnguarded = caller.taskId && takeTaskCodeCheckpoint(caller.taskId) === null;
-  const before = isUnguarded ? await fs.readTextFileIfExists(relativePath) : null;
+  const { fs, projectRoot } = context;
+  const before = isGuarded(context) ? null : await fs.readTextFileIfExists(relativePath);
   if (before && before !== content) await keepOriginal(projectRoot, relativePath, before);
   await fs.writeTextFile(relativePath, content);
   if ((await fs.readTextFileIfExists(relativePath)) !== content) {
@@ -80,8 +82,9 @@ export async function writeTextFile(rawPath: string, content: string, context: S
 
 export async function deletePath(rawPath: string, context: StudioExecutionContext) {
   const relativePath = await prepareChange(rawPath, context);
-  await context.fs.deletePath(relativePath);
-  return { success: true, relativePath };
+  const previousVersion = isGuarded(context) ? undefined : await moveToOriginals(context.projectRoot, relativePath);
+  if (!previousVersion) await context.fs.deletePath(relativePath);
+  return { success: true, relativePath, ...(previousVersion && { previousVersion }) };
 }
 
 /** A plain search for a piece of a line, in either case. */

@@ -126,11 +126,15 @@ test('a task takes one checkpoint before it first changes code, and changes only
   expect(seenByCheckpoint).toEqual([['docs/a.md', 'face.png']]);
 
   // Without Git.
-  const kept = vi.fn();
-  vi.stubGlobal('vantoroDesktop', { project: { createCodeCheckpoint: async () => ({}), writeTextFile: kept } });
+  const [kept, moved] = [vi.fn(), vi.fn()];
+  const project = { createCodeCheckpoint: async () => ({}), writeTextFile: kept, pathExists: async () => true };
+  vi.stubGlobal('vantoroDesktop', { project: { ...project, movePaths: moved } });
   studio.files['extensions-dev/mine.ts'] = 'mine';
   await writeTextFile('extensions-dev/mine.ts', 'theirs', inNewTask());
   expect(kept).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('/.HV/originals/'), 'mine');
+  const { previousVersion } = await deletePath('extensions-dev/dice', inNewTask());
+  const [sources, folder] = moved.mock.lastCall!;
+  expect([sources, `${folder}/dice`]).toEqual([['/works/test/extensions-dev/dice'], `/works/test/${previousVersion}`]);
 
   // Stopped while the checkpoint was taken.
   const stopped = { ...inNewTask(), signal: AbortSignal.abort() };

@@ -17,7 +17,7 @@ function openStudio(files: Record<string, string> = {}) {
     setItem: stored.set.bind(stored),
   });
   vi.stubGlobal('vantoroDesktop', {
-    project: { commitSnapshot: async () => {}, readDirTreeIfExists: async () => null },
+    project: { commitSnapshot: async () => {}, readDirTreeIfExists: async () => null, writeTextFile: async () => {} },
   });
   const studio = openTestStudio(story({ interactions: [choice('q', ['go'])] }), files);
   onTestFinished(startRuntimeArtifactWorkspace());

@@ -18,6 +18,16 @@ export async function keepOriginal(projectRoot: string, path: string, text: stri
   return files && kept;
 }
 
+/** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */
+export async function moveToOriginals(projectRoot: string, path: string): Promise<string | undefined> {
+  const files = globalThis.vantoroDesktop?.project;
+  const source = `${projectRoot}/${path}`;
+  if (!(await files?.pathExists(source))) return undefined;
+  const kept = `${newOriginalsFolder()}/${path}`;
+  await files?.movePaths([source], `${projectRoot}/${kept.slice(0, kept.lastIndexOf('/'))}`, projectRoot);
+  return kept;
+}
+
 /** `place` is where the other version lies in the project now. */
 export function tellOfOutsideChanges(place: string): void {
   const text = translate(

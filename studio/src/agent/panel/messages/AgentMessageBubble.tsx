@@ -175,7 +175,7 @@ function RevertBar({
           {codeCheckpoint === null
             ? t(
                 'agent.revert.story_done',
-                '已撤销本轮的蓝图修改；代码文件保持原样（还原代码需要安装 Git），被覆盖的原文在 .HV/originals',
+                '已撤销本轮的蓝图修改；代码文件保持原样（还原代码需要安装 Git），被覆盖或删除的原文在 .HV/originals',
               )
             : t('agent.revert.done', '已撤销本轮修改（蓝图与代码轨已还原）')}
         </span>
