@@ -11,7 +11,7 @@ async function look(projectRoot: string, path: string): Promise<string | null> {
   return state && [state.ino, state.size, state.mtimeMs].join(' ');
 }
 
-/** Says that a work is being opened, and with it all that its folder holds by now. */
+/** Says that a work is being opened, and which files it reads. */
 export async function beginWatch(projectRoot: string, paths: string[]): Promise<void> {
   seen.set(projectRoot, new Map());
   await noteOwnFiles(projectRoot, paths);

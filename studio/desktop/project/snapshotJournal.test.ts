@@ -234,9 +234,12 @@ describe('opening a damaged work', () => {
   });
 });
 
-test('what somebody else has written into an open work is kept when a save replaces or deletes it', async () => {
-  const root = await folderWith(version(1));
+test('what somebody else has written is kept when a save replaces or deletes it', async () => {
+  const conflict = { 'chapters/1 (conflicted copy).json': '{"text":"other computer"}' };
+  const root = await folderWith({ ...version(1), ...conflict });
   await recoverSnapshot(root);
+  const kept = await commitSnapshot(root, version(2));
+  expect(await filesIn(join(root, kept!))).toEqual(conflict);
   await commitSnapshot(root, version(1), Object.keys(version(1)));
   const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
   await putFiles(root, foreign);

@@ -130,7 +130,9 @@ async function commitSnapshotUnqueued(
 
 async function openSnapshot(projectRoot: string): Promise<SnapshotRecovery> {
   const recovery = await recoverSnapshotUnqueued(projectRoot);
-  await beginWatch(projectRoot, await listStoryFiles(projectRoot));
+  const main = await readMain(projectRoot);
+  // Any other chapter is somebody else's, such as the second version that a sync makes of one edited on two computers.
+  await beginWatch(projectRoot, main ? [MAIN_FILE, ...namedFiles(main)] : []);
   return recovery;
 }
 
