@@ -52,6 +52,15 @@ test('one bad file spoils no other, and nothing is cleaned away', async () => {
   expect(await readdir(assets)).toContain('old.png');
 });
 
+test('on a full disk the export ends with the first file, and says why', async () => {
+  const { run } = await workWith({ 'a.mov': 'film', 'b.mov': 'film' });
+  const prepare = vi.fn<BuildAssetsNeeds['prepare']>(() =>
+    Promise.reject(new Error('视频转码失败：Error writing trailer of /a.mp4: No space left on device')),
+  );
+  await expect(run(['a.mov', 'b.mov'], { prepare })).rejects.toThrow('ENOSPC: ');
+  expect(prepare).toHaveBeenCalledOnce();
+});
+
 test('converted media take their own name, and tell of the software encoder', async () => {
   const { root, run, assets } = await workWith({ 'a.mov': 'film', 'cache/x.mp4': 'converted' });
   const prepare: BuildAssetsNeeds['prepare'] = async () => ({

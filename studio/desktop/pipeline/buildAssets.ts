@@ -33,6 +33,9 @@ export interface BuildAssetsNeeds {
   prepare: PrepareBuildMedia;
 }
 
+/** In the words of the system and of ffmpeg. */
+const DISK_FULL = /no space left on device/i;
+
 let buildAssetsRunning = false;
 
 export async function exportBuildDistAssets(
@@ -101,6 +104,8 @@ class AssetExport {
       } catch (error) {
         const message = messageOf(error);
         if (message === TRANSCODE_CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
+        // No further file would fare better, and each would take its time to find out.
+        if (DISK_FULL.test(message)) throw new Error('ENOSPC: no space left on device, write', { cause: error });
         result.failures.push({ relativePath, error: message });
       }
     }

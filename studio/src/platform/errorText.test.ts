@@ -15,6 +15,8 @@ test('a failure is told without the names of channels, classes and system calls'
       "EXDEV: cross-device link not permitted, rename '/a' -> '/b'",
     ],
     [wrapped('Error: ETIMEDOUT：连接超时，后端无响应'), '连接超时，后端无响应'],
+    ['Media output must be a non-empty file: /媒体/雨夜/a.mp4', '文件是空的：/媒体/雨夜/a.mp4'],
+    ['Media artifact generation failed: 视频转码失败', '视频转码失败'],
     ['网络不可用', '网络不可用'],
   ];
   for (const [error, text] of cases) expect(errorText(error)).toBe(text);

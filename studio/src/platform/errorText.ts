@@ -14,6 +14,7 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
   EBUSY: 'fileFailure.busy',
   EIO: 'fileFailure.io',
   ENAMETOOLONG: 'fileFailure.too_long',
+  EEMPTY: 'fileFailure.empty',
 };
 
 /** A failure's own words. One of the main process arrives wrapped in the names of its channel and its class. */
@@ -21,12 +22,14 @@ export const failureMessage = (error: unknown): string =>
   ((error instanceof Error && error.message) || String(error))
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
     .replace(/^[A-Za-z]*Error:\s*/, '')
+    .replace(/^Media artifact generation failed: /, '')
     // Of an outage the explanation is enough.
     .replace(/^[A-Z][A-Z_]+：/, '');
 
 /** What a failure tells the author. */
 export function errorText(error: unknown): string {
-  const message = failureMessage(error);
+  // The media engine's own refusal reads like the system's.
+  const message = failureMessage(error).replace(/^Media output must be a non-empty file: (.*)/, "EEMPTY: '$1'");
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
   if (!failure) return translateReport(message);

@@ -14,6 +14,7 @@ import {
 } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { mapChanged, withFields } from '../edits/records.ts';
 import { visitExtensionSettingAssets } from './extensionSettings.ts';
 import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
@@ -150,7 +151,10 @@ export function describeBuildAssetFailures(snapshot: PloqSnapshot, failures: Bui
   findPlaces(snapshot, places, [], '');
   const blocks = failures.map(({ relativePath, error }) =>
     [
-      translate('export_log.asset', '素材：{relativePath}: {error}', { relativePath, error }),
+      translate('export_log.asset', '素材：{relativePath}: {error}', {
+        relativePath,
+        error: errorText(error),
+      }),
       ...places.get(relativePath)!.map((place) => translate('export_log.used', '引用位置：{place}', { place })),
     ].join('\n'),
   );
