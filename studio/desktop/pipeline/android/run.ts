@@ -9,7 +9,7 @@ import { pathExists } from '../../project/projectFs.ts';
 import { normalizeAppIcon, readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
 import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
-import { listShippedFiles, megabytes, safeFileName, sizeOfFiles, withSlashes } from '../shippedFiles.ts';
+import { listShippedFiles, megabytes, safeFileName, safeTitle, sizeOfFiles, withSlashes } from '../shippedFiles.ts';
 import { type ApkEntry, MAX_APK_BYTES, writeApk } from './archive.ts';
 import { baseNameOf, checkAndroidBaseTemplateStatus, ensureAndroidBaseTemplate } from './base.ts';
 import { loadReleaseMaterial } from './certificate.ts';
@@ -51,7 +51,7 @@ export async function executeAndroidPackaging(
   signal: AbortSignal,
 ): Promise<AndroidPackagingResult> {
   const suffix = baseNameOf(config.baseVariant) === 'diagnostic' ? '-diagnostic' : '';
-  const name = safeFileName(`${safeFileName(config.appName, config.packageName)}-${config.versionName}${suffix}.apk`);
+  const name = safeFileName(`${safeTitle(config.appName, config.packageName)}-${config.versionName}${suffix}.apk`);
   const folder = join(projectRoot, 'build/apk');
   const finalApkPath = withSlashes(join(folder, name));
   return runs(folder, async () => {

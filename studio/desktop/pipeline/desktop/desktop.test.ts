@@ -40,6 +40,9 @@ test('no name leads out of the output folder or into the installer script', asyn
     ['boot-splash', 'bundle', 'index', 'loading-screen'].map((name) => `game-dist/${name}.json`),
   );
 
+  expect(await run({ title: 'Con' })).toMatchObject({ outputDir: join(output, 'Con_') });
+  expect(await run({ title: '雨'.repeat(200) })).toMatchObject({ success: true });
+
   await run({ title: '$100 ${Heist}', versionName: '../1"\n!error x', makeInstaller: true });
   expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe']);
 });

@@ -19,7 +19,7 @@ import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
 import { applyWindowsSignature } from './signing.ts';
 import { messageOf } from '../../unknownValues.ts';
 
-const { collectFiles, copyFiles, megabytes, safeFileName, withSlashes } = shipped;
+const { collectFiles, copyFiles, megabytes, safeFileName, safeTitle, withSlashes } = shipped;
 const DATA_FILES = ['bundle.json', 'index.json', 'loading-screen.json'];
 const SPLASH_ELEMENT = '<div id="vantoro-boot-splash"';
 
@@ -72,7 +72,7 @@ class DesktopPackage {
   ) {
     this.#title = config.title || config.appName;
     // Windows drops the dots and blanks at the end of a folder's name.
-    this.#safeTitle = safeFileName(this.#title, config.packageName, HOST_NAME).replace(/[.\s]+$/, '');
+    this.#safeTitle = safeTitle(this.#title, config.packageName, HOST_NAME).replace(/[.\s]+$/, '');
     this.#outputRoot = join(projectRoot, 'build/desktop');
     this.staging = join(this.#outputRoot, `.staging-${Date.now()}`);
     this.#isWindows = config.platform === 'win32';

@@ -7,7 +7,7 @@ import { createQueues } from '../../bridge/queue.ts';
 import type { WebArchive } from '../../bridge/records.ts';
 import { isPathInsideRoot } from '../../project/projectFs.ts';
 import { checkAbort } from '../packagingJobs.ts';
-import { copyFiles, listShippedFiles, safeFileName, withSlashes } from '../shippedFiles.ts';
+import { copyFiles, listShippedFiles, safeTitle, withSlashes } from '../shippedFiles.ts';
 import { assertWebExportIdle, publishWebExport } from './publish.ts';
 import { validateWebExport } from './validate.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -24,7 +24,7 @@ export function packageProjectWebZip(
   signal?: AbortSignal,
 ): Promise<WebArchive> {
   const output = resolve(chosenFolder ?? join(projectRoot, 'build'));
-  const name = safeFileName(title.replaceAll('%', '_'), '未命名影游');
+  const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
   const fileName = `${name}-web.zip`;
   const zipPath = join(output, fileName);
   const delivery = chosenFolder && join(output, `${name}-Web独立播放版`);
