@@ -88,6 +88,13 @@ test('one export at a time; it ends early when it or its packaging job is cancel
     cancelled: true,
   });
 
+  const process = () => {
+    queueMicrotask(cancelActiveExport);
+    return new Promise<never>(() => {});
+  };
+  const endless: BuildAssetsNeeds['prepare'] = async (...film) => ({ ...(await prepareBuildMedia(...film)), process });
+  expect(await run(['b.svg'], { prepare: endless })).toMatchObject({ entries: [], cancelled: true });
+
   const release = vi.fn<() => void>();
   const acquirePackagingJob = () => ({ signal: AbortSignal.abort(), release });
   expect(await run(['a.svg'], { acquirePackagingJob }, { cancellationId: 'job' })).toMatchObject({ cancelled: true });

@@ -90,7 +90,7 @@ class AssetExport {
 
     for (const [index, relativePath] of relativePaths.entries()) {
       const notify = (detail: string) => {
-        if (!this.from || this.from.isDestroyed) return;
+        if (!this.from || this.from.isDestroyed || this.cancelToken.isCancelled) return;
         const progress = { current: index + 1, total: relativePaths.length, currentFile: relativePath };
         this.from.send('project:export-build-dist-progress', {
           ...progress,
@@ -119,6 +119,14 @@ class AssetExport {
     if (this.cancelToken.isCancelled) throw new Error(TRANSCODE_CANCELLED);
   }
 
+  /** Whoever cancels doesn't wait for the end of a long film: its conversion goes on, and the next export finds the result. */
+  #unlessCancelled<T>(work: Promise<T>): Promise<T> {
+    const cancelled = new Promise<never>((_, reject) =>
+      this.cancelToken.onCancel(() => reject(new Error(TRANSCODE_CANCELLED))),
+    );
+    return Promise.race([work, cancelled]);
+  }
+
   async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
     const source = join(this.projectRoot, relativePath);
     // A missing source fails with the system's own words.
@@ -137,7 +145,7 @@ class AssetExport {
     this.#stopWhenCancelled();
     const temporary = join(this.#assetsDir, `${TEMPORARY_PREFIX}${key}${media.targetExt}`);
     try {
-      const artifact = await media.process(this.projectRoot, notify);
+      const artifact = await this.#unlessCancelled(media.process(this.projectRoot, notify));
       this.#stopWhenCancelled();
       let asset: BuiltAsset;
       if (artifact) {

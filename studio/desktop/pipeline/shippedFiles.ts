@@ -74,14 +74,12 @@ export function safeFileName(...names: string[]): string {
   return cleaned.find((name) => !/^[.\s]*$/.test(name)) ?? '';
 }
 
-/** With what is added to it, such a name keeps within the 255 bytes that systems allow. */
-const TITLE_LENGTH = 60;
 /** Windows keeps them for its devices, whatever the ending. */
 const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
-/** How files and folders that are named after a work begin. */
+/** How files and folders that are named after a work begin. With what follows it keeps within the 255 bytes that systems allow. */
 export const safeTitle = (...names: string[]): string =>
-  [...safeFileName(...names).replace(DEVICE, '$&_')].slice(0, TITLE_LENGTH).join('').trimEnd();
+  /^.{0,60}/su.exec(safeFileName(...names).replace(DEVICE, '$&_'))![0].trimEnd();
 
 /** Settings and stories can name any path; keys and files from outside the project must never go into an export. */
 export async function isShippableSource(projectRoot: string, path: string): Promise<boolean> {
