@@ -46,6 +46,9 @@ interface MediaJob {
   run(outputPath: string, notify: Notify): Promise<TranscodeResult>;
 }
 
+/** By conversion: an export may wait for one that a cancelled export began, and is told how far that is. */
+const listeners = new Map<string, Notify>();
+
 export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativePath, options, cancelToken) => {
   const rawExt = extname(relativePath).toLowerCase();
   const mediaKind = mediaKindOf(relativePath);
@@ -67,14 +70,27 @@ export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativeP
     rawExt,
     cacheOptions: { mediaKind, targetExt, operation, ...job.options },
     async process(projectRoot, notify) {
+      const conversion = JSON.stringify([sourcePath, operation, job.options]);
+      listeners.set(conversion, notify);
       let hasRun = false;
       const generate = (outputPath: string) => {
         hasRun = true;
-        return job.run(outputPath, notify);
+        return job.run(outputPath, (message) => listeners.get(conversion)?.(message));
       };
-      const made = await getOrCreateMediaArtifact(projectRoot, sourcePath, operation, job.options, targetExt, generate);
-      if (!hasRun) notify(`[缓存复用] ${relativePath}`);
-      return made;
+      try {
+        const made = await getOrCreateMediaArtifact(
+          projectRoot,
+          sourcePath,
+          operation,
+          job.options,
+          targetExt,
+          generate,
+        );
+        if (!hasRun) notify(`[缓存复用] ${relativePath}`);
+        return made;
+      } finally {
+        listeners.delete(conversion);
+      }
     },
   };
 };
