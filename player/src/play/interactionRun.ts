@@ -88,7 +88,8 @@ export class InteractionRun {
   }
 
   tellVariables(variables: StoryVariables): void {
-    this.#mounted?.engine.updateGlobalVariables(toRecord(variables));
+    // What the choice brings about must not open other options on its way out.
+    if (!this.state.isFrozen) this.#mounted?.engine.updateGlobalVariables(toRecord(variables));
   }
 
   frame({ elapsed, filmTime, countdown }: StageMoment): void {
