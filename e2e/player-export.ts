@@ -57,7 +57,12 @@ export const createFileServer = (folder: string) =>
     if (!info?.isFile()) return void response.writeHead(404).end();
     const [, from = '', to = ''] = /bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? [];
     const [start, end] = [Number(from), to ? Number(to) : info.size - 1];
-    const headers = { 'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream', 'Accept-Ranges': 'bytes' };
+    const headers = {
+      'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
+      'Accept-Ranges': 'bytes',
+      // Browsers take what seems old from their cache, without asking again.
+      'Last-Modified': new Date(0).toUTCString(),
+    };
     if (from) response.writeHead(206, { ...headers, 'Content-Range': `bytes ${start}-${end}/${info.size}` });
     else response.writeHead(200, headers);
     createReadStream(path, { start, end }).pipe(response);

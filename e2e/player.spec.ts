@@ -76,9 +76,16 @@ test('an exported work plays from a plain file server to both of its endings', a
     await onStage('开门').click();
     await expect(onStage('恭喜通关')).toBeVisible();
 
-    // A finished story restarts; letting the countdown run out takes the timeout exit. Exported from an English studio,
-    // the player speaks English.
+    // A finished story restarts; letting the countdown run out takes the timeout exit. Exported anew from an English
+    // studio, the player speaks English. In a frame of another site, browsers may keep nothing for it.
     work.writeBundle({ language: 'en' });
+    await page.addInitScript(() =>
+      Object.defineProperty(window, 'localStorage', {
+        get() {
+          throw new DOMException('Access is denied for this document.', 'SecurityError');
+        },
+      }),
+    );
     await page.reload();
     await onStage('Start').click();
     await expect(onStage('Challenge Failed')).toBeVisible();

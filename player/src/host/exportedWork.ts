@@ -37,7 +37,10 @@ export async function readExportedWork(): Promise<ExportedWork> {
 /** The work as its author's file holds it, for a bundle that did not arrive whole. */
 async function readArchive(reason: Error): Promise<Bundle> {
   console.warn(reason.message);
-  const [{ strFromU8, unzipSync }, answer] = await Promise.all([import('fflate'), fetch('./bundle.ploq')]);
+  const [{ strFromU8, unzipSync }, answer] = await Promise.all([
+    import('fflate'),
+    fetch('./bundle.ploq', { cache: 'no-cache' }),
+  ]);
   if (!answer.ok) throw reason;
   const files = unzipSync(new Uint8Array(await answer.arrayBuffer()), {
     filter: ({ name }) => /\.(json|md)$/.test(name),
@@ -47,7 +50,8 @@ async function readArchive(reason: Error): Promise<Bundle> {
 }
 
 async function readJson<T>(name: string): Promise<T> {
-  const answer = await fetch(`./${name}`);
+  // Else browsers may go on with the files of an older export, next to new ones.
+  const answer = await fetch(`./${name}`, { cache: 'no-cache' });
   if (!answer.ok) throw new Error(`无法读取 ${name}（${answer.status}）`);
   return (await answer.json()) as T;
 }

@@ -9,6 +9,11 @@ export function createWebHost(currentSession: () => PlaySession | null | undefin
   return {
     screen: (events) => new FilmScreen(events),
     sounds: (onWarning) => new Mixer(addressOf, onWarning),
-    storage: localStorage,
+    // Reached anew with each call: where the browser keeps nothing for a page, the very name throws.
+    storage: {
+      getItem: (key) => localStorage.getItem(key),
+      setItem: (key, value) => localStorage.setItem(key, value),
+      removeItem: (key) => localStorage.removeItem(key),
+    },
   };
 }

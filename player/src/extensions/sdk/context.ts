@@ -123,9 +123,9 @@ function audio(caller: Caller): Context['audio'] {
 function store(caller: Caller, owner: string, onWrite?: (key: string) => void): Omit<Context['storage'], 'shared'> {
   const place = () => `vts_player_ext:${caller.activation.player.host.work.scope}:${owner}`;
   const read = (): Map<string, string> => {
-    const text = caller.reach().storage.getItem(place());
+    const { storage } = caller.reach();
     try {
-      return new Map(Object.entries(JSON.parse(text ?? '{}') as Record<string, string>));
+      return new Map(Object.entries(JSON.parse(storage.getItem(place()) ?? '{}') as Record<string, string>));
     } catch (error) {
       console.warn(`扩展存储 ${place()} 无法读取，按空处理：`, error);
       return new Map();
