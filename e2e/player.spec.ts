@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
@@ -92,6 +94,25 @@ test('an exported work plays from a plain file server to both of its endings', a
     await onStage('Try Again').click();
     await expect(onStage('找钥匙')).toBeVisible();
     expect(errors).toEqual([]);
+  } finally {
+    work.end();
+  }
+});
+
+test('a film that does not arrive leads back to the choice before it', async ({ page, context }) => {
+  const work = makeWork();
+  rmSync(join(work.folder, 'assets', `${'1'.padStart(64, '0')}.mp4`));
+  const onStage = (text: string) => page.locator('.stage-entity', { hasText: text });
+  try {
+    await page.goto(await work.serve());
+    await onStage('开始').click();
+    await onStage('找钥匙').click();
+    await context.setOffline(true);
+    await onStage('开门').click();
+    await expect(page.getByRole('alert')).toContainText('视频加载中断');
+    await page.getByRole('button', { name: '返回' }).click();
+    await expect(onStage('开门')).toBeVisible();
+    await expect(page.getByRole('alert')).toBeHidden();
   } finally {
     work.end();
   }

@@ -132,6 +132,6 @@ function untilPicture(element: HTMLVideoElement): Promise<void> {
 function describeError({ code, message }: MediaError): string {
   // The browser's own words are nothing for viewers.
   if (message) console.warn('[player] 视频错误:', message);
-  if (code === MediaError.MEDIA_ERR_NETWORK) return say('film.interrupted');
+  if (code === MediaError.MEDIA_ERR_NETWORK || !navigator.onLine) return say('film.interrupted');
   return say(isInStudio ? 'film.unreadable_source' : 'film.unreadable');
 }
