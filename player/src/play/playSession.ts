@@ -178,7 +178,8 @@ export class PlaySession {
     const { startNodeId, save } = this.#entrance;
     this.moves.restore(() => {
       if (startNodeId !== undefined && this.runner.start(startNodeId)) return this.passLock();
-      if (!save || !this.runner.journey.resume(save)) this.runner.start();
+      const { journey } = this.runner;
+      if (!save || !(journey.resume(save) || journey.resumeBefore(save))) this.runner.start();
     });
   }
 

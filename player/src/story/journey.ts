@@ -191,4 +191,11 @@ export class Journey {
     this.#moves.enter(node, { origin, behind, startAt, isRemembered: history.length > 0 });
     return true;
   }
+
+  /** Goes on from the last step before a saved place that the work still has. */
+  resumeBefore({ history }: SavedPlace): boolean {
+    const last = history.findLastIndex(({ nodeId }) => this.#story.graph.find(nodeId));
+    this.#way = history.slice(0, last + 1);
+    return last >= 0 && this.rewind(history[last]!.nodeId);
+  }
 }

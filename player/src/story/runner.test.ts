@@ -198,6 +198,33 @@ test('a saved place goes on where it was, also in a work that has been edited si
   expect(later.runner.journey.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
 
+test('a viewer whose place the author has taken out goes on just before it, over a scene that is still there', () => {
+  const ask = choice('ask', [output('find', givesGold)]);
+  const chapter = (scenes: Raw[], connections: Raw[]) =>
+    load([buildChapter({ scenes, connections, interactions: [ask] })], [gold]);
+  const start = film('start', [handle('out', 4)], { isEntry: true });
+  const intoAsk = buildConnection('start', 'out', 'ask');
+  const room = film('room', [handle('back', 3)]);
+  const { runner } = play(
+    chapter(
+      [start, room],
+      [intoAsk, buildConnection('ask', 'option-find', 'room'), buildConnection('room', 'back', 'ask')],
+    ),
+  );
+  runner.start();
+  runner.mediaTime(4);
+  runner.takeExit('find', 'stage');
+  const inRoom = structuredClone(runner.journey.capture()!);
+  runner.mediaTime(3);
+  const behindRoom = structuredClone(runner.journey.capture()!);
+
+  const later = play(chapter([start], [intoAsk]));
+  const { journey } = later.runner;
+  expect([journey.resume(inRoom), journey.resumeBefore(inRoom), later.tell()]).toEqual([false, true, ['choice ask']]);
+  expect([journey.resume(behindRoom), later.tell()]).toEqual([true, ['gold=3', 'out', 'choice ask']]);
+  expect(later.runner.view).toMatchObject({ background: { kind: 'still', scene: { id: 'start' }, time: 4 } });
+});
+
 test('an edited work goes on at its place, and ways that were passed stay passed', () => {
   const scenes = (length: number) => [
     film('a', [handle('early', 2), handle('late', 6)], { isEntry: true, totalDuration: length }),

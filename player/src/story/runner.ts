@@ -83,7 +83,7 @@ export class StoryRunner {
   start(nodeId?: string): boolean {
     const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
     if (node && this.gate.holdsEntry(node, () => this.start(nodeId))) return true;
-    if (node) this.#enter(node, { origin: node.kind === 'interaction' ? this.graph.originOf(node.id) : undefined });
+    if (node) this.#enter(node, {});
     else if (nodeId === undefined) this.fail('作品里还没有场景');
     return node !== undefined;
   }
@@ -293,7 +293,10 @@ export class StoryRunner {
 
   // ---- Moving on
 
-  #enter(node: StoryNode, entry: Entry): void {
+  #enter(node: StoryNode, given: Entry): void {
+    // Nobody came here by a scene, or an older version of the work had it.
+    const lacksOrigin = node.kind === 'interaction' && !this.graph.find(given.origin?.sceneId ?? '');
+    const entry = lacksOrigin ? { ...given, origin: this.graph.originOf(node.id) } : given;
     this.#leaveInteraction();
     this.gate.enter(node);
     this.#revision++;
