@@ -131,7 +131,10 @@ export class DocumentController {
       this.#known = { revision: 0, changeId: '' };
       this.#signature = NO_DOCUMENT;
     } else if (incoming.revision > known.revision && !isChanged) {
-      this.#editor.change((edit) => reframed({ ...edit, ...editOf(incoming) }, currentImage(this.#editor.state).frame));
+      const { edit } = this.#editor.state;
+      const kept = editOf(incoming);
+      const { stickerLayers } = reframed({ ...edit, ...kept }, currentImage(this.#editor.state).frame);
+      this.#editor.change({ ...kept, stickerLayers });
       this.#known = incoming;
       this.#signature = this.#currentSignature();
     } else if (incoming.revision >= known.revision && incoming.changeId !== known.changeId) {

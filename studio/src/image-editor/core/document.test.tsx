@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { createSticker, type StickerLayer } from '../layers/records.ts';
+import { createSticker, createText, type StickerLayer } from '../layers/records.ts';
 import { stubEditors } from '../testEditor.ts';
 import { applyCrop } from './cropping.ts';
-import { appendStickerLayers, deleteLayer, updateSticker } from './layerEdits.ts';
+import { appendStickerLayers, appendTextLayers, deleteLayer, updateSticker } from './layerEdits.ts';
 import { moveDocuments, moveLayerSources, moveSession } from './moves.ts';
 import { overwriteImage } from './session.ts';
 
@@ -65,11 +65,16 @@ test('undo brings back the pixels of a restored layer that was replaced or delet
 });
 
 test('a crop that was not saved leaves the layers in their places on the whole picture', async () => {
-  const { open } = await withLayer();
-  const { editor, close } = await open();
+  const { open, changeManifest } = await withLayer();
+  const { editor, layerDocument, close } = await open();
+  appendTextLayers(editor, [createText()]);
   editor.set({ cropRect: { x: 50, y: 0, width: 50, height: 100 } });
   await applyCrop(editor);
-  expect(editor.state.edit.stickerLayers).toMatchObject([{ xPct: 0, widthPct: 60 }]);
+  const shown = { stickerLayers: [{ xPct: 0, widthPct: 60 }], textLayers: [{ xPct: 0, fontSizePct: 12 }] };
+  expect(editor.state.edit).toMatchObject(shown);
+  await changeManifest(() => ({ revision: 5 }));
+  await layerDocument.reload();
+  expect(editor.state.edit).toMatchObject(shown);
   updateSticker(editor, 'x', { xPct: 50 });
   await close();
   expect((await open()).editor.state.edit.stickerLayers).toMatchObject([{ xPct: 75, widthPct: 30 }]);
