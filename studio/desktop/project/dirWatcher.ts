@@ -23,6 +23,8 @@ const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
 const DELAYS_MS = { 'project:dir-changed': 400, 'extensions:dev-dir-changed': 300 };
 const RENEWAL_DELAY_MS = 150;
 const PRESENCE_CHECK_MS = 3000;
+/** Nobody says when an opening has failed, so it doesn't keep other windows out for good. */
+const LONGEST_OPENING_MS = 60_000;
 /** Left to choose, the watcher starts a shell for each subscription, which stays as a dead process with an open pipe. */
 const SYSTEM_WATCHERS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' };
 
@@ -52,6 +54,9 @@ export class OpenProjects {
   readonly #watchers = new Map<DesktopWindow, Watcher>();
   /** Roots that were opened through a template, until the window watches a folder. */
   readonly #registered = new Map<number, string>();
+  /** What windows have begun to open. */
+  readonly #openings = new Map<DesktopWindow, { root: string; begunAt: number }>();
+  readonly #inClaimOrder = createQueue();
   readonly #known = new WeakSet<DesktopWindow>();
 
   constructor(
@@ -66,10 +71,22 @@ export class OpenProjects {
   /** Two windows on one work would write over each other's edits without a word. */
   async findOtherWindow(from: DesktopWindow, projectRoot: string): Promise<DesktopWindow | undefined> {
     const folder = await realFolder(projectRoot);
-    for (const [window, { root }] of this.#watchers) {
+    const earliest = performance.now() - LONGEST_OPENING_MS;
+    const openings = [...this.#openings].filter(([, { begunAt }]) => begunAt > earliest);
+    for (const [window, { root }] of [...this.#watchers, ...openings]) {
       if (window !== from && (await realFolder(root)) === folder) return window;
     }
     return undefined;
+  }
+
+  /** From now on the window is opening the project, unless another one is answered that was first. */
+  claim(from: DesktopWindow, projectRoot: string): Promise<DesktopWindow | undefined> {
+    this.#forgetWhenClosed(from);
+    return this.#inClaimOrder(async () => {
+      const other = await this.findOtherWindow(from, projectRoot);
+      if (!other) this.#openings.set(from, { root: projectRoot, begunAt: performance.now() });
+      return other;
+    });
   }
 
   registerOpenedProjectRoot(from: DesktopWindow, projectRoot: string): void {
@@ -164,6 +181,7 @@ export class OpenProjects {
 
   unwatchProjectDir(from: DesktopWindow): void {
     this.#registered.delete(from.id);
+    this.#openings.delete(from);
     const watcher = this.#watchers.get(from);
     if (!watcher) return;
     this.#watchers.delete(from);

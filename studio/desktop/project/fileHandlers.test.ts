@@ -116,7 +116,8 @@ describe('where a page may write', () => {
     }
     expect(first.did).toEqual(['show', 'show', 'show', 'show']);
     await runtime.call(first, 'project:recover-snapshot', at('work'));
-    await ask('recover-snapshot', at('other'));
+    const both = [first, new FakeWindow()].map((each) => runtime.call(each, 'project:recover-snapshot', at('other')));
+    expect((await Promise.allSettled(both)).map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
     await first.destroy();
     await ask('recover-snapshot', at('work'));
     await ask('trash', at('work'));

@@ -3,7 +3,6 @@ import { dirname, extname } from 'node:path';
 import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
-import type { OpenProjects } from './dirWatcher.ts';
 import * as projectFs from './projectFs.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
@@ -156,15 +155,14 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
-    await refuseWhileOpenElsewhere(open, from, root);
+    await refuseWhileOpenIn(await open.claim(from, root));
     served.allow(root);
     return recoverSnapshot(root);
   });
 }
 
 /** The author goes on in the window that has the work open. */
-async function refuseWhileOpenElsewhere(open: OpenProjects, from: DesktopWindow, projectRoot: string): Promise<void> {
-  const other = await open.findOtherWindow(from, projectRoot);
+async function refuseWhileOpenIn(other: DesktopWindow | undefined): Promise<void> {
   if (!other) return;
   await other.show();
   throw new Error('该作品已在另一个窗口中打开');
@@ -177,12 +175,12 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, guar
   channels.handle('project:get-trashed', () => recent.getTrashedProjects());
   channels.handle('project:trash', async (from, path) => {
     const root = await guard.assertRemovablePath(path, '移到回收站');
-    await refuseWhileOpenElsewhere(open, from, root);
+    await refuseWhileOpenIn(await open.findOtherWindow(from, root));
     return recent.trashProject(root);
   });
   channels.handle('project:restore-trashed', (_, path) => recent.restoreTrashedProject(path));
   channels.handle('project:hard-delete-trashed', async (from, path) => {
-    await refuseWhileOpenElsewhere(open, from, path);
+    await refuseWhileOpenIn(await open.findOtherWindow(from, path));
     return recent.hardDeleteTrashedProject(path);
   });
   channels.handle('project:clear-all-trashed', () => recent.clearAllTrashedProjects());
