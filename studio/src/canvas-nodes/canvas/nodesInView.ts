@@ -55,18 +55,24 @@ type Place = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>;
 /** Places are in pixels of the pane. */
 function viewOf({ flow }: LiveCanvas) {
   const instance = flow.get();
-  const pane = document.querySelector('.canvas-wrap')?.getBoundingClientRect();
-  if (!instance || !pane) return null;
+  const pane = document.querySelector('.canvas-wrap');
+  // Behind another tab the pane has no size of its own, and there is nothing to watch.
+  const isShown = Boolean(pane?.clientWidth);
+  const frame = isShown ? pane : pane?.closest('.viewport-body');
+  if (!instance || !frame) return null;
+  const { width, height } = frame.getBoundingClientRect();
   const { x, y, zoom } = instance.getViewport();
   return {
-    width: pane.width,
-    height: pane.height,
+    width,
+    height,
     placeOf: ({ position, data }: StoryCanvasNode): Place => {
-      const { width, height } = data.kind === 'scene' ? sceneNodeSize() : interactionNodeSize(1, false);
-      return { x: x + position.x * zoom, y: y + position.y * zoom, width: width * zoom, height: height * zoom };
+      const size = data.kind === 'scene' ? sceneNodeSize() : interactionNodeSize(1, false);
+      const place = { x: x + position.x * zoom, y: y + position.y * zoom };
+      return { ...place, width: size.width * zoom, height: size.height * zoom };
     },
     slide: (across: number, down: number) => {
-      if (across || down) void instance.setViewport({ x: x + across, y: y + down, zoom }, { duration: SLIDE_MS });
+      const duration = isShown ? SLIDE_MS : 0;
+      if (across || down) void instance.setViewport({ x: x + across, y: y + down, zoom }, { duration });
     },
   };
 }
