@@ -9,6 +9,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { chapterEditorOf } from '#studio/state/edits/useChapterEditor.ts';
 import { editHistory } from '#studio/state/history/index.ts';
 import { projectSaveController } from '#studio/state/saving/index.ts';
+import { getStickerFormatClipboard, setStickerFormatClipboard } from '../stage-inspector/entities/styleClipboard.ts';
 import { type AssetPool, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
@@ -85,7 +86,7 @@ test('nothing that comes back names a file as it was called before', async () =>
   expect(films()).toEqual(['a.mp4']);
 });
 
-test('deleted and copied nodes follow too where a stage takes its film from a variable of its own', async () => {
+test('what was deleted or copied follows too, also where a stage takes its film from a variable of its own', async () => {
   const stage = {
     localVariables: ['film', 'note'].map((name) => ({ name, type: 'string', defaultValue: 'rain.mp4' })),
     entities: [{ id: 'v', type: 'video', video: { sourceType: 'variable', variableName: 'local:film' } }],
@@ -101,11 +102,14 @@ test('deleted and copied nodes follow too where a stage takes its film from a va
   project.readTextFileIfExists.mockImplementation(async () => bin || null);
   editor.handleCopyNodes(['n1'], new Map());
   editor.handleDeleteNodes(['n1']);
+  const size = { w: 1, h: 1, rotation: 0, lockAspectRatio: true };
+  setStickerFormatClipboard({ sourceType: 'video', visual: { backgroundAssetId: 'rain.mp4' }, size });
 
   project.movePaths.mockResolvedValueOnce(['/rain/to/rain.mp4']);
   await moveEntries(pool, ['rain.mp4'], 'to');
   const values = [{ defaultValue: 'to/rain.mp4' }, { defaultValue: 'rain.mp4' }];
   await expect.poll(() => JSON.parse(bin)).toMatchObject([{ interactions: [{ stage: { localVariables: values } }] }]);
+  expect(getStickerFormatClipboard()!.visual.backgroundAssetId).toBe('to/rain.mp4');
   editor.handlePasteNodes();
   expect(pool.work.current!.chapters[0]!.interactions[0]!.stage!.localVariables).toMatchObject(values);
 });

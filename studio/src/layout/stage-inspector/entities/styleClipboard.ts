@@ -1,6 +1,9 @@
 /** One sticker's style, waiting to be given to others. The whole page shares it, apart from the system's clipboard. */
 import type { StageEntity, StageTransform, StageVisualConfig } from '#schema';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';
+import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
+import { followReference } from '#studio/state/files/renamedPaths.ts';
 
 export interface StickerStyle {
   sourceType: StageEntity['type'];
@@ -10,6 +13,9 @@ export interface StickerStyle {
 }
 
 const clipboard = createSignalStore<StickerStyle | null>(null);
+pathFollowers.add((_, changes) =>
+  clipboard.set((style) => walkAssetIdFields(style, (file) => followReference(file, changes))),
+);
 
 export const getStickerFormatClipboard = clipboard.get;
 export const setStickerFormatClipboard = (style: StickerStyle | null): void => clipboard.set(style);
