@@ -33,3 +33,14 @@ test('when pictures fill a request, the oldest give way to the newest', async ()
   expect(size).toBeGreaterThan(3 * MIB);
   expect(size).toBeLessThan(6.01 * MIB);
 });
+
+test('a picture of the author that can’t be sent is named', async () => {
+  vi.stubGlobal('fetch', async () =>
+    Response.json({ success: true, data: [{ modelKey: 'm', imageInput: 'supported' }] }),
+  );
+  vi.stubGlobal('vantoroDesktop', { project: { readBinaryFileIfExists: async () => btoa('no picture') } });
+  const message: AgentChatMessage = { role: 'user', content: '看 @assets/broken.png', fromAuthor: true };
+  const options = { modelKey: 'm', imageHost: { projectRoot: '/work' } };
+  const sending = prepareAgentImageMessages([message], options, new AbortController().signal, false);
+  await expect(sending).rejects.toThrow('broken.png：仅支持');
+});

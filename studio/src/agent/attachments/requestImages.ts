@@ -84,10 +84,13 @@ async function readSource({ url, path = '' }: Slot, projectRoot: string | undefi
   return { key: await sha256Hex(bytes), bytes };
 }
 
-async function cachedAgentImage({ key, bytes }: NonNullable<Slot['source']>, budget: number): Promise<EncodedImage> {
+async function cachedAgentImage({ source, path }: Slot, budget: number): Promise<EncodedImage> {
+  const { key, bytes } = source!;
   const cached = getLruEntry(encodeCache, key);
   if (cached) return cached;
-  const url = await encodeAgentImage(bytes, budget);
+  const url = await encodeAgentImage(bytes, budget).catch((error: unknown) => {
+    throw path ? new Error(translate('common.labelled', '', { label: path, value: errorText(error) })) : error;
+  });
   const sent = decodeAgentImage(url);
   const encoded = { ref: await sha256Hex(sent), url, bytes: sent.length };
   setLruEntry(encodeCache, key, encoded, ENCODE_CACHE_MAX);
@@ -140,7 +143,7 @@ export async function prepareAgentImageMessages(
   const sizes = kept().map(({ source }) => encodeCache.get(source!.key)?.bytes ?? 0);
   const left = MAX_IMAGE_TOTAL_BYTES - sizes.reduce((sum, size) => sum + size, 0);
   const budget = Math.min(MAX_IMAGE_BYTES, Math.floor(left / sizes.filter((size) => size === 0).length));
-  await forEachKept(async (slot) => (slot.encoded = await cachedAgentImage(slot.source!, budget)));
+  await forEachKept(async (slot) => (slot.encoded = await cachedAgentImage(slot, budget)));
 
   return messages.map((message) => {
     const own = slots.filter((slot) => slot.message === message);

@@ -1,6 +1,7 @@
 import { FileText, Film, Image, X } from 'lucide-react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import type { AttachRef } from '../../attachments/mentions.ts';
@@ -37,8 +38,10 @@ export function AgentAttachPreview({
 function Preview({ kind, preview, relativePath }: AttachRef) {
   const projectRoot = useProjectRoot();
   const isInProject = !relativePath.includes(':') && !relativePath.split('/').includes('..');
-  const url = projectRoot && isInProject && projectAssetUrl(projectRoot, relativePath);
-  if (preview === 'video') return url ? <video src={url} muted playsInline preload="metadata" /> : <Film />;
-  if (preview === 'image' && url) return <img src={url} alt="" draggable={false} />;
+  const url = projectRoot && isInProject ? projectAssetUrl(projectRoot, relativePath) : '';
+  const [hasFailed, onError] = useLoadFailure(url);
+  const media = url && !hasFailed && { src: url, onError };
+  if (preview === 'video') return media ? <video {...media} muted playsInline preload="metadata" /> : <Film />;
+  if (preview === 'image' && media) return <img {...media} alt="" draggable={false} />;
   return kind === 'assets' ? <Image /> : <FileText />;
 }
