@@ -1,4 +1,5 @@
 // Finds the running studio and asks its bridge. Port and token change with each run, so the file is read for every call.
+import { randomUUID } from 'node:crypto';
 import { PROTOCOL_VERSION, readRuntimeInfo, type RuntimeInfo } from '#desktop/mcp/runtimeFile.ts';
 
 const HEALTH_TIMEOUT_MS = 2000;
@@ -25,6 +26,8 @@ const unanswered = (code: string, reason: string): BridgeAnswer => ({
 });
 
 export class StudioConnection {
+  /** By this the studio notices that the client still means another work. */
+  readonly #id = randomUUID();
   #trusted: RuntimeInfo | null = null;
 
   constructor(
@@ -51,6 +54,7 @@ export class StudioConnection {
         headers: {
           'Content-Type': 'application/json',
           'X-Vantoro-Bridge-Token': studio.token,
+          'X-Vantoro-Client': this.#id,
           ...(this.connectorKey && { 'X-Vantoro-Connector-Key': this.connectorKey }),
         },
         body: JSON.stringify(body),
