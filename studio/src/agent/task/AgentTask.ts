@@ -1,3 +1,4 @@
+import { isPlainObject } from '#schema';
 import { takeTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -249,7 +250,8 @@ export class AgentTask implements SessionTaskHandlers {
     else this.#patch((message) => applyAgentEvent(message, event));
     if (event.type !== 'tool_result') return;
     this.#noteCodeCheckpoint();
-    if (event.toolName.startsWith('view_')) this.#chapter.takeShown();
+    const { chapterIndex } = isPlainObject(event.result) ? event.result : {};
+    if (event.toolName.startsWith('view_') && typeof chapterIndex === 'number') this.#chapter.moveTo(chapterIndex);
   }
 
   #noteCodeCheckpoint(): void {

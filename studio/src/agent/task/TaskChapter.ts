@@ -8,7 +8,7 @@ export class TaskChapter {
 
   constructor(work: OpenWork) {
     this.#work = work;
-    this.takeShown();
+    this.moveTo(getView().selectedChapterIndex);
   }
 
   get index(): number {
@@ -16,8 +16,8 @@ export class TaskChapter {
     return index < 0 ? getView().selectedChapterIndex : index;
   }
 
-  /** When the task itself has steered the view. */
-  takeShown(): void {
-    this.#unitId = this.#work.current?.chapters[getView().selectedChapterIndex]?.unitId;
+  /** When the task itself has steered the view there. */
+  moveTo(index: number): void {
+    this.#unitId = this.#work.current?.chapters[index]?.unitId;
   }
 }

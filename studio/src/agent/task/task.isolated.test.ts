@@ -131,11 +131,18 @@ test('a task goes on in its chapter while the author looks at another', async ()
     ...work,
     chapters: [...chapters, { ...chapters[0]!, unitId: 'second', scenes: [] }],
   }));
-  const task = ask('加', { calls: [add('甲')] }, { calls: [add('乙')], pauseMs: 200 }, {});
+  const look = call('view_selectNode', { nodeId: '$scene.id' });
+  const task = ask(
+    '加',
+    { calls: [add('甲')] },
+    { calls: [add('乙')], pauseMs: 200 },
+    { calls: [look, add('丙')] },
+    {},
+  );
   await expect.poll(scenes).toEqual(['甲']);
   setView({ selectedChapterIndex: 1 });
   await task;
-  expect(scenes()).toEqual(['甲', '乙']);
+  expect(scenes()).toEqual(['甲', '乙', '丙']);
 });
 
 test('a revert without its checkpoint says so and marks nothing', async () => {
