@@ -298,3 +298,18 @@ test("holding never slows the viewer's rate, ends at a choice, and a looping sli
   await page.say({ type: 'SELECT_OPTION', optionId: 'go' });
   expect(page.screen().rate).toBe(0.8);
 });
+
+test('until the tap that the browser wants, a decision has time', async () => {
+  const page = openPage();
+  await page.say(init(makeWork()));
+  await page.say({ type: 'JUMP_TO_SCENE', sceneId: 'ask' });
+  const session = page.session();
+  const now = () => {
+    session.frame(3);
+    return [session.runner.time, page.screen().isRunning];
+  };
+  page.screen().events.onBlocked();
+  expect(now()).toEqual([0, false]);
+  session.unblock();
+  expect(now()).toEqual([3, true]);
+});

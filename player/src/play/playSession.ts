@@ -369,8 +369,6 @@ export class PlaySession {
   /** After the tap that the browser wanted. */
   unblock(): void {
     this.scenery.needsTap = false;
-    this.screen.setRunning(false);
-    this.sounds.setRunning(false);
     this.#presentation.applyRunning();
   }
 

@@ -60,7 +60,10 @@ export class Presentation {
       onFilmEnd: () => this.#endFilm(),
       onFailure: (message) => this.#loseFilm(message),
       onWaiting: (isWaiting) => (scenery.isWaiting = isWaiting),
-      onBlocked: () => (scenery.needsTap = true),
+      onBlocked: () => {
+        scenery.needsTap = true;
+        this.applyRunning();
+      },
       onWarning: (message) => host.onWarning(message),
     });
   }
@@ -230,7 +233,8 @@ export class Presentation {
   }
 
   get #isRunning(): boolean {
-    return this.#runner.isRunning && this.#isVisible && !this.#isDragging && this.#listening !== 'freeze';
+    const isHeld = this.#scenery.needsTap || this.#isDragging || this.#listening === 'freeze';
+    return this.#runner.isRunning && this.#isVisible && !isHeld;
   }
 
   /** Film, sound and stage run or stand still with the story. */
