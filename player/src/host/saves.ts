@@ -13,7 +13,7 @@ export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'ch
 export interface SavedGame {
   version: 1;
   progress: Progress;
-  /** Where the player was last; nothing after an ending, so that the work begins anew. */
+  /** Where the player was last; nothing once the story has ended, so that the work begins anew. */
   auto: Save | null;
   slots: Save[];
 }

@@ -169,11 +169,13 @@ export class Journey {
     };
   }
 
-  /** Where the story goes on another day: from the ending of a won chapter, with the next one. */
+  /** Where the story goes on another day: from an ending, with the chapter behind a won one, or with the lost one again. */
   continuation(): SavedPlace | null {
     const { view, graph, declared, variables } = this.#story;
-    if (view?.kind !== 'ending' || view.nextChapterIndex === undefined) return this.capture();
-    const { nextChapterIndex: chapterIndex } = view;
+    if (view?.kind !== 'ending') return this.capture();
+    const chapterIndex = view.outcome === 'failure' ? view.node.chapterIndex : view.nextChapterIndex;
+    // The first one begins as the work does.
+    if (!chapterIndex) return null;
     const place = { chapterIndex, sceneId: graph.entryOf(chapterIndex)!.id, interactionId: '', time: 0 };
     const first = this.progress.chapterEntries[chapterIndex];
     return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };

@@ -106,9 +106,11 @@ test('the countdown stands still while the story does, and ends in its own way',
   expect(tell()).toEqual(['out', 'choice ask', 'out', 'scene lost']);
 });
 
-test('a victory unlocks the next chapter; on tour the story goes on by itself', () => {
-  const chapter = (name: string, index: number) =>
-    buildChapter({ index, unitId: name, scenes: [film(name, [], { isEntry: true, endingType: 'victory' })] });
+test('a victory unlocks the next chapter, which a defeat begins anew; on tour the story goes on by itself', () => {
+  const chapter = (name: string, index: number) => {
+    const endings = [film(name, [], { isEntry: true, endingType: 'victory' }), film(`${name} lost`, [])];
+    return buildChapter({ index, unitId: name, scenes: endings });
+  };
   const twoChapters = load([chapter('one', 0), chapter('two', 1)], [gold]);
   const { runner, tell } = play(twoChapters);
   runner.start();
@@ -118,13 +120,25 @@ test('a victory unlocks the next chapter; on tour the story goes on by itself', 
   expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: 1 });
   expect(runner.journey.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
 
-  const anotherDay = play(twoChapters);
-  anotherDay.runner.journey.resume(runner.journey.continuation()!);
-  expect([anotherDay.runner.view?.node.id, anotherDay.runner.variables.get('gold')]).toEqual(['two', 2]);
+  const anotherDay = () => {
+    const later = play(twoChapters).runner;
+    const place = runner.journey.continuation();
+    return place && later.journey.resume(place) && [later.view?.node.id, later.variables.get('gold')];
+  };
+  expect(anotherDay()).toEqual(['two', 2]);
   runner.journey.restartChapter(1);
   expect([tell(), runner.variables.get('gold')]).toEqual([['scene two'], 2]);
   runner.mediaEnded();
-  expect(runner.journey.continuation()).toBeNull();
+  expect(anotherDay()).toBeNull();
+  for (const [lost, place] of [
+    ['one lost', null],
+    ['two lost', ['two', 2]],
+  ] as const) {
+    runner.start(lost);
+    runner.setVariable('gold', 3);
+    runner.mediaEnded();
+    expect(anotherDay()).toEqual(place);
+  }
 
   const tour = play(twoChapters, { autoTour: true });
   tour.runner.start();
