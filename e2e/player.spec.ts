@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from '@playwright/test';
+import { devices, expect, test } from '@playwright/test';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { ExportedFolder } from './player-export.ts';
@@ -114,6 +114,26 @@ test('a film that does not arrive leads back to the choice before it', async ({ 
     await expect(onStage('开门')).toBeVisible();
     await expect(page.getByRole('alert')).toBeHidden();
   } finally {
+    work.end();
+  }
+});
+
+test('on a phone held across the work, notch and home bar cover no control', async ({ browser }) => {
+  const work = makeWork();
+  const page = await browser.newPage(devices['iPhone 14 Pro']);
+  const insets = { top: 59, right: 0, bottom: 34, left: 0 };
+  try {
+    await (await page.context().newCDPSession(page)).send('Emulation.setSafeAreaInsetsOverride', { insets });
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).tap();
+    const pause = (await page.getByRole('button', { name: '暂停' }).boundingBox())!;
+    const chart = (await page.getByRole('button', { name: '探索进度' }).boundingBox())!;
+    const { height, width } = page.viewportSize()!;
+    expect(pause.y).toBeGreaterThanOrEqual(insets.top);
+    expect(chart.y + chart.height).toBeLessThanOrEqual(height - insets.bottom);
+    expect(chart.x + chart.width).toBeGreaterThan(width - 20);
+  } finally {
+    await page.context().close();
     work.end();
   }
 });
