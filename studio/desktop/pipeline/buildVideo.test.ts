@@ -113,6 +113,7 @@ test.each([
   [{ cq: 28 }, 'h264_videotoolbox', '-q:v 16'],
   [{ preset: 'linear_drama' }, 'libx264', '-g 120 -keyint_min 30 -sc_threshold 40'],
   [{ preset: 'original' }, 'libx264', '-y -i in -map 0:V:0 -map 0:a:0? -c:v libx264 -profile:v high -level:v 5.2'],
+  [{ preset: 'custom', resolution: '4k', cq: 14 }, 'libx264', '-crf 14 -maxrate 16000k'],
   [{ level: '3.1' }, 'h264_qsv', '-level:v 4.0'],
   [{ level: '5.1', maxFps: 0 }, 'libx264', "-vf scale='min(1920,iw)':-2 -c:v libx264 -profile:v high -level:v 5.1"],
 ])('%j with %s', (wanted, encoder, expected) => {

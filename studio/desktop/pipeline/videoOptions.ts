@@ -36,13 +36,17 @@ const PRESETS: Record<string, VideoPreset> = {
 };
 export const videoPreset = (id: string): VideoPreset => (Object.hasOwn(PRESETS, id) ? PRESETS[id]! : STANDARD_WEB);
 
+/** With settings of the author's own, a large picture needs the rates of the preset for its size. */
+const PRESET_OF_SIZE: Record<string, string> = { '4k': 'ultra_4k', '2k': 'cinema_hq', original: 'original' };
+
 /** Pixels of the longer side. */
 const MAX_SIDES: Record<string, number> = { '4k': 3840, '2k': 2560, '1080p': 1920, '720p': 1280 };
 export const resolutionMaxSide = (resolution: string): number | undefined => MAX_SIDES[resolution];
 
 /** The build cache is keyed by these fields in this very order. */
 export function resolveVideoTranscodeOptions(wanted: Partial<VideoTranscodeOptions> = {}): VideoTranscodeOptions {
-  const preset = wanted.preset || 'standard_web';
+  const ownSize = wanted.preset === 'custom' && PRESET_OF_SIZE[wanted.resolution ?? ''];
+  const preset = ownSize || wanted.preset || 'standard_web';
   const { videoBitrate, tailPadSec = 0 } = wanted;
   return {
     preset,
