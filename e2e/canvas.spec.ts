@@ -48,14 +48,20 @@ test('a story of three videos and a choice is built, changed, undone and found a
   const placeOf = (name: string) => card(name).evaluate(({ style }) => style.transform);
   const firstPlace = await placeOf('海边');
   const [x, y] = await centreOf(card('海边'));
-  for (const [from, to] of [[x, y], await exitOf('海边')].map((start) => [start, [1300, 700]] as const)) {
-    await page.mouse.move(from[0]!, from[1]!);
+  const exit = await exitOf('海边');
+  for (const [key, from] of [
+    ['Escape', { x, y }],
+    ['Control+z', { x, y }],
+    ['Escape', { x: exit[0], y: exit[1] }],
+  ] as const) {
+    await page.mouse.move(from.x, from.y);
     await page.mouse.down();
-    await page.mouse.move(...to, { steps: 4 });
-    await page.keyboard.press('Escape');
+    await page.mouse.move(1300, 700, { steps: 4 });
+    await page.keyboard.press(key);
     await page.mouse.up();
   }
   expect(await placeOf('海边')).toBe(firstPlace);
+  await expect(lines).toHaveCount(3);
   await expect(page.getByRole('menuitem')).toHaveCount(0);
   await drag(page, [x, y], [x + 60, y + 40]);
   await expect.poll(() => placeOf('海边')).not.toBe(firstPlace);

@@ -5,7 +5,7 @@ import type { DeleteConnection } from '../graph/index.ts';
 import { removeVisibleCanvasConnection, replaceVisibleCanvasConnection } from '#studio/state/edits/connections.ts';
 import type { ConnectSource } from '#studio/registries/handlers.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
-import { cancelOnEscape } from './gestureEscape.ts';
+import { cancelByKey } from './gestureCancel.ts';
 import { noteCanvasGestureEnd, noteCanvasGestureStart } from './gestureFlag.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { pickConnectionDropTarget } from './snapping.tsx';
@@ -66,7 +66,7 @@ function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow' | 'men
     }
     isConnected = false;
     isCancelled = false;
-    cancelOnEscape(() => (isCancelled = true), signal);
+    cancelByKey(() => (isCancelled = true), signal);
     connectSource = handleType !== 'target' && nodeId ? { nodeId, handleId: handleId ?? '' } : null;
     connectingHandleType.set(handleType === 'target' ? 'target' : 'source');
     if (connectSource) trackHoverTarget((point) => dropTargetAt(point, nodeId!), signal);

@@ -4,7 +4,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import type { StoryCanvasNode } from '../graph/index.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import type { createMenuHandlers } from './contextMenu.tsx';
-import { cancelOnEscape } from './gestureEscape.ts';
+import { cancelByKey } from './gestureCancel.ts';
 import type { createGestureFreeze } from './gestureFreeze.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { type PositionsById, positionsOf } from './mergeGraph.ts';
@@ -54,7 +54,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
       const places = positionsOf([node, ...dragged]);
       wayBack = null;
       drag = new AbortController();
-      cancelOnEscape(() => (wayBack = places), drag.signal);
+      cancelByKey(() => (wayBack = places), drag.signal);
     },
 
     onNodeDragStop: (_: unknown, node: StoryCanvasNode, dragged: readonly StoryCanvasNode[]) => {
