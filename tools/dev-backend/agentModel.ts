@@ -81,7 +81,9 @@ function faultOf({ messages = [], tools = [] }: ChatRequest): string | undefined
       if (!open.delete(message.toolCallId ?? message.tool_call_id)) return '工具结果没有紧跟它的调用';
     } else if (open.size > 0) return `工具调用没有结果：${[...open].join(', ')}`;
     for (const call of message.toolCalls ?? message.tool_calls ?? []) {
-      if (!isJson(call.function.arguments)) return `${call.function.name} 的参数不是 JSON`;
+      const { name, arguments: args } = call.function;
+      if (!/^[\w-]+$/.test(name)) return `工具名无效：${name}`;
+      if (!isJson(args)) return `${name} 的参数不是 JSON`;
       open.add(call.id);
     }
   }

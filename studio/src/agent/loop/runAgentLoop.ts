@@ -206,7 +206,7 @@ class Segment {
       if (!isCutOff) return ending('final', content);
       return ending('abort', translate('agent.task.cut_short', '模型输出被截断，请缩小任务范围后重试。'));
     }
-    const toolCalls = withUnusedIds(asked, this.#history.messages);
+    const toolCalls = withUnusedIds(asked.map(withValidName), this.#history.messages);
     this.#history.recordItems({ ...message, toolCalls: toolCalls.map(withReadableArgs) });
     for (const group of buildExecutionGroups(toolCalls, this.#toolOf)) {
       const pendingToolCalls = await this.#runGroup(group, false);
@@ -298,6 +298,12 @@ function salvage(reply: Reply): Reply {
   }
   return reply;
 }
+
+/** Models also write an operation's name with a dot, as texts do. Endpoints refuse a whole conversation for such a name. */
+const withValidName = (call: AgentToolCall): AgentToolCall => ({
+  ...call,
+  function: { ...call.function, name: call.function.name.replace(/[^\w-]/g, '_') || 'unnamed' },
+});
 
 /** Some endpoints number their calls anew in every answer; steps, checkpoints and reverts go by these ids. */
 function withUnusedIds(calls: AgentToolCall[], history: readonly AgentChatMessage[]): AgentToolCall[] {

@@ -200,6 +200,7 @@ test.each([
   ['a summary that fails', [overflowing, ...times(3, () => ({ status: 500 }))], 'error', '压缩失败'],
   ['a full context', [overflowing, { text: '摘要' }, { text: '好' }], 'success', '压缩上下文'],
   ['broken arguments', [{ calls: [call('graph_formatLayout', '{"chapterIndex":1,}')] }, {}], 'success', '操作未执行'],
+  ['a name with a dot', [{ calls: [call('graph.getChapter')] }, {}], 'success', '已加载'],
   ['an unknown tool', [{ calls: [call('nothing')] }, {}], 'success', '未知工具：nothing'],
   ['a call written as text', [{ text: '<tool_code>{"name":"graph_getChapter"}</tool_code>' }, {}], 'success', '已加载'],
   ['a manifest in a fence', [{ text: '```json\n{"name":"demo"}\n```' }], 'success', 'demo.*"status":"success"'],
