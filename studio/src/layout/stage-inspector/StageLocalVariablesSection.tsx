@@ -1,14 +1,13 @@
 import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { StageLocalVariable } from '#schema';
-import { Checkbox, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { Checkbox, DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
-import { readNumber } from './card/edits.ts';
 import { DeleteButton, optionsOf, Select } from './card/rows.tsx';
 
 const types = (t: TranslateFn) =>
@@ -63,8 +62,10 @@ export function StageLocalVariablesSection() {
 function VariableCard({ variable: { name, type, defaultValue, description } }: { variable: StageLocalVariable }) {
   const { t } = useLanguage();
   const update = useStageSession((session) => session.updateLocalVariable);
-  const setValue = (value: StageLocalVariable['defaultValue'] | undefined) => {
-    if (value !== undefined) update(name, { defaultValue: value });
+  const setValue = (value: StageLocalVariable['defaultValue']) => update(name, { defaultValue: value });
+  const valueField = {
+    ariaLabel: t('stage.inspector.start_value', '{name} 初始值', { name }),
+    className: 'unity-input w-17',
   };
   return (
     <div className="sticker-box" role="group" aria-label={name}>
@@ -80,13 +81,11 @@ function VariableCard({ variable: { name, type, defaultValue, description } }: {
           ) : (
             <>
               <span className="unity-unit">{t('stage.inspector.starts', '初始值')}</span>
-              <DebouncedTextField
-                ariaLabel={t('stage.inspector.start_value', '{name} 初始值', { name })}
-                className="unity-input w-17"
-                type={type === 'number' ? 'number' : 'text'}
-                value={String(defaultValue)}
-                onCommit={(text) => setValue(type === 'number' ? readNumber(text) : text)}
-              />
+              {type === 'number' ? (
+                <DebouncedNumberField {...valueField} value={Number(defaultValue)} onCommit={setValue} />
+              ) : (
+                <DebouncedTextField {...valueField} value={String(defaultValue)} onCommit={setValue} />
+              )}
             </>
           )}
           <DeleteButton

@@ -14,6 +14,7 @@ import { buildStickerMentionText, stickerScopeLabel } from '#studio/core-api/men
 import { translate } from '#studio/i18n/language.tsx';
 import { createDefaultStageEntity, type StickerPatch, updateStageEntity } from '#studio/state/stages/index.ts';
 import { bootActionOf, wireBootAction } from './behaviour/bootWiring.ts';
+import { readNumber } from './card/edits.ts';
 import { bindingCandidateKey, stageVariableCandidates } from './card/variableCandidates.ts';
 import { entitySummary } from './entities/typeLabels.ts';
 import { clampNineSliceInset, detectNineSliceIssues } from './kinds/look/nineSlice.ts';
@@ -209,4 +210,8 @@ describe('shapes', () => {
     expect([3, 1, -4, 12].map((start) => nextVisibleIndex(order, new Set('b'), start))).toEqual([1, 1, 1, 1]);
     expect(nextVisibleIndex(order, new Set(), 3)).toBe(-1);
   });
+});
+
+test('a typed value is a number also in the wide digits of an input method', () => {
+  expect(['１０', '－2。5', '十', ' ', '1e999'].map(readNumber)).toEqual([10, -2.5, undefined, undefined, undefined]);
 });

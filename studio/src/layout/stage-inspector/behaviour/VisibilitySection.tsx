@@ -1,9 +1,9 @@
 import type { StageEntity } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
 import { PropertyRow } from '#studio/components/inspector/index.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { useStageSession } from '#studio/layout/stage/session/index.ts';
-import { editField, readNumber, type StickerSectionProps } from '../card/edits.ts';
+import { editField, type StickerSectionProps } from '../card/edits.ts';
 import { Measure, Note, optionsOf, Section, SelectRow } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import { createCondition, StageVariableConditionControl } from './conditions.tsx';
@@ -71,10 +71,7 @@ function TimeWindowRow({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const { from, to } = windowOf(entity);
   const edit = editField(update, 'timeWindow', windowOf);
-  const setEnd = (text: string) => {
-    const end = text === '' ? TO_THE_END : readNumber(text);
-    if (end !== undefined) edit((latest) => ({ to: end === TO_THE_END ? end : Math.max(end, latest.from) }));
-  };
+  const setEnd = (end: number) => edit((latest) => ({ to: end === TO_THE_END ? end : Math.max(end, latest.from) }));
   return (
     <PropertyRow label={t('stage.behaviour.active', '活动范围')}>
       <Measure
@@ -87,14 +84,14 @@ function TimeWindowRow({ entity, update }: StickerSectionProps) {
       />
       <span className="prop-measure">
         <span className="unity-unit">{t('stage.behaviour.to', '至')}</span>
-        <DebouncedTextField
-          type="number"
+        <DebouncedNumberField
+          allowEmpty
           className="unity-input"
           ariaLabel={t('stage.behaviour.active_until', '活动结束时间')}
           title={t('stage.behaviour.end_empty_means', '结束时间（秒），留空表示持续到末尾')}
           placeholder={t('stage.behaviour.end', '末尾')}
-          value={to === TO_THE_END ? '' : String(to)}
-          onCommit={setEnd}
+          value={to === TO_THE_END ? null : to}
+          onCommit={(end) => setEnd(end ?? TO_THE_END)}
         />
         <span className="unity-unit">{t('stage.behaviour.s', '秒')}</span>
       </span>

@@ -3,6 +3,7 @@
  * around that are taken from the sticker as it is by then.
  */
 import type { StageEntity } from '#schema';
+import { toHalfWidth } from '#studio/components/keyboard.ts';
 import type { StickerChange } from '#studio/state/stages/index.ts';
 
 export type UpdateSticker = (change: StickerChange) => void;
@@ -49,7 +50,7 @@ export function editList<Item extends object>(write: (change: (latest: Item[]) =
 
 /** Nothing for a blank text, and for "Infinity" or "1e999", which a file would store as null. */
 export function readNumber(text: string): number | undefined {
-  const number = Number(text);
+  const number = Number(toHalfWidth(text));
   return text.trim() !== '' && Number.isFinite(number) ? number : undefined;
 }
 
