@@ -91,8 +91,16 @@ test('an exported work plays from a plain file server to both of its endings', a
     await page.reload();
     await onStage('Start').click();
     await expect(onStage('Challenge Failed')).toBeVisible();
+    // A film that still waits for data on its way out leaves no spinner behind.
+    await page.locator('.film-screen-pictures').evaluate((films) => {
+      const wait = () =>
+        films.querySelector('.is-coming') &&
+        films.querySelector('video:not(.is-waiting)')?.dispatchEvent(new Event('waiting'));
+      new MutationObserver(wait).observe(films, { subtree: true, attributeFilter: ['class'] });
+    });
     await onStage('Try Again').click();
     await expect(onStage('找钥匙')).toBeVisible();
+    await expect(page.locator('.play-spinner')).toHaveCount(0);
     expect(errors).toEqual([]);
   } finally {
     work.end();

@@ -156,7 +156,7 @@ export class FilmScreen implements Screen {
     element.classList.add('is-waiting');
     element.addEventListener('ended', () => film === this.#film && this.#endFilm());
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
-    element.addEventListener('waiting', () => film === this.#film && this.#events.onWaiting(true));
+    element.addEventListener('waiting', () => film === this.#film && this.#isSettled && this.#events.onWaiting(true));
     element.addEventListener('canplay', () => film === this.#film && this.#events.onWaiting(false));
     element.addEventListener('playing', () => film === this.#film && this.#events.onWaiting(false));
     element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
