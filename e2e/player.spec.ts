@@ -107,7 +107,10 @@ test('an exported work plays from a plain file server to both of its endings', a
   }
 });
 
-test('a film that does not arrive leads back to the choice before it', async ({ page, context }) => {
+test('after a film that does not arrive viewers go back to their choice, and what failed to load opens once it can', async ({
+  page,
+  context,
+}) => {
   const work = makeWork();
   rmSync(join(work.folder, 'assets', `${'1'.padStart(64, '0')}.mp4`));
   const onStage = (text: string) => page.locator('.stage-entity', { hasText: text });
@@ -116,11 +119,17 @@ test('a film that does not arrive leads back to the choice before it', async ({ 
     await onStage('开始').click();
     await onStage('找钥匙').click();
     await context.setOffline(true);
+    await page.getByRole('button', { name: '探索进度' }).click();
+    await page.getByRole('alert').getByRole('button', { name: '返回' }).click();
     await onStage('开门').click();
     await expect(page.getByRole('alert')).toContainText('视频加载中断');
     await page.getByRole('button', { name: '返回' }).click();
     await expect(onStage('开门')).toBeVisible();
     await expect(page.getByRole('alert')).toBeHidden();
+    await context.setOffline(false);
+    await page.keyboard.press('Shift');
+    await page.getByRole('button', { name: '探索进度' }).click();
+    await expect(page.locator('.chart-stop').first()).toBeVisible();
   } finally {
     work.end();
   }

@@ -19,9 +19,13 @@ export class Extensions {
   }
 
   #run(): Promise<RunningExtensions> {
-    this.#running ??= Promise.all([import('./running.ts'), this.#connect()]).then(
-      ([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)),
-    );
+    this.#running ??= Promise.all([import('./running.ts'), this.#connect()])
+      .then(([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)))
+      .catch((error: unknown) => {
+        // What did not arrive is asked for again the next time.
+        this.#running = undefined;
+        throw error;
+      });
     return this.#running;
   }
 
