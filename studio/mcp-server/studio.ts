@@ -1,5 +1,4 @@
 // Finds the running studio and asks its bridge. Port and token change with each run, so the file is read for every call.
-import { randomUUID } from 'node:crypto';
 import { PROTOCOL_VERSION, readRuntimeInfo, type RuntimeInfo } from '#desktop/mcp/runtimeFile.ts';
 
 const HEALTH_TIMEOUT_MS = 2000;
@@ -26,8 +25,6 @@ const unanswered = (code: string, reason: string): BridgeAnswer => ({
 });
 
 export class StudioConnection {
-  /** By this the studio notices that the client still means another work. */
-  readonly #id = randomUUID();
   #trusted: RuntimeInfo | null = null;
 
   constructor(
@@ -54,7 +51,6 @@ export class StudioConnection {
         headers: {
           'Content-Type': 'application/json',
           'X-Vantoro-Bridge-Token': studio.token,
-          'X-Vantoro-Client': this.#id,
           ...(this.connectorKey && { 'X-Vantoro-Connector-Key': this.connectorKey }),
         },
         body: JSON.stringify(body),

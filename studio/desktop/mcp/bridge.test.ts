@@ -123,27 +123,6 @@ test('says what a request lacks', async () => {
   });
 });
 
-test('a client hears that another work is open before it changes that', async () => {
-  const { ask, bridge, window, token, nextRequest, reply } = await startBridge();
-  const headers = { 'X-Vantoro-Bridge-Token': token, 'X-Vantoro-Client': 'a' };
-  const call = async () => {
-    const answer = ask('/api/call-core-api', { apiId: 'graph.getChapter' }, headers);
-    const asked = await Promise.race([nextRequest(), answer]);
-    if (asked.callId) reply({ callId: asked.callId, success: true });
-    return (await answer).code ?? 'done';
-  };
-  bridge.workspaces.setProject(window, '/works/rain', '雨');
-  expect(await call()).toBe('done');
-  bridge.workspaces.setProject(window, '/works/harbour', '港');
-  expect([await call(), await call()]).toEqual(['E_PROJECT_CHANGED', 'E_PROJECT_CHANGED']);
-  const later = Date.now() + 2000;
-  vi.spyOn(Date, 'now').mockReturnValue(later);
-  expect(await call()).toBe('done');
-  bridge.workspaces.setProject(window, '/works/rain', '雨');
-  await ask('/api/status', undefined, headers);
-  expect(await call()).toBe('done');
-});
-
 test('a call is answered by the window that was asked alone, and fails when that reloads or closes, or the bridge stops', async () => {
   const { ask, bridge, window, windows, nextRequest, reply, file } = await startBridge();
   bridge.workspaces.setProject(window, '/works/rain', '雨');

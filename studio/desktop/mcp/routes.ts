@@ -9,12 +9,10 @@ import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 import { type ConnectorKeys, type ConnectorKeyState, KEY_SETTINGS, RESOLVE_TIMEOUT_MS } from './connectorKeys.ts';
 import type { McpChannel, McpRequest, PageCalls } from './pageCalls.ts';
-import type { ClientWorks } from './clientWorks.ts';
 import type { WorkspaceRegistry } from './workspaces.ts';
 
 export interface RouteNeeds {
   workspaces: WorkspaceRegistry;
-  clientWorks: ClientWorks;
   pages: PageCalls;
   keys: ConnectorKeys;
   windows: Pick<StudioWindows, 'whenReady'>;
@@ -40,11 +38,8 @@ const CHAT_MS = 90_000;
 const NO_PROJECT = 'E_NO_ACTIVE_PROJECT：请先在 Studio 中打开一部作品';
 const PAID_PATHS = ['/api/agent/task', '/api/agent/chat', '/api/agent/steer'];
 
-/** After these a client knows which work is open. */
-const TELLING_PATHS = ['/api/status', '/api/project/state', '/api/projects/create', '/api/projects/open'];
-
 /** The data of a successful answer. */
-export async function runRoute(needs: RouteNeeds, path: string, body: Fields, query: URLSearchParams, client = '') {
+export async function runRoute(needs: RouteNeeds, path: string, body: Fields, query: URLSearchParams) {
   if (PAID_PATHS.includes(path) && !(await checkSignIn(needs)).authenticated) {
     throw new Refusal(200, paidFeaturePayload('agent.chat'));
   }
@@ -61,20 +56,7 @@ export async function runRoute(needs: RouteNeeds, path: string, body: Fields, qu
     });
   }
   if (!Object.hasOwn(ROUTES, path)) throw refusal(404, `未知端点: ${path}`);
-  if (path === '/api/call-core-api') refuseOtherWork(needs, client);
-  const data = await ROUTES[path]!(needs, body, query);
-  if (TELLING_PATHS.includes(path)) needs.clientWorks.tell(client, needs.workspaces.activeState().projectRoot);
-  return data;
-}
-
-/** The author may have opened another work, or gone to another window, since the client's last call: it hears of that first. */
-function refuseOtherWork({ workspaces, clientWorks }: RouteNeeds, client: string): void {
-  const { projectRoot, title } = workspaces.activeState();
-  if (!client || !projectRoot || !clientWorks.isMistaken(client, projectRoot)) return;
-  const error =
-    `操作未执行：Studio 现在打开的是另一部作品「${title}」（${projectRoot}）。` +
-    '要改的就是它时重新调用即可；否则先用 vantoro_workspace_openProject 打开原来的作品';
-  throw new Refusal(409, { success: false, code: 'E_PROJECT_CHANGED', retryable: true, error });
+  return ROUTES[path]!(needs, body, query);
 }
 
 const ROUTES: Record<string, (needs: RouteNeeds, body: Fields, query: URLSearchParams) => unknown> = {

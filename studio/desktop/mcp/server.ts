@@ -7,7 +7,6 @@ import type { Fields, McpBridgeInfo } from '../bridge/records.ts';
 import type { Application, Channels } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 import type { LaunchEntry } from './clientFiles.ts';
-import { ClientWorks } from './clientWorks.ts';
 import { isConnectorKey, KEY_SETTINGS } from './connectorKeys.ts';
 import { PageCallError, PageCalls } from './pageCalls.ts';
 import { Refusal, refusal, type RouteNeeds, runRoute } from './routes.ts';
@@ -42,8 +41,7 @@ export class McpBridgeServerManager {
     const { runtime, windows } = settings;
     this.workspaces = new WorkspaceRegistry(windows);
     this.#runtimeFile = runtimeFilePath(runtime.app.userDataFolder);
-    const pages = new PageCalls(runtime.channels, windows);
-    this.#needs = { ...settings, workspaces: this.workspaces, clientWorks: new ClientWorks(), pages };
+    this.#needs = { ...settings, workspaces: this.workspaces, pages: new PageCalls(runtime.channels, windows) };
   }
 
   async start(): Promise<void> {
@@ -114,8 +112,7 @@ export class McpBridgeServerManager {
     await this.#authorize(request);
     const [path = ''] = url.split('?');
     const query = new URLSearchParams(url.slice(path.length));
-    const client = request.headersDistinct['x-vantoro-client']?.[0];
-    const data = await runRoute(this.#needs, path, await readBody(request), query, client);
+    const data = await runRoute(this.#needs, path, await readBody(request), query);
     return { status: 200, body: { success: true, data } };
   }
 
