@@ -60,6 +60,8 @@ function startMainProcess(files: Record<string, string> = {}) {
         cancelled: false,
       }),
     ),
+    getOrGenerateThumbnail: async (root: string, path: string) =>
+      disk.has(`${root}/${path}`) ? { success: true, thumbnailRelativePath: '.HV/scaled.webp' } : { success: false },
     installWebPlayerShell: vi.fn<(...args: unknown[]) => Promise<unknown>>(async () => {
       disk.set(`${DIST}index.html`, SPLASH);
       return { success: true };
@@ -118,17 +120,23 @@ test('a build holds what players reach, its media by content, the player and one
 });
 
 test("a host's own player is not packed; the author's splash comes along if it is there", async () => {
-  const { json, disk, project } = startMainProcess({ [`${ROOT}/art/logo...v2.jpg`]: 'bG9nbw==' });
+  const { json, disk, project } = startMainProcess({
+    [`${ROOT}/art/logo...v2.png`]: 'bG9nbw==',
+    [`${ROOT}/art/photo.jpg`]: 'with its place',
+    [`${ROOT}/.HV/scaled.webp`]: 'c2NhbGVk',
+  });
   const build = (customAssetId: string) =>
     exportBuildDistToFolder(ROOT, work({}), undefined, {
       skipWebPackaging: true,
       splash: { mode: 'custom', customAssetId, durationSeconds: 2 },
     });
-  const result = await build('art/logo...v2.jpg');
+  const result = await build('art/logo...v2.png');
   expect(result).not.toHaveProperty('zipPath');
   expect([result.webPlayerInstalled, project.installWebPlayerShell.mock.calls.length]).toEqual([false, 0]);
   expect([json('index.json'), disk.get(`${DIST}splash-custom.png`)]).toEqual([{}, 'bG9nbw==']);
   expect(json('boot-splash.json')).toEqual({ mode: 'custom', durationSeconds: 2, customImage: 'splash-custom.png' });
+  await build('art/photo.jpg');
+  expect(disk.get(`${DIST}splash-custom.png`)).toBe('c2NhbGVk');
   await build('art/gone.jpg');
   expect(json('boot-splash.json')).toEqual({ mode: 'default', durationSeconds: 2, customImage: null });
 });

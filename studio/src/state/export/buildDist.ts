@@ -253,18 +253,21 @@ class BuildFolder {
   async #writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
     // The settings may come with a project from elsewhere, and name its keys or a file outside it.
-    const picture =
-      source && !isProtectedPath(source)
-        ? await this.bridge.readBinaryFileIfExists(
-            normalizeNativePath(`${this.projectRoot}/${source}`),
-            this.projectRoot,
-          )
-        : null;
+    const picture = source && !isProtectedPath(source) ? await this.#readSplash(source) : null;
     if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
     await this.#write(
       'boot-splash.json',
       toJson(bootSplashRecord(splash, picture === null ? null : 'splash-custom.png')),
     );
+  }
+
+  /** Photos tell where they were taken. A scaled copy doesn't. */
+  async #readSplash(source: string): Promise<string | null> {
+    const at = (path: string) => normalizeNativePath(`${this.projectRoot}/${path}`);
+    if (!/\.jpe?g$/i.test(source)) return this.bridge.readBinaryFileIfExists(at(source), this.projectRoot);
+    const size = { width: 1920, quality: 90 };
+    const { thumbnailRelativePath } = await this.bridge.getOrGenerateThumbnail(this.projectRoot, source, size);
+    return thumbnailRelativePath ? this.bridge.readBinaryFileIfExists(at(thumbnailRelativePath)) : null;
   }
 
   async installPlayer(title: string, work: BuildWork, { splash, playerOnly }: BuildDistOptions): Promise<void> {
