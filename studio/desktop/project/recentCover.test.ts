@@ -22,7 +22,9 @@ test('the cover is found by path or in the resource pool and made small', async 
   const root = await folderWith({
     'main.json': mainWith('a/wide.png'),
     'a/wide.png': await picture(1920, 1080),
-    'a/tall.png': await picture(100, 300),
+    'a/tall.png': await sharp(await picture(300, 100))
+      .withMetadata({ orientation: 6 })
+      .toBuffer(),
     'res.json': JSON.stringify({ images: pool }),
   });
   expect(await sizeOf(await readRecentProjectCover(root))).toEqual(['jpeg', 360, 202]);

@@ -183,11 +183,12 @@ async function createRecentCoverThumbnail(image: Buffer): Promise<string> {
   const size = await sharp(image)
     .metadata()
     .catch(() => refuse('decode-failed'));
-  const { width, height } = size;
+  const { width, height } = size.autoOrient;
   if (!width || !height) return refuse('decode-failed');
   const scale = Math.min(1, RECENT_COVER_THUMBNAIL_MAX_DIMENSION / Math.max(width, height));
   const fitted = [width, height].map((side) => Math.max(1, Math.floor(side * scale))) as [number, number];
   const jpeg = await sharp(image)
+    .autoOrient()
     .resize(...fitted, { fit: 'fill' })
     .jpeg({ quality: JPEG_QUALITY })
     .toBuffer()
