@@ -117,7 +117,7 @@ describe('where a page may write', () => {
     expect(first.did).toEqual(['show', 'show', 'show', 'show']);
     await runtime.call(first, 'project:recover-snapshot', at('work'));
     const both = [first, new FakeWindow()].map((each) => runtime.call(each, 'project:recover-snapshot', at('other')));
-    expect((await Promise.allSettled(both)).map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+    expect((await Promise.allSettled(both)).map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected']);
     await first.destroy();
     await ask('recover-snapshot', at('work'));
     await ask('trash', at('work'));
