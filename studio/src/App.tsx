@@ -1,11 +1,11 @@
 import { lazy, Suspense, useEffect } from 'react';
-import { useUpdateNotice } from './auth/UpdateNoticeDialog.tsx';
 import { useDialog } from './components/dialog/dialogs.tsx';
 import { Notices } from './components/notice.tsx';
 import { ViewBoundary } from './components/ViewBoundary.tsx';
 import { useMcpBridgeEffect } from './mcp/requests.ts';
 import { isDesktopRuntime } from './platform/desktopBridge.ts';
 import { setDialogPush } from './registries/index.ts';
+import { useUpdateNotice } from './settings/window/UpdateNoticeDialog.tsx';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';
 import {

@@ -1,13 +1,13 @@
 import { createElement, lazy } from 'react';
-import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { CreditsLedgerDialog } from '#studio/auth/credits/CreditsLedgerDialog.tsx';
-import { UpdateNoticeDialog } from '#studio/auth/UpdateNoticeDialog.tsx';
 import { ConfirmDialog } from '#studio/components/dialog/index.ts';
 import type { DialogRegistry } from '#studio/registries/index.ts';
-import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
-import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
+import { AboutDialog } from '#studio/settings/window/AboutDialog.tsx';
 import { featurePanels } from '#studio/settings/window/panels.tsx';
+import { PerformanceSettingsDialog } from '#studio/settings/window/PerformanceSettingsDialog.tsx';
+import { RecycleBinDialog } from '#studio/settings/window/RecycleBinDialog.tsx';
 import { SettingsWindow } from '#studio/settings/window/SettingsWindow.tsx';
+import { UpdateNoticeDialog } from '#studio/settings/window/UpdateNoticeDialog.tsx';
 
 const AutoExtractCoverDialog = lazy(async () => ({
   default: (await import('#studio/layout/media-dialogs/covers/AutoExtractCoverDialog.tsx')).AutoExtractCoverDialog,

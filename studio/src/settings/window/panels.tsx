@@ -1,6 +1,5 @@
 import { BookOpen, Download, FolderOpen, Languages, LayoutGrid, Plug, RotateCcw } from 'lucide-react';
 import { type ReactNode, Suspense } from 'react';
-import { AboutDialog } from '#studio/auth/AboutDialog.tsx';
 import { useAuth } from '#studio/auth/session/index.ts';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -9,11 +8,12 @@ import { SegmentedControl } from '#studio/components/inputs/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
-import { RecycleBinDialog } from '#studio/state/edits/RecycleBinDialog.tsx';
 import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
-import { PerformanceSettingsDialog } from '#studio/state/performance/index.ts';
 import { changeDraftsLocation, showFolder } from '../draftsLocation.ts';
 import { resetOnboardingState } from '../onboarding/state.ts';
+import { AboutDialog } from './AboutDialog.tsx';
+import { PerformanceSettingsDialog } from './PerformanceSettingsDialog.tsx';
+import { RecycleBinDialog } from './RecycleBinDialog.tsx';
 
 /** What the panels know of the open work. */
 export interface SettingsHost {

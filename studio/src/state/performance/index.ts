@@ -1,3 +1,2 @@
 export * from './knobs.ts';
-export * from './PerformanceSettingsDialog.tsx';
 export { initPerfProfile } from './profile.ts';

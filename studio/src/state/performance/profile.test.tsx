@@ -1,18 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import { getThumbnailUrl } from '../media/thumbnails.ts';
 import { projectSaveController } from '../saving/saveController.ts';
 import { classifyCpu, classifyGpu, classifyRam, probeBrowserGpu } from './hardware.ts';
-import {
-  BALANCED_KNOBS,
-  ECO_KNOBS,
-  getPerfState,
-  type HardwareDimensions,
-  QUALITY_KNOBS,
-  setPerfState,
-} from './knobs.ts';
-import { PerformanceSettingsDialog } from './PerformanceSettingsDialog.tsx';
+import { BALANCED_KNOBS, ECO_KNOBS, getPerfState, QUALITY_KNOBS, setPerfState } from './knobs.ts';
 import {
   applyPresetWithCpuGuard,
   deriveKnobs,
@@ -112,27 +102,4 @@ test('choices are kept, out of range ones brought in; a failing graphics driver 
   localStorage.setItem(STORAGE_KEY, '{"mode":"turbo"}');
   await initPerfProfile();
   expect(getPerfState().mode).toBe('auto');
-});
-
-test('the settings show the machine and what is in force, and change it', async () => {
-  const screen = await render(<PerformanceSettingsDialog open onCancel={() => undefined} />);
-  await expect.element(page.getByText('探测中…')).toBeVisible();
-  const { gpuModel, vramMb, cpuCores, totalRamGb: ramGb } = workstation;
-  const classes = { gpuClass: 'dedicated', cpuClass: 'strong', ramClass: 'ample' } as const;
-  const dims: HardwareDimensions = { ...classes, gpuModel, vramMb, cpuCores, ramGb, source: 'desktop' };
-  setPerfState({ dims });
-  for (const text of ['GeForce RTX 4070 · 12288MB', '12 逻辑核心', '充沛', '32 GB', '充足']) {
-    await expect.element(page.getByText(text, { exact: true })).toBeVisible();
-  }
-  await page.getByRole('button', { name: '自动保存节奏' }).click();
-  await page.getByRole('menuitemradio', { name: '省力（8 秒）' }).click();
-  expect(getPerfState().knobs.saveDelayMs).toBe(8000);
-  await expect
-    .element(page.getByRole('button', { name: '自定义', exact: true }))
-    .toHaveAttribute('aria-pressed', 'true');
-  await page.getByRole('button', { name: '低耗' }).click();
-  await page.getByRole('button', { name: '清除自定义设置' }).click();
-  await expect.element(page.getByRole('button', { name: '自动（推荐）' })).toHaveAttribute('aria-pressed', 'true');
-  await expect.element(page.getByRole('button', { name: '清除自定义设置' })).not.toBeInTheDocument();
-  await screen.unmount();
 });

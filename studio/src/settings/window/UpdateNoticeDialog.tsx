@@ -1,6 +1,6 @@
 import { CircleCheck, Sparkles } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';

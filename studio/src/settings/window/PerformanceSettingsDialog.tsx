@@ -1,11 +1,16 @@
 import { Cpu, Gauge, HardDrive, type LucideIcon, Monitor, RotateCcw } from 'lucide-react';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { type HardwareDimensions, type PerfKnobs, type PerfMode, usePerfState } from './knobs.ts';
-import { resetPerfProfile, setPerfKnob, setPerfMode } from './profile.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import {
+  type HardwareDimensions,
+  type PerfKnobs,
+  type PerfMode,
+  usePerfState,
+} from '#studio/state/performance/knobs.ts';
+import { resetPerfProfile, setPerfKnob, setPerfMode } from '#studio/state/performance/profile.ts';
 
 type Label = readonly [key: string, chinese: string];
 

@@ -2,11 +2,16 @@ import { RotateCcw, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { formatEntryTimestamp, readRecycleBin, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
+import {
+  formatEntryTimestamp,
+  readRecycleBin,
+  type RecycleBinEntry,
+  removeRecycleBinEntry,
+} from '#studio/state/edits/recycleBin.ts';
 
 interface RecycleBinProps {
   projectRoot?: string | null;

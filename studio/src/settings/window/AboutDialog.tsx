@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
-import { outageText } from './outage.ts';
+import { outageText } from '#studio/auth/outage.ts';
 
 const INTRODUCTION =
   'Vantoro.AI Studio 提供从剧本结构编排、节点编辑到模拟试玩的一体化创作流程，帮助团队高效产出可导出、可回放、可持续迭代的互动影游作品。';

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
+import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
 import { RecycleBinDialog } from './RecycleBinDialog.tsx';
-import type { RecycleBinEntry } from './recycleBin.ts';
 
 test('deleted nodes can be restored or deleted for good', async () => {
   const entry = (id: string, nodes: number) =>
