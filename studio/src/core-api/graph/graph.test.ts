@@ -69,7 +69,7 @@ test('a slot leads to one node, however it was written and in whichever chapter 
 });
 
 test('a branch is built in one step from loosely named fields', async () => {
-  const { call, work } = openTestStudio(story({ scenes: [entry('开场')] }));
+  const { call, work } = openTestStudio(story({ scenes: [entry('开场', { endingType: 'victory' })] }));
   await call('graph.batchCreateStoryBranch', {
     scenes: [{ label: '门口' }, { name: '进屋' }, { name: '离开' }, { name: '天亮' }],
     interaction: {
@@ -83,6 +83,7 @@ test('a branch is built in one step from loosely named fields', async () => {
     mergeConnections: [{ source: '进屋', target: '天亮' }],
   });
   expect(routes(work())).toEqual(['开场>门口', '抉择>离开', '抉择>进屋', '进屋>天亮', '门口>抉择']);
+  expect(work().chapters[0]!.scenes[0]?.endingType).toBe('failure');
   expect(work().chapters[0]!.scenes.slice(2)).toMatchObject([
     at(1080, -110),
     { ...at(1080, 110), endingType: 'victory' },

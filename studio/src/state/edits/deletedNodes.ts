@@ -10,7 +10,7 @@ import type {
 } from '#schema';
 import { findStoryNode, resolveExitHandle } from './connections.ts';
 import { filterChanged, mapChanged, withFields } from './records.ts';
-import { enforceSingleEntry, ensureFallbackEntry } from './sceneRoles.ts';
+import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 
 /** What a deletion keeps for its undo and for the recycle bin. */
 export interface DeletedNodesRecord {
@@ -99,15 +99,13 @@ export function restoreDeletedNodesIntoSnapshot(
   if (scenes.length + interactions.length === 0) return null;
 
   const entry = scenes.find(({ isEntry }) => isEntry);
-  const allScenes = [...chapter.scenes, ...scenes];
+  const connections = record.connections.filter((connection) => isExitFree(chapter, connection));
+  const allScenes = withoutVictories([...chapter.scenes, ...scenes], connections);
   const next: PloqChapter = {
     ...chapter,
     scenes: entry ? enforceSingleEntry(allScenes, entry.id) : ensureFallbackEntry(allScenes),
     interactions: interactions.length > 0 ? [...chapter.interactions, ...interactions] : chapter.interactions,
-    connections: [
-      ...chapter.connections,
-      ...record.connections.filter((connection) => isExitFree(chapter, connection)),
-    ],
+    connections: [...chapter.connections, ...connections],
   };
   const { globalConnections, commercial } = snapshot.main;
   const restoredCommercial = restoreDeletedCommercialPoints(commercial, record.commercialPoints);

@@ -154,8 +154,9 @@ function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): PloqScene
 
 function connect(chapter: PloqChapter, source: string, handleId: string | null | undefined, target: string) {
   const { scenes, handleId: sourceHandle } = resolveSourceHandle(chapter.scenes, source, handleId);
-  const ready = { ...chapter, scenes: withoutVictories(scenes, new Set([source])) };
-  return { ...ready, connections: replaceVisibleCanvasConnection(ready, { source, sourceHandle, target }) };
+  const connection = { source, sourceHandle, target };
+  const ready = { ...chapter, scenes: withoutVictories(scenes, [connection]) };
+  return { ...ready, connections: replaceVisibleCanvasConnection(ready, connection) };
 }
 
 export function buildCreatedSceneSelection(

@@ -138,6 +138,20 @@ test('new connections leave through an exit, and their scenes no longer end the 
   expect([...sourceIdsWithOutgoing]).toEqual(['a']);
 });
 
+test('no edit leaves a good ending in mid-story', () => {
+  const endingOf = (work: PloqSnapshot) => work.chapters[0]!.scenes.find(({ id }) => id === 'a')?.endingType;
+  const work = story({ scenes: [scene('a', [5, 10]), scene('b')], connections: ['a at-10 b'] });
+  expect(endingOf(update(work, 'a', { endingType: 'victory' }))).toBe('failure');
+  const { handles } = work.chapters[0]!.scenes[0]!;
+  expect(endingOf(update(work, 'a', { endingType: 'victory', handles: handles.slice(0, 1) }))).toBe('victory');
+
+  const record = buildDeletedNodesSnapshot(work, 0, new Set(['b']))!;
+  const without = removeNodesFromSnapshot(work, record.chapterUnitId, new Set(['b']))!;
+  const ended = update(without, 'a', { endingType: 'victory' });
+  expect(endingOf(ended)).toBe('victory');
+  expect(endingOf(restoreDeletedNodesIntoSnapshot(ended, record)!.nextSnapshot)).toBe('failure');
+});
+
 test('deleted nodes come back with their connections and unlock rules, once', () => {
   const work = story({
     scenes: [scene('a', [5, 10], { isEntry: true }), scene('b')],

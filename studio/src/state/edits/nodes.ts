@@ -47,11 +47,12 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
     if (!node) return chapter;
     const updated = withFields<StoryNode>(node, withoutField(mergeFields(node), 'duration') as Partial<StoryNode>);
     const replaced = replaceNode(chapter, node, updated, fields.isEntry);
-    if (!givesExits(node, fields)) return replaced;
     const isAttached = (connection: PloqConnection) =>
-      connection.source !== nodeId || keepsExit(node, updated, connection.sourceHandle);
+      connection.source !== nodeId || !givesExits(node, fields) || keepsExit(node, updated, connection.sourceHandle);
     globalConnections = filterChanged(globalConnections, isAttached);
-    return withFields(replaced, { connections: filterChanged(chapter.connections, isAttached) });
+    const connections = filterChanged(chapter.connections, isAttached);
+    const leaving = connections.filter(({ source }) => source === nodeId);
+    return withFields(replaced, { connections, scenes: withoutVictories(replaced.scenes, leaving) });
   });
   const main = withFields(snapshot.main, { globalConnections });
   return { nextSnapshot: { ...snapshot, main, chapters }, isVideoAssetChanged, mergeFields };
@@ -127,7 +128,7 @@ export function updateChapterConnectionsInSnapshot(
   const sourceIdsWithOutgoing = new Set(connections.map(({ source }) => source));
   const chapters = mapChanged(snapshot.chapters, (chapter) =>
     chapter === snapshot.chapters[chapterIndex]
-      ? { ...chapter, ...attachEndExits(withoutVictories(chapter.scenes, sourceIdsWithOutgoing), connections) }
+      ? { ...chapter, ...attachEndExits(withoutVictories(chapter.scenes, connections), connections) }
       : chapter,
   );
   const main = globalConnections ? { ...snapshot.main, globalConnections } : snapshot.main;

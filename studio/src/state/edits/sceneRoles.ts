@@ -1,5 +1,5 @@
 /** Where a chapter starts, in one scene, and which scenes end the story. */
-import type { PloqScene } from '#schema';
+import type { PloqConnection, PloqScene } from '#schema';
 import { mapChanged, withFields } from './records.ts';
 
 /** Takes the role from every other scene. */
@@ -13,8 +13,9 @@ export function ensureFallbackEntry(scenes: PloqScene[]): PloqScene[] {
   return !first || scenes.some(({ isEntry }) => isEntry) ? scenes : [{ ...first, isEntry: true }, ...others];
 }
 
-/** A scene that leads on doesn't end the story. */
-export function withoutVictories(scenes: PloqScene[], sourceIds: ReadonlySet<string>): PloqScene[] {
+/** A scene that one of the connections leaves doesn't end the story. */
+export function withoutVictories(scenes: PloqScene[], connections: readonly PloqConnection[]): PloqScene[] {
+  const sourceIds = new Set(connections.map(({ source }) => source));
   return mapChanged(scenes, (scene) =>
     sourceIds.has(scene.id) && scene.endingType === 'victory' ? { ...scene, endingType: 'failure' } : scene,
   );

@@ -110,13 +110,9 @@ test('an ending is chosen and drawn by the scene itself, and lasts until the sto
   expect(scenes()[1]).toMatchObject({ endingType: 'failure', endingStage: undefined });
 
   await button('好结局').click();
-  const { current: work } = openDocument;
-  const [chapter] = work!.chapters;
   const connections = [{ source: id!, sourceHandle: '', target: scenes()[0]!.id }];
-  openDocument.work.edit(() => ({ ...work!, chapters: [{ ...chapter!, connections }] }), { description: '助手' });
-  await vi.waitFor(() => expect(scenes()[1]?.endingType).toBe('failure'));
+  editor().handleUpdateChapterConnections(() => ({ connections }));
   await expect.element(button('自定义本场景排版')).not.toBeInTheDocument();
-  expect(editHistory.getState().undoLabel).toBe('助手');
 });
 
 test('cards are added to a scene, filled in and taken away', async () => {

@@ -1,5 +1,5 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
-import { useEffect, useEffectEvent, useMemo } from 'react';
+import { useMemo } from 'react';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -49,7 +49,6 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
   const { t } = useLanguage();
   const { snapshot } = surroundings;
   const leadsOn = useLeadsOn(data, snapshot);
-  useNoVictoryOnTheWay(leadsOn, data.endingType, onUpdateNode);
 
   const editHandles = (change: (scene: PloqScene) => PloqHandle[]) =>
     onUpdateNode((node) => (isScene(node) ? { handles: change(node) } : null));
@@ -106,15 +105,6 @@ function useLeadsOn({ id, hasOutgoingConnections = false }: SceneInspectorData, 
       chapters?.some(({ connections }) => connections.some(({ source }) => source === id)) ?? hasOutgoingConnections,
     [chapters, id, hasOutgoingConnections],
   );
-}
-
-/** A scene from which the story goes on completes nothing. Putting that right is no edit of the author's to undo. */
-function useNoVictoryOnTheWay(leadsOn: boolean, endingType: PloqScene['endingType'] | undefined, update: UpdateNode) {
-  const correct = useEffectEvent(() => update({ endingType: 'failure' }, { skipHistory: true }));
-  const isWrong = leadsOn && endingType === 'victory';
-  useEffect(() => {
-    if (isWrong) correct();
-  }, [isWrong]);
 }
 
 function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
