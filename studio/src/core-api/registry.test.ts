@@ -78,7 +78,11 @@ test('a commit keeps untouched records, is void when it throws, and never reache
   context.commitSnapshotPatch((draft) => void draft.chapters[0]?.scenes.shift(), meta);
   expect(context.getSnapshot().chapters[0]?.scenes[0]).toBe(before.chapters[0]?.scenes[1]);
   expect(editHistory.getState().undoLabel).toBe('删除');
+  const after = context.getSnapshot();
+  context.edit((work) => ({ ...work, main: { ...work.main, meta: { ...work.main.meta } } }), meta);
+  expect(context.getSnapshot()).toBe(after);
 
   openDocument.open(before, '/works/two');
+  expect(() => context.edit((work) => ({ ...work, markdown: '雨' }), meta)).toThrow('没有打开的作品');
   expect(() => context.commitSnapshotPatch((draft) => void draft.chapters.pop(), meta)).toThrow('没有打开的作品');
 });

@@ -4,7 +4,7 @@ import { DEFAULT_ZONE_MUSIC } from '#schema';
 import { batchUpdateZoneMusicInSnapshot } from '#studio/state/edits/nodes.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { commitEdit, requireChapter } from '../graph/chapterAccess.ts';
+import { requireChapter } from '../graph/chapterAccess.ts';
 import { commitNodeFields } from '../interactions/nodes.ts';
 import { warningsOf } from '../parameters.ts';
 
@@ -74,7 +74,7 @@ const batchSetZoneMusic = defineStudioApi({
     const targets = [...new Set(nodeIds)].filter((id) => known.has(id));
     const music = audioAssetId ? { audioAssetId, ...sound } : null;
     const description = music ? `批量设置区域背景音乐: ${audioAssetId}` : `批量清空 ${nodeIds.length} 个节点的区域音乐`;
-    commitEdit(context, (work) => batchUpdateZoneMusicInSnapshot(work, targets, music), {
+    context.edit((work) => batchUpdateZoneMusicInSnapshot(work, targets, music), {
       description,
       chapterUnitId: chapter.unitId,
     });

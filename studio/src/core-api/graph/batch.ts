@@ -101,7 +101,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
     const chosen = options.findLast(({ endingType }, place) => endingType && targets[place] === index);
     const fields = { ...item, label, durationSeconds, endingType: chosen?.endingType ?? item.endingType };
     const scene = buildScene(draft, fields, positions.scenes[index]!);
-    chapter.scenes.push(scene);
+    chapter.scenes = [...chapter.scenes, scene];
     return scene;
   });
   const line = roles.prefix.map((index) => scenes[index]!.id);
@@ -119,7 +119,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
       positions.interaction,
     );
   if (interaction) {
-    chapter.interactions.push(interaction);
+    chapter.interactions = [...chapter.interactions, interaction];
     line.push(interaction.id);
   }
 

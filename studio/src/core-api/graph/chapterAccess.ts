@@ -1,8 +1,7 @@
 /** How operations find their chapter and its nodes, and write to it. */
 import type { PloqChapter, PloqSnapshot } from '#schema';
-import type { WorkChange } from '#studio/state/document/openWork.ts';
 import { findStoryNode, type StoryNode } from '#studio/state/edits/connections.ts';
-import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 
 export interface InChapter {
@@ -39,12 +38,7 @@ export function requireText(text: string, complaint: string): string {
   return trimmed;
 }
 
-/** Commits one of the edits that the mouse makes too. */
-export function commitEdit(context: StudioExecutionContext, edit: WorkChange, meta: CommitMeta): void {
-  context.commitSnapshotPatch((draft) => void Object.assign(draft, edit(draft)), meta);
-}
-
-/** A chapter inside a patch, with the work around it. Its lists are replaced, its nodes never changed in place. */
+/** A chapter inside a patch, with the work around it. Its lists are replaced, never changed in place, and so are its nodes. */
 export interface ChapterDraft {
   work: PloqSnapshot;
   chapter: PloqChapter;
@@ -56,8 +50,11 @@ export function patchChapter(
   context: StudioExecutionContext,
   patch: (draft: ChapterDraft) => void,
 ): void {
-  context.commitSnapshotPatch((work) => patch({ work, chapter: work.chapters[index]! }), {
-    description,
-    chapterUnitId: chapter.unitId,
-  });
+  const change = (latest: PloqSnapshot) => {
+    const draft = { ...latest.chapters[index]! };
+    const work = { ...latest, main: { ...latest.main }, chapters: latest.chapters.with(index, draft) };
+    patch({ work, chapter: draft });
+    return work;
+  };
+  context.edit(change, { description, chapterUnitId: chapter.unitId });
 }

@@ -6,7 +6,7 @@ import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
-import { commitEdit, requireChapter, requireText } from './chapterAccess.ts';
+import { requireChapter, requireText } from './chapterAccess.ts';
 import { buildScene } from './nodeBuilders.ts';
 
 export function createChapter(params: { title: string; label?: string }, context: StudioExecutionContext) {
@@ -26,7 +26,7 @@ export function createChapter(params: { title: string; label?: string }, context
     { x: 100, y: 150 },
   );
   const chapter = { ...empty, scenes: [{ ...opening, number: '01' }] };
-  commitEdit(context, (work) => appendChapter(work, chapter), {
+  context.edit((work) => appendChapter(work, chapter), {
     description: `新建章节: ${title}`,
     chapterUnitId: unitId,
   });
@@ -46,7 +46,7 @@ export function updateChapter(params: ChapterUpdate, context: StudioExecutionCon
     coverScaleMode: params.coverScaleMode,
     coverScaleModeCustomized: params.coverScaleModeCustomized ?? (params.coverScaleMode && true),
   });
-  commitEdit(context, (work) => updateChapterDataInSnapshot(work, index, fields), {
+  context.edit((work) => updateChapterDataInSnapshot(work, index, fields), {
     description: `更新第 ${index} 章节信息`,
     chapterUnitId: chapter.unitId,
   });
@@ -58,7 +58,7 @@ export function deleteChapter({ chapterIndex }: { chapterIndex: number }, contex
   if (snapshot.chapters.length < 2) {
     throw new StudioApiError('UNSUPPORTED_OPERATION', '工程至少保留一个章节，无法删除唯一章节');
   }
-  commitEdit(context, (work) => withoutChapter(work, chapterIndex), {
+  context.edit((work) => withoutChapter(work, chapterIndex), {
     description: `删除章节: ${chapter.title}`,
     chapterUnitId: chapter.unitId,
   });

@@ -123,7 +123,7 @@ export function createInteraction(params: InteractionRequest, context: StudioExe
     site.plan.position,
   );
   patchChapter(found, `创建交互节点: ${label}`, context, (draft) => {
-    draft.chapter.interactions.push(interaction);
+    draft.chapter.interactions = [...draft.chapter.interactions, interaction];
     join(draft, interaction.id, site);
     readExits(interaction).forEach(({ name, handleId }, position) => {
       const target = options[position]?.targetNodeId;

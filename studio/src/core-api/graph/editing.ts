@@ -11,14 +11,7 @@ import { formatLayout } from '#studio/state/edits/placement.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
-import {
-  commitEdit,
-  type InChapter,
-  patchChapter,
-  requireChapter,
-  requireListedNode,
-  requireNode,
-} from './chapterAccess.ts';
+import { type InChapter, patchChapter, requireChapter, requireListedNode, requireNode } from './chapterAccess.ts';
 import { assertDuration } from './nodeBuilders.ts';
 import { leavesThrough, normalizeOutgoingHandle, removeConnections, upsertConnection } from './slots.ts';
 
@@ -81,7 +74,7 @@ export function updateNode(params: NodeUpdate, context: StudioExecutionContext) 
   const { durationSeconds: totalDuration, position: canvasPosition, ...sameNamed } = given;
   assertDuration(totalDuration);
   const fields = givenFields({ ...sameNamed, totalDuration, canvasPosition });
-  commitEdit(context, (work) => updateNodeDataInSnapshot(work, node.id, fields).nextSnapshot, {
+  context.edit((work) => updateNodeDataInSnapshot(work, node.id, fields).nextSnapshot, {
     description: `修改节点 ${node.id} 属性`,
     chapterUnitId: found.chapter.unitId,
   });
@@ -97,7 +90,7 @@ export function deleteNodes(
   // Ids of other chapters must not take their connections along.
   const present = new Set(record ? [...record.scenes, ...record.interactions].map(({ id }) => id) : []);
   const deleted = buildDeletedNodesSnapshot(snapshot, index, present);
-  commitEdit(context, (work) => removeNodesFromSnapshot(work, chapter.unitId, present), {
+  context.edit((work) => removeNodesFromSnapshot(work, chapter.unitId, present), {
     description: `批量删除节点: ${nodeIds.join(', ')}`,
     chapterUnitId: chapter.unitId,
   });
@@ -116,7 +109,7 @@ export function formatChapterLayout({ chapterIndex }: InChapter, context: Studio
   const { chapter, index } = requireChapter(chapterIndex, context);
   const places = formatLayout(chapter);
   if (places.length > 0) {
-    commitEdit(context, (work) => updateNodePositionsInSnapshot(work, places), {
+    context.edit((work) => updateNodePositionsInSnapshot(work, places), {
       description: `格式化章节 ${index + 1} 蓝图排版`,
       chapterUnitId: chapter.unitId,
     });

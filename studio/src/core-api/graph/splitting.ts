@@ -4,7 +4,7 @@ import { cutSceneVideo, type SceneHalves, splitSceneGraph, splitSceneInWork } fr
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { commitEdit, type InChapter, requireChapter } from './chapterAccess.ts';
+import { type InChapter, requireChapter } from './chapterAccess.ts';
 
 interface SplitRequest extends InChapter {
   sceneId: string;
@@ -40,7 +40,7 @@ export async function splitScene(params: SplitRequest, context: StudioExecutionC
   if (!isSameVideo)
     throw new StudioApiError('VIDEO_SLICE_FAILED', `切片期间场景 ${sceneId} 的视频已被更换，请重新切分`);
   const { snapshot, scene1, scene2, relayConnection } = splitSceneInWork(latest, { ...uncut, ...clips });
-  commitEdit(context, () => snapshot, {
+  context.edit(() => snapshot, {
     description: `时间轴切分场景: ${scene1.label || sceneId} at ${splitTime}s`,
     chapterUnitId: chapter.unitId,
   });

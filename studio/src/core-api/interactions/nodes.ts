@@ -4,7 +4,6 @@ import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot } from '#sch
 import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';
 import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { commitEdit } from '../graph/chapterAccess.ts';
 
 const chapterIndex = z.number().default(0).describe('章节序号（从 0 起）；省略为第 1 章，而不是当前章节');
 
@@ -36,5 +35,5 @@ export function commitNodeFields<Node extends PloqScene | PloqInteraction>(
   fields: Partial<Node>,
   meta: CommitMeta,
 ): void {
-  commitEdit(context, (work) => updateNodeDataInSnapshot(work, node.id, fields).nextSnapshot, meta);
+  context.edit((work) => updateNodeDataInSnapshot(work, node.id, fields).nextSnapshot, meta);
 }

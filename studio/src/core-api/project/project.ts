@@ -6,7 +6,6 @@ import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { changeStarChartOrientation, patchStarMap } from '#studio/state/star-map/edits.ts';
 import { givenFields } from '../givenFields.ts';
-import { commitEdit } from '../graph/chapterAccess.ts';
 import { workTitle } from '../graph/reading.ts';
 import { validateProjectHealth } from './health.ts';
 
@@ -40,11 +39,10 @@ export function updateMeta(params: MetaUpdate, context: StudioExecutionContext) 
     loadingScreen: params.loadingScreen,
   });
   const { loadingScreen, ...fields } = walkAssetIdFields(given, assertMediaReference);
-  commitEdit(
-    context,
+  context.edit(
     (work) => {
-      if (loadingScreen) work.main.loadingScreen = loadingScreen;
-      return withMeta(work, { ...work.main.meta, ...fields });
+      const main = loadingScreen ? { ...work.main, loadingScreen } : work.main;
+      return withMeta({ ...work, main }, { ...main.meta, ...fields });
     },
     { description: '更新工程基础元数据' },
   );

@@ -3,7 +3,6 @@ import { z } from 'zod';
 import { EndingTypeSchema, UniversalStageDataSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/index.ts';
-import { commitEdit } from '../graph/chapterAccess.ts';
 import { withCheckedMedia } from '../parameters.ts';
 
 export const endingDefaultsApis: StudioApiDefinition[] = [
@@ -20,7 +19,7 @@ export const endingDefaultsApis: StudioApiDefinition[] = [
       stage: UniversalStageDataSchema.describe('完整的默认结局舞台，含贴片、局部变量、输出与行为'),
     }),
     execute: async ({ variant, stage }, context) => {
-      commitEdit(context, (work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), {
+      context.edit((work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), {
         description: `设置默认结局舞台: ${variant}`,
       });
       return { success: true, variant };
@@ -39,7 +38,7 @@ export const endingDefaultsApis: StudioApiDefinition[] = [
       sceneIds: z.array(z.string().min(1)).min(1).describe('同一类型的终局场景 ID，可以来自多个章节'),
     }),
     execute: async ({ variant, sceneIds }, context) => {
-      commitEdit(context, (work) => applyDefaultEndingStage(work, variant, sceneIds), {
+      context.edit((work) => applyDefaultEndingStage(work, variant, sceneIds), {
         description: `恢复默认结局舞台: ${variant}`,
       });
       return { success: true, variant, sceneIds: [...new Set(sceneIds)] };

@@ -16,7 +16,7 @@ import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
-import { commitEdit, requireText } from '../graph/chapterAccess.ts';
+import { requireText } from '../graph/chapterAccess.ts';
 
 export function listAll(context: StudioExecutionContext) {
   const { importantInfo, props } = context.getSnapshot().variables;
@@ -118,7 +118,7 @@ export function updateVariable(
   const { defaultValue = stored.initialValue, min = stored.min, max = stored.max, ...others } = given;
   const changes = { ...others, initialValue: defaultValue, min: min ?? undefined, max: max ?? undefined };
   assertWithinBounds(changes);
-  commitEdit(context, (work) => ({ ...work, variables: changeEntry(VARIABLES, work.variables, stored, changes) }), {
+  context.edit((work) => ({ ...work, variables: changeEntry(VARIABLES, work.variables, stored, changes) }), {
     description: `修改全局变量: ${stored.displayName || key}`,
   });
   return { success: true, key, changedFields: Object.keys(given) };
@@ -136,7 +136,7 @@ export function deleteVariable(params: { key: string }, context: StudioExecution
     throw new StudioApiError('VARIABLE_NOT_FOUND', `未找到键名为「${key}」的全局变量。${itemHint}${choice}`);
   }
   const displayName = stored.displayName || key;
-  commitEdit(context, (work) => withoutVariable(work, key), { description: `删除全局变量: ${displayName}` });
+  context.edit((work) => withoutVariable(work, key), { description: `删除全局变量: ${displayName}` });
   return { deletedKey: key, displayName, ...countCleaned(snapshot, context.getSnapshot()) };
 }
 
@@ -189,7 +189,7 @@ export function createItem(params: ItemFields & { name: string }, context: Studi
 export function updateItem(params: ItemFields & { id: string }, context: StudioExecutionContext) {
   const stored = requireItem(params.id, context.getSnapshot());
   const changes = itemFields(params, stored);
-  commitEdit(context, (work) => ({ ...work, variables: changeEntry(ITEMS, work.variables, stored, changes) }), {
+  context.edit((work) => ({ ...work, variables: changeEntry(ITEMS, work.variables, stored, changes) }), {
     description: `修改道具/线索: ${stored.name}`,
   });
   return { id: stored.id, changedFields: Object.keys(changes) };
@@ -198,7 +198,7 @@ export function updateItem(params: ItemFields & { id: string }, context: StudioE
 export function deleteItem(params: { id: string }, context: StudioExecutionContext) {
   const snapshot = context.getSnapshot();
   const { id, name } = requireItem(params.id, snapshot);
-  commitEdit(context, (work) => withoutProp(work, id), { description: `删除道具/线索: ${name}` });
+  context.edit((work) => withoutProp(work, id), { description: `删除道具/线索: ${name}` });
   return { deletedId: id, name, ...countCleaned(snapshot, context.getSnapshot()) };
 }
 

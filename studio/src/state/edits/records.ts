@@ -37,11 +37,9 @@ export function copyRecord<T>(record: T): T {
   return copy as T;
 }
 
-/**
- * The record after an edit of its copy, with every part that the edit left alone as the object it was before. Changes the
- * copy.
- */
+/** The record after an edit, in which every part that still says the same is the object it was before. Changes `after`. */
 export function shareUnchanged<T>(before: unknown, after: T): T {
+  if (before === after) return after;
   if (!isContainer(before) || !isContainer(after) || Array.isArray(before) !== Array.isArray(after)) return after;
   const copy: Record<string, unknown> = after;
   const keys = Object.keys(copy);

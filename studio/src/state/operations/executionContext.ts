@@ -1,6 +1,7 @@
 /** What a tool operation works with: the open work, its files, and who asked. */
 import type { PloqSnapshot } from '#schema';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
+import type { WorkChange } from '../document/openWork.ts';
 
 /** Files of the open project by their path inside it; the system folder is out of reach. */
 export interface StudioFsBridge {
@@ -37,7 +38,9 @@ export interface StudioExecutionContext {
   /** Empty when the page has no project folder. */
   projectRoot: string;
   getSnapshot: () => PloqSnapshot;
-  /** The only way to change the work. The updater changes a copy in place; when it throws, nothing happened. */
+  /** Makes one of the edits that the mouse makes too. When it throws, nothing happened. */
+  edit: (change: WorkChange, meta: CommitMeta) => void;
+  /** The same for an updater that changes a copy of the whole work in place, which takes long in a large one. */
   commitSnapshotPatch: (updater: (snapshot: PloqSnapshot) => void, meta: CommitMeta) => void;
   getActiveChapterIndex: () => number;
   fs: StudioFsBridge;

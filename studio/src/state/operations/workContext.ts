@@ -26,14 +26,21 @@ export function createStudioExecutionContext(work: OpenWork, options: ExecutionC
   const { onLog, ...given } = options;
   const projectRoot = work.projectRoot ?? '';
   const getSnapshot = () => requireSnapshot(() => work.current);
+  const edit: StudioExecutionContext['edit'] = (change, meta) => {
+    const next = change(getSnapshot());
+    // An operation that sets what is set already leaves no undo step.
+    if (next) work.edit((latest) => shareUnchanged(latest, next), meta);
+  };
   return {
     projectRoot,
     getSnapshot,
-    commitSnapshotPatch: (updater, meta) => {
-      const draft = copyRecord(getSnapshot());
-      updater(draft);
-      work.edit((latest) => shareUnchanged(latest, draft), meta);
-    },
+    edit,
+    commitSnapshotPatch: (updater, meta) =>
+      edit((latest) => {
+        const draft = copyRecord(latest);
+        updater(draft);
+        return draft;
+      }, meta),
     getActiveChapterIndex: () => getView().selectedChapterIndex,
     ...given,
     fs: given.fs ?? createStudioFsBridge(projectRoot),
