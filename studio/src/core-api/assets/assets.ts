@@ -13,7 +13,7 @@ import { suffixOf } from '#studio/state/files/assetFiles.ts';
 import { assertReadableProjectPath, isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
-import { getStageEntityDescriptor } from '#studio/state/stages/descriptors.ts';
+import { extractAssetReferences } from '#studio/state/stages/descriptors.ts';
 import { listProjectFiles } from '../projectTree.ts';
 import { classifyMediaKind, MEDIA_KINDS, type MediaKind } from './mediaKinds.ts';
 
@@ -73,8 +73,7 @@ export function findReferencedAssets(snapshot: PloqSnapshot): { path: string; us
   };
   const recordStage = (stage: UniversalStageData | undefined, place: Place) => {
     for (const entity of stage?.entities ?? []) {
-      const paths = getStageEntityDescriptor(entity.type)?.extractAssetReferences(entity) ?? [];
-      for (const path of paths) record(path, place, `stage.entities.${entity.id}`);
+      for (const path of extractAssetReferences(entity)) record(path, place, `stage.entities.${entity.id}`);
     }
   };
   const { meta, loadingScreen } = snapshot.main;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { StageEntitySchema } from '#schema';
-import { getStageEntityDescriptor } from './descriptors.ts';
+import { extractAssetReferences } from './descriptors.ts';
 
 const sound = (audioAssetId: string) => ({ actionType: 'play_audio', audioAssetId });
 const picture = { visual: { backgroundAssetId: ' a.png ' } };
@@ -13,5 +13,5 @@ test.each([
   [{ type: 'canvas', ...picture }, []],
 ])('the media of %j', (fields, references) => {
   const entity = StageEntitySchema.parse({ id: 'e', ...fields });
-  expect(getStageEntityDescriptor(entity.type)?.extractAssetReferences(entity)).toEqual(references);
+  expect(extractAssetReferences(entity)).toEqual(references);
 });
