@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import { Canvas } from '#studio/canvas-nodes/canvas/index.ts';
+import { Canvas } from '#studio/canvas-nodes/canvas/Canvas.tsx';
 import { CanvasEmptyState } from '#studio/components/CanvasEmptyState.tsx';
 import { ViewportLoading } from '#studio/components/ViewportLoading.tsx';
 import { ConsolePanel } from '#studio/layout/frame/ConsolePanel.tsx';
@@ -103,21 +103,10 @@ function ChapterCanvas({ assetResolverVersion }: { assetResolverVersion: number 
       key={chapterIndex}
       snapshot={chapterSnapshot}
       connectivitySnapshot={snapshot}
-      {...{ chapterIndex, isActive, projectRoot, assetResolverVersion, focusNodeId, focusNodeSeq }}
+      {...{ chapterIndex, editor, isActive, projectRoot, assetResolverVersion, focusNodeId, focusNodeSeq }}
       onSelectNode={selectNode}
       onSelectedNodeIdsChange={setSelectedNodeIds}
       onNodeClick={countNodeClick}
-      onAddNode={editor.handleAddNode}
-      onUpdateNode={editor.handleUpdateNodeData}
-      onDeleteNode={editor.handleDeleteNode}
-      onDeleteNodes={editor.handleDeleteNodes}
-      onUpdateConnections={editor.handleUpdateChapterConnections}
-      onUpdateNodePositions={editor.handleUpdateNodePositions}
-      onCopyNodes={editor.handleCopyNodes}
-      onPasteNodes={editor.handlePasteNodes}
-      onDuplicateNodes={editor.handleDuplicateNodes}
-      onBatchUpdateZoneMusic={editor.handleBatchUpdateZoneMusic}
-      onBatchUpdateGroupName={editor.handleBatchUpdateGroupName}
       onFocusNodeConsumed={clearFocusRequest}
     />
   );

@@ -69,7 +69,7 @@ test('a folder is never drawn with another one’s work, not even while an agent
   const { result, act, open, drawn } = await openStudio();
   await open('/works/rain');
   await act(() => agentTaskActiveStore.set(1));
-  await act(() => result.current.handleAddChapter());
+  await act(() => result.current.addChapter());
   await open('/works/harbour');
   await open(null);
   expect([...new Set(drawn)]).toEqual(['null null', '/works/rain /works/rain', '/works/harbour /works/harbour']);
@@ -82,7 +82,7 @@ test('keys undo and redo a deletion, and the recycle bin follows', async () => {
   const press = (keys: string) => act(() => userEvent.keyboard(`{Control>}${keys}{/Control}`));
   const binned = async () => (await readAllRecycleBinEntries('/works/rain')).length;
 
-  await act(() => result.current.handleDeleteNode('scene-entry'));
+  await act(() => result.current.deleteNode('scene-entry'));
   await press('zy');
   expect([sceneIds(openDocument.current), await binned()]).toEqual([[], 1]);
   await press('z');
@@ -110,6 +110,6 @@ test('in a plain browser the user’s work opens, and a retry stores what has ju
   await act(triggerSaveRetry);
   expect((await listProjects(userId)).map(({ snapshot }) => snapshot.markdown)).toEqual(['drops']);
   expect(getSaveStatus().status).toBe('saved');
-  await act(() => result.current.handleDeleteNode('scene-entry'));
+  await act(() => result.current.deleteNode('scene-entry'));
   expect(files.size).toBe(0);
 });

@@ -57,7 +57,7 @@ export const Canvas = memo(function Canvas(props: CanvasProps) {
 });
 
 function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
-  const { snapshot, isActive = true, view, onAddNode, onUpdateNode } = props;
+  const { snapshot, editor, isActive, view } = props;
   const canvas = useLiveCanvas(props);
   const flow = useSignalStore(canvas.flow);
   const [isReady, setIsReady] = useState(false);
@@ -87,21 +87,20 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const { dragZone, dropZoneRef, dragHandlers } = useCanvasAssetDrop(canvas);
   const { dialogsElement, setZoneMusicTargets, setGroupNameTargets } = useCanvasBatchDialogs(props);
   const onAddBranch = useCanvasAddBranch(canvas);
-  const { onDeleteNode, onDeleteNodes } = props;
   useEffect(() => {
     setCanvasCommandHandlers({
       onAddNode: addNodeInView(canvas),
-      onDeleteNode,
-      onDeleteNodes,
+      onDeleteNode: editor.deleteNode,
+      onDeleteNodes: editor.deleteNodes,
       onAddBranch,
       onBatchZoneMusic: setZoneMusicTargets,
       onBatchGroupName: setGroupNameTargets,
     });
-  }, [canvas, onDeleteNode, onDeleteNodes, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
+  }, [canvas, editor, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
   const onboarding = useCanvasOnboardingGate();
   const controlLabels = useControlLabels();
-  const addScene = useCallback(() => void onAddNode?.('scene'), [onAddNode]);
-  const addInteraction = useCallback(() => void onAddNode?.('interaction'), [onAddNode]);
+  const addScene = useCallback(() => void editor.addNode({ kind: 'scene' }), [editor]);
+  const addInteraction = useCallback(() => void editor.addNode({ kind: 'interaction' }), [editor]);
   useMeasureOnActivation(isActive && flow !== null);
 
   return (
@@ -119,9 +118,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
         {...dragHandlers}
       >
         <AssetDropHintOverlay zone={dragZone} />
-        {isEmpty && (
-          <CanvasChapterEmptyState onAddScene={onAddNode && addScene} onAddInteraction={onAddNode && addInteraction} />
-        )}
+        {isEmpty && <CanvasChapterEmptyState onAddScene={addScene} onAddInteraction={addInteraction} />}
         {!isEmpty && !onboarding.onboardingDismissed && (
           <CanvasOnboarding
             snapshot={snapshot}
@@ -133,7 +130,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
         <CanvasToolbar onFormatLayout={handleFormatLayout} onToggleFinder={toggleFinder} />
         <CanvasQuickFinder canvas={canvas} open={isFinderOpen} onClose={closeFinder} />
         <CanvasCullingScope>
-          <CanvasNodeUpdateContext value={onUpdateNode ?? null}>
+          <CanvasNodeUpdateContext value={editor.updateNodeData}>
             <MapViewContext value={isMapView}>
               <ReactFlow
                 nodes={renderableNodes}
@@ -147,7 +144,6 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 connectionRadius={40}
                 minZoom={MIN_ZOOM}
                 maxZoom={MAX_ZOOM}
-                nodesDraggable={props.onUpdateNodePositions !== undefined}
                 elevateNodesOnSelect={false}
                 selectionMode={SelectionMode.Partial}
                 selectionOnDrag={!isEmpty}
@@ -205,7 +201,7 @@ function keepFromSelectingText(event: MouseEvent): void {
 }
 
 function useBuiltGraph(
-  { snapshot, connectivitySnapshot = null, chapterIndex = 0, assetResolverVersion = 0 }: CanvasProps,
+  { snapshot, connectivitySnapshot, chapterIndex, assetResolverVersion }: CanvasProps,
   handleDeleteEdge: Parameters<typeof buildGraph>[2],
 ) {
   const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);

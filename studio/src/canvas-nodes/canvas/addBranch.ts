@@ -5,11 +5,12 @@ import { isScene } from '#studio/state/edits/connections.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 
 /** Gives an interaction one more exit, with a button for it. */
-export function useCanvasAddBranch({ props }: Pick<LiveCanvas, 'props'>): (interactionId: string) => void {
+export function useCanvasAddBranch(canvas: LiveCanvas): (interactionId: string) => void {
   const [addBranch] = useState(() => (interactionId: string) => {
-    const { snapshot, onUpdateNode } = props();
-    const themeLayout = resolveActiveTheme(snapshot?.main.themes)?.layout;
-    onUpdateNode?.(interactionId, (node) => (isScene(node) ? null : { stage: withNewBranch(node.stage, themeLayout) }));
+    const themeLayout = resolveActiveTheme(canvas.props().snapshot?.main.themes)?.layout;
+    canvas.editor.updateNodeData(interactionId, (node) =>
+      isScene(node) ? null : { stage: withNewBranch(node.stage, themeLayout) },
+    );
   });
   return addBranch;
 }

@@ -4,21 +4,19 @@ import type { CanvasProps } from './props.ts';
 import { GroupNameBatchDialog } from './GroupNameBatchDialog.tsx';
 import { ZoneMusicBatchDialog } from './ZoneMusicBatchDialog.tsx';
 
-type BatchDialogsInput = Pick<CanvasProps, 'snapshot' | 'onBatchUpdateZoneMusic' | 'onBatchUpdateGroupName'>;
-
 /** Change one thing on several nodes at once. Commands open the dialogs by naming the nodes. */
-export function useCanvasBatchDialogs({ snapshot, onBatchUpdateZoneMusic, onBatchUpdateGroupName }: BatchDialogsInput) {
+export function useCanvasBatchDialogs({ snapshot, editor }: Pick<CanvasProps, 'snapshot' | 'editor'>) {
   const [zoneMusicTargets, setZoneMusicTargets] = useState<readonly string[] | null>(null);
   const [groupNameTargets, setGroupNameTargets] = useState<readonly string[] | null>(null);
   const zone = useMemo(() => readZoneMusic(snapshot, zoneMusicTargets), [snapshot, zoneMusicTargets]);
   const group = useMemo(() => readGroupNames(snapshot, groupNameTargets), [snapshot, groupNameTargets]);
 
   const applyZoneMusic = (zoneMusic?: PloqZoneMusic) => {
-    if (zoneMusicTargets) onBatchUpdateZoneMusic?.(zoneMusicTargets, zoneMusic);
+    if (zoneMusicTargets) editor.batchUpdateZoneMusic(zoneMusicTargets, zoneMusic);
     setZoneMusicTargets(null);
   };
   const applyGroupName = (groupName?: string) => {
-    if (groupNameTargets) onBatchUpdateGroupName?.(groupNameTargets, groupName);
+    if (groupNameTargets) editor.batchUpdateGroupName(groupNameTargets, groupName);
     setGroupNameTargets(null);
   };
   const dialogsElement = (

@@ -24,7 +24,8 @@ export function useCanvasConnections(canvas: LiveCanvas) {
   return { connectingHandleType: useSignalStore(connectingHandleType), ...handlers };
 }
 
-function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow' | 'menu' | 'props'>) {
+function createConnections(canvas: LiveCanvas) {
+  const { flow, menu } = canvas;
   /** The kind of handle from which the author is dragging. */
   const connectingHandleType = createSignalStore<'source' | 'target' | null>(null);
   let connectSource: ConnectSource | null = null;
@@ -34,11 +35,13 @@ function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow' | 'men
 
   function commitConnection(connection: PloqConnection): void {
     isConnected = true;
-    props().onUpdateConnections?.((chapter) => ({ connections: replaceVisibleCanvasConnection(chapter, connection) }));
+    canvas.editor.updateChapterConnections((chapter) => ({
+      connections: replaceVisibleCanvasConnection(chapter, connection),
+    }));
   }
 
   const handleDeleteEdge: DeleteConnection = (source, target, sourceHandle) =>
-    props().onUpdateConnections?.((chapter, globalConnections) =>
+    canvas.editor.updateChapterConnections((chapter, globalConnections) =>
       removeVisibleCanvasConnection(chapter, globalConnections, source, target, sourceHandle),
     );
 
@@ -84,7 +87,7 @@ function createConnections({ flow, menu, props }: Pick<LiveCanvas, 'flow' | 'men
     const point = 'clientX' in event ? event : event.changedTouches[0];
     if (!source || isConnected || isCancelled || !point) return;
     const target = dropTargetAt(point, source.nodeId);
-    if (target && props().onUpdateConnections) {
+    if (target) {
       commitConnection({ source: source.nodeId, sourceHandle: source.handleId, target });
     } else {
       menu.set({ x: point.clientX, y: point.clientY, connectSource: source });

@@ -101,7 +101,7 @@ function OpenCanvasMenu({ canvas, menu }: { canvas: LiveCanvas; menu: CanvasMenu
 
 /** What the menu's items and their commands are told. */
 function describe({ flow, props }: LiveCanvas, { x, y, ...about }: CanvasMenu) {
-  const { snapshot, chapterIndex = 0 } = props();
+  const { snapshot, chapterIndex } = props();
   const chapter = getVisibleCanvasChapter(snapshot);
   const node = chapter && about.targetNodeId ? findStoryNode(chapter, about.targetNodeId) : undefined;
   return {

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { Notices } from '#studio/components/notice.tsx';
+import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 import { dropOnCanvas } from './droppedAssets.ts';
 import { createLiveCanvas } from './liveCanvas.ts';
 import type { CanvasProps } from './props.ts';
@@ -18,8 +19,9 @@ test('each file that arrived becomes a scene, and the others are named', async (
     importPaths: vi.fn<(paths: string[], folder: string) => Promise<typeof imported>>().mockResolvedValue(imported),
   };
   vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
-  const onAddNode = vi.fn<NonNullable<CanvasProps['onAddNode']>>();
-  const canvas = createLiveCanvas(() => ({ snapshot: null, projectRoot: '/work', onAddNode }));
+  const addNode = vi.fn<ChapterEditor['addNode']>();
+  const editor = { addNode } as unknown as ChapterEditor;
+  const canvas = createLiveCanvas(() => ({ projectRoot: '/work', editor }) as CanvasProps);
   const screen = await render(<Notices />);
 
   const files = ['rain.png', 'lost.png', 'port.jpg', 'notes.txt'].map((name) => new File([''], name));
@@ -27,7 +29,7 @@ test('each file that arrived becomes a scene, and the others are named', async (
   await dropOnCanvas(canvas, { ...nothing, files }, { x: 0, y: 0 });
 
   expect(project.importPaths).toHaveBeenCalledWith(['/home/rain.png', '/home/lost.png', '/home/port.jpg'], '/work');
-  expect(onAddNode.mock.calls.map(([, , place, fields]) => [place, fields])).toEqual([
+  expect(addNode.mock.calls.map(([{ position, fields }]) => [position, fields])).toEqual([
     [
       { x: 200, y: 200 },
       { coverAssetId: 'rain-2.png', videoAssetName: 'rain-2.png' },

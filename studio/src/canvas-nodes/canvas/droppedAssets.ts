@@ -57,8 +57,8 @@ export async function dropOnCanvas(canvas: LiveCanvas, assets: DroppedAssets, po
   return dropFiles(canvas, assets.files, position);
 }
 
-async function dropCloudAsset({ props }: LiveCanvas, text: string, position: XYPosition): Promise<void> {
-  const { projectRoot, onAddNode, onUpdateNode } = props();
+async function dropCloudAsset(canvas: LiveCanvas, text: string, position: XYPosition): Promise<void> {
+  const { projectRoot, editor } = canvas.props();
   if (!projectRoot)
     return void notify('error', translate('canvas.card.cloud_needs_project', '云素材需要桌面端工程环境'));
   const item = readCloudAsset(text, projectRoot);
@@ -70,12 +70,12 @@ async function dropCloudAsset({ props }: LiveCanvas, text: string, position: XYP
       translate('canvas.drop.only_pictures', '画布只接受视频/图片云素材：{name}', { name: item.label }),
     );
   }
-  const nodeId = onAddNode?.('scene', null, position, { videoAssetName: item.baseName });
+  const nodeId = editor.addNode({ kind: 'scene', position, fields: { videoAssetName: item.baseName } });
   if (!nodeId) return undefined;
   return attachCloudAsset({
     item,
     nodeId,
-    apply: (path) => onUpdateNode?.(nodeId, kind === 'video' ? { videoAssetId: path } : { coverAssetId: path }),
+    apply: (path) => editor.updateNodeData(nodeId, kind === 'video' ? { videoAssetId: path } : { coverAssetId: path }),
   });
 }
 
@@ -84,13 +84,14 @@ async function dropProjectAsset(
   { assetId, name, duration, kind }: DroppedAssets,
   position: XYPosition,
 ): Promise<void> {
-  const { onAddNode } = canvas.props();
+  const { editor } = canvas;
   if (kind === 'video') {
     const totalDuration = duration || (await measureVideo(canvas, assetId));
-    onAddNode?.('scene', null, position, { videoAssetId: assetId, videoAssetName: name, ...lasting(totalDuration) });
+    const fields = { videoAssetId: assetId, videoAssetName: name, ...lasting(totalDuration) };
+    editor.addNode({ kind: 'scene', position, fields });
     notify('success', translate('canvas.drop.made_video', '已生成场景并关联视频: {name}', { name: name || assetId }));
   } else if (kind === 'image') {
-    onAddNode?.('scene', null, position, { coverAssetId: assetId, videoAssetName: name });
+    editor.addNode({ kind: 'scene', position, fields: { coverAssetId: assetId, videoAssetName: name } });
     notify('success', translate('canvas.drop.made_cover', '已生成场景并绑定封面: {name}', { name: name || assetId }));
   }
 }
@@ -103,7 +104,7 @@ function measureVideo({ props }: LiveCanvas, assetId: string): Promise<number> {
 }
 
 async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {
-  const { projectRoot, onAddNode } = canvas.props();
+  const { projectRoot, editor } = canvas.props();
   if (!projectRoot || !isDesktopRuntime()) return;
   const bridge = getProjectBridge();
   const paths = files.map((file) => bridge.getPathForFile(file)).filter(isSceneMedium);
@@ -121,7 +122,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
       const media =
         seconds === undefined ? { coverAssetId: relative } : { videoAssetId: relative, ...lasting(seconds) };
       const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
-      const id = onAddNode?.('scene', null, place, { ...media, videoAssetName }, oneStep);
+      const id = editor.addNode({ kind: 'scene', position: place, fields: { ...media, videoAssetName } }, oneStep);
       if (id && index === 0) showNewNodes(canvas, [id]);
     }
     const count = imported.paths.length - unreadable.length;

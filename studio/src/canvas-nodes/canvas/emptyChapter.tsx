@@ -17,8 +17,8 @@ export function useEmptyChapterCanvas(snapshot: PloqSnapshot | null | undefined,
 }
 
 interface EmptyStateProps {
-  onAddScene?: (() => void) | undefined;
-  onAddInteraction?: (() => void) | undefined;
+  onAddScene: () => void;
+  onAddInteraction: () => void;
 }
 
 export function CanvasChapterEmptyState({ onAddScene, onAddInteraction }: EmptyStateProps) {
@@ -33,16 +33,11 @@ export function CanvasChapterEmptyState({ onAddScene, onAddInteraction }: EmptyS
       <h2 className="text-lg font-semibold">{t('canvas.empty_chapter_title', '这一章还是空白')}</h2>
       <p className="text-muted">{t('canvas.empty_chapter_hint', '双击画布即可新建，也能把素材直接拖进来')}</p>
       <div className="mt-3 flex gap-2">
-        <StudioButton
-          size="compact"
-          className="canvas-chapter-empty__action--primary"
-          disabled={!onAddScene}
-          onClick={onAddScene}
-        >
+        <StudioButton size="compact" className="canvas-chapter-empty__action--primary" onClick={onAddScene}>
           <Clapperboard />
           {t('canvas.empty_chapter_add_scene', '新建场景')}
         </StudioButton>
-        <StudioButton size="compact" disabled={!onAddInteraction} onClick={onAddInteraction}>
+        <StudioButton size="compact" onClick={onAddInteraction}>
           <Split className="rotate-90" />
           {t('canvas.empty_chapter_add_interaction', '新建交互')}
         </StudioButton>

@@ -41,9 +41,9 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
       if (event.shiftKey || event.metaKey || event.ctrlKey) return;
       startTransition(() => {
         const { onSelectNode, onSelectedNodeIdsChange, onNodeClick } = props();
-        onSelectNode?.(toSelectedNode(node));
-        onSelectedNodeIdsChange?.([node.id]);
-        onNodeClick?.();
+        onSelectNode(toSelectedNode(node));
+        onSelectedNodeIdsChange([node.id]);
+        onNodeClick();
       });
     },
 
@@ -68,13 +68,13 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
         return;
       }
       const moved = dragged.length > 0 ? dragged : [node];
-      props().onUpdateNodePositions?.(moved.map(({ id, position }) => ({ id, ...position })));
+      canvas.editor.updateNodePositions(moved.map(({ id, position }) => ({ id, ...position })));
     },
 
     onPaneClick: () =>
       startTransition(() => {
-        props().onSelectNode?.(null);
-        props().onSelectedNodeIdsChange?.([]);
+        props().onSelectNode(null);
+        props().onSelectedNodeIdsChange([]);
       }),
 
     onPaneContextMenu: unlessDragged(menu.onPaneContextMenu),

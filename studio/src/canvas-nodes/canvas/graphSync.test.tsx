@@ -7,6 +7,7 @@ import { editHistory } from '#studio/state/history/index.ts';
 import type { StoryCanvasNode } from '../graph/index.ts';
 import { useCanvasGraphSync } from './graphSync.ts';
 import { createLiveCanvas } from './liveCanvas.ts';
+import type { CanvasProps } from './props.ts';
 
 test('a look at a chapter that nobody has laid out leaves what can be redone', async () => {
   onTestFinished(() => openDocument.close());
@@ -15,8 +16,7 @@ test('a look at a chapter that nobody has laid out leaves what can be redone', a
   work.edit((latest) => ({ ...latest, markdown: 'rain' }));
   editHistory.undo();
 
-  const { handleUpdateNodePositions: onUpdateNodePositions } = chapterEditorOf(work);
-  const canvas = createLiveCanvas(() => ({ snapshot: work.current, onUpdateNodePositions }));
+  const canvas = createLiveCanvas(() => ({ editor: chapterEditorOf(work) }) as CanvasProps);
   const built = { nodes: [{ id: 'a', position: { x: 5, y: 6 }, data: {} } as StoryCanvasNode], edges: [] };
   await renderHook(() => useCanvasGraphSync(canvas, built, () => undefined));
   expect(work.current?.chapters[0]?.scenes[0]?.canvasPosition).toEqual({ x: 5, y: 6 });

@@ -37,11 +37,11 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph, onSele
       return places.filter(({ id }) => unplaced.has(id));
     };
     // As a step of undo it would take away what can be redone, and that by a mere look at a chapter.
-    canvas.props().onUpdateNodePositions?.(placeNew, { skipHistory: true });
+    canvas.editor.updateNodePositions(placeNew, { skipHistory: true });
   }, [canvas, built]);
 
   const [handleFormatLayout] = useState(() => () => {
-    canvas.props().onUpdateNodePositions?.((chapter) => formatLayout(chapter, measuredHeights(canvas.nodes.get())));
+    canvas.editor.updateNodePositions((chapter) => formatLayout(chapter, measuredHeights(canvas.nodes.get())));
   });
   return { handleFormatLayout };
 }

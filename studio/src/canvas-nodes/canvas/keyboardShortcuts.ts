@@ -22,7 +22,7 @@ interface KeyboardShortcutsInput {
 }
 
 export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFind }: KeyboardShortcutsInput): void {
-  const { isActive = true, onSelectedNodeIdsChange: select } = props;
+  const { isActive, onSelectedNodeIdsChange: select } = props;
   const flow = useSignalStore(canvas.flow);
   const hasSelection = useSyncExternalStore(subscribeCanvasSelection, () => getEffectiveCanvasSelectedIds().length > 0);
   const whileActive = (...needed: unknown[]) => ({ enabled: isActive && needed.every(Boolean) });
@@ -33,16 +33,11 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   useShortcut('canvas.zoomReset', () => void flow?.zoomTo(1, { duration: 120 }), whileActive(flow));
   useShortcut('canvas.findNode', onOpenFind, whileActive());
 
-  const canDelete = props.onDeleteNodes || props.onDeleteNode || props.onUpdateConnections;
-  useShortcut(
-    'canvas.deleteSelected',
-    () => editHistory.inOneStep(() => deleteSelected(canvas)),
-    whileActive(canDelete),
-  );
+  useShortcut('canvas.deleteSelected', () => editHistory.inOneStep(() => deleteSelected(canvas)), whileActive());
 
-  const selectCreated = (nodeIds: string[] = []) => {
+  const selectCreated = (nodeIds: string[]) => {
     if (nodeIds.length === 0) return;
-    select?.(nodeIds);
+    select(nodeIds);
     showNewNodes(canvas, nodeIds);
   };
   const withPositions = () => {
@@ -50,28 +45,15 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
     return [ids, positionsOf(canvas, ids)] as const;
   };
   // With nothing selected the key is the page's own.
-  useShortcut(
-    'canvas.copy',
-    () => props.onCopyNodes?.(...withPositions()),
-    whileActive(props.onCopyNodes, hasSelection),
-  );
-  useShortcut('canvas.paste', () => selectCreated(props.onPasteNodes?.()), whileActive(props.onPasteNodes));
-  useShortcut(
-    'canvas.duplicate',
-    () => selectCreated(props.onDuplicateNodes?.(...withPositions())),
-    whileActive(props.onDuplicateNodes),
-  );
-  useShortcut(
-    'canvas.selectAll',
-    () => select?.(canvas.nodes.get().map(({ id }) => id)),
-    whileActive(select, nodeCount > 0),
-  );
+  useShortcut('canvas.copy', () => canvas.editor.copyNodes(...withPositions()), whileActive(hasSelection));
+  useShortcut('canvas.paste', () => selectCreated(canvas.editor.pasteNodes()), whileActive());
+  useShortcut('canvas.duplicate', () => selectCreated(canvas.editor.duplicateNodes(...withPositions())), whileActive());
+  useShortcut('canvas.selectAll', () => select(canvas.nodes.get().map(({ id }) => id)), whileActive(nodeCount > 0));
   useShortcut('canvas.deselect', () => deselect(canvas), whileActive());
 
-  const canMove = whileActive(props.onUpdateNodePositions);
-  useNudges('', NUDGE_STEP, canvas, canMove);
-  useNudges('Large', NUDGE_STEP_LARGE, canvas, canMove);
-  useNudges('Fine', NUDGE_STEP_FINE, canvas, canMove);
+  useNudges('', NUDGE_STEP, canvas, whileActive());
+  useNudges('Large', NUDGE_STEP_LARGE, canvas, whileActive());
+  useNudges('Fine', NUDGE_STEP_FINE, canvas, whileActive());
 }
 
 function useNudges(suffix: string, step: number, canvas: LiveCanvas, options: { enabled: boolean }): void {
@@ -82,10 +64,10 @@ function useNudges(suffix: string, step: number, canvas: LiveCanvas, options: { 
 }
 
 /** Presses add up: each starts where the last one has put the nodes, drawn there or not. */
-function nudge({ props }: LiveCanvas, x: number, y: number): void {
+function nudge({ editor }: LiveCanvas, x: number, y: number): void {
   const selected = new Set(getEffectiveCanvasSelectedIds());
   if (selected.size === 0) return;
-  props().onUpdateNodePositions?.(({ scenes, interactions }) =>
+  editor.updateNodePositions(({ scenes, interactions }) =>
     [...scenes, ...interactions].flatMap(({ id, canvasPosition: at }) =>
       at && selected.has(id) ? [{ id, x: at.x + x, y: at.y + y }] : [],
     ),
@@ -98,8 +80,7 @@ function positionsOf({ nodes }: LiveCanvas, ids: readonly string[]): Map<string,
 }
 
 /** Lines of the selected nodes go with them, and come back with them. */
-function deleteSelected({ edges, props }: LiveCanvas): void {
-  const { onUpdateConnections, onDeleteNodes, onDeleteNode } = props();
+function deleteSelected({ edges, editor }: LiveCanvas): void {
   const nodeIds = getEffectiveCanvasSelectedIds();
   const keyOf = (source: string, target: string, handle: string | undefined) =>
     JSON.stringify([source, target, handle]);
@@ -108,22 +89,20 @@ function deleteSelected({ edges, props }: LiveCanvas): void {
     .filter(({ selected, source, target }) => selected && !nodeIds.includes(source) && !nodeIds.includes(target));
   if (lines.length > 0) {
     const gone = new Set(lines.map(({ source, target, data }) => keyOf(source, target, data?.rawSourceHandle)));
-    onUpdateConnections?.(({ connections }, globalConnections) => {
+    editor.updateChapterConnections(({ connections }, globalConnections) => {
       const [kept, keptGlobal] = [connections, globalConnections].map((list) =>
         list.filter(({ source, target, sourceHandle }) => !gone.has(keyOf(source, target, sourceHandle))),
       );
       return { connections: kept!, globalConnections: keptGlobal! };
     });
   }
-  if (nodeIds.length === 0) return;
-  if (onDeleteNodes) onDeleteNodes(nodeIds);
-  else nodeIds.forEach((id) => onDeleteNode?.(id));
+  if (nodeIds.length > 0) editor.deleteNodes(nodeIds);
 }
 
 function deselect(canvas: LiveCanvas): void {
   const { onSelectNode, onSelectedNodeIdsChange } = canvas.props();
   canvas.menu.set(null);
   deselectEdges(canvas);
-  onSelectNode?.(null);
-  onSelectedNodeIdsChange?.([]);
+  onSelectNode(null);
+  onSelectedNodeIdsChange([]);
 }

@@ -2,6 +2,7 @@ import type { ReactFlowInstance } from '@xyflow/react';
 import { useLayoutEffect, useState } from 'react';
 import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
 import type { ConnectSource } from '#studio/registries/handlers.ts';
+import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import type { CanvasProps } from './props.ts';
 
@@ -29,6 +30,8 @@ export interface LiveCanvas {
   flow: SignalStore<FlowInstance | null>;
   /** What the canvas was last given. */
   props: () => CanvasProps;
+  /** Of the work that is open now: to be read for each edit. */
+  readonly editor: ChapterEditor;
 }
 
 export function createLiveCanvas(props: () => CanvasProps): LiveCanvas {
@@ -38,6 +41,9 @@ export function createLiveCanvas(props: () => CanvasProps): LiveCanvas {
     menu: createSignalStore<CanvasMenu | null>(null),
     flow: createSignalStore<FlowInstance | null>(null),
     props,
+    get editor() {
+      return props().editor;
+    },
   };
 }
 

@@ -4,6 +4,7 @@ import { buildGraph } from '../graph/index.ts';
 import { createLiveCanvas, type FlowInstance } from './liveCanvas.ts';
 import { positionsOf } from './mergeGraph.ts';
 import { followMovedNodes } from './nodesInView.ts';
+import type { CanvasProps } from './props.ts';
 
 test.each([
   ['all are taken out of view', { edge: [5000, 0], middle: [5000, 900] }, { x: -4700, y: -600, zoom: 1 }],
@@ -18,7 +19,7 @@ test.each([
   document.body.append(tabs);
   onTestFinished(() => tabs.remove());
   const setViewport = vi.fn<(viewport: object) => void>();
-  const canvas = createLiveCanvas(() => ({ snapshot: null }));
+  const canvas = createLiveCanvas(() => ({}) as CanvasProps);
   canvas.flow.set({ getViewport: () => ({ x: 0, y: 0, zoom: 1 }), setViewport } as unknown as FlowInstance);
   const at = (x: number, y: number) => ({ canvasPosition: { x, y } });
   const { nodes } = buildGraph(

@@ -11,7 +11,7 @@ const SLIDE_MS = 200;
 export const addNodeInView =
   (canvas: LiveCanvas): CanvasCommandHandlers['onAddNode'] =>
   (kind, connectFrom, position) => {
-    const id = canvas.props().onAddNode?.(kind, connectFrom, position);
+    const id = canvas.editor.addNode({ kind, connectFrom, position });
     if (id) showNewNodes(canvas, [id]);
   };
 

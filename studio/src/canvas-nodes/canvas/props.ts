@@ -1,40 +1,30 @@
 import type { PloqSnapshot } from '#schema';
-import type { SelectedNode } from '#studio/state/view/selection.ts';
 import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
+import type { SelectedNode } from '#studio/state/view/selection.ts';
 
-/** Edits go to the open work, which hands them back as the next snapshot. What is left out can't be done on this canvas. */
 export interface CanvasProps {
   /** Holds the shown chapter alone. */
-  snapshot: PloqSnapshot | null | undefined;
+  snapshot: PloqSnapshot | null;
   /** The whole work: whether a player can come along a connection depends on the chapters before. */
-  connectivitySnapshot?: PloqSnapshot | null;
+  connectivitySnapshot: PloqSnapshot | null;
   /** Of the shown chapter in the work. */
-  chapterIndex?: number;
-  view?: string;
+  chapterIndex: number;
+  /** Of the work. What it changes comes back as the next snapshot. */
+  editor: ChapterEditor;
+  /** "2.5d" tilts the canvas. */
+  view?: '2d' | '2.5d';
   /** Whether the canvas is the tab in front. */
-  isActive?: boolean;
-  projectRoot?: string | null;
+  isActive: boolean;
+  projectRoot: string | null;
   /** Changes when media have to be looked up again. */
-  assetResolverVersion?: number;
+  assetResolverVersion: number;
 
-  onSelectNode?: (node: SelectedNode | null) => void;
-  onSelectedNodeIdsChange?: (nodeIds: readonly string[]) => void;
-  onNodeClick?: () => void;
-
-  onAddNode?: ChapterEditor['handleAddNode'];
-  onUpdateNode?: ChapterEditor['handleUpdateNodeData'];
-  onDeleteNode?: ChapterEditor['handleDeleteNode'];
-  onDeleteNodes?: ChapterEditor['handleDeleteNodes'];
-  onUpdateConnections?: ChapterEditor['handleUpdateChapterConnections'];
-  onUpdateNodePositions?: ChapterEditor['handleUpdateNodePositions'];
-  onCopyNodes?: ChapterEditor['handleCopyNodes'];
-  onPasteNodes?: ChapterEditor['handlePasteNodes'];
-  onDuplicateNodes?: ChapterEditor['handleDuplicateNodes'];
-  onBatchUpdateZoneMusic?: ChapterEditor['handleBatchUpdateZoneMusic'];
-  onBatchUpdateGroupName?: ChapterEditor['handleBatchUpdateGroupName'];
+  onSelectNode: (node: SelectedNode | null) => void;
+  onSelectedNodeIdsChange: (nodeIds: readonly string[]) => void;
+  onNodeClick: () => void;
 
   /** A node to bring into view; a higher number asks again. */
-  focusNodeId?: string | null;
-  focusNodeSeq?: number;
-  onFocusNodeConsumed?: () => void;
+  focusNodeId: string | null;
+  focusNodeSeq: number;
+  onFocusNodeConsumed: () => void;
 }

@@ -54,8 +54,8 @@ export function CanvasQuickFinder({ canvas, open, onClose }: QuickFinderProps) {
     const flow = canvas.flow.get();
     setSearchFocusedNode(canvas, hit?.id ?? null);
     if (!hit || !flow) return;
-    canvas.props().onSelectNode?.(toSelectedNode(hit));
-    canvas.props().onSelectedNodeIdsChange?.([hit.id]);
+    canvas.props().onSelectNode(toSelectedNode(hit));
+    canvas.props().onSelectedNodeIdsChange([hit.id]);
     flyToNearby(flow, hit.position.x + NODE_W / 2, hit.position.y + NODE_H / 2, HIT_ZOOM, 260);
   };
   const step = (by: number) => {

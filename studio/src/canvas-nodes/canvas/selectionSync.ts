@@ -51,8 +51,8 @@ function createSelectionReport({ nodes, props }: Pick<LiveCanvas, 'nodes' | 'pro
     const [first] = selected;
     // The canvas repaints before the inspectors do.
     startTransition(() => {
-      props().onSelectNode?.(first && selected.length === 1 ? toSelectedNode(first) : null);
-      props().onSelectedNodeIdsChange?.(ids);
+      props().onSelectNode(first && selected.length === 1 ? toSelectedNode(first) : null);
+      props().onSelectedNodeIdsChange(ids);
     });
   }
 

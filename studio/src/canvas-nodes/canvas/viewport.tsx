@@ -12,11 +12,11 @@ interface CanvasViewportProps {
   expectedNodeCount: number;
   /** Where the story begins: the first thing that the author sees. */
   findFirstScene: () => string | undefined;
-  focusNodeId?: string | null | undefined;
-  focusNodeSeq?: number | undefined;
+  focusNodeId: string | null;
+  focusNodeSeq: number;
   /** The canvas can be shown. */
   onReady: () => void;
-  onFocusNodeConsumed?: (() => void) | undefined;
+  onFocusNodeConsumed: () => void;
 }
 
 /** Brings the start of the chapter into view once its nodes have been measured, and later whatever node is asked for. */
@@ -64,7 +64,7 @@ export function CanvasViewport({
     // Better in the wrong place than not to be seen.
     onReady();
     refreshCulling();
-    if (isAsked) onFocusNodeConsumed?.();
+    if (isAsked) onFocusNodeConsumed();
     return isMoved ? null : new Error('Blueprint viewport positioning failed');
   });
   useLayoutEffect(() => {

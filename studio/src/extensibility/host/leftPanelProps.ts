@@ -41,12 +41,12 @@ function editsOf(work: OpenWork) {
     onUpdateResources: (resources: PloqResources) => work.edit((latest) => withResources(latest, resources)),
     onDeleteVariableCascade: (name: string) => work.edit((latest) => withoutVariable(latest, name)),
     onDeletePropCascade: (id: string) => work.edit((latest) => withoutProp(latest, id)),
-    onAddChapter: editor.handleAddChapter,
-    onDeleteChapter: editor.handleDeleteChapter,
-    onUpdateChapter: editor.handleUpdateChapterData,
-    onReorderChapter: editor.handleReorderChapters,
-    onUpdateNode: editor.handleUpdateNodeData,
-    onDeleteNode: editor.handleDeleteNode,
+    onAddChapter: editor.addChapter,
+    onDeleteChapter: editor.deleteChapter,
+    onUpdateChapter: editor.updateChapterData,
+    onReorderChapter: editor.reorderChapters,
+    onUpdateNode: editor.updateNodeData,
+    onDeleteNode: editor.deleteNode,
   };
 }
 

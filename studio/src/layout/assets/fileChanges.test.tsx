@@ -68,13 +68,13 @@ test('nothing that comes back names a file as it was called before', async () =>
   let bin = '';
   project.writeTextFile.mockImplementation(async (_, text) => void (bin = text));
   project.readTextFileIfExists.mockImplementation(async () => bin || null);
-  editor.handleUpdateNodeData('s0', { videoAssetId: 'c.mp4' });
-  editor.handleDeleteNodes(['s1']);
+  editor.updateNodeData('s0', { videoAssetId: 'c.mp4' });
+  editor.deleteNodes(['s1']);
   project.movePaths.mockImplementation(async ([path]) => [path!.replace('rain', 'rain/to')]);
   await moveEntries(pool, ['a.mp4', 'b.mp4'], 'to');
   await expect.poll(() => bin).toContain('"to/b.mp4"');
   // Another film may have the old name by now.
-  editor.handleUpdateNodeData('s0', { videoAssetId: 'a.mp4' });
+  editor.updateNodeData('s0', { videoAssetId: 'a.mp4' });
 
   editHistory.undo();
   expect(films()).toEqual(['c.mp4']);
@@ -100,8 +100,8 @@ test('what was deleted or copied follows too, also where a stage takes its film 
     if (path.endsWith('recycle-bin.json')) bin = text;
   });
   project.readTextFileIfExists.mockImplementation(async () => bin || null);
-  editor.handleCopyNodes(['n1'], new Map());
-  editor.handleDeleteNodes(['n1']);
+  editor.copyNodes(['n1'], new Map());
+  editor.deleteNodes(['n1']);
   const size = { w: 1, h: 1, rotation: 0, lockAspectRatio: true };
   setStickerFormatClipboard({ sourceType: 'video', visual: { backgroundAssetId: 'rain.mp4' }, size });
 
@@ -110,6 +110,6 @@ test('what was deleted or copied follows too, also where a stage takes its film 
   const values = [{ defaultValue: 'to/rain.mp4' }, { defaultValue: 'rain.mp4' }];
   await expect.poll(() => JSON.parse(bin)).toMatchObject([{ interactions: [{ stage: { localVariables: values } }] }]);
   expect(getStickerFormatClipboard()!.visual.backgroundAssetId).toBe('to/rain.mp4');
-  editor.handlePasteNodes();
+  editor.pasteNodes();
   expect(pool.work.current!.chapters[0]!.interactions[0]!.stage!.localVariables).toMatchObject(values);
 });

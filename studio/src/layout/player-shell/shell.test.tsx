@@ -130,7 +130,7 @@ test('choosing an escape dialog mounts it too, in one step', async () => {
 
 test('the settings of an official layer switch nothing on, and are what a node starts with', () => {
   open([], []);
-  const { nextSnapshot, nodeUuid } = insertNodeIntoSnapshot(work(), 0, 'interaction')!;
+  const { nextSnapshot, nodeUuid } = insertNodeIntoSnapshot(work(), 0, { kind: 'interaction' })!;
   openDocument.work.edit(() => nextSnapshot);
   const record = (id: string) => work().officialExtensions?.find((other) => other.id === id);
   RuntimeExtensionService.setOfficialViewConfig(

@@ -17,9 +17,9 @@ export function WorkChapters() {
     <StoryChaptersSection
       {...{ chapters, images, selectedChapterIndex }}
       onSelectChapter={showChapter}
-      onAddChapter={editor.handleAddChapter}
-      onDeleteChapter={editor.handleDeleteChapter}
-      onReorderChapter={editor.handleReorderChapters}
+      onAddChapter={editor.addChapter}
+      onDeleteChapter={editor.deleteChapter}
+      onReorderChapter={editor.reorderChapters}
       onAutoExtractCovers={
         projectRoot
           ? (index, onChapterCover) =>
@@ -29,7 +29,7 @@ export function WorkChapters() {
               })
           : undefined
       }
-      onUpdateChapter={editor.handleUpdateChapterData}
+      onUpdateChapter={editor.updateChapterData}
     />
   );
 }

@@ -56,50 +56,50 @@ const undoSteps = () => {
 };
 
 test('edits build on each other and on those of other writers, drawn or not', () => {
-  const first = editor.handleAddNode('scene')!;
+  const first = editor.addNode({ kind: 'scene' })!;
   document.work.edit(() => ({ ...work(), markdown: 'written elsewhere' }));
-  const second = editor.handleAddNode('scene', { nodeId: first })!;
-  editor.handleUpdateNodeData(first, { label: '雨夜' });
+  const second = editor.addNode({ kind: 'scene', connectFrom: { nodeId: first } })!;
+  editor.updateNodeData(first, { label: '雨夜' });
   expect(sceneIds()).toEqual(['scene-entry', first, second]);
   expect([work().markdown, scenes()[1]?.label, selected.node?.id]).toEqual(['written elsewhere', '雨夜', second]);
   expect(work().chapters[0]?.connections).toMatchObject([{ source: first, target: second }]);
 });
 
 test('what depends on the work is worked out on it, not on what is shown', () => {
-  const added = editor.handleAddNode('scene', { nodeId: 'scene-entry' })!;
+  const added = editor.addNode({ kind: 'scene', connectFrom: { nodeId: 'scene-entry' } })!;
   const nudge = () =>
-    editor.handleUpdateNodePositions(({ scenes: [, { id, canvasPosition } = {}] }) =>
+    editor.updateNodePositions(({ scenes: [, { id, canvasPosition } = {}] }) =>
       id && canvasPosition ? [{ id, x: canvasPosition.x + 10, y: canvasPosition.y }] : [],
     );
   const { x } = scenes()[1]!.canvasPosition!;
   [nudge, nudge].forEach((press) => press());
-  editor.handleUpdateNodeData(added, ({ label }) => ({ label: `${label}！` }));
-  editor.handleUpdateNodeData('gone', () => ({ label: 'x' }));
+  editor.updateNodeData(added, ({ label }) => ({ label: `${label}！` }));
+  editor.updateNodeData('gone', () => ({ label: 'x' }));
   expect(scenes()[1]).toMatchObject({ canvasPosition: { x: x + 20 }, label: expect.stringMatching(/！$/) });
 
-  editor.handleUpdateChapterConnections(({ connections }) => ({
+  editor.updateChapterConnections(({ connections }) => ({
     connections: [...connections, { source: added, sourceHandle: '', target: 'scene-entry' }],
   }));
   expect(work().chapters[0]?.connections.map(({ source }) => source)).toEqual(['scene-entry', added]);
 });
 
 test('typing in one node is one undo step', () => {
-  const other = editor.handleAddNode('scene')!;
+  const other = editor.addNode({ kind: 'scene' })!;
   history.clear();
   for (const label of ['a', 'ab', 'abc']) {
-    editor.handleUpdateNodeData('scene-entry', { label });
+    editor.updateNodeData('scene-entry', { label });
     vi.advanceTimersByTime(500);
   }
-  editor.handleUpdateNodeData(other, { label: 'x' });
-  editor.handleUpdateNodePositions([{ id: other, x: 10.5, y: 0 }]);
-  editor.handleUpdateNodePositions([{ id: other, x: 20, y: 0 }]);
+  editor.updateNodeData(other, { label: 'x' });
+  editor.updateNodePositions([{ id: other, x: 10.5, y: 0 }]);
+  editor.updateNodePositions([{ id: other, x: 20, y: 0 }]);
   expect(undoSteps()).toEqual(['移动节点', '修改节点属性', '修改节点属性']);
   expect(scenes()[0]?.label).toBe('开场');
 });
 
 test("the open inspector's copy of its node follows edits from elsewhere", () => {
-  const added = editor.handleAddNode('scene')!;
-  editor.handleUpdateNodeData(added, { fx: {}, label: '雨夜' });
+  const added = editor.addNode({ kind: 'scene' })!;
+  editor.updateNodeData(added, { fx: {}, label: '雨夜' });
   const shown = () => selected.node!.data;
   expect(shown()).toMatchObject({ fx: {}, label: '雨夜' });
   history.undo();
@@ -107,15 +107,15 @@ test("the open inspector's copy of its node follows edits from elsewhere", () =>
   expect(shown()).toMatchObject({ fx: undefined, label: scenes()[1]!.label, videoUrl: '' });
 
   const before = shown();
-  editor.handleUpdateNodeData('scene-entry', { label: 'x' });
+  editor.updateNodeData('scene-entry', { label: 'x' });
   editor.refreshSelectedNode();
   expect(shown()).toBe(before);
 });
 
 test('a deletion is undone and redone together with its record', () => {
-  const added = editor.handleAddNode('scene', { nodeId: 'scene-entry' })!;
+  const added = editor.addNode({ kind: 'scene', connectFrom: { nodeId: 'scene-entry' } })!;
   const before = work().chapters[0]!;
-  editor.handleDeleteNodes(['scene-entry', added]);
+  editor.deleteNodes(['scene-entry', added]);
   expect([sceneIds(), selected.node, history.getState().undoLabel]).toEqual([[], null, '删除节点']);
   history.undo();
   expect(work().chapters[0]).toEqual(before);
@@ -124,9 +124,9 @@ test('a deletion is undone and redone together with its record', () => {
   const ids = [...onNodesDeleted.mock.calls, ...onNodesRestoredViaUndo.mock.calls].map(([, id]) => id);
   expect([ids.length, new Set(ids).size, ids[0]]).toEqual([3, 1, expect.stringMatching(/^del-1000000-\w+$/)]);
 
-  const record = onNodesDeleted.mock.calls[0]![0] as Parameters<typeof editor.handleRestoreDeletedNodes>[0];
-  expect(editor.handleRestoreFromRecycleBin(record, ids[0]!)).toBe(true);
-  expect(editor.handleRestoreFromRecycleBin(record, ids[0]!)).toBe(false);
+  const record = onNodesDeleted.mock.calls[0]![0] as Parameters<typeof editor.restoreDeletedNodes>[0];
+  expect(editor.restoreFromRecycleBin(record, ids[0]!)).toBe(true);
+  expect(editor.restoreFromRecycleBin(record, ids[0]!)).toBe(false);
   expect(onNodesRestoredViaUndo).toHaveBeenCalledTimes(1);
   history.undo();
   expect(sceneIds()).toEqual([]);
@@ -144,8 +144,8 @@ test('a scene takes the length of its video in one step with it, but not that of
   let answerLate: (seconds: number) => void = () => undefined;
   const measureShort = () => new Promise<number>((resolve) => setTimeout(resolve, 8000, 12.34));
   measure.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve))).mockImplementationOnce(measureShort);
-  editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'long' });
-  editor.handleUpdateNodeData('scene-entry', { videoAssetId: 'short' });
+  editor.updateNodeData('scene-entry', { videoAssetId: 'long' });
+  editor.updateNodeData('scene-entry', { videoAssetId: 'short' });
   await vi.advanceTimersByTimeAsync(8000);
   answerLate(99);
   await vi.advanceTimersByTimeAsync(0);
@@ -155,13 +155,13 @@ test('a scene takes the length of its video in one step with it, but not that of
 });
 
 test('the chapter selection stays on its chapter, also for the edits of the same moment', () => {
-  editor.handleAddChapter();
-  editor.handleAddChapter();
-  editor.handleUpdateChapterData(2, { title: '港口' });
+  editor.addChapter();
+  editor.addChapter();
+  editor.updateChapterData(2, { title: '港口' });
   selected = { ...selected, chapterIndex: 2 };
-  editor.handleDeleteChapter(0);
-  editor.handleReorderChapters(1, 0);
-  editor.handleAddNode('scene');
+  editor.deleteChapter(0);
+  editor.reorderChapters(1, 0);
+  editor.addNode({ kind: 'scene' });
   expect(work().chapters.map(({ title, scenes: own }) => [title, own.length])).toEqual([
     ['港口', 1],
     ['新剧集草稿', 0],
@@ -170,7 +170,7 @@ test('the chapter selection stays on its chapter, also for the edits of the same
 
   const render = () => editor.refreshSelectedChapter();
   render();
-  editor.handleReorderChapters(0, 1);
+  editor.reorderChapters(0, 1);
   render();
   history.undo();
   render();
@@ -182,7 +182,7 @@ test('the chapter selection stays on its chapter, also for the edits of the same
 });
 
 test('when another writer deletes the last chapter while it is shown, the one before it is shown', () => {
-  editor.handleAddChapter();
+  editor.addChapter();
   selected.chapterIndex = 1;
   editor.refreshSelectedChapter();
   document.work.edit((latest) => ({ ...latest, chapters: latest.chapters.slice(0, 1) }));
@@ -192,11 +192,11 @@ test('when another writer deletes the last chapter while it is shown, the one be
 
 test('duplicating leaves the clipboard as it was; the inspector shows the copy, which covers no other', () => {
   const positions = new Map([['scene-entry', { x: 0, y: 0 }]]);
-  editor.handleCopyNodes(['scene-entry'], positions);
-  const added = editor.handleAddNode('scene')!;
-  editor.handleDuplicateNodes([added], new Map());
-  editor.handleCopyNodes([], positions);
-  const [pasted] = editor.handlePasteNodes();
+  editor.copyNodes(['scene-entry'], positions);
+  const added = editor.addNode({ kind: 'scene' })!;
+  editor.duplicateNodes([added], new Map());
+  editor.copyNodes([], positions);
+  const [pasted] = editor.pasteNodes();
   expect(scenes().find(({ id }) => id === pasted)).toMatchObject({
     label: '开场 副本',
     canvasPosition: { x: 48, y: 48 },
@@ -204,13 +204,13 @@ test('duplicating leaves the clipboard as it was; the inspector shows the copy, 
   });
   expect(selected.node).toMatchObject({ id: pasted, data: { label: '开场 副本' } });
 
-  const [next] = editor.handlePasteNodes();
+  const [next] = editor.pasteNodes();
   expect(scenes().find(({ id }) => id === next)?.canvasPosition).toEqual({ x: 96, y: 96 });
 });
 
 test('with no work open nothing happens', () => {
   document.close();
-  editor.handleUpdateNodeData('scene-entry', { label: 'x' });
-  editor.handleDeleteNodes(['scene-entry']);
-  expect([editor.handleAddNode('scene'), editor.handlePasteNodes(), document.current]).toEqual([undefined, [], null]);
+  editor.updateNodeData('scene-entry', { label: 'x' });
+  editor.deleteNodes(['scene-entry']);
+  expect([editor.addNode({ kind: 'scene' }), editor.pasteNodes(), document.current]).toEqual([undefined, [], null]);
 });

@@ -32,6 +32,7 @@ import {
   type DeletedNodesRecord,
   insertNodeIntoSnapshot,
   type NodeFields,
+  type NodeRequest,
   removeNodesFromSnapshot,
   restoreDeletedNodesIntoSnapshot,
   updateChapterConnectionsInSnapshot,
@@ -75,7 +76,6 @@ export type ConnectionsEdit = (
 ) => { connections: PloqConnection[]; globalConnections?: PloqConnection[] };
 
 type Positions = Parameters<typeof extractClipboard>[2];
-type Insertion = Parameters<typeof insertNodeIntoSnapshot>;
 
 const PASTE_STEP = { x: 48, y: 48 };
 
@@ -94,7 +94,7 @@ export class ChapterEditor {
 
   // Nodes
 
-  handleUpdateNodeData = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta): void => {
+  updateNodeData = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta): void => {
     const work = this.#work;
     const fields = work && resolveFields(work, nodeId, change);
     if (!fields) return;
@@ -131,19 +131,13 @@ export class ChapterEditor {
     const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
     // One step with the choice of the video, however long the measuring took.
     const meta = { coalesceWindowMs: Infinity };
-    this.handleUpdateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
+    this.updateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
   }
 
-  handleAddNode = (
-    kind: Insertion[2],
-    connectFrom?: Insertion[3],
-    position?: Insertion[4],
-    initialFields?: Insertion[5],
-    meta?: DocumentEditMeta,
-  ): string | undefined => {
+  /** Answers its id. */
+  addNode = (request: NodeRequest, meta?: DocumentEditMeta): string | undefined => {
     const work = this.#work;
-    const insertion =
-      work && insertNodeIntoSnapshot(work, this.#chapterIndex, kind, connectFrom, position, initialFields);
+    const insertion = work && insertNodeIntoSnapshot(work, this.#chapterIndex, request);
     if (!insertion) return undefined;
     const { nextSnapshot, nodeUuid, nodePos, newScene, newInteraction } = insertion;
     this.#write(nextSnapshot, { description: '创建节点', ...meta });
@@ -154,7 +148,7 @@ export class ChapterEditor {
     return nodeUuid;
   };
 
-  handleUpdateChapterConnections = (edit: ConnectionsEdit): void => {
+  updateChapterConnections = (edit: ConnectionsEdit): void => {
     const work = this.#work;
     const chapter = work?.chapters[this.#chapterIndex];
     if (!chapter) return;
@@ -171,7 +165,7 @@ export class ChapterEditor {
     }));
   };
 
-  handleUpdateNodePositions = (updates: NodePositionUpdates, meta?: DocumentEditMeta): void => {
+  updateNodePositions = (updates: NodePositionUpdates, meta?: DocumentEditMeta): void => {
     const resolve = ({ chapters }: PloqSnapshot) => {
       if (typeof updates !== 'function') return updates;
       const chapter = chapters[this.#chapterIndex];
@@ -184,11 +178,11 @@ export class ChapterEditor {
     });
   };
 
-  handleClearNodePositions = (): void => {
+  clearNodePositions = (): void => {
     this.#edit((work) => clearNodePositionsInSnapshot(work, this.#chapterIndex), { description: '重置节点坐标' });
   };
 
-  handleBatchUpdateZoneMusic = (
+  batchUpdateZoneMusic = (
     nodeIds: readonly string[],
     zoneMusic?: Parameters<typeof batchUpdateZoneMusicInSnapshot>[2],
   ): void => {
@@ -198,7 +192,7 @@ export class ChapterEditor {
     if (isDone) this.#updateSelection(nodeIds, (data) => withField(data, 'zoneMusic', zoneMusic && { ...zoneMusic }));
   };
 
-  handleBatchUpdateGroupName = (nodeIds: readonly string[], groupName?: string): void => {
+  batchUpdateGroupName = (nodeIds: readonly string[], groupName?: string): void => {
     const name = groupName?.trim() || undefined;
     const isDone = this.#edit((work) => batchUpdateGroupNameInSnapshot(work, nodeIds, name), {
       description: '设置打包分组',
@@ -208,14 +202,14 @@ export class ChapterEditor {
 
   // Copies
 
-  handleCopyNodes = (nodeIds: readonly string[], positions: Positions): void => {
+  copyNodes = (nodeIds: readonly string[], positions: Positions): void => {
     const { clipboard } = this.#input;
     clipboard.nodes = this.#copy(nodeIds, positions) ?? clipboard.nodes;
   };
 
-  handlePasteNodes = (): string[] => this.#paste(this.#input.clipboard.nodes);
+  pasteNodes = (): string[] => this.#paste(this.#input.clipboard.nodes);
 
-  handleDuplicateNodes = (nodeIds: readonly string[], positions: Positions): string[] =>
+  duplicateNodes = (nodeIds: readonly string[], positions: Positions): string[] =>
     this.#paste(this.#copy(nodeIds, positions));
 
   #copy(nodeIds: readonly string[], positions: Positions): NodeClipboardPayload | null {
@@ -249,10 +243,10 @@ export class ChapterEditor {
 
   // Deleting and bringing back
 
-  handleDeleteNode = (nodeId: string): void => this.handleDeleteNodes([nodeId]);
+  deleteNode = (nodeId: string): void => this.deleteNodes([nodeId]);
 
   /** One undo step, which shares its id with the record in the recycle bin. */
-  handleDeleteNodes = (nodeIds: readonly string[]): void => {
+  deleteNodes = (nodeIds: readonly string[]): void => {
     const work = this.#work;
     const chapterIndex = this.#chapterIndex;
     const record = work && buildDeletedNodesSnapshot(work, chapterIndex, new Set(nodeIds));
@@ -266,7 +260,7 @@ export class ChapterEditor {
       label: '删除节点',
       operationId,
       undo: () => {
-        if (this.handleRestoreDeletedNodes(latest())) this.#input.onNodesRestoredViaUndo?.(record, operationId);
+        if (this.restoreDeletedNodes(latest())) this.#input.onNodesRestoredViaUndo?.(record, operationId);
       },
       redo: () => void this.#removeNodes(latest(), operationId),
     });
@@ -284,7 +278,7 @@ export class ChapterEditor {
     return isDone;
   }
 
-  handleRestoreDeletedNodes = (record: DeletedNodesRecord): boolean => {
+  restoreDeletedNodes = (record: DeletedNodesRecord): boolean => {
     const restored = this.#work && restoreDeletedNodesIntoSnapshot(this.#work, record);
     if (!restored) return false;
     this.#write(restored.nextSnapshot, { description: '恢复删除节点' });
@@ -298,10 +292,10 @@ export class ChapterEditor {
   };
 
   /** When that is undone, the nodes go back into the recycle bin. Their deletion can be neither undone nor redone. */
-  handleRestoreFromRecycleBin = (record: DeletedNodesRecord, operationId: string): boolean => {
+  restoreFromRecycleBin = (record: DeletedNodesRecord, operationId: string): boolean => {
     let isRestored = false;
     this.#history.inOneStep(() => {
-      isRestored = this.handleRestoreDeletedNodes(record);
+      isRestored = this.restoreDeletedNodes(record);
       if (!isRestored) return;
       this.#history.push({
         label: '恢复删除节点',
@@ -315,22 +309,22 @@ export class ChapterEditor {
 
   // Chapters
 
-  handleAddChapter = (): void => {
+  addChapter = (): void => {
     this.#edit(addChapterToSnapshot, { description: '新增章节' });
   };
 
-  handleDeleteChapter = (index: number): void => {
+  deleteChapter = (index: number): void => {
     const next = resolveChapterIndexAfterDelete(this.#chapterIndex, index);
     if (!this.#edit((work) => deleteChapterFromSnapshot(work, index), { description: '删除章节' })) return;
     this.#input.setSelectedChapterIndex(next);
     this.#input.setSelectedNode(null);
   };
 
-  handleUpdateChapterData = (index: number, fields: Parameters<typeof updateChapterDataInSnapshot>[2]): void => {
+  updateChapterData = (index: number, fields: Parameters<typeof updateChapterDataInSnapshot>[2]): void => {
     this.#edit((work) => updateChapterDataInSnapshot(work, index, fields), { description: '修改章节信息' });
   };
 
-  handleReorderChapters = (draggedIndex: number, hoveredIndex: number): void => {
+  reorderChapters = (draggedIndex: number, hoveredIndex: number): void => {
     const next = resolveChapterIndexAfterReorder(this.#chapterIndex, draggedIndex, hoveredIndex);
     const isDone = this.#edit((work) => reorderChaptersInSnapshot(work, draggedIndex, hoveredIndex), {
       description: '调整章节顺序',

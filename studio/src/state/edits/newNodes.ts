@@ -32,8 +32,8 @@ export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPositi
 interface NewNode {
   chapter: PloqChapter;
   nodeUuid: string;
-  nodePos?: PloqCanvasPosition | null;
-  initialFields?: InitialNodeFields | null;
+  nodePos?: PloqCanvasPosition;
+  initialFields?: InitialNodeFields | undefined;
 }
 
 const DEFAULT_SECONDS = 15;
@@ -98,6 +98,14 @@ export function buildNewInteractionNode({
   return { ...interaction, ...(withValues({ ...initialFields, label }) as Partial<PloqInteraction>) };
 }
 
+export interface NodeRequest {
+  kind: 'scene' | 'interaction';
+  /** The exit that the node continues. */
+  connectFrom?: { nodeId: string; handleId?: string | null } | undefined;
+  position?: PloqCanvasPosition | undefined;
+  fields?: InitialNodeFields | undefined;
+}
+
 export interface NodeInsertion {
   nextSnapshot: PloqSnapshot;
   nodeUuid: string;
@@ -109,17 +117,14 @@ export interface NodeInsertion {
 export function insertNodeIntoSnapshot(
   snapshot: PloqSnapshot,
   chapterIndex: number,
-  kind: 'scene' | 'interaction',
-  connectFrom?: { nodeId: string; handleId?: string | null } | null,
-  wantedPosition?: PloqCanvasPosition | null,
-  initialFields?: InitialNodeFields | null,
+  { kind, connectFrom, position, fields: initialFields }: NodeRequest,
 ): NodeInsertion | null {
   const chapter = snapshot.chapters[chapterIndex];
   if (!chapter) return null;
   // While a video was being imported for the new node, the one before it may have been deleted.
   const mount = connectFrom && findStoryNode(chapter, connectFrom.nodeId) ? connectFrom : undefined;
   const nodeUuid = makeIdFactory(allNodeIds(snapshot))(kind === 'scene' ? 'sc' : 'nt');
-  const nodePos = placeCreatedNode(chapter, mount?.nodeId, wantedPosition ?? undefined, {
+  const nodePos = placeCreatedNode(chapter, mount?.nodeId, position, {
     handleId: mount?.handleId ?? undefined,
     size:
       kind === 'scene'

@@ -90,19 +90,26 @@ test('a new node continues the exit that it comes from', () => {
   const interactions = [choice('c', ['abc'])];
   const scenes = [scene('a', [5], { number: '1.9', endingType: 'victory' })];
   const work = story({ scenes, interactions, connections: ['c abc a'] });
-  const first = insertNodeIntoSnapshot(work, 0, 'scene', { nodeId: 'a' }, null, { videoAssetId: 'clips/a.b.mp4' })!;
+  const first = insertNodeIntoSnapshot(work, 0, {
+    kind: 'scene',
+    connectFrom: { nodeId: 'a' },
+    fields: { videoAssetId: 'clips/a.b.mp4' },
+  })!;
   expect(first.newScene).toMatchObject({ number: '2.0', label: 'a.b', slugline: 'a.b', canvasPosition: first.nodePos });
-  const second = insertNodeIntoSnapshot(first.nextSnapshot, 0, 'interaction', { nodeId: 'a' })!;
-  const third = insertNodeIntoSnapshot(second.nextSnapshot, 0, 'scene', { nodeId: 'c', handleId: 'option-abc' })!;
+  const second = insertNodeIntoSnapshot(first.nextSnapshot, 0, { kind: 'interaction', connectFrom: { nodeId: 'a' } })!;
+  const third = insertNodeIntoSnapshot(second.nextSnapshot, 0, {
+    kind: 'scene',
+    connectFrom: { nodeId: 'c', handleId: 'option-abc' },
+  })!;
   expect(linesOf(third.nextSnapshot)).toEqual([`a h-default-a ${second.nodeUuid}`, `c option-abc ${third.nodeUuid}`]);
   expect(third.nextSnapshot.chapters[0]!.scenes[0]?.endingType).toBe('failure');
   expect(second.newInteraction?.stage).toMatchObject({
     outputs: [{ name: '分支 1' }],
     entities: [{ triggerBinding: { outputId: second.newInteraction?.stage?.outputs[0]?.id } }],
   });
-  const unconnected = insertNodeIntoSnapshot(work, 0, 'scene', { nodeId: 'deleted meanwhile' })!;
+  const unconnected = insertNodeIntoSnapshot(work, 0, { kind: 'scene', connectFrom: { nodeId: 'deleted meanwhile' } })!;
   expect(linesOf(unconnected.nextSnapshot)).toEqual(['c abc a']);
-  expect(insertNodeIntoSnapshot(work, 1, 'scene')).toBeNull();
+  expect(insertNodeIntoSnapshot(work, 1, { kind: 'scene' })).toBeNull();
 });
 
 test.each<[InitialNodeFields, object]>([
@@ -121,7 +128,7 @@ test.each<[InitialNodeFields, object]>([
     { label: 'clip.final', videoAssetId: 'clips/x.mp4' },
   ],
 ])('a first scene made with %j', (fields, expected) => {
-  const { newScene, nodeUuid } = insertNodeIntoSnapshot(story({}), 0, 'scene', null, null, fields)!;
+  const { newScene, nodeUuid } = insertNodeIntoSnapshot(story({}), 0, { kind: 'scene', fields })!;
   expect(newScene).toMatchObject(expected);
   const end = { id: `h-default-${nodeUuid}`, timestamp: newScene?.totalDuration, label: '场景完播' };
   expect(newScene?.handles).toMatchObject([end]);

@@ -63,7 +63,7 @@ export function keepSelectionInStep(): () => void {
 }
 
 export const restoreRecycleBinEntry = (work: OpenWork, entry: RecycleBinEntry): boolean =>
-  chapterEditorOf(work).handleRestoreFromRecycleBin(entry, entry.id);
+  chapterEditorOf(work).restoreFromRecycleBin(entry, entry.id);
 
 const inBackground = (task: Promise<unknown>) =>
   void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));

@@ -38,8 +38,8 @@ export function NodeInspectorPanel() {
       defaultScreenOrientation={snapshot?.main.meta.screenOrientation}
       baseTheme={resolveActiveTheme(themes, 'interaction')}
       baseEndingTheme={resolveActiveTheme(themes, 'ending')?.ending}
-      onUpdateNode={editor.handleUpdateNodeData}
-      onDeleteNode={editor.handleDeleteNode}
+      onUpdateNode={editor.updateNodeData}
+      onDeleteNode={editor.deleteNode}
       onJumpToThemes={jumpToThemes}
     />
   );

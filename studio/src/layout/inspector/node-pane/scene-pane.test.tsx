@@ -51,7 +51,7 @@ async function openScenes(...fields: Partial<PloqScene>[]): Promise<string[]> {
     { id: 'broken', name: 'broken', url: 'data:video/webm;base64,AAAA' },
   ];
   openDocument.open(work, null);
-  const ids = fields.map((initial) => editor().handleAddNode('scene', undefined, undefined, initial)!);
+  const ids = fields.map((initial) => editor().addNode({ kind: 'scene', fields: initial })!);
   await expect.element(page.getByTitle('编辑节点名称')).toHaveValue(scenes().at(-1)!.label);
   editHistory.clear();
   return ids;
@@ -60,7 +60,7 @@ async function openScenes(...fields: Partial<PloqScene>[]): Promise<string[]> {
 test('what is typed goes to the node it was typed for, beside what others change there', async () => {
   const [first, second] = await openScenes({ label: '灯塔' }, { label: '风暴' });
   await page.getByTitle('编辑节点名称').fill('风暴之夜');
-  editor().handleUpdateNodeData(second!, { summary: '由助手写下' });
+  editor().updateNodeData(second!, { summary: '由助手写下' });
   selectNode({ id: first!, kind: 'scene', position: { x: 0, y: 0 }, data: { ...scenes()[1] } });
   await expect.element(page.getByTitle('编辑节点名称')).toHaveValue('灯塔');
   expect(scenes()[1]).toMatchObject({ label: '灯塔' });
@@ -86,7 +86,7 @@ test('a scene lasts as long as its video, or as the author says when that has no
   expect(scenes()[1]).toMatchObject({ totalDuration: 2 });
   await expect.element(page.getByRole('spinbutton', { name: '场景时长' })).not.toBeInTheDocument();
 
-  editor().handleUpdateNodeData(id!, { videoAssetId: 'broken' });
+  editor().updateNodeData(id!, { videoAssetId: 'broken' });
   await expect.element(page.getByText('未能读取视频时长，可手动填写')).toBeVisible();
   await page.getByRole('spinbutton', { name: '场景时长' }).fill('0');
   await userEvent.keyboard('{Enter}');
@@ -111,7 +111,7 @@ test('an ending is chosen and drawn by the scene itself, and lasts until the sto
 
   await button('好结局').click();
   const connections = [{ source: id!, sourceHandle: '', target: scenes()[0]!.id }];
-  editor().handleUpdateChapterConnections(() => ({ connections }));
+  editor().updateChapterConnections(() => ({ connections }));
   await expect.element(button('自定义本场景排版')).not.toBeInTheDocument();
 });
 

@@ -26,6 +26,6 @@ export async function inspectNewInteraction(work: PloqSnapshot): Promise<void> {
     </DialogProvider>,
   );
   openDocument.open(work, null);
-  chapterEditorOf(openDocument.work).handleAddNode('interaction');
+  chapterEditorOf(openDocument.work).addNode({ kind: 'interaction' });
   await expect.element(screen.getByText('1. 分支 1')).toBeVisible();
 }
