@@ -78,7 +78,16 @@ export function updateNode(params: NodeUpdate, context: StudioExecutionContext) 
     description: `修改节点 ${node.id} 属性`,
     chapterUnitId: found.chapter.unitId,
   });
-  return { nodeId: node.id, changedFields: Object.keys(given) };
+  const leadsOn = found.chapter.connections.some(({ source }) => source === node.id);
+  const isRefused = (name: string) => name === 'endingType' && endingType === 'victory' && leadsOn;
+  const names = Object.keys(given);
+  return {
+    nodeId: node.id,
+    changedFields: names.filter((name) => !isRefused(name)),
+    ...(names.some(isRefused) && {
+      warnings: [`场景 ${node.id} 之后还有剧情，不能设为 victory，endingType 仍为 failure`],
+    }),
+  };
 }
 
 export function deleteNodes(

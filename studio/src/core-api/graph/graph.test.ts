@@ -83,7 +83,12 @@ test('a branch is built in one step from loosely named fields', async () => {
     mergeConnections: [{ source: '进屋', target: '天亮' }],
   });
   expect(routes(work())).toEqual(['开场>门口', '抉择>离开', '抉择>进屋', '进屋>天亮', '门口>抉择']);
-  expect(work().chapters[0]!.scenes[0]?.endingType).toBe('failure');
+  const [opening] = work().chapters[0]!.scenes;
+  expect(opening?.endingType).toBe('failure');
+  expect(await call('graph.updateNode', { nodeId: opening?.id, label: '开场', endingType: 'victory' })).toMatchObject({
+    changedFields: ['label'],
+    warnings: [expect.stringContaining('仍为 failure')],
+  });
   expect(work().chapters[0]!.scenes.slice(2)).toMatchObject([
     at(1080, -110),
     { ...at(1080, 110), endingType: 'victory' },
