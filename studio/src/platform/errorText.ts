@@ -38,5 +38,5 @@ export function errorText(error: unknown): string {
   // Authors know their work's folder, not the system folder in it.
   const path = file?.replace(/[\\/]\.HV([\\/].*)?$/, '');
   const label = translate(failure);
-  return path ? translate('common.labelled', '', { label, value: path }) : label;
+  return path ? translate('common.labelled', '{label}：{value}', { label, value: path }) : label;
 }

@@ -32,7 +32,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     id: WORK_SCREENS_PANEL_ID,
     order: 1,
     icon: <Clapperboard size={18} aria-hidden />,
-    getLabel: (t) => t('left_sidebar.work_screens.title', '加载与结局'),
+    getLabel: (t) => t('left_sidebar.work_screens.title', '开始与结局'),
     render: () => (
       <Suspense>
         <WorkScreensPane />

@@ -100,7 +100,7 @@ export async function importFilesIntoProject(
       else if (path) errors.push(translate('agent.attach.outside', '{name}无法解析工程内路径', { name }));
       else errors.push(translate('agent.attach.failed', '{name}导入失败', { name }));
     } catch (error) {
-      errors.push(translate('common.labelled', '', { label: name, value: errorText(error) }));
+      errors.push(translate('common.labelled', '{label}：{value}', { label: name, value: errorText(error) }));
     }
   }
   return { mentions, errors };

@@ -89,7 +89,9 @@ async function cachedAgentImage({ source, path }: Slot, budget: number): Promise
   const cached = getLruEntry(encodeCache, key);
   if (cached) return cached;
   const url = await encodeAgentImage(bytes, budget).catch((error: unknown) => {
-    throw path ? new Error(translate('common.labelled', '', { label: path, value: errorText(error) })) : error;
+    throw path
+      ? new Error(translate('common.labelled', '{label}：{value}', { label: path, value: errorText(error) }))
+      : error;
   });
   const sent = decodeAgentImage(url);
   const encoded = { ref: await sha256Hex(sent), url, bytes: sent.length };

@@ -56,7 +56,7 @@ export const createServerLlmAdapter = (options: LlmOptions): LlmAdapter => ({
       const { status, text } = failure;
       const label = translate('agent.service.refused', 'Agent 服务返回 {status}', { status });
       const value = text.slice(0, 200);
-      throw refusalOf(failure, value ? translate('common.labelled', '', { label, value }) : label);
+      throw refusalOf(failure, value ? translate('common.labelled', '{label}：{value}', { label, value }) : label);
     }
     for (const ref of refs) uploadedRefs.add(ref);
     if (!response.body) throw new Error(translate('agent.service.empty', 'Agent 服务未返回流'));

@@ -53,7 +53,10 @@ export async function templateRequest<Layout extends z.ZodType>(
   });
   const answer: unknown = await response.json().catch((cause: unknown) => {
     // The parser's own message quotes a gateway's page, which tells an author nothing.
-    throw new SyntaxError(translate('common.not_json', '', { status: response.status }), { cause });
+    throw new SyntaxError(
+      translate('common.not_json', '服务端返回的不是 JSON（HTTP {status}）', { status: response.status }),
+      { cause },
+    );
   });
   if (refuses(response, answer)) throw refusalOf(response, answer);
   const { data, error } = layout.safeParse(answer);

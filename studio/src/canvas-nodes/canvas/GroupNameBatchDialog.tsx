@@ -51,7 +51,7 @@ export function GroupNameBatchDialog({
       }
     >
       <p className="hv-note">
-        {t('canvas.group_name.hint', '设置相同分组名称的节点，在星路图中将自动聚合为入口代表场景展示，进出连线归一。')}
+        {t('canvas.group_name.hint', '设置相同分组名称的节点，在星路图中将自动聚合为入口代表场景 展示，进出连线归一。')}
       </p>
       <input
         autoFocus

@@ -83,7 +83,7 @@ export function ZoneMusicBatchDialog({
         {t('canvas.zone_music_dialog.section', '区域音乐配置（{count} 个节点）', { count: targetCount })}
       </h3>
       <div className="flex max-h-[420px] flex-col gap-2 overflow-auto">
-        <Row label={t('inspector.zoneMusic.audio_label', '区域音乐')}>
+        <Row label={t('inspector.zoneMusic.audio_label', '音频资源')}>
           <VideoAssetPicker
             kind="audios"
             root={(resources ?? createEmptyPloqResources()).audios}

@@ -15,10 +15,7 @@ export function CanvasToolbar({ onFormatLayout, onToggleFinder }: CanvasToolbarP
   const confirmFormat = () =>
     dialogRegistry.open('builtin.dialog.confirm', {
       title: t('canvas.format_confirm_title', '格式化蓝图布局'),
-      message: t(
-        'canvas.format_confirm_message',
-        '将按故事线排版规则（列＝步数、主线与父同行、分支撞了就换行）重新对齐当前画布的所有节点。',
-      ),
+      message: t('canvas.format_confirm_message', '将根据有向时间轴与剧情走向自动重新对齐当前蓝图中的所有节点。'),
       detail: t('canvas.format_confirm_detail', '此操作将覆盖您手动拖动调整的节点排版位置，是否确认继续？'),
       confirmLabel: t('canvas.format_confirm_btn', '确认格式化'),
       cancelLabel: t('canvas.format_cancel_btn', '取消'),

@@ -26,7 +26,13 @@ function useNodeVideoUpload(nodeId: string) {
     if (!file || !projectRoot || !updateNode) return;
     if (!matchesKindExtension(file.name, 'videos')) {
       const types = KIND_EXTENSIONS.videos!.join(', ');
-      return notify('error', translate('canvas.card.unsupported_video', '', { name: file.name, types }));
+      return notify(
+        'error',
+        translate('canvas.card.unsupported_video', '不支持「{name}」的格式，请选择 {types} 文件', {
+          name: file.name,
+          types,
+        }),
+      );
     }
     const path = pathOnDisk(file);
     if (!path) return notifyImportFailure(file.name);

@@ -37,7 +37,7 @@ export function ExtensionDetailDialog({ readmeContent, isBuiltin, previewOnly, .
   const [badge, note] = isBuiltin
     ? [
         t('extensions.builtin.badge', '系统内置'),
-        t('left_sidebar.extensions.builtin_tip', '系统内置标准扩展，随引擎常驻就绪'),
+        t('left_sidebar.extensions.builtin_tip', '官方内置扩展随引擎常驻就绪；社区收编的内置扩展随播放器发版更新'),
       ]
     : [
         t('extensions.market.preview', '商城预览'),

@@ -68,7 +68,14 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
 function withinPatience(running: Promise<void>): Promise<void> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(
-      () => reject(new Error(translate('left_sidebar.extensions.activation_hangs', '', { seconds: PATIENCE_SECONDS }))),
+      () =>
+        reject(
+          new Error(
+            translate('left_sidebar.extensions.activation_hangs', 'activate(host) {seconds} 秒后仍未返回', {
+              seconds: PATIENCE_SECONDS,
+            }),
+          ),
+        ),
       PATIENCE_SECONDS * 1000,
     );
     void running.then(resolve).finally(() => clearTimeout(timer));

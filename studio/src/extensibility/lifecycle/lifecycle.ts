@@ -165,7 +165,14 @@ export const reloadAllEnabledDevExtensions = (
 
 /** Its row is gone from the list, so nothing else would tell the author of a slip. */
 const tellUnreadable = (path: string): void =>
-  pushLog('error', translate('extensions.log.manifest_unreadable', '', { path }));
+  pushLog(
+    'error',
+    translate(
+      'extensions.log.manifest_unreadable',
+      '[扩展] 没有加载 extensions-dev/{path}：清单必须是合法的 JSON，并写有 id',
+      { path },
+    ),
+  );
 
 function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: StillCurrent): Promise<void> {
   return inCompileOrder(projectRoot, async () => {
@@ -177,7 +184,14 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
       const { id, name } = item.manifest;
       rememberExtensionName(id, name);
       if (run === activateExtension && !item.enabled && !hasRuntimeManifest(item.manifest)) {
-        pushLog('info', translate('left_sidebar.extensions.not_run', '', { name: extensionDisplayName(id) }));
+        pushLog(
+          'info',
+          translate(
+            'left_sidebar.extensions.not_run',
+            '[扩展] 作品内的编辑器扩展「{name}」未运行：在扩展面板勾选「启用」后才会运行',
+            { name: extensionDisplayName(id) },
+          ),
+        );
       }
       // A copy of an installed extension's sources would be compiled over each of its upgrades.
       const isCopy =

@@ -146,7 +146,10 @@ export function BuildTranscodeHelp() {
   return (
     <InspectorHelpPopover
       label={t('packaging.transcode.helpLabel', '转码档位帮助')}
-      text={t('packaging.transcode.hintBody')}
+      text={t(
+        'packaging.transcode.hintBody',
+        '优先保留画面细节，选择「质量优先」；更注重包体大小与网络加载，选择「目标码率」。\n分辨率和码率越高，通常画面越清晰，文件也越大。需要精细调整时，可选择「自定义」。\nAndroid 与网页发布均可使用这些档位。同一作品使用相同设置再次打包时，可复用已处理的素材，缩短等待时间。',
+      )}
     />
   );
 }

@@ -42,7 +42,11 @@ export function PackagingProgressPanel({ steps, run, hasLogHeader = true }: Pack
         </header>
         <ProgressBar percent={percent} tone={status === 'done' ? 'ok' : status === 'error' ? 'err' : 'busy'} />
         <p>{detail}</p>
-        {run.buildsLauncher && <p className="packaging-wait">{t('packaging.dialog.first_build')}</p>}
+        {run.buildsLauncher && (
+          <p className="packaging-wait">
+            {t('packaging.dialog.first_build', '首次导出时要先构建启动程序，可能需要一两分钟；以后的导出不必再等。')}
+          </p>
+        )}
       </div>
       <Log entries={logs} hasHeader={hasLogHeader} />
     </>
@@ -62,7 +66,7 @@ const Log = memo(function Log({ entries, hasHeader }: { entries: PackagingLogEnt
         <span>{t('packaging.dialog.log_count', '{count} 条', { count: entries.length })}</span>
       </header>
       <div ref={lines} role="log">
-        {entries.length === 0 && <em>{t('packaging.dialog.log_waiting')}</em>}
+        {entries.length === 0 && <em>{t('packaging.dialog.log_waiting', '等待任务启动...')}</em>}
         {entries.map(({ time, text, kind }, index) => (
           <p key={index} className={`is-${kind}`}>
             <time>[{time}]</time>

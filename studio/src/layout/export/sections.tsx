@@ -106,7 +106,7 @@ export function AppNameRow({ label, appName, workTitle, onChange }: AppNameRowPr
       <DebouncedTextField
         ariaLabel={label}
         value={appName}
-        placeholder={title || t('packaging.app.name_placeholder')}
+        placeholder={title || t('packaging.app.name_placeholder', '应用显示名称')}
         onCommit={onChange}
       />
       {title && title !== appName && (
@@ -127,7 +127,10 @@ export function PackagingSplashSection({ splash, onChange }: SplashSectionProps)
   const { t } = useLanguage();
   const modeLabel = t('packaging.splash.mode', '品牌模式');
   const durationLabel = t('packaging.splash.duration', '最短展示时长（秒）');
-  const help = `${t('packaging.splash.desc')}\n${t('packaging.splash.duration_help')}`;
+  const help = [
+    t('packaging.splash.desc', '作品启动时先展示品牌动画，再进入游戏主页或开始画面。'),
+    t('packaging.splash.duration_help', '最短展示时长到达后会自动淡出，不会阻塞资源加载。'),
+  ].join('\n');
   return (
     <Card
       icon={<Sparkles />}
@@ -157,7 +160,9 @@ export function PackagingSplashSection({ splash, onChange }: SplashSectionProps)
         </PropertyRow>
       )}
       {splash.mode === 'none' ? (
-        <p className="packaging-note">{t('packaging.splash.none_hint')}</p>
+        <p className="packaging-note">
+          {t('packaging.splash.none_hint', '已关闭启动画面，作品会直接进入游戏主页或开始画面。')}
+        </p>
       ) : (
         <PropertyRow label={durationLabel}>
           <DebouncedNumberField

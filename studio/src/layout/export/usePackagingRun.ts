@@ -78,7 +78,12 @@ export function usePackagingRun() {
     if (active.current) return;
     const { signal } = (active.current = new AbortController());
     let highest = 2;
-    setState({ ...READY, status: 'running', percent: highest, title: translate('packaging.dialog.preparing') });
+    setState({
+      ...READY,
+      status: 'running',
+      percent: highest,
+      title: translate('packaging.dialog.preparing', '正在准备打包...'),
+    });
     const report = (update: RunUpdate) => {
       highest = Math.max(highest, update.percent ?? 0);
       if (!signal.aborted) show(task.neverStepsBack ? { ...update, percent: highest } : update);

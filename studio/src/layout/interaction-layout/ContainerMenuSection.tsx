@@ -78,7 +78,7 @@ function MenuRows() {
       label: text('layout_sizing_percent', '百分百'),
       description: text(
         'layout_sizing_percent_desc',
-        '按实际列数等分容器宽度撑满；可用最大宽度封顶（如单按钮 60% 屏宽）',
+        '每行按该行选项数等分容器宽度撑满（残行同样铺满不留缺口）；可用最大宽度封顶（如单按钮 60% 屏宽）',
       ),
     },
     {
@@ -103,7 +103,7 @@ function MenuRows() {
           hintAtZero={text('layout_max_width_unlimited', '不限制')}
         />
       )}
-      <PropNumber field="optionMargin" label={text('layout_margin', '按钮间距')} max={120} fallback={12} />
+      <PropNumber field="optionMargin" label={text('layout_margin', '选项间距')} max={120} fallback={12} />
       <PropAnchorEditor field="optionsAnchor" disableAlign={sizing === 'percent' && !isCapped} />
       <PropCheck
         field="hideDisabledOptions"

@@ -48,7 +48,7 @@ export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
 
   const microphoneItems: DropdownMenuItem[] = microphones.map(({ deviceId, label }, index) => ({
     id: MICROPHONE + deviceId,
-    label: label || t('simulator.debug.microphone', '', { number: index + 1 }),
+    label: label || t('simulator.debug.microphone', '麦克风 {number}', { number: index + 1 }),
     checked: deviceId === selectedMicrophoneId,
   }));
   const items: DropdownMenuItem[] = [

@@ -49,8 +49,8 @@ export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
       {!isReady && (
         <div className="sim-player-loading" role="status">
           <LoaderCircle size={24} className="animate-spin" />
-          <strong>{t('simulator.screen.loading')}</strong>
-          <span>{t('simulator.screen.loading_detail')}</span>
+          <strong>{t('simulator.screen.loading', '正在装载播放引擎...')}</strong>
+          <span>{t('simulator.screen.loading_detail', '正在初始化 WebAssembly 动效渲染核与脚本资产')}</span>
         </div>
       )}
     </div>

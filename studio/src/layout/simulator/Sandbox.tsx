@@ -34,10 +34,10 @@ export function Sandbox({ snapshot, projectRoot }: SandboxProps) {
     if (!snapshot) return;
     const scope = saveScopeOf(snapshot);
     dialogRegistry.open('builtin.dialog.confirm', {
-      title: translate('simulator.debug.clear_saves'),
+      title: translate('simulator.debug.clear_saves', '清空沙箱存档'),
       danger: true,
-      message: translate('simulator.debug.clear_question', '', { scope }),
-      detail: translate('simulator.debug.clear_detail'),
+      message: translate('simulator.debug.clear_question', '确认清空本作品（{scope}）的沙箱存档？', { scope }),
+      detail: translate('simulator.debug.clear_detail', '该操作不可撤销，沙箱会重置回首章首场景。'),
       onConfirm: () => {
         requestSandboxSaveClear(scope);
         setClears((count) => count + 1);
@@ -166,7 +166,7 @@ function BrandLogoCenter() {
     <div className="sim-brand">
       <img src={appLogoUrl} alt="" width={36} height={36} draggable={false} />
       <strong>Vantoro.AI Studio</strong>
-      <span>{t('simulator.screen.empty')}</span>
+      <span>{t('simulator.screen.empty', '影游创作工具 · 沙箱预览视口')}</span>
     </div>
   );
 }

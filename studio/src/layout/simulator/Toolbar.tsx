@@ -83,7 +83,10 @@ export function SimulatorToolbar({
           menuMinWidth={112}
           value={scaleMode}
           options={[
-            { value: 'fit', label: t('simulator.toolbar.fit', '', { percent: Math.round(currentScalePercentage) }) },
+            {
+              value: 'fit',
+              label: t('simulator.toolbar.fit', '自适应 ({percent}%)', { percent: Math.round(currentScalePercentage) }),
+            },
             ...SCALES.map((scale) => ({ value: scale, label: `${scale * 100}%` })),
           ]}
           onChange={onScaleModeChange}

@@ -67,7 +67,8 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
     ...Object.entries(SOLID_COLORS).map(([id, color]) => ({
       id,
       label: `${text(id)} (${color === 'transparent' ? 'Blur' : color})`,
-      hint: starMap.bgType === 'none' && starMap.bgColor === color ? t('starchart.viewport.bg_current') : undefined,
+      hint:
+        starMap.bgType === 'none' && starMap.bgColor === color ? t('starchart.viewport.bg_current', '当前') : undefined,
       run: () => change({ bgType: 'none', bgColor: color }, text('set_color', { name: text(id) })),
     })),
     { id: 'sep-1', separator: true },

@@ -44,7 +44,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
     const unregister = registerPreviewHostBridge(opened);
     const tellExit = ({ source, data }: MessageEvent<{ type?: unknown } | null>) => {
       if (source !== element.contentWindow || data?.type !== PREVIEW_EXIT_NOTICE) return;
-      notify('info', translate('starchart.viewport.exit_notice'));
+      notify('info', translate('starchart.viewport.exit_notice', '预览模式：已请求退出，不会执行真实退出'));
     };
     window.addEventListener('message', tellExit);
     return () => {

@@ -56,7 +56,10 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
     if (event.type === 'STARCHART_REGION_CHANGED')
       edits.edit((work) => resizeStarChartRegion(work, event.regionId, event.rect));
     if (event.type === 'STARCHART_REGION_DELETED')
-      edits.edit((work) => deleteStarChartRegion(work, event.regionId), translate('starchart.notice.region_removed'));
+      edits.edit(
+        (work) => deleteStarChartRegion(work, event.regionId),
+        translate('starchart.notice.region_removed', '已删除分幕底板'),
+      );
     if (event.type === 'STARCHART_FOCUS_NODE') focusChapterNode(event.nodeId);
     if (event.type === 'STARCHART_CHAPTER_CHANGED' && snapshot.chapters[event.chapterIndex])
       selectChapter(event.chapterIndex);

@@ -30,7 +30,8 @@ export function StarChartEditorView() {
     window.addEventListener('keydown', leaveOnEscape, { capture: true });
     return () => window.removeEventListener('keydown', leaveOnEscape, { capture: true });
   }, []);
-  if (!snapshot?.chapters.length) return <p className="viewport-placeholder">{t('starchart.viewport.no_work')}</p>;
+  if (!snapshot?.chapters.length)
+    return <p className="viewport-placeholder">{t('starchart.viewport.no_work', '尚未打开作品，无法预览路径图')}</p>;
   return <SkinPreview snapshot={snapshot} />;
 }
 

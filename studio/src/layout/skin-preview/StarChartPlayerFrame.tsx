@@ -58,7 +58,7 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
         src={resolveModulePlayerUrl('starchart')}
         allow="autoplay"
       />
-      {!isReady && <p role="status">{t('starchart.viewport.loading')}</p>}
+      {!isReady && <p role="status">{t('starchart.viewport.loading', '正在启动播放器星路图引擎...')}</p>}
     </>
   );
 }

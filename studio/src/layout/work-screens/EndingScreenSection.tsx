@@ -91,7 +91,7 @@ function EndingFields({ variant }: { variant: EndingType }) {
           onCommit={writer('subtext')}
         />
       </PropertyRow>
-      <PropertyRow label={t('inspector.ending_theme.buttons_label', '按钮文字')}>
+      <PropertyRow label={t('inspector.ending_theme.buttons_label', '按钮文本')}>
         {defaults.buttons.map((text, index) => (
           <DebouncedTextField
             key={index}

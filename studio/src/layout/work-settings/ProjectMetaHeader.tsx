@@ -44,7 +44,7 @@ export function ProjectMetaHeaderSection() {
             onChange={setTab}
             options={[
               { value: 'manifest', label: t('left_sidebar.manifest.title', '全案基础') },
-              { value: 'themes', label: t('left_sidebar.themes.title', '默认样式') },
+              { value: 'themes', label: t('left_sidebar.themes.title', '选项风格') },
               { value: 'commercial', label: t('left_sidebar.manifest.access_tab', '访问解锁') },
             ]}
           />

@@ -71,12 +71,12 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
       <StudioButton
         title={t(
           'left_sidebar.themes.open_layout_designer_tip',
-          '打开高级排版设计器：提供真机沙盒实时预览，支持对倒计时条、字号、圆角、边框、多列网格及背景材质进行深度配置',
+          '打开高级排版设计器：提供真机沙盒实时 预览，支持对倒计时条、字号、圆角、边框、多列网格及背景材质进行深度配置',
         )}
         onClick={openDesigner}
       >
         <SlidersHorizontal />
-        {t('left_sidebar.themes.open_layout_designer', '高级排版微调...')}
+        {t('left_sidebar.themes.open_layout_designer', '打开排版设计器')}
       </StudioButton>
     </>
   );
@@ -133,7 +133,7 @@ function ThemeLayoutQuickControls({ layout, onChoose, onAdjust }: QuickControlsP
         label={t('inspector.interaction.layout_options_sizing', '宽度模式')}
         tooltip={t(
           'inspector.interaction.layout_sizing_percent_desc',
-          '每行按该行选项数等分容器宽度撑满（残行同样铺满不留缺口）；可用最大宽度封顶',
+          '每行按该行选项数等分容器宽度撑满（残行同样铺满不留缺口）；可用最大宽度封顶（如单按钮 60% 屏宽）',
         )}
       >
         <SegmentedControl<InteractionLayout['optionsSizing']>
@@ -179,7 +179,7 @@ function MusicSection({ theme: { id, bgm } }: { theme: PloqTheme }) {
   return (
     <>
       <h3 className="work-settings-heading">
-        {t('left_sidebar.themes.bgm_section', '默认背景音乐')} <small>DEFAULT BGM</small>
+        {t('left_sidebar.themes.bgm_section', '主题音乐')} <small>DEFAULT BGM</small>
       </h3>
       <p className="work-settings-note">
         <Music /> {t('left_sidebar.themes.music_order', '优先级：区域连续音乐 > 节点音乐 > 全局主题音乐')}

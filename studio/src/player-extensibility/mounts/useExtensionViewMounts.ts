@@ -38,7 +38,8 @@ export function useExtensionViewMounts() {
       const name = [...new Set(replaced.map(({ extensionId }) => nameOf(findManaged(work, extensionId), t)))].join(
         '、',
       );
-      const type = slot === 'interaction' ? t('inspector.interaction.custom_layer_tag') : slotLabelOf(slot);
+      const type =
+        slot === 'interaction' ? t('inspector.interaction.custom_layer_tag', '交互游戏层') : slotLabelOf(slot);
       notify('success', t('inspector.extView.replaced_toast', '已替换原来的{type}（{name}）', { type, name }));
     };
     return {

@@ -64,6 +64,9 @@ function decode(bytes: Uint8Array, path: string): string {
   try {
     return decoder.decode(bytes);
   } catch (error) {
-    throw new Error(translate('left_sidebar.extensions.source_not_utf8', '', { path }), { cause: error });
+    throw new Error(
+      translate('left_sidebar.extensions.source_not_utf8', '扩展源码不是有效的 UTF-8 文本：{path}', { path }),
+      { cause: error },
+    );
   }
 }

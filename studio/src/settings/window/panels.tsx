@@ -166,7 +166,7 @@ function AboutSettingsPanel() {
       <AboutDialog open embedded onCancel={() => undefined} />
       <SettingsGroup title={t('settings.group.docs', '扩展与开发文档')}>
         <SettingsRow
-          title={t('topbar.help.extension_docs', '扩展文档')}
+          title={t('topbar.help.extension_docs', '扩展开发文档')}
           desc={t('settings.about.extension_docs_desc', '扩展机制与开发入门')}
           control={opener('builtin.dialog.helpExtensionDocs', <BookOpen />)}
         />
@@ -176,7 +176,7 @@ function AboutSettingsPanel() {
           control={opener('builtin.dialog.extensionApiReference', <Plug />)}
         />
         <SettingsRow
-          title={t('topbar.help.ui_components_gallery', 'UI 组件库')}
+          title={t('topbar.help.ui_components_gallery', 'UI 组件库与交互预览')}
           desc={t('settings.about.ui_gallery_desc', '工作台 UI 组件示例与用法')}
           control={opener('builtin.dialog.helpUiComponents', <LayoutGrid />)}
         />

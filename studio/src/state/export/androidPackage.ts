@@ -74,7 +74,13 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
           stage: 'sign_apk',
           percent: 99,
           title: translate('export_log.about_signing', '签名提示'),
-          log: { kind: 'warn', text: translate('packaging.signing.picked_note') },
+          log: {
+            kind: 'warn',
+            text: translate(
+              'packaging.signing.picked_note',
+              '所选证书文件仅作记录：安装包仍由工程自己的证书（.HV/certs）签名。',
+            ),
+          },
         });
       }
       return answer.finalApkPath;

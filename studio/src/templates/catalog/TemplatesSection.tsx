@@ -70,7 +70,7 @@ export function WelcomeTemplatesSection({ onReady, onHintContextChange }: Welcom
           text: t('welcomeTemplates.empty', '暂无示例模版'),
           guidance: t(
             'welcomeTemplates.hintBody',
-            '搜索并翻页浏览已发布模版。点击使用模版后，确认才会下载素材并创建独立本地草稿，再自由修改。',
+            '搜索并翻页浏览已发布模版。点击使用模版后，确认才会下载素材并创建独立本地草稿，再自由修改。下载进度按实际素材字节显示，100% 后仍需等待创建并打开草稿。',
           ),
         }}
         feedback={<DraftFeedback state={making} describeError={errorText} />}

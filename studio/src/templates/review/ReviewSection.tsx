@@ -68,7 +68,10 @@ export function WelcomeTemplateReviewSection({ onReady }: { onReady: (project: O
         empty={{
           icon: ClipboardCheck,
           text: t('templateReview.empty', '暂无待审核模版'),
-          guidance: t('templateReview.hintBody', '搜索并翻页查找待审核模版，直接审核通过或填写原因驳回。'),
+          guidance: t(
+            'templateReview.hintBody',
+            '搜索并翻页查找待审核模版，直接审核通过或填写原因驳回。可选点击使用模版，确认后下载素材并创建独立本地草稿体验，体验不是审核前提。下载进度按实际素材字节显示，100% 后仍需等待创建并打开草稿。具有独立审核资格的账号也可审核自己的投稿。',
+          ),
           hintAnchor: 'template-review-empty',
         }}
         disabled={isHeld}

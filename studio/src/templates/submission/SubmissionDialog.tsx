@@ -53,7 +53,12 @@ export function TemplateSubmissionDialog({ onClose }: { onClose: () => void }) {
       }
     >
       <div className="flex flex-col gap-3">
-        <p className="text-muted">{t('templateSubmission.limits', '素材将按 H5 默认档转码（GPU 优先）后上传。')}</p>
+        <p className="text-muted">
+          {t(
+            'templateSubmission.limits',
+            '素材将按 H5 默认档转码（GPU 优先）后上传，大幅缩减体积并支持在线预览边下边播。下载回来的素材即为该转码质量。结构请求最多 1 MiB。',
+          )}
+        </p>
         <label className="flex flex-col gap-1.5">
           {t('templateSubmission.projectTitle', '确认作品标题')}
           <input
@@ -79,7 +84,12 @@ export function TemplateSubmissionDialog({ onClose }: { onClose: () => void }) {
           {t('templateSubmission.consent', '我确认拥有作品及全部素材的投稿权利，并授权平台审核、展示及作为模版分发。')}
         </Checkbox>
         {locked && (
-          <p className="text-xs text-muted">{t('templateSubmission.fixedTask', '已固定本次工程快照、标题与素材。')}</p>
+          <p className="text-xs text-muted">
+            {t(
+              'templateSubmission.fixedTask',
+              '已固定本次工程快照、标题与素材。重试沿用当前任务并跳过已完成素材；关闭后不可恢复任务。处理中暂不能关闭。',
+            )}
+          </p>
         )}
         {transcodePanel && <AssetTranscodePanel {...transcodePanel} />}
         <p role="status">

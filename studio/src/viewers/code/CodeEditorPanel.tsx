@@ -60,7 +60,10 @@ export function CodeEditorPanel(file: ProjectFileProps) {
       </ViewerBar>
       {draft.isForeignEncoding && (
         <p className="viewer-warning" role="status">
-          {t('viewport.preview.not_utf8')}
+          {t(
+            'viewport.preview.not_utf8',
+            '此文件不是 UTF-8 编码，部分文字无法显示。保存会损坏原文件，因此这里只能查看。',
+          )}
         </p>
       )}
       <div className="flex min-h-0 flex-1">

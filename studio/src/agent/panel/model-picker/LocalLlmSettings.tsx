@@ -66,7 +66,11 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
           placeholder={config.hasKey ? '••••••••' : 'sk-...'}
         />
       </label>
-      {config.keyIsTemporary && <small>{t('agent_sidebar.no_key_service')}</small>}
+      {config.keyIsTemporary && (
+        <small>
+          {t('agent_sidebar.no_key_service', '此系统没有密钥保管服务：密钥只保留到退出为止，下次启动需重新填写。')}
+        </small>
+      )}
       {error && (
         <small role="alert" className="is-error">
           {error}

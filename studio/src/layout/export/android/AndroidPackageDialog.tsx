@@ -37,7 +37,8 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
   const { config, change, patch } = settings;
   if (!config) return null;
 
-  const signIn = () => openLoginModal(t('packaging.dialog.login_reason'));
+  const signIn = () =>
+    openLoginModal(t('packaging.dialog.login_reason', '打包 Android 原生应用必须登录创作者账号以登记作品'));
   const showDetails = () => {
     setQuestion(undefined);
     setTab('config');
@@ -48,7 +49,9 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
     setQuestion(undefined);
     void saveSharedTranscodeRecipe(projectRoot, transcodeSelectionOf(config.android));
     void run.start({
-      cancelled: cancelledPackage(t('packaging.dialog.cancelled_detail')),
+      cancelled: cancelledPackage(
+        t('packaging.dialog.cancelled_detail', '任务已停止，未发布新的 APK；已完成的素材缓存可供下次复用。'),
+      ),
       failed: (message) => ({
         log: { kind: 'error', text: t('export_log.packaging_failed', '打包失败: {message}', { message }) },
       }),

@@ -33,7 +33,7 @@ export function AndroidPackageOverviewCard({ android, variant, isBaseAvailable, 
     variant === 'diagnostic'
       ? t('packaging.base.diagnostic_missing', '诊断基座缺失')
       : t('packaging.base.missing_short', '准备中');
-  const diagnosticNote = t('packaging.base.diagnostic_note');
+  const diagnosticNote = t('packaging.base.diagnostic_note', '诊断 APK 将单独命名，不覆盖正式 APK；请勿对外分发。');
   return (
     <>
       <Card>

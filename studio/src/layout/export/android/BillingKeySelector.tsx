@@ -9,9 +9,12 @@ import { Card } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 
 const optionOf = (t: TranslateFn, { id, label, keyMasked: key, walletCredits: credits, status }: BillingKey) => {
-  const name = label || t('packaging.billing.unnamed');
-  const disabled = status === 'disabled' ? t('packaging.billing.disabled') : '';
-  return { value: id, label: t('packaging.billing.option', '', { name, key, credits }) + disabled };
+  const name = label || t('packaging.billing.unnamed', '未命名秘钥');
+  const disabled = status === 'disabled' ? t('packaging.billing.disabled', '（已停用）') : '';
+  return {
+    value: id,
+    label: t('packaging.billing.option', '{name} · {key} · {credits} 积分', { name, key, credits }) + disabled,
+  };
 };
 
 interface BillingKeySelectorProps {

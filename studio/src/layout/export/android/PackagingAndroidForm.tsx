@@ -86,7 +86,13 @@ export function PackagingAndroidForm({ projectRoot, meta, config, settings }: An
             value={android.versionCode}
             onCommit={(code) => edit({ versionCode: Math.trunc(code) })}
           />
-          <InspectorHelpPopover label={t('packaging.app.version_help_label')} text={t('packaging.app.version_help')} />
+          <InspectorHelpPopover
+            label={t('packaging.app.version_help_label', '版本信息帮助')}
+            text={t(
+              'packaging.app.version_help',
+              '版本名展示给用户，如 1.0.0。版本代号是 Android 系统的内部构建号（整数），每次发布新版本必须递增；用户看不到它。',
+            )}
+          />
         </PropertyRow>
         <PropertyRow label={text('orientation')}>
           <RowSelect

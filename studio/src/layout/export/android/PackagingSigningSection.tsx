@@ -26,7 +26,10 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
   const [state, setState] = useState<'idle' | 'asking' | 'generating'>('idle');
   const isGenerating = state === 'generating';
   const report = (error: unknown) =>
-    void notify('error', t('packaging.signing.generate_failed', '', { reason: errorText(error) }));
+    void notify(
+      'error',
+      t('packaging.signing.generate_failed', '证书生成失败: {reason}', { reason: errorText(error) }),
+    );
 
   async function generate() {
     setState('generating');
@@ -34,7 +37,7 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
       const made = await getProjectBridge().generateCertificate(projectRoot, appName || 'Vantoro Game', VALID_YEARS);
       const { keystorePath, keyAlias, fingerprint, generatedAt } = made;
       onChange({ mode: 'custom', keystorePath, keyAlias, fingerprint, generatedAt });
-      notify('success', t('packaging.signing.generate_success'));
+      notify('success', t('packaging.signing.generate_success', '专属发布证书已生成并自动绑定！'));
     } catch (error) {
       report(error);
     }
@@ -57,8 +60,11 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
   const modeLabel = t('packaging.android.signing_mode', '签名模式');
   const hasCertificate = Boolean(signing.keystorePath?.trim());
   const [generateLabel, generatingLabel] = hasCertificate
-    ? [t('packaging.signing.renew', '重新生成'), t('packaging.signing.generating')]
-    : [t('packaging.signing.generate_btn'), t('packaging.signing.generating_first')];
+    ? [t('packaging.signing.renew', '重新生成'), t('packaging.signing.generating', '生成中...')]
+    : [
+        t('packaging.signing.generate_btn', '一键自动生成专属签名'),
+        t('packaging.signing.generating_first', '正在生成专属证书...'),
+      ];
   return (
     <>
       <PropertyRow label={modeLabel}>
@@ -72,14 +78,24 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
       {signing.mode === 'debug' ? (
         <div className="packaging-hint">
           <Sparkles />
-          <p>{t('packaging.android.debug_sign_hint')}</p>
+          <p>
+            {t(
+              'packaging.android.debug_sign_hint',
+              '内置签名零配置即可在真机直接安装测试。如需上架应用商店，请切换为自定义证书。',
+            )}
+          </p>
         </div>
       ) : (
         <>
           {hasCertificate ? (
             <Certificate signing={signing} />
           ) : (
-            <p className="packaging-note">{t('packaging.signing.none_yet')}</p>
+            <p className="packaging-note">
+              {t(
+                'packaging.signing.none_yet',
+                '尚未配置独立签名。无需安装任何开发环境，点击即可全自动生成专属正式发布证书：',
+              )}
+            </p>
           )}
           <div className="flex gap-2">
             <StudioButton
@@ -92,7 +108,7 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
             </StudioButton>
             <StudioButton
               size="compact"
-              title={t('packaging.signing.pick_hint')}
+              title={t('packaging.signing.pick_hint', '使用本地已有 .keystore / .jks 文件')}
               onClick={() => pick().catch((error: Error) => notify('error', error))}
             >
               {t(`packaging.signing.${hasCertificate ? 'pick_file' : 'pick_file_btn'}`)}
@@ -104,8 +120,11 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
         open={state === 'asking'}
         danger
         title={t('packaging.signing.renew_title', '重新生成发布证书')}
-        message={t('packaging.signing.renew_question')}
-        note={t('packaging.signing.renew_backup')}
+        message={t(
+          'packaging.signing.renew_question',
+          '已发布的应用无法用新证书更新，玩家须先卸载旧版本。确定要更换证书吗？',
+        )}
+        note={t('packaging.signing.renew_backup', '现有证书会移入 .HV/certs 下的备份文件夹。')}
         confirmLabel={t('packaging.signing.renew', '重新生成')}
         onConfirm={generate}
         onCancel={() => setState('idle')}
@@ -123,19 +142,23 @@ function Certificate({ signing }: { signing: AndroidSigning }) {
       {usesPickedKeystore(signing) ? (
         <div className="packaging-hint is-warn">
           <TriangleAlert />
-          <p>{t('packaging.signing.picked_note')}</p>
+          <p>
+            {t('packaging.signing.picked_note', '所选证书文件仅作记录：安装包仍由工程自己的证书（.HV/certs）签名。')}
+          </p>
         </div>
       ) : (
         <div className="packaging-hint is-ok">
           <Check />
           <p>{t('packaging.signing.cert_ready', '发布证书已就绪')}</p>
-          <span className="packaging-note">{t('packaging.signing.validity', '', { years: VALID_YEARS })}</span>
+          <span className="packaging-note">
+            {t('packaging.signing.validity', '有效 {years} 年', { years: VALID_YEARS })}
+          </span>
         </div>
       )}
-      <Fact label={t('packaging.signing.path')} code>
+      <Fact label={t('packaging.signing.path', '路径')} code>
         {keystorePath}
       </Fact>
-      <Fact label={t('packaging.signing.alias')}>{keyAlias || 'release'}</Fact>
+      <Fact label={t('packaging.signing.alias', '别名')}>{keyAlias || 'release'}</Fact>
       {fingerprint && (
         <Fact label="SHA-256" code>
           <span className="truncate" title={fingerprint}>

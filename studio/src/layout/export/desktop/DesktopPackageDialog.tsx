@@ -36,7 +36,9 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
   const start = () =>
     run.start({
       neverStepsBack: true,
-      cancelled: cancelledPackage(t('packaging.desktop.cancelled_detail')),
+      cancelled: cancelledPackage(
+        t('packaging.desktop.cancelled_detail', '任务已停止，未发布新的产物；已完成的素材缓存可供下次复用。'),
+      ),
       failed: (message) => ({
         log: { kind: 'error', text: t('export_log.packaging_failed_2', '打包失败：{message}', { message }) },
       }),
@@ -46,10 +48,10 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
         const installers = made.installerPath ? [made.installerPath] : [];
         setOutputDir(made.outputDir);
         return {
-          title: t('packaging.desktop.done'),
+          title: t('packaging.desktop.done', '打包完成'),
           detail: [
             made.outputDir,
-            ...installers.map((path) => t('packaging.desktop.installer_path', '', { path })),
+            ...installers.map((path) => t('packaging.desktop.installer_path', '安装包: {path}', { path })),
           ].join('\n'),
           logs: [
             t('export_log.written', '产物已输出：{outputDir}', { outputDir: made.outputDir }),
@@ -76,7 +78,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
   return (
     <PackagingDialogShell
       icon={icon}
-      title={t('packaging.desktop.title', '', { name, ending })}
+      title={t('packaging.desktop.title', '打包为 {name} 桌面应用 ({ending})', { name, ending })}
       run={run}
       steps={DESKTOP_PACKAGING_STEPS}
       tabs={{ value: tab, onChange: setTab }}
@@ -86,12 +88,22 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
       <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
       {tab === 'overview' ? (
         <>
-          {host?.available === false && <Card>{t('packaging.desktop.host_notice')}</Card>}
+          {host?.available === false && (
+            <Card>
+              {t(
+                'packaging.desktop.host_notice',
+                '首次打包将自动下载桌面基座（约 100 MB），下载后缓存复用，之后打包无需再下载。从源码运行的 Studio 装有 Go 时会自行构建基座。',
+              )}
+            </Card>
+          )}
           <DesktopPackageOverviewCard desktop={desktop} platform={platform} />
           <TranscodeCard
             section={desktop}
-            aside={platform === 'darwin' ? t('packaging.desktop.mac_aside') : ''}
-            note={t('packaging.desktop.quality_note')}
+            aside={platform === 'darwin' ? t('packaging.desktop.mac_aside', '（macOS 产物在 Mac 上分发）') : ''}
+            note={t(
+              'packaging.desktop.quality_note',
+              '桌面端直接读取本地视频，档位只影响文件体积与清晰度，不影响播放流畅度。',
+            )}
             onChange={edit}
           />
           <ToDetails
@@ -123,7 +135,7 @@ function DesktopPackageOverviewCard({ desktop, platform }: { desktop: DesktopSec
   return (
     <Card>
       <Fact label={t('packaging.android.app_name', '软件名称')}>
-        <strong>{desktop.appName || t('packaging.desktop.untitled')}</strong>
+        <strong>{desktop.appName || t('packaging.desktop.untitled', '未命名')}</strong>
       </Fact>
       <Fact label={t('packaging.android.package_name', '应用包名')} code>
         {desktop.bundleId}

@@ -132,7 +132,7 @@ function CodeSigning({ projectRoot, workTitle, desktop, onChange }: DesktopFormP
       <div className="packaging-hint">
         <p>{text('none')}</p>
         <StudioButton size="compact" title={text('generate_hint')} loading={isGenerating} onClick={generate}>
-          {isGenerating ? t('packaging.signing.generating') : text('generate')}
+          {isGenerating ? t('packaging.signing.generating', '生成中...') : text('generate')}
         </StudioButton>
       </div>
     </Card>

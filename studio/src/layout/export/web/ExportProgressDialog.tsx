@@ -79,7 +79,7 @@ function WebsiteExport(props: ExportDialogProps) {
   return (
     <PackagingDialogShell
       icon={<HardDrive />}
-      title={t('webExport.title')}
+      title={t('webExport.title', '导出构建文件与 Web 发布包 (build/dist)')}
       run={run}
       steps={BUILD_DIST_STEPS}
       tabs={{ value: tab, onChange: setTab }}
@@ -123,8 +123,8 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
         });
         setPath(written);
         return {
-          title: t('webExport.bundle_done'),
-          detail: t('webExport.bundle_detail', '', { path: written }),
+          title: t('webExport.bundle_done', '工程包导出完成'),
+          detail: t('webExport.bundle_detail', '已写入: {path}', { path: written }),
           log: success(t('export_log.exported', '导出成功！文件路径: {written}', { written })),
         };
       },
@@ -139,12 +139,12 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
   return (
     <PackagingDialogShell
       icon={<Package />}
-      title={t('webExport.bundle_title')}
+      title={t('webExport.bundle_title', '导出作品工程包 (.ploq)')}
       run={run}
       steps={PLOQ_STEPS}
       result={
         <Card>
-          <Fact label={t('webExport.result_path')} code>
+          <Fact label={t('webExport.result_path', '产物路径')} code>
             {path}
           </Fact>
         </Card>
@@ -178,7 +178,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
         variant="danger"
         loading={run.cancelling}
         // The second half of a double click on the start button lands here.
-        onClick={({ detail }) => detail < 2 && run.cancel(t('webExport.cancelling'))}
+        onClick={({ detail }) => detail < 2 && run.cancel(t('webExport.cancelling', '正在中断并清理导出进程...'))}
       >
         {!run.cancelling && <X />}
         {t('webExport.cancel', '取消导出')}

@@ -48,7 +48,12 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
     custom: `${t('packaging.splash.summary_custom', '自定义 Logo')} · ${splash.durationSeconds}s`,
     default: `${t('packaging.splash.summary_default', '官方品牌动画')} · ${splash.durationSeconds}s`,
   };
-  const help = <InspectorHelpPopover label={t('runtimeExport.targetHelpLabel')} text={t(`runtimeExport.${use}Help`)} />;
+  const help = (
+    <InspectorHelpPopover
+      label={t('runtimeExport.targetHelpLabel', '导出目标帮助')}
+      text={t(`runtimeExport.${use}Help`)}
+    />
+  );
   return (
     <>
       <Card title={targetLabel} help={help}>
@@ -57,8 +62,8 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
             ariaLabel={targetLabel}
             value={target}
             options={[
-              { value: 'standalone-web', label: t('runtimeExport.standalone') },
-              { value: 'platform-web', label: t('runtimeExport.platform') },
+              { value: 'standalone-web', label: t('runtimeExport.standalone', '独立运行网页（自托管 / 本地启动）') },
+              { value: 'platform-web', label: t('runtimeExport.platform', '上传平台 Web（不执行普通扩展）') },
             ]}
             onChange={(next) => onChange({ target: next })}
           />
@@ -71,7 +76,7 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
         </Fact>
         <Fact label={t('webExport.transcode', '转码档位')}>
           {preset === 'custom'
-            ? t('webExport.custom_preset', '', {
+            ? t('webExport.custom_preset', '自定义 · {resolution} · {quality}', {
                 resolution: custom.resolution,
                 quality: custom.bitrate.trim() || `CQ ${custom.cq}`,
               })
@@ -109,7 +114,13 @@ export function ExportSetupSection({ projectRoot, choices, onChange }: ChoicesPr
         (error: Error) => notify('error', error),
       );
   const help = (
-    <InspectorHelpPopover label={t('exportSetup.directoryHelpLabel')} text={t('exportSetup.directoryHelp')} />
+    <InspectorHelpPopover
+      label={t('exportSetup.directoryHelpLabel', '导出保存目录帮助')}
+      text={t(
+        'exportSetup.directoryHelp',
+        '作品总包 (.zip) 与网页文件将导出至此目录，可自选保存至桌面、下载或指定文件夹。默认保存至当前工程 build/ 目录。',
+      )}
+    />
   );
   return (
     <>
@@ -156,7 +167,10 @@ export function WebsiteResult({ result, target }: { result: BuildDistResult; tar
       </Fact>
       <Fact label={text('result_use')} tone={target === 'platform-web' ? 'warn' : 'ok'}>
         {target === 'platform-web'
-          ? t('runtimeExport.platformDone')
+          ? t(
+              'runtimeExport.platformDone',
+              '平台上传包已生成：普通扩展代码已排除，依赖它们的剧情可能无法游玩；请在目标平台验证。',
+            )
           : `${text('use_local', { programs: programs.join(text('use_or')) })}\n${text('use_online')}`}
       </Fact>
     </Card>

@@ -47,14 +47,14 @@ export function progressUpdate(event: ExportProgressEvent): RunUpdate {
 export const unfinished = () => ({
   cancelled: {
     status: 'error',
-    title: translate('webExport.cancelled_title'),
+    title: translate('webExport.cancelled_title', '操作中断：已取消导出'),
     detail: '',
-    errorMessage: translate('webExport.cancelled'),
+    errorMessage: translate('webExport.cancelled', '导出已被用户手动取消'),
     log: warning(translate('export_log.export_was_cancelled', '操作中断：已取消导出')),
   } satisfies RunUpdate,
   /** Each broken file has a line of its own in the message. */
   failed: (message: string): RunUpdate => ({
-    title: translate('webExport.failed_title'),
+    title: translate('webExport.failed_title', '导出失败，请修复下列素材后重新导出'),
     logs: message.split(/\r?\n/).flatMap((text) => (text.trim() ? { kind: 'error', text } : [])),
   }),
 });
@@ -67,11 +67,14 @@ export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUp
     { n: hardwareFallbacks.length },
   );
   return {
-    title: translate('webExport.done_title'),
+    title: translate('webExport.done_title', '构建文件与 Web 发布包导出完成'),
     detail:
       target === 'platform-web'
-        ? translate('runtimeExport.platformDone')
-        : translate('webExport.done_detail', '', { count: assetCount }),
+        ? translate(
+            'runtimeExport.platformDone',
+            '平台上传包已生成：普通扩展代码已排除，依赖它们的剧情可能无法游玩；请在目标平台验证。',
+          )
+        : translate('webExport.done_detail', '成功导出 {count} 个资源，已装配独立 Web 播放器', { count: assetCount }),
     logs: [
       success(translate('export_log.exported_2', '构建导出完成！产物目录: {targetDir}', { targetDir })),
       success(translate('export_log.archive_one_file', '[作品总包] 单文件发布包已就绪: {zipPath}', { zipPath })),

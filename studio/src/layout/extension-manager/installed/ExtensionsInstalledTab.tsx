@@ -139,7 +139,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
           </ExtensionRow>
         ))}
       </Group>
-      <Group title={t('left_sidebar.extensions.group_builtin', '系统内置扩展')}>
+      <Group title={t('left_sidebar.extensions.group_builtin', '内置扩展')}>
         {builtinItems.map((item) => (
           <BuiltinExtensionRow
             key={item.manifest.id}

@@ -89,7 +89,7 @@ export function OptionEventsPanel({
           <StudioButton
             variant="ghost"
             size="compact"
-            title={t('inspector.interaction.open_stage_editor_tooltip', '进入自由排版编辑关联贴片与交互热区')}
+            title={t('inspector.interaction.open_stage_editor_tooltip', '进入画面编排编辑关联按钮贴片与交互热区')}
             onClick={onOpenStageEditor}
           >
             <Layers />

@@ -69,7 +69,7 @@ export function InteractionAddComponentDropdown({
                 <>
                   {row(
                     Music,
-                    t('inspector.interaction.add_bgm', '独立背景音乐（仅限本节点）'),
+                    t('inspector.interaction.add_bgm', '独立背景音乐 (仅限本节点)'),
                     mutations.handleAddBgm,
                     data.inheritThemeBgm === false &&
                       t('inspector.interaction.bgm_already_added', '当前节点已挂载独立背景音乐'),
@@ -83,10 +83,10 @@ export function InteractionAddComponentDropdown({
                   )}
                   {row(
                     AudioLines,
-                    t('inspector.zoneMusic.add_item', '背景音乐（连贯播放）'),
+                    t('inspector.zoneMusic.add_item', '背景音乐 (连贯播放)'),
                     () => onUpdateNode(ZONE_MUSIC_MOUNT_PATCH),
                     data.zoneMusic !== undefined &&
-                      t('inspector.interaction.zone_music_already_added', '当前节点已挂载区域背景音乐'),
+                      t('inspector.interaction.zone_music_already_added', '当前节点已挂载连贯背景音乐'),
                   )}
                 </>
               ),

@@ -44,7 +44,7 @@ export function InteractionBranchesSection({
         title={t('inspector.interaction.branch_list_title', '分支路径列表 ({n})', { n: exits.length })}
         help={t(
           'inspector.interaction.branch_list_help',
-          '分支 = 按钮贴片 + 画面出口。这里管理分支的增删与逻辑（文案、准入条件、变量效果）；贴片的视觉与位置在「进入画面排版」中编辑。',
+          '分支 = 按钮贴片 + 画面出口。这里管理分支的增删与逻辑（文案、准入条件、变量效果）；贴片的视觉与位置在「进入画面排版」中编辑。分支顺序就是自动选择优先级：从上到下，第一个条件满足的分支胜出。',
         )}
         actions={
           <StudioButton size="compact" onClick={addBranch}>

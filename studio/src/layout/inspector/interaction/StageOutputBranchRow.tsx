@@ -54,7 +54,7 @@ export function StageOutputBranchRow({
       title={`${index + 1}. ${name}`}
       help={t(
         'inspector.component_help.stage',
-        '分支 = 按钮贴片 + 画面出口。\n视觉与位置在画面编排的按钮贴片上编辑；下方管理出口文案、准入条件与变量效果。\n选项文本改名会单向同步给跟随中的文字贴片，自定义贴片文案不回写。\n分支顺序就是自动选择优先级：从上到下，第一个条件满足的分支胜出。',
+        '在视图编辑中布置贴片与交互。\n逻辑出口连接后续蓝图节点；下方可快速编辑出口文案、条件和效果。\n选项文本改名会单向同步给跟随中的文字贴片；自定义过的贴片文案不回写选项。',
       )}
       collapsed={isCollapsed}
       onToggleCollapsed={setCollapsed}

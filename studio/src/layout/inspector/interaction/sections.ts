@@ -79,7 +79,7 @@ export function createBuiltInInteractionComponents(t: TranslateFn): ComponentSch
 export function createBgmComponentSchema(t: TranslateFn, onRemove: () => void): ComponentSchema {
   return {
     id: 'builtin.interaction.bgm',
-    title: t('inspector.interaction.bgm_component_title', '背景音乐'),
+    title: t('inspector.interaction.bgm_component_title', '独立背景音乐 (仅限本节点)'),
     help: t(
       'inspector.component_help.bgm',
       '为当前交互单独设置背景音乐、循环和音量；此音乐与区域背景音乐是两条独立音轨，可同时播放。',

@@ -28,7 +28,7 @@ interface CardProps {
 const helpOf = (t: TranslateFn, view: PloqExtensionView | undefined) => {
   const hint = t(
     'inspector.extView.slot_hint_interaction',
-    '交互游戏层：盖在交互节点上的游戏层（不是弹窗面），每个节点只能挂一个，再添加会自动换掉旧的；Esc / 星路图等弹窗打开时照常显示。',
+    '交互游戏层：盖在交互节点上的游戏层（不是弹窗面），每个节点只能挂一个，再添加会自动换掉旧的；上层的 Esc / 星路图等弹窗打开时它照常显示，不会被挤掉。',
   );
   return view?.help ? `${view.help}\n\n${hint}` : hint;
 };

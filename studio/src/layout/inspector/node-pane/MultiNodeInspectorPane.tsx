@@ -43,7 +43,9 @@ export function MultiNodeInspectorPane({
   const askToDelete = () =>
     dialogRegistry.open('builtin.dialog.confirm', {
       danger: true,
-      message: t('inspector.multiselect.delete_question', '', { count }),
+      message: t('inspector.multiselect.delete_question', '确认批量删除选中的 {count} 个节点吗？关联连线也将被移除。', {
+        count,
+      }),
       onConfirm: () => getCanvasCommandHandlers().onDeleteNodes?.(ids()),
     });
   return (

@@ -195,7 +195,7 @@ function Summary({ processedVideosCount: videos, updatedScenesCount: scenes, fai
       </p>
       {failedVideos.length > 0 && (
         <p className="line-clamp-4 text-warn wrap-anywhere">
-          {t('dialog.auto_cover.failed_videos', '', {
+          {t('dialog.auto_cover.failed_videos', '{count} 个视频无法提取：{names}', {
             count: failedVideos.length,
             names: failedVideos.map(fileNameOf).join(', '),
           })}

@@ -107,7 +107,7 @@ export function BatchChoices({ paths, choice, onChange }: ChoiceProps & { paths:
 function CustomFields({ choice: { custom }, onChange }: ChoiceProps) {
   const { t } = useLanguage();
   const text = (key: string) => t(`transcode.dialog.${key}`);
-  const original = { value: 'original', label: t('packaging.transcode.original_resolution') };
+  const original = { value: 'original', label: t('packaging.transcode.original_resolution', '原始分辨率（不缩放）') };
   return (
     <div className="grid grid-cols-[auto_1fr_112px] items-center gap-2">
       <span className="text-muted">{text('resolution')}</span>

@@ -18,7 +18,7 @@ export function BatchProgress({ status, percent, fileTitle, speedLine, log, resp
       <div className="flex items-baseline gap-3">
         <strong className="min-w-0 flex-1 truncate font-semibold" role="status">
           {isRunning
-            ? fileTitle || t('transcode.run.busy')
+            ? fileTitle || t('transcode.run.busy', '正在转码中...')
             : t(`transcode.run.${status === 'done' ? 'done' : 'stopped'}`)}
         </strong>
         <span className="text-xs text-faint tabular-nums">{speedLine}</span>
@@ -47,12 +47,20 @@ function Savings({ totalOriginalSize, totalOptimizedSize, totalSavedPercent: sav
   );
   return (
     <div className="media-dialog-box flex items-center justify-around">
-      {figure(t('transcode.result.before'), megabytes(totalOriginalSize))}
+      {figure(t('transcode.result.before', '原文件总体积'), megabytes(totalOriginalSize))}
       <span className="text-faint">➔</span>
-      {figure(t('transcode.result.after'), megabytes(totalOptimizedSize))}
+      {figure(t('transcode.result.after', '优化后体积'), megabytes(totalOptimizedSize))}
       {saved >= 0
-        ? figure(t('transcode.result.change'), t('transcode.result.saved', '', { percent: saved }), 'text-ok')
-        : figure(t('transcode.result.change'), t('transcode.result.grown', '', { percent: -saved }), 'text-warn')}
+        ? figure(
+            t('transcode.result.change', '体积变化'),
+            t('transcode.result.saved', '已缩减 {percent}%', { percent: saved }),
+            'text-ok',
+          )
+        : figure(
+            t('transcode.result.change', '体积变化'),
+            t('transcode.result.grown', '增加 {percent}%', { percent: -saved }),
+            'text-warn',
+          )}
     </div>
   );
 }

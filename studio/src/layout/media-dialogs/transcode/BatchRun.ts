@@ -83,12 +83,16 @@ export class BatchRun {
   };
 
   readonly #follow = ({ current, total, currentFile, percent, stage, fps, speed, detail }: TranscodeProgress): void => {
-    const speedLine = [fps && `FPS: ${fps}`, speed && translate('transcode.run.speed', '', { speed })]
+    const speedLine = [fps && `FPS: ${fps}`, speed && translate('transcode.run.speed', '速度: {speed}', { speed })]
       .filter(Boolean)
       .join(' ');
     this.#change({
       percent,
-      fileTitle: translate('transcode.run.file', '', { current, total, file: currentFile }),
+      fileTitle: translate('transcode.run.file', '正在处理 ({current}/{total}): {file}', {
+        current,
+        total,
+        file: currentFile,
+      }),
       ...(speedLine && { speedLine }),
     });
     if (stage === 'done') this.#log('success', translate('export_log.done', '[完成] {currentFile}', { currentFile }));

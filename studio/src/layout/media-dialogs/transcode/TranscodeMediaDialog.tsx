@@ -53,29 +53,29 @@ export function TranscodeMediaDialog({
   const footer =
     status === 'idle' ? (
       <>
-        <StudioButton onClick={onCancel}>{t('common.cancel')}</StudioButton>
+        <StudioButton onClick={onCancel}>{t('common.cancel', '取消')}</StudioButton>
         <StudioButton variant="primary" disabled={paths.length === 0} onClick={start}>
-          {t('transcode.dialog.start', '', { count: paths.length })}
+          {t('transcode.dialog.start', '开始优化转码 ({count} 项)', { count: paths.length })}
         </StudioButton>
       </>
     ) : status === 'running' ? (
       <StudioButton variant="danger" onClick={run.cancel}>
-        {t('transcode.dialog.cancel')}
+        {t('transcode.dialog.cancel', '取消转码')}
       </StudioButton>
     ) : (
       <>
         <StudioButton variant="primary" onClick={showResults}>
           <FolderOpen />
-          {t('webExport.reveal')}
+          {t('webExport.reveal', '打开所在文件夹')}
         </StudioButton>
         <StudioButton autoFocus onClick={onCancel}>
-          {t('common.finish')}
+          {t('common.finish', '完成')}
         </StudioButton>
       </>
     );
   return (
     <DialogWindow
-      title={t('transcode.dialog.title')}
+      title={t('transcode.dialog.title', '媒体资产 Web 优化转码')}
       icon={<Sparkles />}
       titleExtra={
         hardware && (
@@ -92,7 +92,9 @@ export function TranscodeMediaDialog({
       footer={footer}
     >
       <div className="media-dialog">
-        <p className="text-muted">{t('transcode.dialog.subtitle')}</p>
+        <p className="text-muted">
+          {t('transcode.dialog.subtitle', '为 Web / H5 / 小程序深度压制关键帧、faststart、WebP 及音频标准化')}
+        </p>
         {status === 'idle' ? <BatchChoices {...{ paths, choice }} onChange={change} /> : <BatchProgress {...state} />}
       </div>
     </DialogWindow>

@@ -44,8 +44,8 @@ export function StageBreadcrumb({
   const isEnding = getStageLayoutRestoreKind(target) === 'ending';
   const kinds = {
     preset: t('stage.breadcrumb.preset', '预制件'),
-    ending: t('stage.breadcrumb.ending', '结局画面'),
-    'ending-default': t('stage.breadcrumb.ending', '结局画面'),
+    ending: t('stage.breadcrumb.ending', '结局'),
+    'ending-default': t('stage.breadcrumb.ending', '结局'),
     loading: t('stage.breadcrumb.work', '作品'),
     interaction: t('stage.breadcrumb.interaction', '交互'),
   };

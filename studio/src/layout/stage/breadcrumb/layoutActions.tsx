@@ -92,11 +92,11 @@ function ClearStageLayoutDialog({ kind, count, onConfirm, onCancel }: ClearStage
   const [title, message, detail] = {
     loading: [
       t('stage.action.restore_loading_title', '恢复默认启动页'),
+      t('stage.action.restore_loading_message', '确定用默认排版替换当前启动页贴片吗？'),
       t(
-        'stage.action.restore_loading_message',
-        '将替换当前自定义排版，恢复默认封面、启动视频、进度条及开始、授权、重试按钮。确定恢复吗？',
+        'stage.action.restore_loading_detail',
+        '保留媒体设置、变量、设备视口及蓝图连线，恢复默认开始、授权及重试入口。',
       ),
-      t('stage.action.restore_loading_detail', '保留设备视口、局部变量、逻辑出口及作品封面和启动视频设置。'),
     ],
     ending: [
       t('stage.action.restore_layout_title', '恢复默认结局排版'),

@@ -19,9 +19,9 @@ const TEXTS = {
   }),
   pag: (t: TranslateFn) => ({
     title: t('stage.inspector.group_pag_animated', 'PAG 影视级动效与时间轴调度'),
-    label: t('stage.inspector.pag_asset', 'PAG 资产'),
+    label: t('stage.inspector.pag_asset', '动效资产'),
     searchPlaceholder: t('stage.inspector.search_pag', '搜索 .pag 动效资产...'),
-    emptyLabel: t('stage.inspector.no_pag_asset', '— 未关联 PAG 动效 —'),
+    emptyLabel: t('stage.inspector.no_pag_asset', '— 未关联动效资产 —'),
     placeholder: t('stage.kinds.pag_path', 'PAG 动效文件路径或 URL (.pag)'),
   }),
 };
