@@ -11,6 +11,7 @@ import {
   STUDIO_PLAYER_REQUEST_CAPABILITIES,
 } from '#core';
 import { setLocalPathResolver, type VariableValue } from '#schema';
+import { warnAboutExtensions } from '../extensions/warnings.ts';
 import { projectFiles } from '../host/assetAddresses.ts';
 import { Saves } from '../host/saves.ts';
 import { describeWork, openWork } from '../host/work.ts';
@@ -122,7 +123,7 @@ export class SimulatorBridge {
     setLocalPathResolver(projectFiles(projectRoot));
     try {
       const work = (goesOn ? describeWork : openWork)(snapshot, 'studio-preview');
-      for (const { message: text } of work.plan.diagnostics) console.warn(text);
+      warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
         // What still loads tells by itself when it is ready.

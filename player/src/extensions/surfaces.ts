@@ -1,10 +1,4 @@
-import {
-  type ExtensionPlan,
-  type ExtensionPlanDiagnostic,
-  isLegacyReplacementSlot,
-  LEGACY_REPLACEMENT_SLOTS_SURFACES,
-  popupSurface,
-} from '#core';
+import { type ExtensionPlan, isLegacyReplacementSlot, LEGACY_REPLACEMENT_SLOTS_SURFACES, popupSurface } from '#core';
 import {
   OFFICIAL_SURFACE_CHAPTERS,
   OFFICIAL_SURFACE_STARMAP,
@@ -61,19 +55,3 @@ export function withSurface(open: readonly Surface[], surface: Surface): Surface
 /** The open pages as an edited work has them. */
 export const findAgain = (plan: ExtensionPlan, open: readonly Surface[]): Surface[] =>
   open.flatMap(({ id, placed }) => findSurface(plan, id, placed.extension.id) ?? []);
-
-/** Views that claim the start page, or a surface, after another. */
-export function listLostClaims(plan: ExtensionPlan): ExtensionPlanDiagnostic[] {
-  const owners = new Map<string, string>();
-  return listViews(plan).flatMap((placed) => {
-    const surface = surfaceOf(placed);
-    const place = placed.view.slot === 'entry' ? '开始页' : surface && `页面「${surface.id}」`;
-    if (!place) return [];
-    const claimant = controlIdOf(placed);
-    const owner = owners.get(place) ?? claimant;
-    owners.set(place, owner);
-    if (owner === claimant) return [];
-    const message = `${place}已由 ${owner} 提供，${claimant} 不生效`;
-    return [{ code: 'RUNTIME_SLOT_CONFLICT', severity: 'warning', extensionId: placed.extension.id, message }];
-  });
-}

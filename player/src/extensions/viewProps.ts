@@ -2,7 +2,7 @@ import type { Component, ComputedRef } from 'vue';
 import type { RuntimeVueViewProps, StoryDataSource } from 'vts-runtime-sdk';
 import type { PloqSnapshot } from '#schema';
 import type { Work } from '../host/work.ts';
-import type { Extensions } from './extensions.ts';
+import type { PlacedView } from './placing.ts';
 import type { Surface } from './surfaces.ts';
 
 /** What the player hands to an official view that stands over the story. Like any view, it gets those that it declares. */
@@ -23,7 +23,11 @@ interface StoryMoves {
 /** What stands behind the views of extensions: a playing work, or the studio's preview of one of them. */
 export interface SurfaceHost {
   readonly work: Work;
-  readonly extensions: Extensions;
+  readonly extensions: {
+    load(work: Work): Promise<void>;
+    mount(placed: () => PlacedView, situation: ViewSituation): Promise<MountedView>;
+    dispose(): void;
+  };
   /** The last is on top. */
   readonly surfaces: readonly Surface[];
   openSurface(surfaceId: string, askedBy?: string): void;

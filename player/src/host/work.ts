@@ -1,6 +1,5 @@
 import { buildExtensionPlan, type ExtensionPlan, type HostTarget, resolveHostProfile } from '#core';
 import { normalizePloqSnapshot, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
-import { listLostClaims } from '../extensions/surfaces.ts';
 
 /** A work that is ready to be played. */
 export interface Work {
@@ -17,7 +16,6 @@ export const openWork = (stored: PloqSnapshot, target: HostTarget): Work =>
 /** A work in its current form, as after an edit in the studio. */
 export function describeWork(snapshot: PloqSnapshot, target: HostTarget): Work {
   const plan = buildExtensionPlan({ snapshot, profile: resolveHostProfile(target)! });
-  plan.diagnostics.push(...listLostClaims(plan));
   const scope = snapshot.main.meta.bundleId || snapshot.chapters[0]?.unitId || 'default';
   return { snapshot, plan, scope };
 }

@@ -6,9 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { bridgeSource } from '../bridge/buildBridge.ts';
+import { createRuntime } from './browserRuntime.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import type { BrowserWindows } from './browserWindows.ts';
-import { createRuntime, type DesktopRuntime, type DesktopWindow, type WindowOptions } from './index.ts';
+import type { DesktopRuntime, DesktopWindow, WindowOptions } from './index.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
 const PAGE = '<!doctype html><title>film</title><body style="background:#123456">film';

@@ -6,9 +6,9 @@ import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { bridgeSource } from '../bridge/buildBridge.ts';
 import { EMPTY_PAGE } from './browserProcess.ts';
+import { createRuntime } from './browserRuntime.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import type { BrowserWindows } from './browserWindows.ts';
-import { createRuntime } from './index.ts';
 import { HTML_ADDRESS } from './pageSetup.ts';
 import type { Session } from './pipeClient.ts';
 

@@ -1,9 +1,6 @@
 // The desktop runtime as the rest of the main process knows it. Code that needs a window, a dialog or a folder of the
-// application asks this interface; which page engine stands behind it is decided in this folder alone.
+// application asks this interface; only this folder knows which page engine stands behind it.
 import type { Calls, Events, PostChannel } from '../bridge/channels.ts';
-
-export { createRuntime } from './browserRuntime.ts';
-export { StartError } from './startError.ts';
 
 export type Off = () => void;
 /** A listener may stop what was asked for. */
