@@ -1,7 +1,10 @@
 import { PLAYER_CHORD_SOURCE, type PlayerChordMessage } from '#core';
 import type { StudioLink } from './studioLink.ts';
 
-/** "Save", "undo" and the like are meant for the studio, also while its author plays. A stage on trial leaves it the timeline's keys too. */
+/**
+ * Passes the studio's shortcuts, such as save and undo, on to it while its author plays. From a stage trial the
+ * timeline's keys go there too.
+ */
 export function relayChords(studio: StudioLink, page: Window): void {
   page.addEventListener('keydown', (event) => {
     const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;

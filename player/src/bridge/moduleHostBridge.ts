@@ -19,7 +19,7 @@ export interface ModulePageHost {
   /** Settings to lay over those of the view at that address. */
   onPatch(address: ModuleAddress, patch: Record<string, unknown>): void;
   onEscape(): void;
-  /** What is drawn, once it has been. */
+  /** Describes the shown module, as soon as it is drawn. */
   describe(): Promise<object>;
 }
 
@@ -29,7 +29,7 @@ type Unsigned<Event> = Event extends unknown ? Omit<Event, 'sessionId'> : never;
 export class ModuleHostBridge {
   readonly #studio: StudioLink;
   readonly #host: ModulePageHost;
-  /** The studio drops events without one, also the first. */
+  /** The studio drops events without a session id, so the first event needs one before the studio has named it. */
   #sessionId = 'preview-host';
 
   constructor(studio: StudioLink, host: ModulePageHost) {

@@ -126,7 +126,7 @@ export class SimulatorBridge {
       warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
-        // What still loads tells by itself when it is ready.
+        // A session that still loads tells its place by itself once it is ready.
         if (before.scenery.phase === 'playing') this.#tellPlace(before);
         return;
       }
@@ -222,7 +222,7 @@ export class SimulatorBridge {
     queueMicrotask(() => this.#tellVariables());
   }
 
-  /** Before a node change is told, so that the author reads what changed under the node that changed it. */
+  /** Called before a node change is told, so that the author reads the changes under the node that made them. */
   #tellVariables(isAsked = this.#willTellVariables): void {
     this.#willTellVariables = false;
     const session = this.#session;

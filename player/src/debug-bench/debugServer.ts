@@ -62,7 +62,7 @@ export class DebugServer {
     }
   }
 
-  /** What arrived meanwhile may be newer than the server's list. */
+  /** Keeps lines that arrived during the request: they may be newer than the server's list. */
   async #readLog(): Promise<void> {
     const recent = await this.#ask<LogEntry[]>('events/recent').catch(this.#complain);
     if (recent) this.#keep([...recent, ...this.#entries.filter(({ ts }) => ts > (recent.at(-1)?.ts ?? 0))]);
@@ -76,7 +76,7 @@ export class DebugServer {
   /** Never on the console, whose lines are posted to the server too. */
   readonly #complain = ({ message }: Error): void => this.#listener.onTrouble(message);
 
-  /** It shows once the server has sent it back, as on every other bench. */
+  /** Only sends the line: it shows once the server has sent it back, as on every other bench. */
   log(level: string, source: string, message: string): void {
     if (message) this.#ask('log', { level, source, message }).catch(this.#complain);
   }

@@ -17,7 +17,7 @@ export function loadArtifact(
 ): { code: RuntimeVueExtension; removeStyle: () => void } {
   if (sha256DigestHex(JSON.stringify({ code, css })) !== digest) throw new Error('代码与它的校验值不符，请重新编译');
   assertEngineRangeCompatible(engineRange);
-  // No browser loads the addresses that the compiler wrote.
+  // The compiler left placeholders for addresses, which no browser can load.
   const withAddresses = (text: string) =>
     text.replace(ASSET_ADDRESS, (_, assetId: string) => quoted(addressOf(assetId)));
   // oxlint-disable-next-line typescript/no-implied-eval -- running the author's code is the job

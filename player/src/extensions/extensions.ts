@@ -22,7 +22,7 @@ export class Extensions {
     this.#running ??= Promise.all([import('./running.ts'), this.#connect()])
       .then(([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)))
       .catch((error: unknown) => {
-        // What did not arrive is asked for again the next time.
+        // The next view that needs an extension tries the fetch again.
         this.#running = undefined;
         throw error;
       });
@@ -46,7 +46,7 @@ export class Extensions {
     }
   }
 
-  /** As if it had none of those that failed: what they replace is back in its place. */
+  /** The work without the extensions that failed: the player's own parts stand where those would have replaced them. */
   withoutFailed(work: Work): Work {
     const records = work.snapshot.runtimeExtensions ?? [];
     const failed = records.filter((record) => this.#failed.has(ordinaryExtension(record).edition));
@@ -61,7 +61,7 @@ export class Extensions {
 
   dispose(): void {
     this.#isDisposed = true;
-    // A failure to fetch it was told to whoever waited for it.
+    // Whoever waited for the fetch has been told of its failure.
     this.#running?.then((running) => running.dispose()).catch(() => undefined);
   }
 }

@@ -21,14 +21,14 @@ export type ButtonLook =
 export interface HudButton {
   placed: PlacedView;
   title: string;
-  /** None: the view draws it. */
+  /** Undefined when the extension's view draws the button. */
   look: ButtonLook | undefined;
   /** Cells of the row. */
   span: number;
   opens: string;
 }
 
-/** The buttons over the picture, in their author's order; one whose surface cannot be opened is none. */
+/** The buttons over the picture, in their author's order. A button whose surface cannot be opened is left out. */
 export function listHudButtons(work: Work): HudButton[] {
   const { snapshot, plan } = work;
   const buttons = new Map<string, HudButton>();
@@ -39,7 +39,7 @@ export function listHudButtons(work: Work): HudButton[] {
     const button = describeButton(work, placed);
     if (findSurface(plan, button.opens, placed.extension.id)) buttons.set(id, button);
   }
-  // Those that the author has not placed go last.
+  // Buttons that the author has not placed go last.
   const order = new Set([...(snapshot.main.controlLayout?.hudItems ?? []), ...buttons.keys()]);
   return [...order].flatMap((id) => buttons.get(id) ?? []);
 }

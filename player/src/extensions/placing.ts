@@ -25,7 +25,7 @@ export interface Extension {
 }
 
 export interface PlacedView {
-  /** The same through every edit that the mounted view can live on in. */
+  /** Stays the same through every edit that needs no new mounting of the view. */
   key: string;
   extension: Extension;
   view: DeclaredView;
@@ -56,7 +56,7 @@ export function placeView(extension: Extension, view: DeclaredView, binding?: Pl
   };
 }
 
-/** One for each binding of the view. Bindings that stand for all views mount those without a node only once. */
+/** The bindings by which a view is mounted. Bindings that stand for all views mount a view without a node only once. */
 export function bindingsOf({ bindings }: Extension, view: PloqExtensionView): PloqExtensionBinding[] {
   const active = bindings.filter((binding) => isArtifactViewActive({ bindings: [binding] }, view));
   if (view.slot === 'interaction') return active;
@@ -92,7 +92,7 @@ const isSwitchedOff = ({ extension, config }: PlacedView) => Boolean(extension.f
 export const findInteractionView = (plan: ExtensionPlan, nodeId: string): PlacedView | undefined =>
   listViews(plan).find((one) => one.view.slot === 'interaction' && one.nodeId === nodeId && !isSwitchedOff(one));
 
-/** From the bottom to the top, in their author's order; those without a place in it go last. */
+/** The overlays from the bottom to the top, in their author's order; those that the author has not placed go last. */
 export function listOverlays({ snapshot, plan }: Work, layer: 'hud' | 'fullscreen'): PlacedView[] {
   const order = snapshot.main.controlLayout?.overlays ?? [];
   const rankOf = (one: PlacedView) =>

@@ -111,7 +111,7 @@ export class RunningExtensions {
     const instance = this.#instances.get(extension.edition) ?? new Instance(extension, this.#player, this.#onFailure);
     instance.activation.extension = extension;
     this.#instances.set(extension.edition, instance);
-    // An official one whose file did not arrive is asked for again the next time.
+    // An official extension whose file did not arrive is asked for again the next time.
     if (extension.folder) instance.ready.catch(() => this.#instances.delete(extension.edition));
     return instance;
   }

@@ -8,7 +8,7 @@ import {
 import type { Work } from '../host/work.ts';
 import { bindingsOf, controlIdOf, listExtensions, listViews, type PlacedView, placeView } from './placing.ts';
 
-/** A page over the story: one at a time in each lane, those of the system above those of the content. */
+/** A page over the story. Each lane holds one at a time; the system's lane lies above that of the content. */
 export interface Surface {
   id: string;
   lane: NonNullable<PloqExtensionView['lane']>;
@@ -17,7 +17,7 @@ export interface Surface {
   placed: PlacedView;
 }
 
-/** The page that a view is, or as which a button without another page to open shows itself. */
+/** The page as which a view opens. A button that leads to no page opens itself, as a pop-up. */
 export function surfaceOf(placed: PlacedView): Surface | undefined {
   const { slot, opens, lane = 'content', presentation = slot === 'drawer' ? 'drawer' : 'fullscreen' } = placed.view;
   if (slot === 'hudItem') return opens ? undefined : { id: controlIdOf(placed), lane, presentation: 'popup', placed };
@@ -28,7 +28,7 @@ export function surfaceOf(placed: PlacedView): Surface | undefined {
 const findAmong = (views: readonly PlacedView[], surfaceId: string) =>
   views.map(surfaceOf).find((surface) => surface?.id === surfaceId);
 
-/** An ordinary extension that asks finds its own modals and drawers first, mounted or not. */
+/** Looks among the modals and drawers of the ordinary extension that asks first, mounted or not. */
 export function findSurface(plan: ExtensionPlan, surfaceId: string, askedBy?: string): Surface | undefined {
   const asking = listExtensions(plan).find(({ id, artifact }) => artifact && id === askedBy);
   const own = asking?.views.filter(popupSurface).map((view) => placeView(asking, view, bindingsOf(asking, view)[0]));

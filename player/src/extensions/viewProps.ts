@@ -15,7 +15,7 @@ export interface SurfaceViewProps {
 }
 
 interface StoryMoves {
-  /** Back to a node, with the variables it was entered with. */
+  /** Goes back to a node, with the variables with which it was entered. */
   rewind(nodeId: string): void;
   restartChapter(chapterIndex: number): void;
 }
@@ -31,10 +31,10 @@ export interface SurfaceHost {
   /** The last is on top. */
   readonly surfaces: readonly Surface[];
   openSurface(surfaceId: string, askedBy?: string): void;
-  /** Without an id, the one on top. */
+  /** Closes the surface on top when no id is given. */
   closeSurface(surfaceId?: string): void;
   readonly moves: StoryMoves;
-  /** For the author who tries the work in the studio; the browser's console is told anyway. */
+  /** Reports a failure to the author who tries the work in the studio. The browser's console has it anyway. */
   tellFailure?(extensionOrView: string, error: unknown): void;
 }
 
@@ -57,7 +57,7 @@ export interface ViewSituation {
   isVisible: () => boolean;
   /** A "hudItem" view that is drawn as its button. */
   mode: 'button' | undefined;
-  /** Of an interaction view: the execution that it is for, which may be over by the time its code has come. */
+  /** For an interaction view: the execution that it belongs to, which may be over by the time the view's code has come. */
   nodeExecutionId?: string | undefined;
   onError: (error: unknown, source?: string) => void;
 }

@@ -8,7 +8,7 @@ export function warnAboutExtensions({ plan }: Work): void {
   for (const { message } of [...plan.diagnostics, ...listLostClaims(plan)]) console.warn(message);
 }
 
-/** Views that claim the start page, or a surface, after another. */
+/** Views that claim the start page or a surface which an earlier view has already. */
 function listLostClaims(plan: ExtensionPlan): ExtensionPlanDiagnostic[] {
   const owners = new Map<string, string>();
   return listViews(plan).flatMap((placed) => {

@@ -50,7 +50,7 @@ async function readArchive(reason: Error): Promise<Bundle> {
 }
 
 async function readJson<T>(name: string): Promise<T> {
-  // Else browsers may go on with the files of an older export, next to new ones.
+  // Without this, browsers may mix cached files of an older export with new ones.
   const answer = await fetch(`./${name}`, { cache: 'no-cache' });
   if (!answer.ok) throw new Error(`无法读取 ${name}（${answer.status}）`);
   return (await answer.json()) as T;

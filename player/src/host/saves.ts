@@ -19,7 +19,7 @@ export interface SavedGame {
 }
 
 const NOTHING_SAVED: SavedGame = { version: 1, progress: EMPTY_PROGRESS, auto: null, slots: [] };
-/** What the way so far may take up, in steps, when the browser's storage is full. */
+/** When the browser's storage is full, a save keeps only so many steps of the way. */
 const SHORT_HISTORY = 100;
 
 const AUTO_ID = 'auto';
@@ -83,7 +83,7 @@ export class Saves {
 
   /** Before every write: the work may be open in a second tab, whose saves must not be written over. */
   #catchUp(): SavedGame {
-    // A storage that cannot even be read was told of at the start.
+    // The author was told at the start when the storage can't be read at all.
     const stored = this.#hasFailed && this.#text === null ? undefined : this.#read();
     if (stored) [this.#game, this.#elsewhere] = [stored, stored.progress];
     return this.#game;

@@ -9,7 +9,7 @@ export interface Work {
   scope: string;
 }
 
-/** A work of any age. Its current form is a copy, which takes a while. */
+/** Opens a work of any age. Bringing it into its current form copies it, which takes a while. */
 export const openWork = (stored: PloqSnapshot, target: HostTarget): Work =>
   describeWork(normalizePloqSnapshot(stored), target);
 

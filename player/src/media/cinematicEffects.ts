@@ -1,7 +1,7 @@
 import { type CinematicPresetSpec, PRESET_SPECS } from '#core';
 import { type CinematicClip, isCinematicClipActive } from '#schema';
 
-/** A lasting look in a moment that is short by itself. */
+/** How long a lasting effect shows when it is played as a short moment. */
 const MOMENT_MS = 600;
 
 type Preset = keyof typeof PRESET_SPECS;
@@ -10,7 +10,7 @@ const GRAIN = `url("data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="160" height="160"><filter id="n"><feTurbulence baseFrequency=".9" numOctaves="2"/><feColorMatrix values="0 0 0 0 .5 0 0 0 0 .5 0 0 0 0 .5 0 0 0 1.4 0"/></filter><rect width="160" height="160" filter="url(#n)"/></svg>',
 )}")`;
 
-/** What lies over the picture, for the effects that cover it. */
+/** The layer over the picture, for the effects that cover it. */
 const COVERS: Partial<Record<Preset, string>> = {
   fade: '#000',
   dipBlack: '#000',
@@ -53,7 +53,7 @@ export class CinematicEffects {
     if (spec.continuous) setTimeout(end, clip.durationMs ?? MOMENT_MS);
   }
 
-  /** Takes the place of the look that was held before. A countdown asks for the same one with each frame. */
+  /** Replaces the lasting effect. A countdown asks for the same one with each frame. */
   hold(clip: CinematicClip | undefined): void {
     if (clip === this.#held?.clip) return;
     this.#held?.end();

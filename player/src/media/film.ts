@@ -12,12 +12,12 @@ const PROGRESS_EVENTS = ['loadeddata', 'seeked', 'canplay', 'progress', 'error']
 export class Film {
   readonly element = document.createElement('video');
   address = '';
-  /** The moment it was prepared for; none once it has played. */
+  /** The moment at which the film waits, prepared; undefined once it has played. */
   #heldAt: number | undefined;
   #ready: Promise<void> = Promise.resolve();
 
   constructor() {
-    // Without it, sound that passes through the page's own mixer is silent.
+    // Without this attribute, sound that passes through the page's own mixer is silent.
     this.element.crossOrigin = 'anonymous';
     this.element.preload = 'auto';
     this.element.playsInline = true;

@@ -6,11 +6,11 @@ import type { FilmPicture, Picture } from './picture.ts';
 import type { Screen, ScreenEvents } from './screen.ts';
 import { say } from '../shell/texts.ts';
 
-/** On the screen, its double for loops, and the ways that one step can lead to. */
+/** Room for the film on the screen, its double for loops, and the films that one step can lead to. */
 const MAX_FILMS = 6;
 /** The old picture stands until the next one is there; after this time the player is told that it takes a while. */
 const PATIENCE_MS = 800;
-/** As far as a film may have run past the moment that is asked for and still play on from where it is. */
+/** A film that has run past the wanted moment by no more than this plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
 /** Two frames of the page, after which another film is on the screen. */
@@ -39,10 +39,10 @@ export class FilmScreen implements Screen {
   #coming: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;
-  /** The last change that is over. */
+  /** The number of the last change that is over. */
   #settledTurn = 0;
   #isRunning = false;
-  /** The author's, of the film that is on. */
+  /** The author's volume for the film on the screen. */
   #volume = 1;
   #playing = { rate: 1, gain: 1 };
 
@@ -76,7 +76,7 @@ export class FilmScreen implements Screen {
     return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
   }
 
-  /** The picture that was asked for last is on the screen. Until then, what becomes of the film before it is of no interest. */
+  /** Whether the picture that was asked for last is on the screen. Until then, events of the film before it don't count. */
   get #isSettled(): boolean {
     return this.#settledTurn === this.#turn;
   }
@@ -124,7 +124,8 @@ export class FilmScreen implements Screen {
   /** The film that is on plays on where the moment fits; else one that is ready, or the one least likely to be needed. */
   #filmFor({ address, from, isStill }: FilmPicture): Film {
     const current = this.#film;
-    // Where no film can jump, a later frame of this one is nearer than the first of another.
+    // Where films can't jump, a later frame of the current film is nearer to the wanted one than the first frame of
+    // another copy.
     const mustDo = isStill && current?.canSeek === false;
     const isNear = current?.address === address && (mustDo || Math.abs(current.time - from) < PLAYS_ON_SEC);
     if (current && isNear && current.hasPicture) {
@@ -134,7 +135,7 @@ export class FilmScreen implements Screen {
     return this.#spareFilm(address, from);
   }
 
-  /** The author's moment, not the frame on which it was noticed. */
+  /** Holds the film at the moment that the author set, not at the later frame on which the player noticed it. */
   #hold(film: Film, at: number): void {
     film.pause();
     if (film.canSeek && Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
@@ -210,7 +211,7 @@ export class FilmScreen implements Screen {
     this.setVolume(picture.volume);
     film?.play().catch((error: DOMException) => {
       if (error.name === 'NotAllowedError') this.#events.onBlocked();
-      // Anything else tells that the film was paused or replaced meanwhile, or comes again as the element's own error.
+      // Other refusals mean that the film was paused or replaced meanwhile, or come again as the element's own error.
     });
   }
 

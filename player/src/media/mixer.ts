@@ -8,7 +8,7 @@ const AS_AUTHORED = { gain: 1, isPaused: false };
 class Track {
   readonly element = new Audio();
   readonly assetId: string;
-  /** What viewer and extensions leave of the author's volume. */
+  /** The share of the author's volume that viewer and extensions leave. */
   gain = 1;
   #part = 1;
   #volume = 0;
@@ -147,7 +147,10 @@ export class Mixer implements SoundDesk {
     for (const sound of this.#sounds) this.#run(sound, isRunning);
   }
 
-  /** A refusal is either a pause that came at once, the missing tap that the film asks for too, or told as an error. */
+  /**
+   * A refused start needs no answer here: the music was paused at once, the film asks for the missing tap, or the
+   * element reports an error.
+   */
   #run(element: HTMLAudioElement, isOn: boolean): void {
     if (isOn) element.play().catch(() => undefined);
     else element.pause();

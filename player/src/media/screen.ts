@@ -17,7 +17,7 @@ export interface ScreenEvents {
 export interface Screen {
   /** True once the picture is to be seen, false when another one was asked for meanwhile. */
   show(picture: Picture): Promise<boolean>;
-  /** Fetches what may follow; answers when the first of them could be shown. */
+  /** Loads the pictures that may follow. Fulfilled when the first of them could be shown. */
   prepare(pictures: readonly Picture[]): Promise<void>;
   /** Plays or stands still. */
   setRunning(isRunning: boolean): void;
@@ -29,7 +29,7 @@ export interface Screen {
   frame(): void;
   /** Seconds into the film that was asked for last, also while the one before it still stands. */
   readonly time: number;
-  /** Of the film on the screen, once it is known. */
+  /** The length of the film on the screen, once it is known. */
   readonly length: number | undefined;
   /** Width by height. */
   readonly ratio: number | undefined;

@@ -8,9 +8,9 @@ export type SoundAdjustment = { rate: number } & Record<MusicName, { gain: numbe
 
 /** Music and sounds of the story, apart from the films' own. */
 export interface SoundDesk {
-  /** The zone of the node that was entered. Its music plays on as long as the nodes name the same. */
+  /** Enters the zone of a node. Its music plays on as long as the next nodes name the same zone. */
   enterZone(music: PloqZoneMusic | undefined): void;
-  /** The next entering begins its music anew, as after going back. */
+  /** Makes the next zone begin its music anew, as after going back. */
   leaveZone(): void;
   setNodeMusic(music: BackgroundMusic | undefined): void;
   playOnce(assetId: string, volume?: number): void;
@@ -18,7 +18,10 @@ export interface SoundDesk {
   adjust(adjustment: SoundAdjustment): void;
   describe(name: MusicName): { assetRef: string | null; playing: boolean };
   setRunning(isRunning: boolean): void;
-  /** With each frame of the page; the seconds until the story leaves the zone, where that is known. */
+  /**
+   * Called with each frame of the page. `untilZoneEnds`: the seconds until the story leaves the zone, where that is
+   * known.
+   */
   frame(passed: number, untilZoneEnds?: number): void;
   clear(): void;
 }

@@ -21,7 +21,7 @@ import type { Work } from '../host/work.ts';
 import type { StoryTopology, StoryWay } from '../story/dataSource.ts';
 
 export type Module =
-  /** `isNamed`: it was asked for as an extension's view, not as a part of the player that a view happens to draw. */
+  /** `isNamed`: the studio asked for this view of an extension, not for a part of the player that the view replaces. */
   | { kind: 'view'; placed: PlacedView; isNamed: boolean }
   | { kind: 'controls' | 'overlays' | 'escape' | 'loading' | 'play' }
   | { kind: 'error'; message: string };
@@ -62,7 +62,7 @@ function cannotShow(name: string, reason?: string): Module {
   return { kind: 'error', message: `播放器无法显示「${name}」${reason ? `：${reason}` : ''}` };
 }
 
-/** An official one also when the work has switched it off. */
+/** Finds official extensions even when the work has switched them off. */
 export function findExtension({ snapshot }: Work, extensionId: string): Extension | undefined {
   const artifact = snapshot.runtimeExtensions?.find(({ id }) => id === extensionId);
   if (artifact) return ordinaryExtension(artifact);
@@ -71,7 +71,7 @@ export function findExtension({ snapshot }: Work, extensionId: string): Extensio
   return definition && officialExtension(definition, bindings);
 }
 
-/** With the settings of the binding that the target names, else of any. It needs none. */
+/** Gives the view the settings of the binding that the target names, else of any binding, else none. */
 function findView(
   extension: Extension,
   viewId: string | null,
@@ -91,7 +91,7 @@ export function withSettings(module: Module, patch: Record<string, unknown>): Mo
   return { ...module, placed: { ...module.placed, config: { ...module.placed.config, ...patch } } };
 }
 
-/** The work with the extension of a view that it has not mounted yet. */
+/** Adds the extension of the shown view to a work that has not mounted it yet. */
 export function withShown(work: Work, module: Module): Work {
   const artifact = module.kind === 'view' ? module.placed.extension.artifact : undefined;
   const { ordinary } = work.plan;

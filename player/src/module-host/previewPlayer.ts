@@ -11,14 +11,14 @@ import { type DeclaredVariables, NONE_DECLARED, withDeclared } from '../story/va
 
 const SAMPLE_ID = '__bind_interaction__';
 
-/** What a preview is shown for. */
+/** The view to preview, and the moment of the story at which it is shown. */
 export interface Preview {
   readonly phase: PlayerGamePhase;
   /** An interaction view is shown: without a node it gets a sample. */
   readonly isInteraction: boolean;
   readonly nodeId: string | undefined;
   readonly way: StoryWay;
-  /** Each command that a view gives, since none shows any effect. */
+  /** Reports a view's commands: in a preview they do nothing. */
   onCommand(name: string, details: unknown[]): void;
   onLeave(): void;
 }

@@ -1,4 +1,4 @@
-/** What surrounds a node: its music and its effects, or those of the active theme. */
+/** The music and the effects of a node: its own, or those of the active theme. */
 import {
   type BackgroundMusic,
   type CinematicFx,
@@ -18,7 +18,7 @@ export function effectsOf(node: StoryNode, themes: Themes): CinematicFx {
   return resolveCinematicFx(resolveActiveTheme(themes)?.fx, fx, inheritThemeFx);
 }
 
-/** Scenes have none of their own. */
+/** Scenes have no music of their own. */
 export function musicOf(node: StoryNode, themes: Themes): BackgroundMusic | undefined {
   if (node.kind === 'scene') return undefined;
   const { bgm, inheritThemeBgm } = node.interaction;

@@ -18,7 +18,7 @@ interface Playing {
 
 /** The way into the story, strictly in turn: the work's extensions, its start page, its loading screen. */
 export class Entrance {
-  /** Its author plays from a node, not from the front door. */
+  /** The node from which the work's author plays, without start page and loading screen. */
   startNodeId: string | undefined;
   readonly #session: Playing;
   readonly #onReady: () => void;
@@ -35,7 +35,7 @@ export class Entrance {
     this.#onReady = onReady;
   }
 
-  /** Also after every edit, which may bring other extensions. */
+  /** Loads the extensions, also after every edit, which may bring others. */
   async unpack(): Promise<void> {
     const { scenery, extensions } = this.#session;
     const turn = ++this.#unpackings;
@@ -45,7 +45,10 @@ export class Entrance {
     for (const command of this.#waiting.splice(0)) command();
   }
 
-  /** True: the command is kept until the extensions are active, so that none misses the beginning. */
+  /**
+   * Keeps a command until the extensions are active, so that none of them misses the beginning. False: they are active
+   * already.
+   */
   holds(command: () => void): boolean {
     if (this.#session.scenery.phase !== 'package') return false;
     this.#waiting.push(command);
@@ -93,7 +96,7 @@ export class Entrance {
     void this.#show();
   }
 
-  /** Every way into the story leads past here, also before the loading has finished. False: it was passed before. */
+  /** Begins the story; every way into it calls this, also before the loading has finished. False: it has begun already. */
   pass(): boolean {
     const { scenery } = this.#session;
     if (scenery.phase === 'playing') return false;

@@ -81,14 +81,14 @@ export class InteractionRun {
     Object.assign(this.state, contentOf(interaction));
   }
 
-  /** It was left, but stays to be seen until the next picture is there. */
+  /** Stops a stage that the story has left. It stays on the screen until the next picture is there. */
   freeze(): void {
     this.state.isFrozen = true;
     this.setRunning(false);
   }
 
   tellVariables(variables: StoryVariables): void {
-    // What the choice brings about must not open other options on its way out.
+    // A stage that was left must not open other options because of the effects of the choice.
     if (!this.state.isFrozen) this.#mounted?.engine.updateGlobalVariables(toRecord(variables));
   }
 

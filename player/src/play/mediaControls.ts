@@ -3,12 +3,12 @@ import type { MusicName, SoundDesk } from '../media/soundDesk.ts';
 import type { StoryRunner } from '../story/runner.ts';
 import type { Scenery } from './scenery.ts';
 
-/** What the viewer chooses from, fastest first. */
+/** The rates that the viewer can choose, fastest first. */
 export const PLAYBACK_RATES = [2, 1.5, 1.25, 1, 0.8, 0.5] as const;
 const [SLOWEST_RATE, FASTEST_RATE] = [0.25, 16];
-/** A slice that loops behind a choice is cut for this rate. */
+/** The loop behind a choice is cut to play at this rate. */
 const LOOP_PINNED_RATE = 1;
-/** What is left of every sound while the viewer speaks. */
+/** The share of every sound's volume that is left while the viewer speaks. */
 const LOWERED_GAIN = 0.2;
 
 interface Level {

@@ -91,7 +91,7 @@ export class Moves {
     return runner.start(nodeId);
   }
 
-  /** Another attempt at the place where the film failed. */
+  /** Tries once more at the place where the film failed. */
   recover(): void {
     const { runner, scenery } = this.#session;
     const place = runner.journey.capture();
@@ -101,7 +101,7 @@ export class Moves {
     });
   }
 
-  /** Past that place, for the author who has yet to convert the film. */
+  /** Goes on behind a film that failed, for the author who has yet to convert it. */
   skipFilm(): void {
     const { runner, scenery } = this.#session;
     scenery.failure = '';

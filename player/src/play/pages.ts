@@ -13,7 +13,7 @@ import type { Scenery } from './scenery.ts';
 const BAR_REST_SEC = 3;
 
 interface PagesHost {
-  /** After every change: the story waits while it is covered. */
+  /** Called after every change of the pages: the story waits while one covers it. */
   onCover(isCovered: boolean): void;
   onWarning(message: string): void;
 }
@@ -45,7 +45,7 @@ export class Pages {
   }
 
   #open(surface: Surface | undefined, surfaceId: string): void {
-    // What has just changed is old news after a look at the whole story.
+    // The star chart shows all progress, so notices about single changes go.
     if (surface?.id === OFFICIAL_SURFACE_STARMAP) this.#scenery.toasts = [];
     if (surface) this.#show(withSurface(this.#scenery.surfaces, surface));
     else this.#host.onWarning(`作品里没有可以打开的页面「${surfaceId}」`);

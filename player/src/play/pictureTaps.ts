@@ -12,7 +12,7 @@ export interface TapHost {
 export class PictureTaps {
   readonly #host: TapHost;
   #press: 'none' | 'first' | 'second' | 'held' = 'none';
-  /** As the first press found them: that decides what the tap means. */
+  /** Whether the controls were shown at the first press, which decides whether the tap hides or shows them. */
   #hadControls = false;
   #holding: ReturnType<typeof setTimeout> | undefined;
   /** Runs while a second tap would still make a double one. */

@@ -145,7 +145,7 @@ export class PlaySession {
     return this.#presentation.sounds;
   }
 
-  /** Its author plays from a node, not from the front door. */
+  /** Whether the work's author plays from a node, without start page and loading screen. */
   get startsAtOnce(): boolean {
     return this.#entrance.startNodeId !== undefined;
   }
@@ -183,7 +183,7 @@ export class PlaySession {
     });
   }
 
-  /** The decision of the start page. During play it leaves the story that runs, unless that is the one to continue. */
+  /** Carries out the decision of the start page. During play, "continue" leaves the running story alone. */
   openPlayback(request: PlaybackRequest): void {
     this.pages.closeAll();
     if (this.scenery.phase !== 'playing') this.#entrance.decide(request);
@@ -331,7 +331,7 @@ export class PlaySession {
     this.#showLock();
   }
 
-  /** It takes the place of every page that was open. */
+  /** Shows the notice of a lock, in place of every open page. */
   #showLock(): void {
     this.scenery.lock = this.runner.lock;
     if (this.scenery.lock) this.pages.closeAll();
@@ -443,7 +443,7 @@ export class PlaySession {
   }
 
   #save(): void {
-    // Before a lock a handle may count as passed that the story never followed.
+    // While the story waits before a lock, a handle may count as passed although its way was not taken.
     if (this.runner.view && !this.runner.lock)
       this.saves.keepPlace(this.runner.journey.progress, this.runner.journey.continuation());
   }

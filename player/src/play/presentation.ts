@@ -12,7 +12,7 @@ import type { ListeningMode } from './listening.ts';
 import type { Scenery } from './scenery.ts';
 import { say } from '../shell/texts.ts';
 
-/** The left stage stays on the screen no longer than this. */
+/** A stage that the story has left stays on the screen for this time at most. */
 const FAREWELL_MS = 800;
 /** The last part of a countdown is urgent. */
 const URGENT_PART = 1 / 3;
@@ -22,7 +22,7 @@ type InteractionView = Extract<StoryView, { kind: 'interaction' }>;
 export interface PresentationHost {
   screen(events: ScreenEvents): Screen;
   sounds(onWarning: (message: string) => void): SoundDesk;
-  /** The first picture of the story, or of another node, is there. */
+  /** Called when the first picture of the story, or of another node, is on the screen. */
   onEnter(): void;
   onStage(stage: MountedStage | undefined): void;
   onStageChange(): void;
@@ -113,11 +113,11 @@ export class Presentation {
 
   #prepareNext(view: StoryView): void {
     const { graph, origin } = this.#runner;
-    // What cannot be loaded ahead is told when the story gets there.
+    // A failure to load ahead is told when the story needs the picture.
     this.screen.prepare(nextPictures(view, graph, this.work.snapshot.resources, origin)).catch(() => undefined);
   }
 
-  /** The work was edited: the same moment of the story, with what has changed about it. */
+  /** Shows the same moment of the story after an edit of the work. */
   refresh(view: StoryView): void {
     const { resources } = this.work.snapshot;
     const [old, now] = [this.#shown && pictureOf(this.#shown, resources), pictureOf(view, resources)];
@@ -167,7 +167,7 @@ export class Presentation {
     const key = runner.execution!.nodeExecutionId;
     const { stage } = this.#scenery;
     if (stage?.key === key) {
-      // Only the picture behind it has changed.
+      // The same run goes on when only the picture behind the stage has changed.
       this.#host.onStage(stage.mounted);
       return stage;
     }
@@ -187,7 +187,7 @@ export class Presentation {
       onOutputTriggered: (outputId) => host.onExit(outputId),
       onVariableMutation: (name, value) => {
         runner.setVariable(name, value);
-        // The story may have kept the value within its bounds.
+        // The story may have clamped the value to the variable's limits, so the stage is told what it became.
         this.#scenery.stage?.tellVariables(runner.variables);
       },
       onSystemAction: (action, target) => host.onSystemAction(action, target?.targetChapterIndex),
@@ -199,7 +199,7 @@ export class Presentation {
     };
   }
 
-  /** It stays to be seen until the next picture is there. */
+  /** Freezes the stage that the story leaves, which stays on the screen until the next picture is there. */
   leaveStage(): void {
     const { stage } = this.#scenery;
     if (!stage) return;

@@ -15,7 +15,7 @@ import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
 import type { InteractionNode } from '../story/graph.ts';
 import { InteractionRun } from './interactionRun.ts';
 
-/** So near the end, playing means once more. */
+/** So near the end, the play button starts from the beginning. */
 const END_SLACK_SEC = 0.05;
 const REPORT_EVERY_SEC = 0.1;
 
@@ -77,7 +77,7 @@ export class StageTrial {
     this.#sounds = host.sounds(warn);
     this.screen = host.screen({
       onFilmEnd: () => {
-        // A film that is held at its last frame says so too, whenever it is set there.
+        // A film that is held at its last frame also reports its end, whenever it is set there.
         if (this.#payload.background.mode !== 'scene_freeze_frame') this.#endFilm();
       },
       onFailure: (message) =>
@@ -136,7 +136,7 @@ export class StageTrial {
       onPluginAction: (pluginId, actionId) => tell({ type: 'PREVIEW_PLUGIN_ACTION', pluginId, actionId }),
       onPlayAudio: (assetId) => this.#sounds.playOnce(assetId),
       onLog: (level, message) => {
-        // It would come ten times a second.
+        // The countdown would log ten times a second.
         if (!message.includes('SYS:COUNTDOWN_PROGRESS')) tell({ type: 'PREVIEW_LOG', level, message });
       },
     };
@@ -187,7 +187,7 @@ export class StageTrial {
     return this.#payload.background.mode === 'scene_loop_slice';
   }
 
-  /** The film leads while it plays; behind a still, and without a film, the page's own clock does. */
+  /** Whether the film's time drives the trial. Behind a still, and without a film, the page's own clock does. */
   get #followsFilm(): boolean {
     const { bgMediaType, mode } = this.#payload.background;
     return bgMediaType === 'video' && mode !== 'scene_freeze_frame' && this.screen.length !== undefined;
@@ -257,7 +257,7 @@ export class StageTrial {
   }
 }
 
-/** What the author changed; a value that the stage itself has changed since stays. */
+/** The variables that the author has changed. Other values stay as the stage itself has set them. */
 function changedValues(
   before: Record<string, VariableValue>,
   now: Record<string, VariableValue>,

@@ -9,7 +9,7 @@ export function createWebHost(currentSession: () => PlaySession | null | undefin
   return {
     screen: (events) => new FilmScreen(events),
     sounds: (onWarning) => new Mixer(addressOf, onWarning),
-    // Reached anew with each call: where the browser keeps nothing for a page, the very name throws.
+    // Reads `localStorage` anew with each call: where the browser forbids storage, even naming it throws.
     storage: {
       getItem: (key) => localStorage.getItem(key),
       setItem: (key, value) => localStorage.setItem(key, value),

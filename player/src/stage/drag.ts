@@ -5,7 +5,7 @@ import type { HandOffset } from './motion/mover.ts';
 
 export interface DragField {
   entity: StageEntity;
-  /** The box that its transform refers to. */
+  /** The box to which the entity's transform refers. */
   box: StageBox;
   width: number;
   height: number;
@@ -26,7 +26,7 @@ export type Drag = (pull: StagePoint) => DragSample;
 
 export const AT_HOME: HandOffset = { x: 0, y: 0, rotation: 0 };
 
-/** Where a turned entity stands before anybody touches it. */
+/** The offset of an entity before anybody touches it: one that can be turned begins at its start angle. */
 export function restingHand(field: DragField): HandOffset {
   const { draggable } = field.entity;
   if (!draggable?.enabled || draggable.type !== 'rotate') return AT_HOME;
@@ -176,6 +176,6 @@ export function reboundOf(draggable: StageDraggableConfig, isTargetReached: bool
   const { reboundMode, reboundSpeed, reboundOnRelease, reboundDurationSec } = draggable;
   const returns = reboundMode === 'always' || (reboundMode === 'on_miss' && reboundOnRelease && !isTargetReached);
   if (!returns) return undefined;
-  // Works from before there were speeds say the time itself.
+  // Works that are older than the named speeds give the time itself.
   return reboundSpeed === 'normal' ? reboundDurationSec : REBOUND_SECONDS[reboundSpeed];
 }

@@ -41,7 +41,7 @@ export class Gestures {
     this.#host = host;
   }
 
-  /** Returns what stops it. */
+  /** Starts to listen. The returned function stops it. */
   listen(root: HTMLElement): () => void {
     const stop = new AbortController();
     const { signal } = stop;
@@ -96,7 +96,7 @@ export class Gestures {
     this.#host.gesture(entity, 'hold');
     for (const emitter of entity.emitters) {
       if (emitter.event !== 'hold_stream') continue;
-      // Each emitter repeats at its own pace.
+      // The host gets one emitter at a time, since each repeats at its own pace.
       const alone = { ...entity, emitters: [emitter] };
       press.streams.push(setInterval(() => this.#host.gesture(alone, 'hold_stream'), emitter.intervalMs));
     }

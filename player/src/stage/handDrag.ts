@@ -40,7 +40,7 @@ export class HandDrag implements EntityDrag {
     this.#options.mover.moveHand(this.#sample.hand);
     this.#tell(this.#phase, before);
     this.#phase = 'moving';
-    // The target catches what reaches it; without that the player decides by letting go.
+    // A snapping target ends the drag as soon as it is reached; without snapping the player ends it by letting go.
     const isCaught = this.#sample.snap !== undefined || this.#options.draggable.type === 'rotate';
     if (this.#sample.isTargetReached && isCaught) this.end();
   }

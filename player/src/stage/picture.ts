@@ -23,10 +23,10 @@ import {
 
 export interface EntityView {
   id: string;
-  /** With the looks that the theme and held states give it. */
+  /** The entity, with the looks that the theme and held states give it. */
   entity: StageEntity;
   geometry: StageEntityGeometry;
-  /** The box that its transform refers to. */
+  /** The box to which the entity's transform refers. */
   target: StageBox;
   held: StageEntityState | undefined;
   text: string;
@@ -93,7 +93,7 @@ export class StagePicture {
     return [...views.values()];
   }
 
-  /** Looking an asset up goes through the whole pool, so it is done once. */
+  /** The media of an entity, cached: the search goes through the whole pool of assets. */
   #mediaOf(entity: StageEntity, resources: PloqResources | undefined, variables: StageVariables): Media {
     if (resources !== this.#searched) {
       this.#searched = resources;

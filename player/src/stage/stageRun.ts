@@ -35,7 +35,7 @@ export class StageRun implements MountedStage {
   readonly #picture = new StagePicture();
   readonly #movers = new Map<string, Mover>();
   readonly #animated = new Map<string, AnimatedPart>();
-  /** As actions have changed them, perhaps before the entity came into sight. */
+  /** Play modes that actions have chosen for animated entities, perhaps before those came into sight. */
   readonly playModes = new Map<string, StagePlayModeChange>();
   readonly #sounds: StreamSounds;
   #isFrozen = false;
@@ -115,7 +115,7 @@ export class StageRun implements MountedStage {
     return this.#options.input().resources;
   }
 
-  /** Draws in the next frame, however often it is asked. */
+  /** Draws once in the next frame, however often this is called. */
   redraw(): void {
     this.loop.run(this.draw);
   }
@@ -154,7 +154,7 @@ export class StageRun implements MountedStage {
     return mover;
   }
 
-  /** Returns what takes it away again. */
+  /** The returned function takes the entity away again. */
   addAnimated(entityId: string, part: AnimatedPart): () => void {
     this.#animated.set(entityId, part);
     return () => this.#animated.delete(entityId);

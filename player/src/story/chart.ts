@@ -21,12 +21,12 @@ export interface ChartStop extends ChartNode {
 export type LineState = 'unknown' | 'former' | 'live';
 
 export interface Chart {
-  /** Where everything lies, also while the author moves it. */
+  /** Where cards, dots and lines lie, also while the author moves one of them. */
   place: (byHand?: Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'>) => StarChartLayout<ChartStop>;
   stateOf: (edge: ChartEdge) => LineState;
 }
 
-/** With the chapter itself, its nodes show as their author has grouped and coloured them. */
+/** Describes one chapter's chart. With `chapter` given, its nodes show the author's groups and colours. */
 export function drawChart(
   source: StoryDataSource,
   chapterIndex: number,
@@ -54,7 +54,7 @@ export function drawChart(
   };
 }
 
-/** Whether anything of a line, or of a node by its centre, lies there. */
+/** Whether a line, or the centre of a node, lies in the area. */
 export function isInArea(points: readonly StarChartPoint[], { x, y, width, height }: StarChartRect): boolean {
   const isApart = (axis: 'x' | 'y', from: number, length: number) =>
     points.every((point) => point[axis] < from) || points.every((point) => point[axis] > from + length);

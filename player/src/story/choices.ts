@@ -16,7 +16,7 @@ export interface StageView {
 export interface Choices {
   /** Their conditions hold. */
   open: string[];
-  /** Those of them that the player can also see. */
+  /** The open exits that the player can also see. */
   offered: string[];
 }
 
@@ -49,5 +49,5 @@ export function listOptions(node: InteractionNode, variables: StoryVariables, st
   }));
 }
 
-/** What is taken when nobody chooses: exits that somebody can see come before the others. */
+/** The exit that is taken when nobody chooses: one that the player can see comes first. */
 export const firstChoice = ({ open, offered }: Choices): string | undefined => offered[0] ?? open[0];

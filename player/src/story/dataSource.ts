@@ -16,7 +16,7 @@ export type StoryTopology = Omit<StoryDataSource, 'progress' | 'entitlement' | '
 const topologies = new WeakMap<PloqSnapshot, StoryTopology>();
 let described = 0;
 
-/** Worked out once for each snapshot. Its variables are those of the beginning. */
+/** Describes the work with its variables at the beginning, once for each snapshot. */
 export function describeStory(snapshot: PloqSnapshot, graph?: StoryGraph): StoryTopology {
   if (!topologies.has(snapshot)) topologies.set(snapshot, readTopology(snapshot, graph ?? new StoryGraph(snapshot)));
   return topologies.get(snapshot)!;

@@ -19,7 +19,7 @@ export type StoryEvent =
   | { type: 'interaction'; interactionId: string }
   | { type: 'variables'; changes: VariableChange[] }
   | { type: 'ended'; outcome: Outcome }
-  /** The host must move its media there. */
+  /** The host must move its media to this time. */
   | { type: 'seek'; seconds: number }
   /** The way so far has grown or been cut: a moment to save. */
   | { type: 'checkpoint' }

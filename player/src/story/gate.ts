@@ -8,7 +8,7 @@ export interface Lock {
   /** The chapter's title, or the exit's name. */
   label: string;
   policy: Extract<PloqCommercialPolicy, { mode: 'restricted' }>;
-  /** Locks that share it open together. */
+  /** Locks with the same key open together. */
   entitlementKey: string;
 }
 
@@ -42,7 +42,7 @@ export function exitLock(
 interface HeldMove {
   lock: Lock;
   goOn(): void;
-  /** The story came here by itself, and has nothing left to play where it is. */
+  /** The story moved here without a choice, and has nothing left to play before the lock. */
   isDeadEnd: boolean;
 }
 
@@ -58,7 +58,7 @@ export class Gate {
   readonly #onEvent: (event: StoryEvent) => void;
   readonly #opened = new Set<string>();
   #held: HeldMove | undefined;
-  /** Of the node that was entered last: a chapter's lock stands only at its border. */
+  /** The chapter of the node that was entered last: a chapter's lock holds only at its border. */
   #chapterIndex: number | undefined;
 
   constructor(story: Story, onEvent: (event: StoryEvent) => void) {
@@ -75,7 +75,7 @@ export class Gate {
     return this.#unlessOpened(chapterLock(this.#story.snapshot, node.chapterIndex));
   }
 
-  /** Its own, or that of the chapter it leads into: no effect of a choice comes about unless the story can follow it. */
+  /** The lock of an exit, or of the chapter it leads into. A locked choice has no effects until the story can follow it. */
   lockOnExit(node: InteractionNode, exitId: string): Lock | undefined {
     const { snapshot, graph } = this.#story;
     const exit = node.exits.find(({ id }) => id === exitId);
@@ -91,7 +91,7 @@ export class Gate {
     return this.holds(this.lockOnEntry(node), goOn, isDeadEnd);
   }
 
-  /** False: nothing is in the way, and the move is the caller's to make. */
+  /** Keeps a move until its lock is opened. False: no lock is in the way, and the caller makes the move. */
   holds(lock: Lock | undefined, goOn: () => void, isDeadEnd = false): boolean {
     if (!lock) return false;
     if (this.#story.autoTour) {

@@ -40,7 +40,7 @@ interface Story {
 
 interface Moves {
   enter(node: StoryNode, entry: Entry): void;
-  /** Without any, the story's own at its beginning. */
+  /** Gives the story the variables that were kept, or else those of its beginning. */
   restoreVariables(kept?: Record<string, VariableValue>): void;
 }
 
@@ -74,7 +74,7 @@ export class Journey {
     this.progress = withChapterWon(this.progress, chapterIndex, toRecord(this.#story.variables));
   }
 
-  /** What was explored stays. */
+  /** Forgets the way so far, but not what was explored. */
   forgetWay(): void {
     this.#way = [];
   }
@@ -174,7 +174,7 @@ export class Journey {
     const { view, graph, declared, variables } = this.#story;
     if (view?.kind !== 'ending') return this.capture();
     const chapterIndex = view.outcome === 'failure' ? view.node.chapterIndex : view.nextChapterIndex;
-    // The first one begins as the work does.
+    // The first chapter begins as the work does, without a saved place.
     if (!chapterIndex) return null;
     const place = { chapterIndex, sceneId: graph.entryOf(chapterIndex)!.id, interactionId: '', time: 0 };
     const first = this.progress.chapterEntries[chapterIndex];

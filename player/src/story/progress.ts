@@ -83,7 +83,7 @@ export const withChapterWon = (
   chapterEntries: { ...progress.chapterEntries, [nextIndex]: variables },
 });
 
-/** Where both have entered a node or chapter, the second holds. */
+/** Joins what two pages have seen of a work. For a node or chapter that both have entered, the second holds. */
 export function joinProgress(first: Progress, second: Progress): Progress {
   const both = <T>(pick: (progress: Progress) => T[]) => [...new Set([...pick(first), ...pick(second)])];
   return {

@@ -122,7 +122,7 @@ export class StoryRunner {
     return true;
   }
 
-  /** Takes what a time-out would, for an interaction that cannot be shown. */
+  /** Takes the exit of a time-out, for an interaction that cannot be shown. */
   skipChoice(): void {
     if (this.view?.kind === 'interaction' && this.#pendingExit === undefined) this.#settle(this.view.node);
   }
@@ -213,7 +213,7 @@ export class StoryRunner {
     if (view?.kind === 'interaction' && this.#pendingExit !== undefined) this.#leaveBy(view.node, this.#pendingExit);
   }
 
-  /** On from a scene whose film cannot be played, as from its end. */
+  /** Leaves a scene whose film cannot be played, as if it had come to its end. */
   skipFilm(): void {
     if (!this.#hasFailed || this.view?.kind !== 'scene') return;
     this.#hasFailed = false;
@@ -229,7 +229,7 @@ export class StoryRunner {
     this.time += seconds;
     if (!this.countdown || this.isCountdownHeld || this.#pendingExit !== undefined) return;
     this.countdown = Math.max(0, this.countdown - seconds);
-    // A stage that answers the end itself decides what follows.
+    // A stage with a receiver for the countdown's end decides by itself what follows.
     if (this.countdown === 0 && !this.#stage?.hasCountdownEndReceiver()) this.#settle(view.node);
   }
 
@@ -286,7 +286,7 @@ export class StoryRunner {
 
   // ---- The gate
 
-  /** What the story waits before. */
+  /** The lock that holds up the story. */
   get lock(): Lock | undefined {
     return this.gate.lock;
   }
@@ -294,7 +294,7 @@ export class StoryRunner {
   // ---- Moving on
 
   #enter(node: StoryNode, given: Entry): void {
-    // Nobody came here by a scene, or an older version of the work had it.
+    // The interaction was entered without a scene before it, or the scene is gone since an edit.
     const lacksOrigin = node.kind === 'interaction' && !this.graph.find(given.origin?.sceneId ?? '');
     const entry = lacksOrigin ? { ...given, origin: this.graph.originOf(node.id) } : given;
     this.#leaveInteraction();
@@ -341,7 +341,7 @@ export class StoryRunner {
     this.#onEvent({ type: 'checkpoint' });
   }
 
-  /** True: one of them has led on. */
+  /** Follows the handles that the scene has reached. True: one of them has led on. */
   #passHandles(node: SceneNode, time: number): boolean {
     for (const exit of this.#course!.pass(time)) {
       if (exit.connection && this.#follow(node, exit.connection, exit)) return true;
@@ -430,7 +430,7 @@ export class StoryRunner {
     this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true, isReturn: true });
   }
 
-  /** Variables that the work has gained since they were kept begin as their author set them. */
+  /** Restores kept variables. Those that the work has gained since begin as their author set them. */
   #restoreVariables(kept: Record<string, VariableValue> = {}): void {
     this.#changeVariables(new Map([...createInitialVars(this.declared), ...Object.entries(kept)]));
   }

@@ -69,7 +69,7 @@ export class SceneCourse {
     return sceneLength(this.#node.scene, this.#mediaLength);
   }
 
-  /** What the scene follows at its end when none of its handles leads anywhere. */
+  /** The connection that the scene follows at its end when none of its handles leads anywhere. */
   get wayOn(): PloqConnection | undefined {
     return defaultConnection(this.#node.scene, this.#connections, this.#exits);
   }

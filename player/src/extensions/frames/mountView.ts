@@ -48,7 +48,8 @@ export async function mountView(
 
   const interaction = interactionCommands(caller, isInteraction ? { placed, execution } : undefined);
   const sdk = contexts?.createContext(caller, interaction);
-  // A game that may not hand in its result would hold the story for ever, also one that catches the refusal.
+  // A game that may not submit its result would hold the story for ever, even if it catches the refusal: so its view
+  // fails.
   if (isInteraction) caller.onSubmitDenied = (refusal) => situation.onError(refusal);
   const navigation = createNavigation(caller, placed());
   const finish: RuntimeVueViewProps['finish'] = (values) => void interaction.finish(values);
@@ -95,7 +96,7 @@ interface Declaring {
   mixins?: Declaring[];
 }
 
-/** Undefined for a plain function, which takes whatever it is given. */
+/** Undefined for a plain function, which takes every prop. */
 function declaredProps(component: Component | Declaring): string[] | undefined {
   const { props, extends: base, mixins = [] } = component as Declaring;
   if (typeof component === 'function' && !props) return undefined;

@@ -33,14 +33,14 @@ function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
 }
 
 export class Activation {
-  /** As the work has it now: an edit may change its rights and assets. */
+  /** The extension as the work has it now: an edit may change its rights and assets. */
   extension: Extension;
   readonly player: Player;
   isActivating = true;
   isOver = false;
-  /** The full names of the variables that it has registered. */
+  /** The full names of the variables that the extension has registered. */
   readonly registered = new Set<string>();
-  /** Run at its end, before `deactivate`. */
+  /** Run when the extension is released, before its `deactivate`. */
   readonly cleanups = new Set<() => unknown>();
   readonly #id = `activation-${++activations}`;
   readonly #life = new AbortController();
@@ -54,7 +54,7 @@ export class Activation {
     return this.#life.signal;
   }
 
-  /** Its own copy: a view that sorts the options in place must not change which one a result leads to. */
+  /** A copy of the extension's own: a view that sorts the options in place must not change which one a result leads to. */
   readonly snapshot = memo(
     () => [this.player.moment()],
     (): PlayerExtensionSnapshot => {
@@ -64,7 +64,7 @@ export class Activation {
     },
   );
 
-  /** Of a file of the extension or an asset of the work; empty when there is none. */
+  /** The address of a file of the extension or of an asset of the work; empty when there is none. */
   addressOf(reference: string): string {
     if (typeof reference !== 'string' || !reference) return '';
     const { snapshot } = this.player.host.work;
@@ -134,14 +134,14 @@ export class Caller {
     return player;
   }
 
-  /** The same, for what needs the story. */
+  /** The player, for calls that need a loaded story. */
   engine(right?: PloqExtensionCapability): Player {
     const player = this.reach(right);
     if (player.phase === 'package' || player.phase === 'entry') throw new Refusal('NOT_READY', '故事还没有装载');
     return player;
   }
 
-  /** The same, for what moves the story: a view that was closed moves nothing. */
+  /** The player, for commands that move the story: a view that was closed moves nothing. */
   command(right: PloqExtensionCapability): Player {
     const player = this.engine(right);
     if (this.#isGone) throw new Refusal('STALE_INSTANCE', '发出命令的视图已经关闭');

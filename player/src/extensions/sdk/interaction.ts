@@ -9,7 +9,10 @@ import type { Caller } from './caller.ts';
 import { expectExecution, isOfType, outcomeOf } from './checks.ts';
 import { type Player, Refusal } from './player.ts';
 
-/** An interaction view means the execution that it was mounted for; any other caller the one that runs. */
+/**
+ * The commands of an interaction view reach only the execution that it was mounted for; other callers reach the one
+ * that runs.
+ */
 export function interactionCommands(
   caller: Caller,
   mounted?: { placed: () => PlacedView; execution: RuntimeExecutionIdentity },

@@ -70,7 +70,7 @@ export function describeVariables({ declared, variables, locals }: Values): Stor
   return { global: Object.fromEntries(global), stage: locals };
 }
 
-/** Makes its value anew only when one of the things that it depends on is another. */
+/** Makes the value anew only when one of its inputs is another. */
 export function memo<T>(read: () => readonly unknown[], make: () => T): () => T {
   let last: { inputs: readonly unknown[]; value: T } | undefined;
   return () => {

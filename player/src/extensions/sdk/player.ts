@@ -15,7 +15,7 @@ import type { SoundDesk } from '../../media/soundDesk.ts';
 import type { DeclaredVariables } from '../../story/variables.ts';
 import type { SurfaceHost } from '../viewProps.ts';
 
-/** The snapshot, as it is the same for every extension. */
+/** The part of the snapshot that is the same for every extension. */
 export type Moment = Omit<PlayerExtensionSnapshot, 'owner'>;
 
 export type PlaybackRequest = NonNullable<Parameters<RuntimeVueViewProps['navigation']['openPlayback']>[0]>;
@@ -67,7 +67,7 @@ export class News {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** To those who listen now, and still do when it arrives. */
+  /** Tells the news after the current step, to those listeners who have not left by then. */
   tell(news: PlayerNews): void {
     const listeners = [...this.#listeners];
     queueMicrotask(() => {

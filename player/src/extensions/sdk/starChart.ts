@@ -18,9 +18,9 @@ type EdgeSets = Pick<ChartChapter, 'walkedIds' | 'liveIds'>;
 type Route = Pick<ChartRoute, 'edgeIds'>;
 
 const models = new WeakMap<StoryDataSource, ChartModel>();
-/** Of all chapters together: a route may lead from one into another. */
+/** The edges of all chapters together: a route may lead from one chapter into another. */
 const edgeSets = new WeakMap<ChartModel, EdgeSets>();
-/** By the nodes, which all data sources of one work share. Only the newest revision is kept. */
+/** Layouts by the list of nodes, which all data sources of one work share. Only the newest revision is kept. */
 const layouts = new WeakMap<object, { revision: string; byOptions: Map<string, StarChartLayout> }>();
 
 export function chartFunctions(starMap: () => PloqButtonConfig): Omit<PlayerExtensionContext['starchart'], 'rewindTo'> {
@@ -110,7 +110,10 @@ function joints(chart: ChartModel, sceneId: string): ChartJoint[] {
   }));
 }
 
-/** Whoever gets to a later handle has passed the circles of those before it, and was turned back into the scene by each. */
+/**
+ * The routes from a scene. One by a later handle also holds the circles that earlier handles led through, back into the
+ * scene.
+ */
 function routes(chart: ChartModel, sceneId: string): ChartRoute[] {
   const found: ChartRoute[] = [];
   let passed: Pick<ChartRoute, 'via' | 'edgeIds'> = { via: [], edgeIds: [] };

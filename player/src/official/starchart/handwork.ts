@@ -4,7 +4,7 @@ const GRID = 20;
 export const snapToGrid = (length: number): number => Math.round(length / GRID) * GRID;
 
 interface Hand {
-  /** How far from where it was taken, in pixels of the chart. */
+  /** `by`: the distance from where the hand took hold, in pixels of the chart. */
   move(by: StarChartPoint): void;
   drop(): void;
 }

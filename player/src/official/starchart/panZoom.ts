@@ -8,7 +8,7 @@ const STEP = 1.25;
 /** Below this a press is meant for what lies under it. */
 const DRAG_THRESHOLD = 5;
 
-/** Room for what stands above the sheet. */
+/** Height that is kept free for the bar above the sheet. */
 const HEAD = 64;
 
 const AREA_STEP = 600;
@@ -25,7 +25,7 @@ interface PanZoomEvents {
 export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, events: PanZoomEvents) {
   const room = shallowRef({ width: 0, height: 0 });
   const view = shallowRef({ x: 0, y: 0, scale: 1 });
-  /** Commands glide there; hands are followed at once. */
+  /** Commands move the sheet with a glide; it follows hands at once. */
   const isGliding = shallowRef(false);
   const pointers = new Map<number, StarChartPoint>();
   let isDragging = false;
@@ -37,7 +37,7 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, even
     if (hasZoomed) events.onZoom(next.scale);
   }
 
-  /** The point of the sheet that lies there stays where it is. */
+  /** Scales the sheet around the point `at`, which stays where it is. */
   function scaleAt(at: StarChartPoint, factor: number, glides = false): void {
     const { x, y, scale } = view.value;
     const next = clampScale(scale * factor);

@@ -8,7 +8,7 @@ interface Band {
   bottom: number;
 }
 
-/** How far something has to rise to cover none of what stands in its column. */
+/** How far a box has to rise to cover none of the others in its column. */
 export function liftOver(own: Band, others: readonly Band[]): number {
   const height = own.bottom - own.top;
   let { bottom } = own;

@@ -15,7 +15,7 @@ export type Trouble = NonNullable<IntentResult['failure']> | 'microphone' | 'sil
 export type Verdict = { optionId: string } | { trouble: Trouble };
 
 export interface Hearing {
-  /** Ends it at any point, without a verdict. */
+  /** Ends the recording or the judging at any point, without a verdict. */
   signal: AbortSignal;
   onLevels: (levels: number[]) => void;
   onVerdict: (verdict: Verdict) => void;
@@ -23,7 +23,7 @@ export interface Hearing {
 
 export interface Listener {
   read(text: string, hearing: Hearing): void;
-  /** Returns what ends the recording and has it judged. */
+  /** Starts to record. The returned function ends the recording and has it judged. */
   record(hearing: Hearing): () => void;
 }
 

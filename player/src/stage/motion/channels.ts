@@ -5,7 +5,7 @@ import { type Easing, parseEasing } from './easing.ts';
 
 export type Value = number | string;
 
-/** What a property is while nothing moves it. */
+/** The value of a property while no motion changes it. */
 export type RestingValue = (channel: StageMotionChannel) => Value;
 
 type Stop = readonly [progress: number, value: Value];
@@ -16,7 +16,7 @@ interface Run {
   stops: Stop[];
   elapsedSec: number;
   value: Value;
-  /** Of a spring: how far it is on its way, and how fast, in ways a second. */
+  /** For a spring: the part of its way that it has covered, and its speed in ways per second. */
   position: number;
   speed: number;
   isOver: boolean;
@@ -45,7 +45,7 @@ export class ChannelPlayer {
     }
   }
 
-  /** Drops everything, also what earlier motions hold. */
+  /** Drops all motions, and the values that finished ones still hold. */
   clear(): void {
     this.#runs.clear();
   }

@@ -9,7 +9,7 @@ export interface Placement {
   x: number;
   y: number;
   rotation: number;
-  /** The size of the box that it stands in. */
+  /** The size of the box that the entity stands in. */
   room: { width: number; height: number };
   opacity: number;
   /** The looks from which motions of colours and text sizes begin. */
@@ -52,7 +52,7 @@ export class Mover {
   readonly effects = new ChannelPlayer(this.#restingValue);
   readonly hand: HandOffset = { x: 0, y: 0, rotation: 0 };
   #handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
-  /** Set by streams that drive the entity. */
+  /** Values that streams give the entity at the moment. */
   readonly stream: { opacity?: number; rotation?: number } = {};
   #isLeaving = false;
   #textScale = '';
@@ -77,12 +77,12 @@ export class Mover {
   }
 
   playTransition({ opacity, ...transition }: StageVisualTransition): void {
-    // The author names the opacity itself, motions a part of the entity's own.
+    // A transition names the final opacity, but motions multiply the entity's own.
     const part = opacity === undefined ? {} : { opacity: opacity / (this.#placement.opacity || 1) };
     this.effects.play(transitionMotion({ ...transition, ...part }));
   }
 
-  /** What has left stays out of sight; an entity that is shown again must not. */
+  /** Ends the exit animation of an entity that is shown again; without this it would stay hidden. */
   endExit(): void {
     if (this.#isLeaving) this.effects.clear();
     this.#isLeaving = false;
@@ -99,7 +99,7 @@ export class Mover {
     this.#paint();
   }
 
-  /** On another surface the entity stays where it was left. */
+  /** Scales the offset by the player's hand when the surface changes its size, so that the entity stays where it was left. */
   #fitHand(before: Placement['room'], now: Placement['room']): void {
     if (before.width === now.width && before.height === now.height) return;
     this.hand.x *= now.width / before.width;
