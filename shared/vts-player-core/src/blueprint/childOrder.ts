@@ -1,7 +1,7 @@
 import type { PloqChapter } from '#schema';
 import { edgeKey } from '../starchart/links.ts';
 
-/** After every handle that is known. */
+/** Sorts branches whose handle is unknown behind all others. */
 const UNKNOWN_HANDLE_ORDER = Number.MAX_SAFE_INTEGER;
 
 /** The author's order of branches: scene handles by time, exits as listed. Smaller first, by `edgeKey`. */

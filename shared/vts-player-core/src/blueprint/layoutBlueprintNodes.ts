@@ -127,7 +127,7 @@ class Cells {
   }
 }
 
-/** Depths stay far below this; rows may be negative. */
+/** Makes one number of a row and a depth. Depths stay far below this factor; rows may be negative. */
 const DEPTHS_PER_ROW = 2 ** 24;
 
 function cellKey(row: number, depth: number): number {
@@ -156,7 +156,7 @@ function placeRows(tree: Tree): Map<string, number> {
       placeShape(shapes.get(id)!, rowOf.get(root)! + offset, Math.sign(offset) || 1);
     }
   }
-  // What no root leads to goes below everything, a row each.
+  // Nodes that no root leads to go below everything, each in a row of its own.
   let last = [...rowOf.values()].reduce((lowest, row) => Math.max(lowest, row), 0);
   for (const id of tree.nodes) if (!rowOf.has(id)) place(id, ++last);
   return rowOf;

@@ -23,11 +23,11 @@ export class CanvasAnimation {
     this.driver = new StageAnimationDriver({ ...options, externallyDriven: true });
   }
 
-  /** Both are 0 while nothing is open. */
+  /** Duration and number of frames are 0 while no animation is open. */
   getDuration = (): number => this.#player?.getDuration() ?? 0;
   getTotalFrames = (): number => this.#player?.getTotalFrames() ?? 0;
 
-  /** False when it was closed meanwhile; a failure then counts for nothing either. */
+  /** False when the animation was closed while it loaded, whether or not the loading failed. */
   async open(kind: AnimationKind, canvas: HTMLCanvasElement, bytes: Promise<ArrayBuffer>): Promise<boolean> {
     this.close();
     const mine = this.#opening;
@@ -60,7 +60,7 @@ export class CanvasAnimation {
     this.#player = undefined;
   }
 
-  /** After anything that may have set the driver going. */
+  /** Asks for frames while the driver plays. Call it after anything that may have started the driver. */
   goOn = (): void => {
     if (this.driver.isCurrentlyPlaying()) this.#options.loop.run(this.#step);
   };
@@ -91,7 +91,7 @@ export class CanvasAnimation {
     this.#player.setProgress(this.driver.getProgress());
   }
 
-  /** At least two dots for each pixel, so that fine lines stay fine. */
+  /** Gives the canvas at least two dots for each pixel, so that fine lines stay fine. */
   #fitCanvas(): void {
     const density = Math.max(2, devicePixelRatio);
     for (const side of ['width', 'height'] as const) {

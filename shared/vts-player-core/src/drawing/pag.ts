@@ -14,13 +14,13 @@ function getGlobalPAG(): Promise<Runtime> {
   runtime = new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error(`PAG WASM initialization timed out after ${PAG_INIT_TIMEOUT_MS}ms`));
     const timer = setTimeout(giveUp, PAG_INIT_TIMEOUT_MS);
-    // All that the library prints is its OpenGL version; its errors go another way.
+    // The library prints nothing but its OpenGL version; it reports errors by rejecting.
     const options = { locateFile: (file: string) => (file.endsWith('.wasm') ? address : file), print: () => {} };
     PAGInit(options)
       .finally(() => clearTimeout(timer))
       .then(resolve, reject);
   });
-  // Another animation may try again.
+  // After a failure, the next animation tries to load the library again.
   runtime.catch(() => (runtime = undefined));
   return runtime;
 }

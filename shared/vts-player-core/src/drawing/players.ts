@@ -9,7 +9,7 @@ export type AnimationFit = 'contain' | 'cover' | 'fill' | (string & {});
 export interface FramePlayer extends IAnimationPlayer {
   getTotalFrames(): number;
   setFit(fit: AnimationFit): void;
-  /** The canvas has another size. */
+  /** Tells the player that the canvas has another size. */
   resize(): void;
   destroy(): void;
 }

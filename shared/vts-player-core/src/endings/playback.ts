@@ -56,7 +56,7 @@ export function resolveEndingStage(
   return authored ?? healEndingStage(scene, variant === 'victory' ? 'completion' : variant, presentation, copy);
 }
 
-/** The stage of a scene whose author made none. */
+/** The default ending stage, for a scene whose author made none. */
 function healEndingStage(
   _scene: SceneEnding | null | undefined,
   variant: EndingCopyVariant,

@@ -51,9 +51,9 @@ export interface ExtensionPlanInput {
 export interface PlannedOfficialExtension {
   definition: OfficialExtensionDefinition;
   enabled: boolean;
-  /** Whether the work records it or the catalog brought it along. */
+  /** Whether the work records the extension, or the catalog adds it by default. */
   source: 'project' | 'catalog-default';
-  /** Without those that an ordinary extension replaces. */
+  /** The views that no ordinary extension replaces. */
   views: OfficialExtensionView[];
   bindings: PloqExtensionBinding[];
   recordedVersion: string;

@@ -29,13 +29,13 @@ export function normalizeUtterance(text: string): string {
 
 const isNegated = (normalized: string) => NEGATION_WORDS.some((word) => normalized.includes(word));
 
-/** One says yes and the other no. */
+/** Whether one of two sentences is negated and the other is not. */
 export function hasNegationConflict(a: string, b: string): boolean {
   const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
   return first !== '' && second !== '' && isNegated(first) !== isNegated(second);
 }
 
-/** How far before a keyword a negation still means it. */
+/** A negation counts for a keyword that follows within this many characters. */
 const NEGATION_REACH = 3;
 
 /** The sentence has the keyword, but says not to: "我不想绕过去" for "绕". */

@@ -4,10 +4,10 @@ import type { ModuleAddress } from './previewEvents.ts';
 
 export const PREVIEW_BRIDGE_VERSION = 1;
 
-/** Sent without an envelope when what is shown asks to quit the work. */
+/** Sent without an envelope when the shown module asks to quit the work. */
 export const PREVIEW_EXIT_NOTICE = 'vts:preview-exit-notice';
 
-/** Laid over the way through the story that a module is shown with. */
+/** Replaces parts of the viewer's progress with which a module is shown. */
 export interface ModuleProgress {
   visitedNodeIds?: string[];
   exploredEdgeIds?: string[];

@@ -29,9 +29,9 @@ export interface StagePreviewPayload {
   containerW: number;
   containerH: number;
   bgNaturalRatio: number | null;
-  /** Of an interaction; 0 for any other stage. */
+  /** The time that an interaction leaves for its choice; 0 for any other stage. */
   timeoutSeconds: number;
-  /** Another number asks for a fresh start. */
+  /** Restarts the trial whenever this number changes. */
   resetKey: number;
   duration: number;
   videoTime: number;

@@ -45,7 +45,7 @@ export class StageAnimationDriver {
   private isEnded = false;
   /** A pause interrupted playback. */
   private resumeAfterPause = false;
-  /** Let go of by a stream that asked to play on to the last frame, whatever the settings say. */
+  /** Set when a stream lets go and asks to play on to the last frame, whatever the settings say. */
   private playToEnd = false;
 
   constructor(private readonly options: StageAnimationDriverOptions) {

@@ -11,11 +11,11 @@ export function resolveDampingStretchLimit(baseMaxStretch: number, intensity: nu
 }
 
 export interface CorridorRadii {
-  /** Of the circle that stands for the box itself. */
+  /** The radius of the circle that stands for the sticker's box. */
   own: number;
-  /** What stays within this moves freely. */
+  /** Within this distance the sticker moves freely. */
   comfort: number;
-  /** Nothing can be pulled beyond this. */
+  /** The sticker can't be pulled beyond this distance. */
   limit: number;
 }
 

@@ -213,7 +213,7 @@ export function polygonStateAt({ polygonConfig }: StageEntity, timeSec: number):
   return state.points.length >= 3 ? state : { ...state, points: still };
 }
 
-/** Without its glow, which the page lays over it. */
+/** Draws a polygon without its glow, which the page lays over it. */
 export function drawPolygon(look: StickerLook, { visible, opacity, points }: PolygonState): Drawing {
   const { entity, geometry, paint, mediaUrl } = look;
   const fit = paint.imageFit === 'fill' || paint.imageFit === 'contain' ? paint.imageFit : 'cover';

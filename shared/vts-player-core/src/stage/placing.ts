@@ -25,7 +25,7 @@ export function resolveStageSurface(
   height: number,
   backgroundRatio?: number | null,
 ): StageSurface {
-  // To the decimals that are stored: with more, a box may round to another pixel.
+  // The ratio is rounded as works store it: with more decimals, a box may round to another pixel.
   const ratio = roundTo(backgroundRatio || stage.bgNaturalRatio || 0, 4) || undefined;
   return { boxes: resolveStageLayoutBoxes(width, height, ratio), baseBoxes: resolveStageBaseBoxes(stage, ratio) };
 }

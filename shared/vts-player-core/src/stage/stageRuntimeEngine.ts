@@ -397,7 +397,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onTriggerReceiver: this.runReceiver,
       evaluateReceivers,
     });
-    // A receiver has made the host rewind or seek: that time holds.
+    // A receiver has made the host rewind or seek meanwhile, and the time that this has set holds.
     if (move !== this.timeMoves) return;
     this.elapsedTime = result.elapsedTime;
     this.videoRelativeTime = result.videoRelativeTime;
@@ -489,7 +489,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onSetEntityState: (id, state) => this.setEntityState(id, state),
       onResetEntityState: (id) => this.resetEntityState(id),
       onStateChange: () => this.notifyStateChange(),
-      // Named one by one: spreading the options here would take longer than the rest of a receiver's run.
+      // The callbacks are named one by one, since spreading the options would take longer than the rest of a receiver's
+      // run.
       onLog: options.onLog,
       onAnimation: options.onAnimation,
       onVisualTransition: options.onVisualTransition,

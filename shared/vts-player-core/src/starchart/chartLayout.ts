@@ -17,7 +17,7 @@ export interface ChartEdge {
   id: string;
   source: string;
   target: string;
-  /** The text of the choice that leads along it. */
+  /** The text of the choice that the line stands for. */
   label?: string;
 }
 
@@ -75,7 +75,7 @@ interface Sizes {
   across: (node: ChartNode) => number;
   /** Room between two neighbours. */
   between: (from: ChartNode, to: ChartNode, label: string | undefined) => number;
-  /** From one row to the next. */
+  /** The distance from one row to the next. */
   rowStep: number;
 }
 

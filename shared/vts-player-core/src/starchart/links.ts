@@ -14,7 +14,7 @@ export function addTo(lists: Map<string, readonly string[]>, key: string, id: st
   else lists.set(key, [id]);
 }
 
-/** The targets of every node that pass. Lists that stay whole are not copied. */
+/** Keeps the links that pass the test, by node. A list that stays whole is not copied. */
 export function selectLinks(
   nodes: readonly string[],
   targetsOf: (id: string) => readonly string[],

@@ -196,7 +196,7 @@ const defaultEntities: z.input<typeof UniversalStageDataSchema>['entities'] = [
   },
 ];
 
-/** The same under every theme. */
+/** The default loading screen, which is the same under every theme. */
 export function createDefaultLoadingScreen(
   _themes?: readonly PloqTheme[],
   orientation: 'portrait' | 'landscape' = 'portrait',

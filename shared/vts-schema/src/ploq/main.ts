@@ -71,7 +71,7 @@ export type PloqEntryRef = z.infer<typeof PloqEntryRef>;
 
 const PloqChapterRefSchema = z.object({
   index: z.number(),
-  /** Ties the reference to its chapter, wherever either moves. */
+  /** The id that the reference shares with its chapter, wherever either moves. */
   unitId: z.string(),
   label: z.string(),
   title: z.string(),

@@ -46,7 +46,7 @@ export const StageDraggableConfigSchema = z.object({
   radialPivot: StageRadialPivotSchema.optional(),
   reboundMode: StageReboundModeSchema.default('on_miss'),
   reboundSpeed: StageReboundSpeedSchema.default('normal'),
-  /** Older works describe the rebound with these two. */
+  /** Older works describe the rebound with this field and the next one. */
   reboundOnRelease: z.boolean().default(true),
   reboundDurationSec: clampedNumber(0, 5).default(0.25),
 });

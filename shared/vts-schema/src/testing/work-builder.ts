@@ -11,7 +11,7 @@ import { createMinimalPloqSnapshot } from '../ploq/new-work.ts';
 
 type Raw = Readonly<Record<string, unknown>>;
 
-/** Whatever is left out comes from a new work, extensions apart. */
+/** Parts that replace those of a new work. Extensions are left out unless they are given. */
 export interface WorkParts {
   /** Laid over the manifest of a new work; `undefined` removes a member, as in works that are older than it. */
   main?: Raw | undefined;
