@@ -53,7 +53,7 @@ const ENGLISH = {
 let isEnglish = false;
 let file: string | undefined;
 
-/** The language of the last run, before a page tells this one's. */
+/** Reads the language of the last run, which holds until a page tells this run's. */
 export function recallLanguage(userDataFolder: string): void {
   file = join(userDataFolder, 'language.txt');
   try {

@@ -14,11 +14,11 @@ import { createStudio, type Studio } from './studio.ts';
 interface Beginning {
   appName: string;
   icon: string | undefined;
-  /** On its way already. */
+  /** The splash window, which is already opening. */
   splash: Promise<PromiseSettledResult<SplashController>>;
 }
 
-/** Answers what takes later launches, once the first window is there; rejects where none opens. */
+/** Opens the first window, and answers the function that takes later launches. Rejects when no window opens. */
 export async function openStudio(runtime: DesktopRuntime, beginning: Beginning): Promise<(launch: Launch) => void> {
   const studio = createStudio(runtime, beginning.icon);
   studio.crashes.initCrashReporting(() => studio.flush.flushAllWindows(() => studio.windows.allWindows).then(savesEnd));
@@ -46,7 +46,7 @@ function warnNoWindow(error: unknown): void {
 async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<DesktopWindow> {
   const { runtime, windows, flush, served } = studio;
   const { app } = runtime;
-  // While the browser starts this process is idle; later all this would hold up the first page.
+  // This process is idle while the browser starts. Done later, these registrations would hold up the first page.
   registerStudioPages(runtime);
   registerLocalAssetProtocol(runtime, served);
   registerPlayerProtocol(runtime);
@@ -66,7 +66,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   const splash = await beginning.splash;
   if (splash.status === 'fulfilled') studio.splash = splash.value;
   const window = await windows.createMainWindow({ splashController: studio.splash });
-  // Told only now: where no window opens at all, that is what the user needs to know.
+  // A failed splash is logged only after the first window has opened: when none opens, that is what the user must read.
   if (splash.status === 'rejected') console.warn('[main] 创建启动闪屏失败，直接进入主窗口:', splash.reason);
   return window;
 }

@@ -81,7 +81,7 @@ function read(file: string): Buffer | undefined {
   try {
     return readFileSync(file);
   } catch {
-    // The splash does without.
+    // The splash opens without the picture.
     return undefined;
   }
 }

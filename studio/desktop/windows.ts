@@ -85,13 +85,13 @@ export class StudioWindows {
     for (const window of this.allWindows) window.send(channel, ...payload);
   }
 
-  /** Now, or as soon as the window's page listens: what is sent before that is lost. */
+  /** Runs the action as soon as the window's page listens: messages that are sent before are lost. */
   whenReady(window: DesktopWindow, action: () => void): void {
     if (this.ready.has(window)) return action();
     this.waiting.set(window, [...(this.waiting.get(window) ?? []), action]);
   }
 
-  /** The page says so itself; its scripts may start long after it has loaded. */
+  /** Called when the page says that it listens. Its scripts may start long after the page has loaded. */
   pageIsReady(window: DesktopWindow): void {
     this.ready.add(window);
     const actions = this.waiting.get(window) ?? [];

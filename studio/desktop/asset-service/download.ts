@@ -66,7 +66,7 @@ export class CloudAssetDownloads {
     const indexKey = `v3:${ossKey || `path:${path}`}`;
     const wanted = { root, indexKey, folder: relPathUnder(root, destination), baseName, ext: sanitizeExt(ext, path) };
     try {
-      // Its time begins with its turn.
+      // The time limit of a download begins with its turn.
       return await this.#inFlight.run(requestId, null, (control) =>
         turns.take(atOnce || Infinity, control.signal, () =>
           this.#oneAtATime(`${root}\n${indexKey}`, () => this.#obtain({ ...wanted, keyId, path, control, report })),
@@ -140,7 +140,7 @@ export class CloudAssetDownloads {
     return address;
   }
 
-  /** Gives the file to write into. What an earlier run left unfinished goes first. */
+  /** Gives the file to write into, and removes what an earlier run left unfinished. */
   async #prepareFolders(root: string, folder: string): Promise<string> {
     // A queue that goes on after its project was removed must not bring the folder back.
     if (!existsSync(root)) throw new Error(`作品文件夹不存在或无法访问: ${root}`);

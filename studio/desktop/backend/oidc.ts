@@ -111,7 +111,7 @@ export class OidcSignIn {
     const reply = (await answer.json()) as SignInReply;
     const token = tokenFromReply(reply);
     if (!token) return refused(say('登录兑换失败'), reply.message || say('服务端换票失败'));
-    // The studio has been told that nobody signed in.
+    // The sign-in has timed out, and the studio was told that nobody signed in.
     if (flow.hasEnded) return refused(say('登录兑换失败'), say('登录已超时，请返回 Vantoro.AI Studio 客户端重试。'));
     await this.#settings.adopt(token);
     const text = say('已成功连接 Corvellina 统一账号，请返回 Vantoro.AI Studio 继续创作。');

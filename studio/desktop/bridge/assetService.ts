@@ -33,9 +33,9 @@ export interface CloudDownloadRequest {
   baseName: string;
   ext?: string;
   requestId?: string;
-  /** What an asset is known by, whichever way leads to it. */
+  /** The asset's key in the cloud storage, by which it is known whichever address leads to it. */
   ossKey?: string;
-  /** The download waits while so many of the same window are running. */
+  /** The download waits while the same window has this many running. */
   atOnce?: number;
 }
 

@@ -10,10 +10,10 @@ export interface PackagingProgressEvent {
   /** Not always whole, and not always rising. */
   percent: number;
   title: string;
-  /** Without it the last one stays. */
+  /** Replaces the last detail; when absent, that one stays. */
   detail?: string | undefined;
   log?: PackagingLogLine | undefined;
-  /** The first time, what follows waits while the program that the export carries is compiled. */
+  /** This export is the first, and waits while the program that it carries is compiled. */
   buildsLauncher?: boolean | undefined;
   jobId?: string;
 }
@@ -71,7 +71,7 @@ export interface AndroidPackagingResult {
 export interface ProjectCertificateInfo {
   keystorePath: string;
   keyAlias: string;
-  /** Protects no file, and is kept in none. */
+  /** A random text. It protects no file and is stored in none. */
   keystorePassword: string;
   fingerprint: string;
   generatedAt: string;

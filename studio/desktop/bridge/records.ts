@@ -110,17 +110,17 @@ export interface BuildAssetsProgress {
 export interface Thumbnail {
   success: boolean;
   thumbnailRelativePath?: string;
-  /** Of the source: seconds and pixels, as far as they are known. */
+  /** The source's length in seconds and its size in pixels, as far as they are known. */
   duration?: number;
   width?: number;
   height?: number;
   [field: string]: unknown;
 }
 
-/** What this machine encodes H.264 with. */
+/** The encoder and the decoder that suit this machine best. */
 export interface HardwareProbeResult {
   recommendedEncoder: string;
-  /** What to decode with beside it: "none", "auto" or the name of an accelerator. */
+  /** The decoder to use with the encoder: "none", "auto" or the name of an accelerator. */
   recommendedHwaccel: string;
   availableEncoders: string[];
   gpuDescription: string;
@@ -150,7 +150,7 @@ export interface VisionFrames {
 }
 
 export interface TranscodeBatchItem {
-  /** In the project, or absolute; so are the targets. */
+  /** A path in the project or an absolute one, as are those of the targets. */
   sourcePath: string;
   mediaKind: 'video' | 'image' | 'audio';
   videoOptions?: {
@@ -225,7 +225,7 @@ export interface SurfaceInspection extends Fields {
   bounds: Bounds;
 }
 
-/** A refusal is returned: what a script throws in a page comes back with its stack. */
+/** A refusal is returned, not thrown: an error that a script throws in a page comes back with its stack. */
 export type SurfaceReport =
   | { inspection: SurfaceInspection; page: { width: number; height: number } }
   | { refusal: string };
@@ -233,7 +233,7 @@ export type SurfaceReport =
 export interface Capture extends SurfaceInspection {
   captureBounds: Bounds;
   captureCoordinateSpace: string;
-  /** The window was minimised, and painted for this picture alone. */
+  /** The window was minimised, and was woken to paint for this picture. */
   woken: boolean;
   dataUrl: string;
   width: number;

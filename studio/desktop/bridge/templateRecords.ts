@@ -17,7 +17,7 @@ export interface TemplateDownloadProgress {
   completedBytes: number;
   /** 0 until the manifest is known. */
   totalBytes: number;
-  /** This and the following only in events about one file. */
+  /** This field and the next two are set only in events about one file. */
   assetPath?: string;
   assetCompletedBytes?: number;
   assetTotalBytes?: number;
@@ -27,7 +27,7 @@ export interface TemplateDownloadProgress {
 
 export interface TemplateDraft {
   projectRoot: string;
-  /** Of a review download: the work as it was read back. */
+  /** The work as it was read back from the draft; only for a review. */
   snapshot?: unknown;
 }
 

@@ -66,7 +66,8 @@ export async function restoreCodeCheckpoint(projectRoot: string, commit: string)
   if (!git) return { ok: false, error: 'git_not_found' };
   try {
     await prepareRepository(projectRoot, git);
-    // What is in the index and not in the checkpoint goes.
+    // Restoring removes files that are in the index but not in the checkpoint, so the index takes in all present
+    // sources.
     const hasSources = await stageSources(projectRoot, git);
     const hadSources = (await git(['ls-tree', commit, '--', TRACKED])) !== '';
     if (hasSources || hadSources) {
@@ -89,7 +90,7 @@ function gitFor(projectRoot: string): Git | null {
   const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git');
   if (!program) return null;
   const gitDir = gitDirOf(projectRoot);
-  // Never there, so that neither hooks nor the user's own settings are found.
+  // A folder that never exists, so that git finds neither hooks nor the user's own settings.
   const nowhere = join(gitDir, 'hooks');
   const inherited = Object.entries(process.env).filter(([name]) => !/^GIT_/i.test(name));
   const env = {
@@ -108,7 +109,7 @@ function gitFor(projectRoot: string): Git | null {
   };
 }
 
-/** Keeps only the history of what is there. True when there was none. */
+/** Removes everything but the history from the repository, which may come from a stranger. True when there was no history. */
 async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
   const gitDir = gitDirOf(projectRoot);
   const isFolder = (await lstat(gitDir).catch(() => null))?.isDirectory();

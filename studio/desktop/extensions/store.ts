@@ -39,7 +39,7 @@ const discard = (folder: string) =>
 export class ExtensionStore {
   readonly root: string;
   readonly #stateFile: string;
-  /** Whatever changes the folders or the state file; so a leftover is never that of an install under way. */
+  /** All changes of the folders and the state file take turns, so that a leftover never belongs to an install under way. */
   readonly #inTurn = createQueue();
 
   constructor(userDataFolder: string) {
@@ -68,7 +68,7 @@ export class ExtensionStore {
       try {
         await mkdir(staging, { recursive: true });
         await unpackArchive(zipPath, staging).catch((cause: NodeJS.ErrnoException) => {
-          // What the disk refuses is not the package's fault.
+          // A failure of the disk doesn't mean that the package is damaged.
           throw cause.syscall
             ? cause
             : new Error(`扩展包已损坏或含有不安全的路径，无法安装（${cause.message}）`, { cause });
@@ -96,7 +96,7 @@ export class ExtensionStore {
   uninstallExtension(id: string): Promise<void> {
     return this.#inTurn(async () => {
       const folder = this.folderOf(id);
-      // A backup that stayed would take the empty place.
+      // The backup of an upgrade that was cut off would take the place of the removed extension.
       await this.#clearLeftovers();
       await rm(folder, { recursive: true, force: true });
       const states = await this.#readStates();
@@ -131,7 +131,10 @@ export class ExtensionStore {
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
   }
 
-  /** Of installs that were cut off. Between an upgrade's two renames the backup is all there is. */
+  /**
+   * Clears away what installs that were cut off have left. Between an upgrade's two renames the backup is all there is,
+   * so it is put back.
+   */
   async #clearLeftovers(): Promise<void> {
     for (const name of await this.#folderNames()) {
       const [, id, kind] = LEFTOVER.exec(name) ?? [];

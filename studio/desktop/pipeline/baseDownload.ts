@@ -36,9 +36,9 @@ interface BaseFile {
   path: string;
   size?: number;
   sha256?: string;
-  /** How messages call it. */
+  /** The base's name in messages. */
   name: string;
-  /** What the download itself takes of the whole, and where its check stands. */
+  /** The share of the whole progress that the download takes, and the percentage at which its check stands. */
   percents: { download: number; verify: number };
   sizeText: string;
 }

@@ -104,13 +104,13 @@ class AssetExport {
       } catch (error) {
         const message = messageOf(error);
         if (message === TRANSCODE_CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
-        // No further file would fare better, and each would take its time to find out.
+        // On a full disk every further file would fail too, each only after its conversion.
         if (DISK_FULL.test(message)) throw new Error('ENOSPC: no space left on device, write', { cause: error });
         result.failures.push({ relativePath, error: message });
       }
     }
     if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
-    // After a failure the next try must find everything that there was.
+    // Unused files are cleared away only after a success, so that a second try finds all earlier results.
     if (result.failures.length === 0) await this.#finish();
     return result;
   }

@@ -50,7 +50,7 @@ export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySe
         removed.deletedCount++;
         removed.freedBytes += size;
       } catch {
-        // It is an orphan at the next build too.
+        // A file that can't be deleted is tried again at the next build.
       }
     }
   } catch (error) {
@@ -86,6 +86,6 @@ export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskO
     await rmWithRetry(targetPath);
     log({ level: 'info', op: 'cleanupLegacyBuildCache', targetPath, projectRoot });
   } catch {
-    // It only takes up room; the next build tries again.
+    // The old cache only takes up room, and the next build tries again.
   }
 }

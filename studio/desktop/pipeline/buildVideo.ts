@@ -28,7 +28,10 @@ export interface BuildVideoFormat extends VideoStream {
   decoder?: string;
 }
 
-/** By path. Starting ffmpeg for each of its films would be most of the time that exporting an unchanged work takes. */
+/**
+ * Formats of films, by path. An export of an unchanged work would spend most of its time on starting ffmpeg for each
+ * film.
+ */
 const probed = new Map<string, { state: string; format: BuildVideoFormat }>();
 
 export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCancelToken): Promise<BuildVideoFormat> {
@@ -52,13 +55,16 @@ export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCanc
   return format;
 }
 
-/** Under what the result is filed. It names the encoder that the machine would use, also when the software one stood in. */
+/**
+ * The options that name a converted film in the cache. They hold the encoder that the machine would use, even when the
+ * software encoder stood in.
+ */
 export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, format: BuildVideoFormat) {
   const { hasAlpha, decoder = 'native', soundTracks, height = 0 } = format;
   const isTooTall = isUpright(format) && height > (resolutionMaxSide(options.resolution) ?? Infinity);
   return {
     ...options,
-    // Older studios made these otherwise, so that their results must not be found again.
+    // Older studios converted such films in another way, so their results must not be found again.
     ...((isTooTall || soundTracks > 1) && { edition: 2 }),
     hasAlpha,
     ...(hasAlpha

@@ -8,7 +8,7 @@ import { getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { withThreadLimit } from './mediaPerformance.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** What became of a job. Media artifacts keep it beside the file. */
+/** The outcome of an ffmpeg job. Media artifacts keep it beside the file. */
 export interface TranscodeResult {
   success: boolean;
   usedEncoder: string;
@@ -89,7 +89,7 @@ function letPagesGoFirst(pid: number): void {
   try {
     setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
   } catch {
-    // It has ended already, or the system doesn't allow it.
+    // The process has ended already, or the system doesn't allow a lower priority.
   }
 }
 

@@ -69,7 +69,7 @@ export function ffmpegPlaces({ resourcesFolder, isPackaged }: typeof installatio
 }
 
 let ffmpegPath: string | undefined;
-/** Where there is none, running the answer tells which file is missing. */
+/** The path of ffmpeg. Where there is none, the first place is answered: running it tells which file is missing. */
 export function getFfmpegPath(): string {
   const places = ffmpegPath ? [] : ffmpegPlaces(installation, process.cwd());
   return (ffmpegPath ??= places.find((path) => existsSync(path) && statSync(path).isFile()) ?? places[0]!);
@@ -77,7 +77,10 @@ export function getFfmpegPath(): string {
 
 // What it can do
 
-/** Patient: the answer holds until the studio ends, and without one pictures would lose their transparency. */
+/**
+ * Waits long: the answer holds until the studio ends, and without the WebP encoder pictures would lose their
+ * transparency.
+ */
 const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 
 export const findLibwebpSupport = askedOnce(function* (): Enquiry<boolean> {

@@ -60,7 +60,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     const sources = request.items.map(({ sourcePath }) => resolve(projectRoot, sourcePath.replaceAll('\\', '/')));
     await guard.assertWritableProjectPaths(sources, '转码源文件');
     const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出文件');
-    // Before hours of work, not after each item.
+    // The target folder is checked before hours of work, not after each item.
     if (request.outputMode === 'target_dir') {
       await guard.assertWritableProjectPath(resolve(projectRoot, request.targetDir ?? ''), '转码输出目录');
     }

@@ -78,8 +78,8 @@ const afterBlack = (scale: string): string =>
 export const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
 
 /**
- * Upright as cameras mark it, in the colours that screens show, and quicker than starting ffmpeg. Null for what has to go there
- * after all.
+ * Scales a still without ffmpeg, which would take longer to start: upright as its camera marked it, in the colours that
+ * screens show. Null for pictures that only ffmpeg can convert.
  */
 async function scaleStill(
   source: string,
@@ -101,7 +101,7 @@ async function scaleStill(
     const durationMs = performance.now() - startedAt;
     return { success: true, usedEncoder: 'sharp', outputSize: scaled.length, durationMs, width, height };
   } catch {
-    // ffmpeg reads more, and says what is wrong with the rest.
+    // ffmpeg reads more formats, and says what is wrong with the rest.
     return null;
   }
 }
@@ -135,7 +135,7 @@ export async function transcodeImage(
     const first = await run(FIRST_FRAME, '-filter_complex', andLook(scale), '-map', '[picture]');
     if (!first.result.success || !isBlack(first.log)) return first;
     const later = await run(OPENING, '-vf', afterBlack(scale));
-    // What stays black, or ends before it has faded in, shows its first frame after all.
+    // A film that stays black, or ends before it has faded in, gets its first frame after all.
     return later.result.success || later.result.cancelled ? later : takePicture();
   };
   const { result, log } = await (isAnimated
@@ -226,7 +226,7 @@ export interface SegmentOptions {
   startTimeSec: number;
   /** To the end when absent. */
   durationSec?: number;
-  /** Quick and without loss, but it can only begin at a key frame. */
+  /** Copies the stream: quick and without loss, but the copy can only begin at a key frame. */
   copyCodec?: boolean;
   maxFps?: number;
   level?: string;

@@ -25,7 +25,7 @@ class ThumbnailQueue<T> {
     this.#pump();
   }
 
-  /** `cancelFallback` answers those who still wait when their project is closed. Quick ones pass the others. */
+  /** `cancelFallback` is the answer for callers that still wait when their project is closed. Quick tasks pass the others. */
   enqueue(key: string, task: Entry<T>['task'], projectRoot: string, cancelFallback: T, isQuick = false): Promise<T> {
     const known = this.#inFlight.get(key);
     if (known) return known;
@@ -69,7 +69,7 @@ class ThumbnailQueue<T> {
     return this.#cancel(() => true);
   }
 
-  /** A key is free at once; who waits for a running entry hears when its work has ended. */
+  /** Frees the keys at once. Callers of a running task get their answer when its work has ended. */
   #cancel(isMeant: (entry: Entry<T>) => boolean): number {
     const waiting = this.#waiting.filter(isMeant);
     const running = [...this.#running].filter((entry) => isMeant(entry) && !entry.cancellation.isCancelled);

@@ -23,7 +23,7 @@ const EXTENSIONS_DEV_PREFIX = 'extensions-dev/';
 const DELAYS_MS = { 'project:dir-changed': 400, 'extensions:dev-dir-changed': 300 };
 const RENEWAL_DELAY_MS = 150;
 const PRESENCE_CHECK_MS = 3000;
-/** Nobody says when an opening has failed, so it doesn't keep other windows out for good. */
+/** A page doesn't report that an opening has failed, so after this time other windows may open the project. */
 const LONGEST_OPENING_MS = 60_000;
 /** Left to choose, the watcher starts a shell for each subscription, which stays as a dead process with an open pipe. */
 const SYSTEM_WATCHERS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' };
@@ -54,7 +54,7 @@ export class OpenProjects {
   readonly #watchers = new Map<DesktopWindow, Watcher>();
   /** Roots that were opened through a template, until the window watches a folder. */
   readonly #registered = new Map<number, string>();
-  /** What windows have begun to open. */
+  /** The projects that windows have begun to open. */
   readonly #openings = new Map<DesktopWindow, { root: string; begunAt: number }>();
   readonly #inClaimOrder = createQueue();
   readonly #known = new WeakSet<DesktopWindow>();
@@ -165,7 +165,8 @@ export class OpenProjects {
     const { timers, newFolders } = watcher;
     const renew = async () => {
       if (watcher.isStopped) return;
-      // The page is told once, afterwards, which also covers what has come into the new folders unseen.
+      // Changes are reported once, after the new subscription. That also covers files that came into the new folders
+      // unseen.
       const [due, folders] = [[...timers.keys()], [...newFolders]];
       timers.forEach(clearTimeout);
       timers.clear();

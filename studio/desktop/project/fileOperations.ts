@@ -24,7 +24,7 @@ export class FileOperations {
     return this.#runningImports.size > 0;
   }
 
-  /** The window's running imports notice it before their next item. */
+  /** Running imports of the window stop before their next item. */
   cancelActiveImport(from: DesktopWindow): void {
     for (const running of this.#runningImports) if (running.from === from) running.isCancelled = true;
   }
@@ -74,7 +74,7 @@ export class FileOperations {
     for (const source of sources) await copyInto(targetDir, source, copyNumber);
   }
 
-  /** Answers where each of them lies now: one whose name was taken has been given another. */
+  /** Answers the new paths: a file whose name was taken has been given another. */
   async movePathsToFolder(sources: string[], targetDir: string): Promise<string[]> {
     await makeFolder(targetDir);
     const places: string[] = [];

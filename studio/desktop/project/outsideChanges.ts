@@ -22,7 +22,10 @@ export async function noteOwnFiles(projectRoot: string, paths: string[]): Promis
   await Promise.all(paths.map(async (path) => files?.set(path, await look(projectRoot, path))));
 }
 
-/** Those that hold neither what the studio has read nor what it has written, of which `lastGood` has a copy. */
+/**
+ * Finds the files whose content the studio has neither read nor written. Content that `lastGood` has a copy of doesn't
+ * count.
+ */
 export async function findOutsideChanges(projectRoot: string, lastGood: string, paths: string[]): Promise<string[]> {
   const files = seen.get(projectRoot);
   if (!files) return [];

@@ -75,7 +75,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
   windows.on('all-closed', () => events.emit('all-windows-closed'));
   let engineVersion = '';
   windows.on('started', (browser: Session) => {
-    // A browser that ends at once has no name.
+    // A browser that ends at once can't tell its name and version.
     browser.send('Browser.getVersion').then(
       ({ product }) => (engineVersion = product),
       () => {},
@@ -166,7 +166,7 @@ function userFolder(name: 'desktop' | 'documents' | 'downloads', testRun: TestRu
   const usual = join(homedir(), name[0]!.toUpperCase() + name.slice(1));
   if (process.platform !== 'linux') return usual;
   try {
-    // Its names are in the user's language.
+    // The names of the user's folders are in the user's language.
     const folders = readFileSync(join(settingsFolder(), 'user-dirs.dirs'), 'utf8');
     const kind = name === 'downloads' ? 'DOWNLOAD' : name.toUpperCase();
     const named = new RegExp(`^XDG_${kind}_DIR="(.+)"`, 'm').exec(folders)?.[1];

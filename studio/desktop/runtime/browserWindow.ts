@@ -34,13 +34,13 @@ export class BrowserWindow implements DesktopWindow {
   isDestroyed = false;
   hasPage = true;
   address: string;
-  /** Settles when the window that this one is opening exists: it would be lost with its opener. */
+  /** Settles when the window that is being opened from this one exists. Without its opener it would be lost. */
   opening: Promise<unknown> | undefined;
-  /** A page behind an alert or a confirm box answers nothing, and is well. */
+  /** The page shows an alert or a confirm box. Until that is answered the page is silent, but doesn't hang. */
   isAsking = false;
-  /** The main process has agreed to a close: a question that opens now is the page's own. */
+  /** The main process has agreed to a close, so a question that opens now comes from the page itself. */
   isLeaving = false;
-  /** What its page said when it last opened a pop-out. */
+  /** Name and features with which the page last opened a pop-out. */
   lastPopOut = { name: '', features: '' };
   private readonly events = new EventEmitter().setMaxListeners(0);
   private socket: WebSocket | undefined;
@@ -201,9 +201,9 @@ export class BrowserWindow implements DesktopWindow {
     else if (this.options.kind === 'studio') this.early.push(text);
   }
 
-  /** What the page script reports of its window. */
+  /** Takes a report of the page script about its window. */
   take(event: string, detail: unknown): void {
-    // The last words of a page may come after its end.
+    // A page's last reports may arrive after its window is gone.
     if (this.isDestroyed) return;
     if (event === 'close') this.close();
     else if (event === 'drop')

@@ -35,7 +35,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private readonly screen: Screen;
   private queue: Promise<unknown> = Promise.resolve();
   private pendingWindows = 0;
-  /** The last window has closed while another was on its way. */
+  /** The last window has closed while another was opening. */
   private wasEmptied = false;
   /** Settles when the end of the latest browser has been dealt with. */
   private browserEnd: Promise<void> | undefined;
@@ -86,7 +86,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     return turn;
   }
 
-  /** With a window on its way, not all are closed. */
+  /** While a window is opening, the studio doesn't count as having no windows. */
   private async whileOpening<T>(opening: Promise<T>): Promise<T> {
     this.pendingWindows++;
     try {
@@ -105,7 +105,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     try {
       await this.fill(window);
     } catch (error) {
-      // Nobody will ever hold this window, so a restart must not bring it back.
+      // The caller gets no window, so a restart of the browser must not bring this one back.
       this.open.delete(page.targetId);
       page.browser.tell('Target.closeTarget', { targetId: page.targetId });
       throw error;
@@ -256,7 +256,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const page = this.pageOf(attached);
     const { name, features } = owner.lastPopOut;
     const options = owner.options.popOuts?.options(name, features) ?? { width: 0, height: 0 };
-    // Its opener has written it; any other page would wipe that out.
+    // The opener has written this page's content, which loading any address would wipe out.
     const window = new BrowserWindow({ ...options, kind: 'studio', mayNavigate: () => false }, page, true);
     this.open.set(page.targetId, window);
     await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, null);

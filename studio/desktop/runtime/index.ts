@@ -3,7 +3,7 @@
 import type { Calls, Events, PostChannel } from '../bridge/channels.ts';
 
 export type Off = () => void;
-/** A listener may stop what was asked for. */
+/** An event whose listeners may refuse what was asked for. */
 export interface Preventable {
   prevent(): void;
 }
@@ -37,7 +37,7 @@ export interface Application {
   /** False: this launch's arguments have reached the instance that runs already, and this one should quit. */
   takeInstanceLock(): Promise<boolean>;
   ready(): Promise<void>;
-  /** Both ask the "quit-request" listeners first, in the order in which they were added. */
+  /** Quitting and relaunching first ask the "quit-request" listeners, in the order in which they were added. */
   quit(): void;
   relaunch(): void;
   setMenu(menu: MenuItem[] | null): void;
@@ -74,7 +74,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   minWidth?: number;
   minHeight?: number;
   title?: string;
-  /** What it shows at first: sooner there than by `load`. */
+  /** The first page. Given here, it shows sooner than by `load`. */
   address?: string;
   /** "#rrggbb", shown until the page paints. */
   background?: string;

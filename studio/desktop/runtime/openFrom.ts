@@ -7,7 +7,7 @@ import { BrowserGoneError, type Session } from './pipeClient.ts';
 
 const ATTEMPTS = 20;
 const AFTER_FAILURE_MS = 50;
-/** The browser tells of the new page before the script that opened it returns, or hardly later. */
+/** The browser reports the new page before the opening script returns, or within this time after it. */
 const ARRIVAL_MS = 1000;
 
 /**
@@ -54,8 +54,8 @@ async function askForWindow(
   show: boolean,
 ): Promise<void> {
   const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
-  // Our page scripts replace window.open; with three arguments document.open does what that did.
+  // Our page scripts replace window.open, but document.open with three arguments still opens a window.
   await session.run(`void document.open(${JSON.stringify(address)}, '_blank', '${features}')`);
-  // It loads and paints behind the window that is in front now.
+  // The new window loads and paints behind the one that is in front now.
   if (!show) await session.send('Page.bringToFront');
 }

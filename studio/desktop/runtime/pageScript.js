@@ -93,7 +93,7 @@
 
   /** The socket to the main process. Messages are lists; a value that is undefined can't travel and is left out. */
   function connect() {
-    // The page may replace these later.
+    // Functions that the bridge needs, kept here because the page may replace them later.
     const { parse, stringify } = JSON;
     const { CONNECTING, OPEN } = WebSocket;
     const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
@@ -123,7 +123,7 @@
       if (socket.readyState === CONNECTING) early.push(frame);
       else post(frame);
     };
-    /** Goes ahead of the messages that wait: windows close when they are told to. */
+    /** Sends a window command ahead of waiting messages, so that a window closes when it is told to. */
     const tellWindow = (name, value) => sendFrame(stringify(['window', name, value]));
     /** Messages that wait for the long texts of the one before them, so that all arrive in order. */
     const queue = [];
@@ -293,7 +293,7 @@
     refuseBrowserWays(window, post);
     reportState(tellWindow);
     holdDrops(tellWindow);
-    // It exists in every app window, and pages take it for a sign of an overlaid title bar.
+    // Every app window has this object, and pages take it for a sign of an overlaid title bar.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 
@@ -365,7 +365,7 @@
         event.preventDefault();
         post('menu:key', chord);
       }
-      // Added anew for each key, so that the page's own listeners come first.
+      // The listener is added anew for each key, so that the page's own listeners come first.
       realm.removeEventListener('keydown', lastWord);
       realm.addEventListener('keydown', lastWord);
     };

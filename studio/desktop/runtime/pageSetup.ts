@@ -90,13 +90,13 @@ function answerDialogs(window: BrowserWindow): void {
     destination = address;
   };
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-    // A new hash leaves the page where it is.
+    // A change of the hash alone doesn't leave the page.
     if (frameId === targetId && !/sameDocument/i.test(navigationType)) announce(url);
   });
   session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
     if (frameId === targetId && disposition === 'currentTab') announce(url);
   });
-  // It has led to another page, or was refused; a close that follows is one.
+  // The navigation has ended or was refused, so a "beforeunload" that follows belongs to a close.
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
     if (frameId === targetId) navigating = 0;
   });
@@ -112,7 +112,7 @@ function answerDialogs(window: BrowserWindow): void {
     // Alert, confirm and prompt stay with the user, and so does the page's own question before it leaves.
     if (type !== 'beforeunload' || window.isLeaving) return;
     const isNavigation = Date.now() - navigating < ANNOUNCED_MS;
-    // A blank page needs no request that could still be refused, and the page before it would be lost.
+    // Only web addresses are agreed to: nothing could refuse a blank page later, and the present page would be lost.
     const accept = isNavigation && /^https?:/i.test(destination);
     void session
       .send('Page.handleJavaScriptDialog', { accept })
@@ -147,7 +147,7 @@ async function prepareDocuments(
     .replace('= CONFIG', () => `= ${JSON.stringify(config)}`)
     .replace('BRIDGE(', () => `(${bridge.source})(`);
   session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-    // Workers come too, whatever the filter says, and would wait for ever.
+    // Workers are reported too, whatever the filter says, and must be resumed or they would wait for ever.
     const child = client.session(sessionId);
     const prepared = targetInfo.type === 'iframe' ? prepareDocuments(window, child, settings, null) : Promise.resolve();
     void prepared.catch(() => {}).then(() => child.tell('Runtime.runIfWaitingForDebugger'));
@@ -227,7 +227,7 @@ export function writeIntoEmptyPage({ session }: Page, address: string): void {
   }`;
   const write = () => session.tell('Runtime.evaluate', { expression });
   write();
-  // The empty page itself may still be to come.
+  // The browser may load its own empty page only now, which would wipe out what was written.
   session.on('Page.frameNavigated', write);
 }
 

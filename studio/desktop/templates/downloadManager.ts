@@ -45,7 +45,7 @@ const nothing = () => {};
 const inProjectOrder = createQueues();
 
 export class TemplateDownloadManager {
-  /** By the id of the window that asked. */
+  /** Running downloads, by the id of the window that asked. */
   private readonly active = new Map<number, AbortController>();
   private readonly source: TemplateSource;
   private readonly isReview: boolean;
@@ -111,7 +111,7 @@ export class TemplateDownloadManager {
       const { assets } = await this.source.fetchManifest(marker.templateId, isReview ? ticket64hex : undefined, cancel);
       for (const [path, asset] of Object.entries(marker.assets)) {
         const fresh = assets[path];
-        // Other bytes under the same name are not the file that this draft was made with.
+        // A file whose bytes have changed since is not the one that this draft was made with.
         if (fresh?.sha256 === asset.sha256 && fresh.size === asset.size) asset.downloadUrl = fresh.downloadUrl;
       }
       marker.signedAt = Date.now();

@@ -33,7 +33,7 @@ export interface TemplateTransferOptions {
 interface TemplateTransferTask {
   owner: number;
   dir: string;
-  /** These three by digest. */
+  /** This map and the next two have the files' digests as keys. */
   assets: Map<string, PreparedTemplateAsset>;
   attempts: Map<string, number>;
   active: Map<string, { cancel: AbortController; ended: Promise<void> }>;

@@ -16,7 +16,7 @@ export async function downloadInstaller(release: Release, folder: string, report
   const address = await downloadWithProgress(downloadUrl, file, report);
   const isReleased = sha256
     ? (await hashOf(file)) === sha256.toLowerCase()
-    : // Without a checksum, only the connection vouches for it.
+    : // Without a checksum, only an encrypted connection vouches for the file.
       address.startsWith('https:');
   if (isReleased) return file;
   await rm(file, { force: true }).catch(() => undefined);

@@ -51,7 +51,7 @@ const subpath = (path: string) => `(subpath "${path.replace(/["\\]/g, '\\$&')}")
 /** No network, and no writes but in the project, without its ".git" and ".HV", and in the temporary folders. */
 export function buildSeatbeltProfile(projectRoot: string, tmpDir: string): string {
   const project = seatbeltPathAliases(projectRoot);
-  // One that holds the project would open its closed folders again.
+  // A temporary folder that contains the project would open the project's closed folders again.
   const temporary = [...seatbeltPathAliases(tmpDir), '/tmp', '/private/tmp'].filter(
     (root) => !project.some((alias) => `${alias}/`.startsWith(`${root}/`)),
   );

@@ -98,7 +98,7 @@ async function spawnOnce(
   const timer = setTimeout(() => {
     timedOut = true;
     end();
-    // A process that has left the group would hold them open.
+    // A process that has left the group would hold the streams open.
     child.stdout.destroy();
     child.stderr.destroy();
   }, timeoutMs);

@@ -17,7 +17,7 @@ export interface DebugServerOptions {
   /** The folder of the built player. */
   distDir: string;
   getStory: () => Promise<PublishedStory | null>;
-  /** The first that is tried. */
+  /** The port that is tried first. */
   port?: number;
 }
 

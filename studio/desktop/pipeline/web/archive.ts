@@ -37,7 +37,8 @@ export function packageProjectWebZip(
     if (delivery) await assertWebExportIdle(delivery);
     await validateWebExport(distDir);
     const files = await listShippedFiles(distDir, 'web');
-    // Side by side, and neither still writing when the other has failed.
+    // Archive and folder are written side by side. When one fails, the other is waited for, so that neither still
+    // writes.
     const writes = await Promise.allSettled([
       packFolder(distDir, stagedZip, signal, files),
       delivery && copyFiles(distDir, files, staging, signal),
@@ -45,7 +46,7 @@ export function packageProjectWebZip(
     checkAbort(signal);
     for (const write of writes) if (write.status === 'rejected') throw write.reason;
     const { size } = await stat(stagedZip);
-    // The author may have started it in the meantime.
+    // The author may have started the delivered website in the meantime.
     if (delivery) await assertWebExportIdle(delivery);
     checkAbort(signal);
     await publishWebExport([...(delivery ? [replacement(staging, delivery)] : []), replacement(stagedZip, zipPath)]);

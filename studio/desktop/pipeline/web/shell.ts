@@ -17,7 +17,7 @@ export interface Launchers {
   launcherDir: string;
   /** Only a Mac can hand on a Mac application with its permissions intact. */
   withMac: boolean;
-  /** A launcher that was built on this machine a moment ago is not. */
+  /** False for a launcher that was built on this machine a moment ago. */
   mustBeNotarized: boolean;
 }
 
