@@ -16,11 +16,11 @@ import {
   useProjectFolderWatch,
   useRestoredDownloads,
 } from './shell/openProject.ts';
-import { useOpenWork, useShownWork } from './state/document/openWork.ts';
+import { useOpenWork, useWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
 import { useProjectAssetResolvers } from './state/document/useProjectAssetResolvers.ts';
 import { keepSelectionInStep } from './state/edits/useChapterEditor.ts';
-import { useProjectAutosave } from './state/saving/index.ts';
+import { useSavesBesideTyping } from './state/saving/textInput.ts';
 import { useWorkbenchNavigation } from './state/view/navigation.ts';
 import { usePreviewAssetController } from './state/view/preview.ts';
 import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
@@ -60,7 +60,7 @@ export function App() {
   );
 }
 
-/** What a window does whatever it shows. A component of its own, so that following each edit draws nothing else again. */
+/** What a window does whatever it shows. A component of its own, so that what it follows draws nothing else again. */
 function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; projectRoot: string | null }) {
   const { push } = useDialog();
   useEffect(() => setDialogPush(push), [push]);
@@ -71,12 +71,12 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   useWorkbenchNavigation();
   usePreviewAssetController();
 
-  const snapshot = useShownWork();
+  const title = useWork(({ main }) => main.meta.title);
   useProjectFolderWatch(desktopMode, projectRoot);
   useRestoredDownloads(desktopMode, projectRoot);
-  useProjectAutosave(desktopMode, projectRoot, snapshot);
+  useSavesBesideTyping();
   useCloseHandshake(desktopMode);
-  useProjectFolderTitle(desktopMode, projectRoot, snapshot?.main.meta.title);
+  useProjectFolderTitle(desktopMode, projectRoot, title);
   useNamedProject(desktopMode);
   useMcpBridgeEffect();
 

@@ -25,17 +25,12 @@ const STILL_SAVING_MS = 500;
 /** Opening writes nothing: what the loader has filled in or brought up to date goes to the disk with the first edit. */
 export function openProject({ snapshot, projectRoot }: OpenedProject): void {
   openDocument.open(snapshot, projectRoot);
-  projectSaveController.noteOpened(projectRoot, openDocument.current!);
 }
 
-/** Writes the work as it stands now, ahead of what is shown. */
 async function saveOpenWork(): Promise<void> {
   const { projectRoot, current } = openDocument.work;
-  if (projectRoot && current) {
-    projectSaveController.schedule(projectRoot, current);
-    // First, for an earlier work whose folder has gone would end the rest.
-    await projectSaveController.flush(projectRoot);
-  }
+  // First, for an earlier work whose folder has gone would end the rest.
+  if (projectRoot) await projectSaveController.flush(projectRoot);
   await projectSaveController.flush();
   if (projectRoot && current) await storeFolderTitle(projectRoot, current.main.meta.title);
 }

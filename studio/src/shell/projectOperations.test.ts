@@ -21,6 +21,7 @@ let stopWatching: () => void;
 
 function openWork(title = '雨'): void {
   openDocument.open(createMinimalPloqSnapshot({ title }), RAIN);
+  openDocument.work.edit((work) => ({ ...work, markdown: '雨一直下。' }));
   let shown = openDocument.work;
   stopWatching = openDocument.subscribe(() => {
     if (shown === openDocument.work) return;

@@ -79,11 +79,8 @@ function localPreview(): string | null {
 function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathChange[]): void {
   if (changes.every(({ oldRelPath, newRelPath }) => oldRelPath === newRelPath)) return;
   const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
-  if (work.edit(follow, { isLasting: true }) && work.current) {
-    // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
-    projectSaveController.schedule(projectRoot, work.current);
-    projectSaveController.flush(projectRoot).catch(() => undefined);
-  }
+  // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
+  if (work.edit(follow, { isLasting: true })) projectSaveController.flush(projectRoot).catch(() => undefined);
   const previewed = changes.find(({ oldRelPath }) => oldRelPath === localPreview());
   if (previewed) setView({ previewAsset: previewed.newRelPath });
   for (const follower of pathFollowers) follower(projectRoot, changes);

@@ -1,5 +1,5 @@
 /** The one way in which a compiled runtime extension enters the work: with its sources, its mounts kept, and on the disk at once. */
-import { findAssetInAnyTree, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
+import { findAssetInAnyTree, type PloqRuntimeExtension } from '#schema';
 import { compileRuntimeExtension } from '#studio/extensibility/compile/index.ts';
 import { isDependencyPath } from '#studio/extensibility/compile/modulePaths.ts';
 import type {
@@ -56,7 +56,7 @@ async function save(request: RuntimeArtifactRequest, getContext: WorkspaceProvid
     const line = `运行扩展 ${extensionId}：素材改名 ${from} → ${to}，已自动迁移已保存配置里的引用`;
     context.log('info', line, { from, to });
   }
-  await flushSnapshot(context.projectRoot, context.getSnapshot());
+  await flushWork(context.projectRoot);
   for (const diagnostic of diagnostics) {
     const line = `运行扩展 ${extensionId}：${diagnostic.message}，已停用绑定 ${diagnostic.bindingId}`;
     context.log('warn', line, diagnostic);
@@ -118,11 +118,9 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   return carried;
 }
 
-/** Through the save controller, so that no older snapshot that waits there is written afterwards. */
-async function flushSnapshot(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
+async function flushWork(projectRoot: string): Promise<void> {
   if (!globalThis.vantoroDesktop?.project.commitSnapshot) {
     throw new StudioApiError('RUNTIME_PERSISTENCE_UNAVAILABLE', '运行扩展保存需要真实 SnapshotJournal commitSnapshot');
   }
-  projectSaveController.schedule(projectRoot, snapshot);
   await projectSaveController.flush(projectRoot);
 }

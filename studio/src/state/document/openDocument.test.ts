@@ -3,7 +3,6 @@ import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { EditHistoryManager } from '../history/index.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
 import { AGENT_STAGE_COALESCE_MS, OpenDocument } from './openDocument.ts';
-import { belongsToRoot } from './snapshotRoots.ts';
 
 let history = new EditHistoryManager();
 let work = new OpenDocument(history);
@@ -120,9 +119,6 @@ test('edits stay tied to their folder, and another folder’s work replaces them
   const { current: harbour } = work;
   expect([rainWork.edit(() => rain), rainWork.current]).toEqual([false, null]);
   expect(work.current).toBe(harbour);
-  expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, '/works/rain'))).toEqual([true, false]);
-  expect([rain, harbour!].map((snapshot) => belongsToRoot(snapshot, 'c:/Works/Harbour'))).toEqual([false, true]);
-  expect(belongsToRoot(createMinimalPloqSnapshot(), '/works/rain')).toBe(true);
 });
 
 test('undo steps join by key; unrecorded writes leave the steps and a pending suppression alone', () => {

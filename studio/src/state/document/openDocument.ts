@@ -12,7 +12,6 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { LastingChanges } from './lastingChanges.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
-import { bindSnapshotToRoot } from './snapshotRoots.ts';
 
 const RENDER_COALESCE_MS = 100;
 export const AGENT_STAGE_COALESCE_MS = 400;
@@ -48,6 +47,9 @@ export interface OpenWork extends DocumentRef {
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
+/** Hears of every state that an edit, an undo or a redo leaves behind, with the work that it belongs to. */
+export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot) => void;
+
 /**
  * The open work of this window. Edits change `current` at once, so that each builds on the one before; the view follows. Nothing
  * that is shown ever flows back into `current`.
@@ -60,6 +62,7 @@ export class OpenDocument implements DocumentRef {
   #compileTimer: ReturnType<typeof setTimeout> | undefined;
   readonly #history: EditHistoryManager;
   readonly #listeners = new Set<() => void>();
+  readonly #followers: DocumentFollower[] = [];
   readonly #renders = createRenderCoalescer<PloqSnapshot | null>(
     (snapshot) => this.#show({ work: this.#work, snapshot }),
     RENDER_COALESCE_MS,
@@ -84,12 +87,17 @@ export class OpenDocument implements DocumentRef {
     return () => void this.#listeners.delete(listener);
   };
 
+  /** Unlike `subscribe`, for what may miss no state and wait for no view. */
+  follow(follower: DocumentFollower): void {
+    this.#followers.push(follower);
+  }
+
   /** Opens the work that lies in a folder. Undo never leads back into the last one, and views show the new one at once. */
   open(snapshot: PloqSnapshot | null, projectRoot: string | null): void {
     const opened = snapshot && reconcileCommercialSnapshot(snapshot);
     this.#history.clear();
     this.#work = this.#createWork(projectRoot);
-    this.#commit(opened);
+    this.#replace(opened);
     this.#renders.flush();
   }
 
@@ -148,16 +156,19 @@ export class OpenDocument implements DocumentRef {
   /** The state may be an earlier one that comes back. */
   #commit = (state: PloqSnapshot | null): void => {
     const snapshot = state && this.#lastingChanges.upToDate(state);
-    if (snapshot) {
-      this.#lastingChanges.noteCurrent(snapshot);
-      if (this.#work.projectRoot) bindSnapshotToRoot(snapshot, this.#work.projectRoot);
-    }
+    // Before the views, which may answer with the next edit.
+    if (snapshot) this.#followers.forEach((follow) => follow(this.#work, snapshot));
+    this.#replace(snapshot);
+  };
+
+  #replace(snapshot: PloqSnapshot | null): void {
+    if (snapshot) this.#lastingChanges.noteCurrent(snapshot);
     this.#current = snapshot;
     this.#renders.push(snapshot);
     clearTimeout(this.#compileTimer);
     if (snapshot) this.#compileTimer = setTimeout(() => this.#show(compile(snapshot)), COMPILE_DEBOUNCE_MS);
     else this.#show({ vtsResult: null });
-  };
+  }
 
   #show(changes: Partial<DocumentView>): void {
     this.#view = { ...this.#view, ...changes };

@@ -4,4 +4,3 @@ export * from './projectFolder.ts';
 export * from './readProject.ts';
 export * from './saveController.ts';
 export * from './saveStatus.ts';
-export * from './useProjectAutosave.ts';

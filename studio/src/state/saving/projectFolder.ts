@@ -19,7 +19,6 @@ import {
 import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
-import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
 import { ORIGINALS_NOTICE_MS, tellOfOutsideChanges } from '../files/originals.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -106,9 +105,7 @@ export async function createNewProjectFolder(title: string): Promise<OpenedProje
 async function createFolderFor(snapshot: PloqSnapshot, title: string): Promise<string> {
   const drafts = await resolveDraftsDirectory();
   const meta = { bundleId: snapshot.main.meta.bundleId, title, importedAt: Date.now() };
-  const projectRoot = await getProjectBridge().createFolder(drafts, title, meta);
-  bindSnapshotToRoot(snapshot, projectRoot);
-  return projectRoot;
+  return getProjectBridge().createFolder(drafts, title, meta);
 }
 
 export async function parsePloqIntoNewProjectFolder(file: Blob): Promise<OpenedProject> {

@@ -2,7 +2,6 @@ import { ingestPloqEntries, isPloqSnapshotRelPath, type PloqSnapshot } from '#sc
 import { healVoiceLayerSnapshot } from '#core';
 import { notifyPloqLoadWarning } from '../bundle/loadWarnings.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
 import { newOriginalsFolder } from '../files/originals.ts';
 import { prepareNextCommit, readBetweenCommits, rememberEntryBaseline, type StoryEntries } from './entryBaseline.ts';
 
@@ -18,7 +17,6 @@ export async function readSnapshotFromDisk(bridge: ProjectBridge, projectRoot: s
   const { snapshot, damaged } = ingestStory(entries);
   const keepOriginals = () => writeOriginals(bridge, projectRoot, damaged);
   prepareNextCommit(projectRoot, damaged.size > 0 ? keepOriginals : null);
-  bindSnapshotToRoot(snapshot, projectRoot);
   return snapshot;
 }
 

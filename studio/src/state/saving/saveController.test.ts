@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { bindSnapshotToRoot } from '../document/snapshotRoots.ts';
+import { openDocument } from '../document/openWork.ts';
+import { editHistory } from '../history/index.ts';
 import { clampSaveDelay, createProjectSaveController, projectSaveController } from './saveController.ts';
 import { getSaveStatus, registerSaveRetryHandler, setSaveStatus, triggerSaveRetry } from './saveStatus.ts';
 
@@ -41,11 +42,11 @@ test('a burst of edits is written once, after a pause in typing and in composing
   controller.noteInput(ROOT);
   await vi.advanceTimersByTimeAsync(2999);
   expect(written).toEqual([]);
-  expect([getSaveStatus().status, controller.isBusy(ROOT)]).toEqual(['pending', true]);
+  expect(getSaveStatus().status).toBe('pending');
 
   await vi.advanceTimersByTimeAsync(1);
   expect(written).toEqual([edits.at(-1)]);
-  expect([getSaveStatus().status, controller.isBusy(ROOT)]).toEqual(['saved', false]);
+  expect(getSaveStatus().status).toBe('saved');
 });
 
 test('work without a pause is written once a minute', async () => {
@@ -119,16 +120,22 @@ test('a flush writes everything at once and stops at the first project that fail
   expect(written).toEqual([open, newer, gone]);
 });
 
-test('a work is never written into the folder of another', async () => {
-  const { commit, controller } = createDisk();
-  const story = edit();
-  bindSnapshotToRoot(story, 'C:\\Works\\Rain\\');
-  controller.schedule('/works/harbour', story);
-  await controller.flush();
-  expect(commit).not.toHaveBeenCalled();
-  controller.schedule('c:/Works/Rain', story);
-  await controller.flush();
-  expect(commit).toHaveBeenCalledOnce();
+test('every edit of the open work, and its undo, waits for the disk of that work at once', () => {
+  const schedule = vi.spyOn(projectSaveController, 'schedule').mockReturnValue();
+  const opened = edit();
+  openDocument.open(opened, ROOT);
+  expect(schedule).not.toHaveBeenCalled();
+  openDocument.work.edit((work) => ({ ...work, markdown: '雨' }));
+  expect(schedule.mock.lastCall).toEqual([ROOT, openDocument.current]);
+  editHistory.undo();
+  expect(schedule.mock.lastCall).toEqual([ROOT, opened]);
+  openDocument.open(edit(), '/works/harbour');
+  openDocument.work.edit((work) => ({ ...work, markdown: '港' }));
+  expect(schedule.mock.lastCall).toEqual(['/works/harbour', openDocument.current]);
+  openDocument.load(edit());
+  openDocument.work.edit((work) => ({ ...work, markdown: '雪' }));
+  expect(schedule).toHaveBeenCalledTimes(3);
+  openDocument.close();
 });
 
 test('the retry of the author says "saved" only when nothing waits any more', async () => {

@@ -3,8 +3,8 @@
  * the newest snapshot of a project waits; it is let go of when it lies on the disk, never before.
  */
 import type { PloqSnapshot } from '#schema';
-import { belongsToRoot } from '../document/snapshotRoots.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { openDocument } from '../document/openWork.ts';
 import { saveSnapshotToProjectFolder } from './projectFolder.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
@@ -18,8 +18,6 @@ const LONGEST_WAIT_MS = 60_000;
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
 export interface ProjectSaveController {
-  /** Says that a work was just read from its folder, which therefore needs no write until it is edited. */
-  noteOpened: (projectRoot: string, snapshot: PloqSnapshot) => void;
   /** Says that a work has changed. */
   schedule: (projectRoot: string, snapshot: PloqSnapshot) => void;
   /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
@@ -28,7 +26,6 @@ export interface ProjectSaveController {
   flush: (projectRoot?: string) => Promise<void>;
   /** Drops what waits of a work that is no longer open: it is saved, or the author has given its edits up. */
   giveUp: (projectRoot: string) => void;
-  isBusy: (projectRoot: string) => boolean;
   setDelayMs: (ms: number) => void;
 }
 
@@ -36,8 +33,7 @@ interface SaveSlot {
   readonly projectRoot: string;
   /** The newest snapshot that no write has taken yet. */
   dirty: PloqSnapshot | null;
-  writing: PloqSnapshot | null;
-  saved?: WeakRef<PloqSnapshot>;
+  isWriting: boolean;
   /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
   dueAt: number;
   /** When the waiting edits are written although others keep coming. */
@@ -46,8 +42,6 @@ interface SaveSlot {
   timer?: Timer;
   retryTimer?: Timer;
   retryCount: number;
-  /** Save passes asked for and not yet over. */
-  passes: number;
 }
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -71,12 +65,11 @@ export function createProjectSaveController({
     const slot: SaveSlot = {
       projectRoot,
       dirty: null,
-      writing: null,
+      isWriting: false,
       dueAt: 0,
       latestAt: 0,
       composing: false,
       retryCount: 0,
-      passes: 0,
     };
     slots.set(projectRoot, slot);
     return slot;
@@ -109,12 +102,7 @@ export function createProjectSaveController({
 
   async function requestPass(slot: SaveSlot, force: boolean): Promise<void> {
     if (force) stopTimer(slot);
-    slot.passes++;
-    try {
-      await inProjectOrder(slot.projectRoot, () => runPass(slot, force));
-    } finally {
-      slot.passes--;
-    }
+    await inProjectOrder(slot.projectRoot, () => runPass(slot, force));
   }
 
   /** A timed pass writes once; a forced one goes on until nothing waits, whatever the author is doing. */
@@ -131,11 +119,10 @@ export function createProjectSaveController({
 
   async function write(slot: SaveSlot, snapshot: PloqSnapshot): Promise<void> {
     slot.dirty = null;
-    slot.writing = snapshot;
+    slot.isWriting = true;
     setSaveStatus('saving');
     try {
       await commit(slot.projectRoot, snapshot);
-      slot.saved = new WeakRef(snapshot);
       stopRetrying(slot);
     } catch (error) {
       if (!slot.dirty) letWait(slot, snapshot);
@@ -143,7 +130,7 @@ export function createProjectSaveController({
       retryLater(slot);
       throw error;
     } finally {
-      slot.writing = null;
+      slot.isWriting = false;
     }
   }
 
@@ -159,18 +146,11 @@ export function createProjectSaveController({
   }
 
   return {
-    noteOpened(projectRoot, snapshot) {
-      slotOf(projectRoot).saved = new WeakRef(snapshot);
-    },
     schedule(projectRoot, snapshot) {
-      // After a switch the page may know the new folder before it shows the story from there.
-      if (!belongsToRoot(snapshot, projectRoot)) return;
       const slot = slotOf(projectRoot);
-      const isOnItsWay = snapshot === (slot.writing ?? slot.saved?.deref());
-      if (!slot.dirty && isOnItsWay) return;
       stopRetrying(slot);
       letWait(slot, snapshot);
-      if (!slot.writing) setSaveStatus('pending');
+      if (!slot.isWriting) setSaveStatus('pending');
       postpone(slot);
     },
     noteInput(projectRoot, composing = false) {
@@ -192,10 +172,6 @@ export function createProjectSaveController({
       stopTimer(slot);
       stopRetrying(slot);
     },
-    isBusy(projectRoot) {
-      const slot = slots.get(projectRoot);
-      return Boolean(slot && (slot.dirty || slot.timer || slot.passes > 0));
-    },
     setDelayMs(ms) {
       quietPeriod = clampSaveDelay(ms);
     },
@@ -214,4 +190,7 @@ function stopRetrying(slot: SaveSlot): void {
 }
 
 export const projectSaveController = createProjectSaveController();
+openDocument.follow(({ projectRoot }, snapshot) => {
+  if (projectRoot) projectSaveController.schedule(projectRoot, snapshot);
+});
 registerSaveRetryHandler(() => projectSaveController.flush());

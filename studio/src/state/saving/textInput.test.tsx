@@ -1,36 +1,36 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { OpenDocument } from '../document/openDocument.ts';
 import { createProjectSaveController } from './saveController.ts';
 import { bindProjectSaveInput } from './textInput.ts';
 
 const ROOT = '/works/rain';
-let work: PloqSnapshot;
+let opened: OpenDocument;
 let field: HTMLInputElement;
 let other: HTMLButtonElement;
-let unbind: () => void;
+let unbind: (() => void) | undefined;
 const commit = vi.fn<(projectRoot: string, snapshot: PloqSnapshot) => Promise<void>>();
 let controller: ReturnType<typeof createProjectSaveController>;
 
 /** Each key changes the work, as fields of an inspector do. */
 beforeEach(() => {
   commit.mockReset().mockResolvedValue();
-  work = createMinimalPloqSnapshot();
   controller = createProjectSaveController({ commit, delayMs: 200 });
+  opened = new OpenDocument();
+  opened.open(createMinimalPloqSnapshot(), ROOT);
+  opened.follow((_, snapshot) => controller.schedule(ROOT, snapshot));
   field = document.createElement('input');
   other = document.createElement('button');
   other.textContent = '保存';
-  field.addEventListener('input', () => {
-    work = createMinimalPloqSnapshot();
-    controller.schedule(ROOT, work);
-  });
+  field.addEventListener('input', () => opened.work.edit((work) => ({ ...work, markdown: `${work.markdown}雨` })));
   document.body.append(field, other);
-  const getSnapshot = () => work;
-  unbind = bindProjectSaveInput({ document, controller, projectRoot: ROOT, getSnapshot, onError: () => undefined });
+  unbind = bindProjectSaveInput(opened.work, controller);
 });
 
 afterEach(() => {
-  unbind();
+  unbind?.();
+  opened.close();
   field.remove();
   other.remove();
 });
@@ -44,7 +44,7 @@ test('what was typed is written as soon as the field is left', async () => {
   controller.setDelayMs(30_000);
   await userEvent.type(field, '雨');
   await userEvent.click(other);
-  await vi.waitFor(() => expect(commit).toHaveBeenCalledExactlyOnceWith(ROOT, work));
+  await vi.waitFor(() => expect(commit).toHaveBeenCalledExactlyOnceWith(ROOT, opened.current));
 });
 
 test('a field that goes away while text is being composed in it does not hold the save back', async () => {

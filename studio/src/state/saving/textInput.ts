@@ -1,27 +1,23 @@
+import { useEffect } from 'react';
 import type { PloqSnapshot } from '#schema';
-import type { ProjectSaveController } from './saveController.ts';
-
-interface SaveInputBinding {
-  document: Document;
-  controller: ProjectSaveController;
-  projectRoot: string;
-  getSnapshot: () => PloqSnapshot | null;
-  onError: (error: unknown) => void;
-}
+import { type OpenWork, useOpenWork } from '../document/openWork.ts';
+import { type ProjectSaveController, projectSaveController } from './saveController.ts';
 
 const TEXT_INPUT_TYPES = ['text', 'search', 'email', 'url', 'tel', 'password', 'number'];
+
+/** For the open work, wherever it is typed into. */
+export function useSavesBesideTyping(): void {
+  const work = useOpenWork();
+  useEffect(() => bindProjectSaveInput(work, projectSaveController), [work]);
+}
 
 /**
  * Keeps saves out of the way of typing: they wait for a pause in it, and what was typed is written as soon as its field is
  * left. Answers a function that ends the watch.
  */
-export function bindProjectSaveInput({
-  document,
-  controller,
-  projectRoot,
-  getSnapshot,
-  onError,
-}: SaveInputBinding): () => void {
+export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveController): (() => void) | undefined {
+  const { projectRoot } = work;
+  if (!projectRoot) return undefined;
   const listening = new AbortController();
   const leaving = new Set<ReturnType<typeof setTimeout>>();
   /** What the work was when editing of a field began. */
@@ -37,7 +33,7 @@ export function bindProjectSaveInput({
       },
       { capture: true, signal: listening.signal },
     );
-  const enter = (field: Element) => void baselines.set(field, getSnapshot());
+  const enter = (field: Element) => void baselines.set(field, work.current);
   const type = (field: Element) => {
     if (!baselines.has(field)) enter(field);
     controller.noteInput(projectRoot, composing);
@@ -53,10 +49,8 @@ export function bindProjectSaveInput({
     const timer = setTimeout(() => {
       leaving.delete(timer);
       const before = baselines.get(field);
-      const now = getSnapshot();
-      if (!before || !now || now === before) return;
-      controller.schedule(projectRoot, now);
-      controller.flush(projectRoot).catch(onError);
+      // The save status tells of a failure.
+      if (before && work.current && work.current !== before) controller.flush(projectRoot).catch(() => undefined);
     });
     leaving.add(timer);
   };

@@ -66,7 +66,6 @@ export class TemplateSubmissionTask {
   private prepared?: PreparedTemplate & { entries: Record<string, string>; relativePaths: string[] };
   private submissionId?: string;
   private readonly uploads = new Map<string, Upload>();
-  private hasRun = false;
   private isRunning = false;
   private isClosed = false;
 
@@ -113,9 +112,6 @@ export class TemplateSubmissionTask {
   /** Has the main process fix a copy of the work, from which everything is sent. */
   private async prepare() {
     const { snapshot, projectRoot, bridge, transcode } = this.options;
-    // By a later run the work may have changed, and this one would be written over it.
-    if (!this.hasRun) projectSaveController.schedule(projectRoot, snapshot);
-    this.hasRun = true;
     await projectSaveController.flush(projectRoot);
     this.check();
 
