@@ -7,7 +7,7 @@ export const API_BASE = '';
 
 type Fetch = typeof fetch;
 
-/** The page's own, whatever is installed over it later. */
+/** The browser's own `fetch`, for the page may replace the global one later. */
 const nativeFetch: Fetch = globalThis.fetch
   ? globalThis.fetch.bind(globalThis)
   : () => Promise.reject(new Error('fetch not available in current environment'));
@@ -97,7 +97,7 @@ async function desktopStreamFetch(
   let controller: ReadableStreamDefaultController<Uint8Array>;
   const body = new ReadableStream<Uint8Array>({
     start: (own) => void (controller = own),
-    // A reader that has had enough closes the stream itself; what is still on its way is dropped.
+    // Called when the reader wants no more: chunks that still arrive are dropped.
     cancel() {
       stopListening();
       cancel();

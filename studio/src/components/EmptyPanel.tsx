@@ -5,7 +5,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 interface EmptyPanelProps {
   icon: ReactNode;
   title: string;
-  /** What would be here, or how it gets here. */
+  /** Says what the panel will hold, or how to fill it. */
   children?: ReactNode;
   actions?: ReactNode;
   footer?: ReactNode;
@@ -25,7 +25,7 @@ export function EmptyPanel({ icon, title, children, actions, footer, isError }: 
   );
 }
 
-/** Fills it while its content is on the way. */
+/** Fills a panel while its content is loading. */
 export function LoadingPanel({ children }: { children?: ReactNode }) {
   const { t } = useLanguage();
   return (

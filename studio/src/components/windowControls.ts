@@ -21,7 +21,7 @@ export function useWindowControlsWidth(isOverlay: boolean): number | undefined {
     if (!overlay) return undefined;
     const measure = () => {
       const free = overlay.getTitlebarAreaRect();
-      // Nothing is free where the page has no title bar to draw, and then no buttons lie over it either.
+      // The free width is 0 where the system draws the title bar; its buttons don't lie over the page then.
       setWidth(free.width && Math.max(0, Math.ceil(window.innerWidth - free.x - free.width)));
     };
     measure();

@@ -1,7 +1,7 @@
 /** Story graphs can hold more paths than can ever be walked; what a budget refuses stays unknown. */
 export interface Budget {
   used: number;
-  /** Set when something was refused. */
+  /** Set when the budget has refused something. */
   incomplete: boolean;
 }
 

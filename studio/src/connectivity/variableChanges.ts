@@ -9,14 +9,14 @@ import {
 } from '#core';
 import type { WayByExit } from './chapterGraph.ts';
 
-/** Those that differ from the beginning of the story. */
+/** The variables whose values differ from those at the beginning of the story. */
 export type VariableChanges = ReadonlyMap<string, VariableValue>;
 
 /** The rules of the story's variables for a search, which holds the variables of thousands of moments at once. */
 export class ChangingVariables {
   readonly #initial: StoryVariables;
   readonly #declared: ReadonlyMap<string, PloqVariable>;
-  /** They begin beyond their bounds, and any choice brings them back. */
+  /** Variables that begin outside their limits. The next choice clamps them. */
   readonly #beyond: readonly string[];
 
   constructor(file: PloqVariablesFile) {

@@ -3,12 +3,12 @@ import type { ModuleAddress } from '#core';
 import type { PloqSnapshot } from '#schema';
 
 export interface PreviewHostBridge {
-  /** Gives the revision of the work, also when the page has it already. */
+  /** Sends the work to the page, unless it is there already, and gives the work's revision. */
   patchStory: (snapshot: PloqSnapshot) => string;
   mountModule: (address: ModuleAddress) => void;
   /** Describes what is drawn; null when the page does not answer in time. */
   capture: (timeoutMs?: number) => Promise<object | null>;
-  /** What was last asked for, which says nothing of what is drawn. */
+  /** The module that was asked for last, which may not be drawn yet. */
   getMountedAddress: () => ModuleAddress | null;
   /** The view that the page says it has drawn. */
   getMountedView: () => { extensionId: string; viewId: string; slot: string } | null;
@@ -19,7 +19,7 @@ let active: PreviewHostBridge | null = null;
 
 export const getPreviewHostBridge = (): PreviewHostBridge | null => active;
 
-/** Takes the place of any other. */
+/** Registers the host of the preview that has just opened, in place of the last one. */
 export function registerPreviewHostBridge(bridge: PreviewHostBridge): () => void {
   active = bridge;
   return () => {

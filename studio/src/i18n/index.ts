@@ -7,7 +7,7 @@ export interface Dictionary {
   readonly [segment: string]: string | Dictionary;
 }
 
-/** The English of texts that don't come from the dictionaries, by their Chinese. There once English is. */
+/** The English of reports that are written in Chinese alone, by their Chinese. Empty until English is loaded. */
 export const REPORTS: Record<string, string> = {};
 
 /** The dictionaries that are at hand. English is fetched when it becomes the language: the start page shouldn't wait for both. */

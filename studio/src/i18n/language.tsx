@@ -92,7 +92,7 @@ export function I18nProvider({ storageKey, children }: { storageKey: string; chi
   return <I18nContext value={state}>{loaded && children}</I18nContext>;
 }
 
-/** The chosen language once its dictionary is there. Until then the one before it, and none at the start. */
+/** The chosen language once its dictionary is loaded. Until then the previous language, or null at the start. */
 function useLoadedLang(chosen: Lang): Lang | null {
   const [loaded, setLoaded] = useState<Lang | null>(null);
   useEffect(() => {

@@ -22,10 +22,10 @@ import type { LlmOptions } from '../models/request.ts';
 import { agentImageRefs } from './mentions.ts';
 
 const ENCODE_CACHE_MAX = 16;
-/** What a picture needs at least: shrunk further, little can be told from it. */
+/** The size below which a picture isn't shrunk: a model could tell little from it. */
 const READABLE_BYTES = 256 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
-/** What follows these in a prompt was added by the studio, and may name images that the author did not. */
+/** The headings under which the studio adds context to a prompt. Images named below them are not the author's choice. */
 const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -59,7 +59,7 @@ const sha256Hex = async (bytes: Bytes) =>
 
 function slotsOf(message: AgentChatMessage): Slot[] {
   if (message.role !== 'user') return [];
-  // A tool's picture names the file that it was saved as: that is the same picture.
+  // The picture's message also names the file that the tool saved it as, which must not be sent a second time.
   if (message.images?.length) return message.images.map(({ url }) => ({ message, url, isRequired: false }));
   const refs = agentImageRefs(message.content.split(ADDED_CONTEXT, 1)[0]!);
   return refs.map(({ relativePath: path }) => ({ message, path, isRequired: message.fromAuthor === true }));

@@ -36,7 +36,7 @@ const MENTION_MAX_CHARS = 4000;
 const RECENT_USER_TOKEN_BUDGET = 20_000;
 const SUMMARY_ATTEMPTS = 3;
 
-/** What the task was told beside the prompt, and must still know afterwards. */
+/** Context that the task was given beside its prompt, and must keep through a compaction. */
 export interface CompactFragments {
   worldState?: string;
   mentionContext?: string;
@@ -52,7 +52,7 @@ export interface CompactRequest {
 }
 
 export interface CompactResult {
-  /** The given ones when it failed. */
+  /** The compacted history, or the given one when the compaction failed. */
   messages: readonly AgentChatMessage[];
   tokensBefore: number;
   tokensAfter: number;
@@ -61,7 +61,7 @@ export interface CompactResult {
   usage: TokenTotals;
 }
 
-/** Fails only when it is stopped. */
+/** Rejects only when the task is stopped. */
 export async function compactHistory(request: CompactRequest): Promise<CompactResult> {
   const { messages, light, fallback, fragments = {}, signal } = request;
   const tokensBefore = estimateChatMessagesTokens(messages);

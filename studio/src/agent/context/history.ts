@@ -34,7 +34,7 @@ const withinLimit = (message: AgentChatMessage): AgentChatMessage =>
 
 export class ContextManager {
   #messages: readonly AgentChatMessage[];
-  /** What the model counted in its last call; 0 when it did not say. */
+  /** The tokens that the model counted in its last call; 0 when it did not say. */
   lastUsageTotal = 0;
 
   constructor(messages: readonly AgentChatMessage[]) {

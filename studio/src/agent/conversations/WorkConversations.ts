@@ -55,7 +55,7 @@ export class WorkConversations {
   readonly #storage: ConversationStorage;
   readonly #changed: () => void;
   readonly #indexRead: Promise<void>;
-  /** Least recently used first. */
+  /** The messages of conversations that are in memory, the least recently used first. */
   readonly #contents = new Map<string, AgentUiMessage[]>();
   readonly #loading = new Map<string, { waiting: MessagesUpdate[]; done: Promise<void> }>();
   readonly #due = new Set<string>();
@@ -81,7 +81,7 @@ export class WorkConversations {
     return this.#activeId;
   }
 
-  /** The same object until the record or its messages change. */
+  /** Gives the same object until the record or its messages change. */
   getActiveSession(): AgentSession {
     const record = this.#find(this.#activeId)!;
     const messages = this.#contents.get(record.id) ?? NOT_LOADED;
@@ -92,7 +92,7 @@ export class WorkConversations {
     return this.#activeView;
   }
 
-  /** Empty until they have been read, which this starts. */
+  /** Gives an empty list, and starts to read, when the messages are not in memory. */
   getSessionMessages(sessionId: string): AgentUiMessage[] {
     const messages = getLruEntry(this.#contents, sessionId);
     if (!messages && this.#find(sessionId)) this.#load(sessionId);
@@ -123,7 +123,7 @@ export class WorkConversations {
     this.#changed();
   }
 
-  /** The last conversation is emptied instead. */
+  /** Deletes a conversation. The only one that is left is emptied instead. */
   deleteSession(sessionId: string): void {
     if (!this.#find(sessionId)) return;
     if (this.#sessions.length === 1) return this.clearCurrentSession();
@@ -190,7 +190,7 @@ export class WorkConversations {
     else this.#changed();
   }
 
-  /** Gives the list of updates that wait for the read. */
+  /** Starts to read a conversation, and gives the list of updates that wait for it. */
   #load(sessionId: string): MessagesUpdate[] {
     const underWay = this.#loading.get(sessionId);
     if (underWay) return underWay.waiting;
@@ -238,7 +238,7 @@ export class WorkConversations {
     if (this.#due.delete(sessionId) && messages) this.#storage.writeMessages(sessionId, messages);
   }
 
-  /** Counted from the first change of a burst, so that a streaming answer is saved as it grows. */
+  /** Saves a while after the first change of a burst, so that a streaming answer is saved as it grows. */
   #saveSoon(): void {
     this.#isIndexDue = true;
     this.#timer ??= setTimeout(() => void this.flush(), this.#storage.hasFolder ? DISK_DELAY_MS : STORAGE_DELAY_MS);

@@ -47,7 +47,7 @@ export interface AgentUiMessage {
   usage?: AgentTokenUsage;
   /** The task changed the work. */
   hasModifications?: boolean;
-  /** Only where there is no project folder to keep the task's checkpoint file in. */
+  /** The work before the task, kept here only when there is no project folder for the task's checkpoint file. */
   preModificationSnapshot?: PloqSnapshot | null;
   /** The extensions' sources as they were. Null when they could not be put aside: they stay as the task left them. */
   codeCheckpoint?: string | null;
@@ -63,7 +63,7 @@ export interface AgentSessionMeta {
   updatedAt: number;
   messageCount: number;
   totalCostCredits: number;
-  /** Spent by messages that were cleared away. */
+  /** Credits spent by messages that were cleared away. */
   clearedCostCredits?: number;
   thinkingEffort: ThinkingEffort;
   contextSize: ContextSize;

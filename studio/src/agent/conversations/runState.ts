@@ -20,7 +20,7 @@ export interface AgentRunState {
   stallWarning: string | null;
   /** The task ended while another conversation was shown. */
   needsReview: boolean;
-  /** Of the latest task, also after it has ended. */
+  /** The latest task, also after it has ended. */
   taskId: string | null;
 }
 

@@ -56,7 +56,7 @@ globalThis.document?.addEventListener('visibilitychange', () => void (document.h
 export const agentSessionStore = {
   /** Listeners hear of changes at most once in 50 ms. */
   subscribe: notifications.subscribe,
-  /** For work that outlasts an `await`: it stays with the project that is open now. */
+  /** The conversations of the project that is open now, for code that goes on after an `await`. */
   ofOpenWork: (): WorkConversations => current,
   getSessions: () => current.getSessions(),
   getActiveSessionId: () => current.getActiveSessionId(),

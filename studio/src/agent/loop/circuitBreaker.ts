@@ -10,7 +10,7 @@ export interface CircuitTrip {
   message: string;
 }
 
-/** Whole, so that revisions of one long file differ. */
+/** Names a call by its tool and its whole arguments, so that revisions of one long file count as different calls. */
 export function toolSignature(name: string, args: Record<string, unknown>): string {
   const keys = Object.keys(args).toSorted();
   return `${name}(${keys.map((key) => `${key}=${JSON.stringify(args[key])}`).join(',')})`;

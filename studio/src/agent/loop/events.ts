@@ -1,4 +1,4 @@
-/** All that the loop shows of itself. */
+/** The events by which the loop reports what it does, and how it ended. */
 
 export type TerminationKind = 'final' | 'abort' | 'forceFinalize' | 'suspend' | 'disconnect';
 export type BreakReason = 'timeout' | 'cost_cap' | 'cost_budget' | 'no_progress' | 'tool_loop';

@@ -41,7 +41,7 @@ export type AgentLoopLimits = typeof DEFAULT_LIMITS;
 
 export interface AgentLoopDeps {
   llm: LlmAdapter;
-  /** Writes the summaries, where there is one. */
+  /** The small model that writes the summaries, where there is one. */
   light?: LlmAdapter;
   tools: readonly AgentTool[];
   sink: AgentEventSink;
@@ -52,7 +52,7 @@ export interface AgentLoopInput {
   taskId: string;
   skill: AgentSkill;
   limits: AgentLoopLimits;
-  /** The task's own, and always up to date: whoever stops the task can save it at once. */
+  /** The history of the task, which the loop keeps up to date, so that it can be saved whenever the task is stopped. */
   history: ContextManager;
   /** Joins the history after the first compaction, so that it is never summarised away unread. */
   prompt?: AgentChatMessage;
@@ -244,7 +244,7 @@ class Segment {
 
   readonly #toolOf = (name: string) => this.#deps.tools.find((tool) => tool.name === name);
 
-  /** Gives the calls that wait for the author. */
+  /** Runs neighbouring calls side by side, and gives those that wait for the author's answer. */
   async #runGroup(calls: readonly AgentToolCall[], isApproved: boolean): Promise<AgentToolCall[]> {
     if (this.#sink.signal.aborted) return [];
     const results = await Promise.all(calls.map((call) => this.#runCall(call, isApproved)));

@@ -12,7 +12,7 @@ interface ImageModel {
 
 let known: { models: readonly ImageModel[]; defaultKey?: unknown } = { models: [] };
 
-/** The tooltip of what can't take images is also the reason for not sending any. */
+/** Label and tooltip for a model's image input. The tooltip is also the error when images can't be sent. */
 export const imageCapabilityCopy = (state: ImageInputState): { label: string; tooltip: string } => ({
   label: translate(`agent.image_capability.${state}`),
   tooltip: translate(`agent.image_capability.${state === 'supported' ? 'limits' : `${state}_detail`}`),

@@ -10,7 +10,7 @@ export const LOCAL_MODEL_KEY = 'local';
 
 const config = createSignalStore(DEFAULT_LOCAL_LLM_CONFIG);
 
-/** The name that nobody has changed is the studio's own word. */
+/** The endpoint's name. The default name is told in the language of the page. */
 export const localModelName = ({ displayName }: LocalLlmPublicConfig): string =>
   displayName === DEFAULT_LOCAL_LLM_CONFIG.displayName ? translate('agent.model.local_title', '本地模型') : displayName;
 
@@ -38,7 +38,7 @@ export const saveLocalLlmConfig = async (input: LocalLlmConfigInput): Promise<Lo
 export const setLlmSource = (source: LocalLlmPublicConfig['source']): Promise<LocalLlmPublicConfig> =>
   saveLocalLlmConfig({ source });
 
-/** A task waits for this, or its first request could go to the wrong source. */
+/** Settles when the settings are read. A task waits for this, or its first request could go to the wrong source. */
 export const localLlmConfigRead: Promise<unknown> = refreshLocalLlmConfig().catch((error: unknown) =>
   console.warn('[agent] 无法读取本地模型设置:', error),
 );

@@ -3,7 +3,7 @@ import type { AgentTokenUsage, ContextSize, ThinkingEffort } from '../conversati
 import type { AgentTool } from '../loop/messages.ts';
 
 export interface UsageReport {
-  /** Stands for one model call, which may report more than once: its last report counts. */
+  /** Identifies one model call. When a call reports more than once, its last report counts. */
   request: symbol;
   isHosted: boolean;
   usage: Pick<AgentTokenUsage, 'promptTokens' | 'completionTokens'> & Partial<AgentTokenUsage>;

@@ -94,13 +94,13 @@ function useIsWideWindow(): boolean {
   return useSyncExternalStore(subscribe, () => window.innerWidth >= WIDE_WINDOW_PX);
 }
 
-/** Only an Escape that nothing else wants: not one for a field, a menu or a dialog. */
+/** Stops the task on Escape, unless a field, a menu or a dialog takes the key. */
 function useEscapeToStop(running: boolean, stop: () => void): void {
   const { window, document } = useWindowDocument();
   useEffect(() => {
     if (!running) return undefined;
     let wasLayerOpen = false;
-    // Looked up on the way down: the key has closed the layer by the time it comes back up.
+    // Open layers are looked up in the capture phase: when the key bubbles, it has closed the layer already.
     const noteLayers = () =>
       (wasLayerOpen = Boolean(document.querySelector('[role=dialog], [role=alertdialog], [role=menu]')));
     const stopOnEscape = (event: KeyboardEvent) => {

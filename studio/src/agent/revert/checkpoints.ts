@@ -9,7 +9,7 @@ export interface TaskCheckpoints {
   steps: Map<string, PloqSnapshot>;
 }
 
-/** Of the tasks that are open, by task id. */
+/** The checkpoints of unfinished tasks, by task id. */
 export const openCheckpoints = new Map<string, TaskCheckpoints>();
 
 /** A snapshot's sections and chapters, each as its place in the file's `parts`. */
@@ -34,7 +34,7 @@ export async function persistStepCheckpoints(projectRoot: string | null, taskId:
   if (checkpoints?.steps.size) await checkpointFile(projectRoot, taskId)?.write(packCheckpoints(taskId, checkpoints));
 }
 
-/** Before the given step, or without one before the task; null when it is not kept any more. */
+/** Loads the work as it was before the given step, or without one before the task; null when that is no longer kept. */
 export async function loadCheckpoint(
   projectRoot: string | null,
   taskId: string,

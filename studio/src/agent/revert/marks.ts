@@ -13,7 +13,7 @@ export const revertibleFrom = (messages: readonly AgentUiMessage[], index: numbe
 export const countRevertCascade = (messages: readonly AgentUiMessage[], targetIndex: number): number =>
   revertibleFrom(messages, targetIndex + 1).length;
 
-/** Whatever was written into the extensions' sources since then goes too, and nobody notes whose hand it was. */
+/** Whether a revert restores the extensions' sources. That also drops what the author has written into them since. */
 export const restoresSources = (messages: readonly AgentUiMessage[], index: number): boolean =>
   revertibleFrom(messages, index).some(({ codeCheckpoint }) => codeCheckpoint);
 

@@ -4,7 +4,7 @@ import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { clipOptional } from './trace.ts';
 
 type Fields = Record<string, unknown>;
-/** What the text "found" of a tool is filled with; undefined or false when the result lacks what it tells of. */
+/** Gives the values of a tool's text "found"; undefined or false when the result lacks them. */
 type Facts = (fields: Fields, result: unknown) => TextValues | undefined | false;
 
 const HIDDEN_ARG_KEYS = ['content', 'text', 'source', 'code', 'body'];
@@ -22,7 +22,7 @@ const textOf = (name: string, part: string, values?: TextValues) =>
 
 const listed: Facts = (_, result) => Array.isArray(result) && { n: result.length };
 
-/** The fields themselves, lists as their lengths. The first must be there. */
+/** Takes the values from fields of the result, and the lengths of lists. Without the first field there are none. */
 const given =
   (...keys: [string, ...string[]]): Facts =>
   (fields) =>
@@ -74,7 +74,7 @@ const FACTS = new Map<string, Facts>(
     graph_createScene: ({ scene }) => labelOf(scene) !== '' && { label: labelOf(scene) },
     graph_createInteraction: ofInteraction,
     graph_updateNode: ({ changedFields }) => count(changedFields) > 0 && { fields: listOf(changedFields).join(', ') },
-    // The list holds all that were asked for.
+    // `deletedNodeIds` also holds the ids that were not found.
     graph_deleteNodes: ({ deletedNodeIds, missingNodeIds }) =>
       Boolean(deletedNodeIds) && { deletedNodeIds: count(deletedNodeIds) - count(missingNodeIds) },
     graph_batchCreateStoryBranch: given('createdSceneIds'),
@@ -99,7 +99,7 @@ const FACTS = new Map<string, Facts>(
   } satisfies Record<string, Facts>),
 );
 
-/** Also says where the author finds what was there before. */
+/** Adds the place where the author finds the overwritten or deleted file. */
 const withOriginal =
   (tool: string) =>
   ({ previousVersion }: Fields, summary: string): string =>

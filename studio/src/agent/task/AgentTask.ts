@@ -168,7 +168,10 @@ export class AgentTask implements SessionTaskHandlers {
     return prompt.content;
   }
 
-  /** A write after the call's or the task's end would belong to no undo step, so it fails. */
+  /**
+   * The context in which one call works. Once the call or the task has ended its writes fail, for no undo step would
+   * hold them.
+   */
   #contextFor(toolCallId: string, signal: AbortSignal): StudioExecutionContext {
     const work = this.#work;
     const inTransaction: typeof work = {
@@ -265,7 +268,7 @@ export class AgentTask implements SessionTaskHandlers {
     );
   }
 
-  /** The first segment and every resumed one end here. */
+  /** Runs the loop's first or a resumed segment, and settles how it ended. */
   async #advance(run: () => Promise<AgentLoopResult>): Promise<void> {
     const result = await run().catch((error: unknown): AgentLoopResult => ({
       terminationKind: 'abort',

@@ -16,7 +16,7 @@ export class TaskChapter {
     return index < 0 ? getView().selectedChapterIndex : index;
   }
 
-  /** When the task itself has steered the view there. */
+  /** Called when the task itself has shown another chapter. */
   moveTo(index: number): void {
     this.#unitId = this.#work.current?.chapters[index]?.unitId;
   }

@@ -51,7 +51,7 @@ export interface AgentSessionControls extends AgentSessionActions {
   activeSession: AgentSession;
   messages: AgentUiMessage[];
   running: boolean;
-  /** Of the running task; null while there is none. */
+  /** The running task's id; null while there is none. */
   runningTaskId: string | null;
   runPhase: AgentRunPhase;
   runStartedAt: number | null;

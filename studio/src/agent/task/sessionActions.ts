@@ -22,7 +22,7 @@ let approvals = { sessionId: '', keys: new Set<string>() };
 
 export const forgetApprovals = (): void => approvals.keys.clear();
 
-/** They hold for one conversation, and never while the author wants to be asked for everything. */
+/** The calls that the author has allowed for good. They hold for one conversation, and not in the mode that always asks. */
 function approvalKeys({ approvalsReviewer }: AgentSessionOptions): Set<string> {
   if (approvalsReviewer === 'user') return new Set();
   if (approvals.sessionId !== activeId()) approvals = { sessionId: activeId(), keys: new Set() };
@@ -87,7 +87,7 @@ export const createSessionActions = (getOptions: () => AgentSessionOptions): Age
   switchSession(sessionId) {
     forgetApprovals();
     agentSessionStore.switchSession(sessionId);
-    // The error of a task that ended out of sight is what the author has come to see.
+    // When a task has failed out of sight, the author comes to read its error, so that stays.
     setRunState(activeState().needsReview ? { needsReview: false } : { error: null });
   },
   deleteSession: (sessionId) => leaveConversation(() => agentSessionStore.deleteSession(sessionId)),

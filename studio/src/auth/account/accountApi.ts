@@ -36,7 +36,7 @@ export interface LoginResponse extends Outcome {
 export interface OtpSent extends Outcome {
   /** Where the code went, as the backend shows it. */
   maskedTarget?: string;
-  /** Comes with a refusal: until then, no other code is sent. */
+  /** Set on a refusal: the seconds until another code can be sent. */
   retryAfterSeconds?: number;
 }
 

@@ -5,10 +5,10 @@ export type AccountKind = 'phone' | 'email' | 'username';
 
 export interface AccountIdentity {
   kind: AccountKind;
-  /** As the backend gets it. */
+  /** The text in the form that the backend expects. */
   normalized: string;
   valid: boolean;
-  /** Clearly of this kind, though perhaps still being typed. */
+  /** The text is clearly of this kind, though perhaps still being typed. */
   confident: boolean;
 }
 
@@ -81,7 +81,7 @@ const LEVELS: readonly PasswordStrength[] = [
   { level: 3, color: 'var(--color-ok)' },
 ];
 
-/** Advice only: what is accepted is for the backend to say. */
+/** Rates a password as advice to the user; the backend decides what it accepts. */
 export function evaluatePassword(raw: string | null | undefined): PasswordStrength {
   const text = raw ?? '';
   if (text.length < MIN_PASSWORD_LENGTH) return LEVELS[0]!;

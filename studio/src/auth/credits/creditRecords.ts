@@ -36,7 +36,7 @@ export interface CreditPage {
   total: number;
 }
 
-/** Throws what the backend says of the failure, or an error without a message. */
+/** Rejects with the backend's message, or with an error that has none. */
 export async function fetchCreditRecords(page: number, query: string): Promise<CreditPage> {
   const search = new URLSearchParams({ page: String(page), pageSize: String(PAGE_SIZE) });
   if (query.trim()) search.set('query', query.trim());

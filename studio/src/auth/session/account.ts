@@ -26,7 +26,7 @@ export class Account {
   readonly view = createSignalStore(AT_START);
   /** A top-up that waits for the sign-in. */
   #wantedTopUp: { estimate: number | undefined } | null = null;
-  /** Counts sign-ins and sign-outs: a look that began before one tells of somebody else. */
+  /** Counts sign-ins and sign-outs. An answer that was asked for before the last of them is about somebody else. */
   #changes = 0;
 
   async loadFirstUser(): Promise<void> {
@@ -38,7 +38,7 @@ export class Account {
     const changes = this.#changes;
     const user = await lookUpUser();
     if (changes !== this.#changes) return this.view.get().user;
-    // The same record again would close a dialog that the user has just opened.
+    // Setting an equal record would close a dialog that the user has just opened.
     if (user && !isSameRecord(user, this.view.get().user)) this.#hold(user);
     return user;
   };
@@ -94,7 +94,7 @@ export class Account {
 
   closeCreditsModal = (): void => this.#show({ creditsModalOpen: false, creditsEstimate: undefined });
 
-  /** The page goes away: looks that are still under way change nothing. */
+  /** Called when the page goes away: answers that are still on their way change nothing. */
   dispose(): void {
     this.#changes++;
   }
@@ -117,7 +117,7 @@ export class Account {
   }
 }
 
-/** Null as well when the backend can't be reached or says nothing of a user. */
+/** Asks who is signed in. Null also when the backend can't be reached, or doesn't name a user. */
 async function lookUpUser(): Promise<AuthUser | null> {
   try {
     const headers = { Accept: 'application/json' };

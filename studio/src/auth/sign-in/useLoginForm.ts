@@ -65,7 +65,7 @@ export function useLoginForm() {
     const answer = captchaText.trim();
     if (!valid) return setError(malformed);
     if (!captchaId) {
-      // The image could not be loaded, and says why itself: it is asked for once more.
+      // The captcha could not be loaded, which its field says: it is asked for once more.
       setError('');
       return setCaptchaRefresh((count) => count + 1);
     }

@@ -21,7 +21,7 @@ export const templateReviewApi = {
   eligibility: (signal: AbortSignal) => templateRequest(`${BASE}/eligibility`, eligibilityAnswer, { signal }),
   items: (query: TemplateQuery, signal: AbortSignal) =>
     templateRequest(`${BASE}/items?${templateListSearch(query)}`, itemList, { signal }),
-  /** Short-lived; with it the main process may fetch that one template. */
+  /** A short-lived ticket with which the main process may fetch this one template. */
   ticket: (id: string) =>
     templateRequest(`${BASE}/${encodeURIComponent(id)}/download-ticket`, downloadTicket, { body: {} }),
   decision: (id: string, action: ReviewAction, reason: string, signal: AbortSignal) =>

@@ -61,7 +61,7 @@ export function TopUpDialog() {
   );
 }
 
-/** Loaded anew when the account or the estimate changes; the last one stays on show meanwhile. */
+/** The packs on sale, loaded anew when the account or the estimate changes. The last ones stay on show meanwhile. */
 function useCatalog() {
   const { user, creditsEstimate } = useAuth();
   const ask = useCallback(async () => {

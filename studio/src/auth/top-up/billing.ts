@@ -12,7 +12,7 @@ export interface CreditPack {
 export interface BillingCatalog {
   paymentsEnabled: boolean;
   creditPacks: CreditPack[];
-  /** Its credits are negative while the account is in debt. */
+  /** The account. Its credits are negative while it is in debt. */
   me?: { credits?: number };
 }
 

@@ -12,7 +12,7 @@ export type CheckoutState =
 /** One purchase: the order is made, then watched until the backend says that it is paid or closed. */
 export function useBillingCheckout(onPaid: () => void) {
   const [state, setState] = useState<CheckoutState>({ phase: 'idle' });
-  /** An order that arrives after a later start or a reset is nobody's. */
+  /** Counts the starts and resets. An order that arrives after a later one is dropped. */
   const generation = useRef(0);
   const awaited = state.phase === 'awaiting' ? state.order : null;
   const tellPaid = useEffectEvent(onPaid);

@@ -88,7 +88,7 @@ export function DetachedWindowPortal({
           </div>
         )}
         <div className="hv-detached-content">{children}</div>
-        {/* The main window's may lie behind this one. */}
+        {/* The pop-out shows notices itself, since the main window may lie behind it. */}
         {shownIn && <Notices />}
       </div>
     </WindowDocumentContext>,
@@ -106,7 +106,7 @@ function createContainer() {
   container.className = 'hv-detached-container';
   const memory: ScrollMemory = new Map();
   const remember = ({ target }: Event) => {
-    // Out of a document everything is at its start.
+    // Elements that are in no document report scroll positions of 0.
     if (!container.isConnected) return;
     memory.set(target as Element, markScroll(target as Element));
     if (memory.size <= MAX_SCROLL_MARKS) return;

@@ -48,7 +48,7 @@ export function acquireDetachedWindow(
   }
   const win = window.open('', DETACHED_FRAME_PREFIX + windowId, featuresFor(readGeometry(windowId) ?? defaults));
   if (!win) return null;
-  // The user closed the last one, whose holders haven't let go yet.
+  // The user has closed the previous window, and its holders haven't released it yet.
   open?.noticeClose();
   open?.cleanup();
   const entry = watch(windowId, win);
@@ -84,7 +84,7 @@ export function closeAllDetachedWindows(): void {
 export const getDetachedWindows = (): Window[] =>
   [...entries.values()].map(({ win }) => win).filter(({ closed }) => !closed);
 
-/** Only when the author is in one of them: the studio never pushes itself before another program. */
+/** Raises the main window over its pop-outs, if the author is in one of them. The studio never covers another program. */
 export function raiseOverDetachedWindows(): void {
   if (getDetachedWindows().some(({ document }) => document.hasFocus())) void globalThis.vantoroDesktop?.raiseWindow();
 }

@@ -9,12 +9,12 @@ export interface DropdownMenuItem {
   id: string;
   label?: ReactNode;
   icon?: ReactNode;
-  /** After the label, such as a shortcut. */
+  /** Text after the label, such as a shortcut. */
   hint?: ReactNode;
   title?: string;
   disabled?: boolean;
   danger?: boolean;
-  /** Given for a choice of which one holds. */
+  /** Whether the item is the current choice. Given only in menus that choose one of several values. */
   checked?: boolean;
   separator?: boolean;
   /** A heading over the items that follow. */

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 export interface CheckboxProps {
   checked: boolean;
   onChange: (checked: boolean) => void;
-  /** Beside the box; a click on it counts too. */
+  /** The text beside the box, which can be clicked too. */
   children?: ReactNode;
   /** Names a box that has no text, and shows while the pointer rests on it. */
   label?: string;

@@ -151,7 +151,7 @@ export function DebouncedNumberField({
     fromDraft: (text) => {
       const number = Number.parseFloat(text);
       if (Number.isFinite(number)) return Math.min(max, Math.max(min, number));
-      // The field also calls empty what it can't read.
+      // A number field reports text that it can't read as empty.
       return allowEmpty && !input.current?.validity.badInput ? null : undefined;
     },
   });
@@ -175,8 +175,8 @@ export function DebouncedNumberField({
 }
 
 /**
- * The field would drop a letter, and with it the selected number that it was typed over. It would drop the wide point too, and
- * make 35 of "3。5".
+ * Filters what is typed into a number field. Without this, a typed letter would delete the selected number, and wide
+ * digits and points, as in "3。5", would be lost.
  */
 function typeNumber(event: InputEvent<HTMLInputElement>): void {
   const text = toHalfWidth(event.data);

@@ -41,7 +41,7 @@ export function UnityDurationInput({
       return Number.isFinite(min) ? min : undefined;
     },
   });
-  /** From what is shown, for the owner may draw the last step late. */
+  /** Steps from the number on show, since the owner may pass the last step's value late. */
   const move = (distance: number) => field.set(show(limit(Number(field.draft) + distance)));
   return (
     <div className="unity-stepper">

@@ -6,8 +6,8 @@ export const DEFAULT_DEBOUNCE_MS = 300;
 const TYPE_GUARD_MS = 1000;
 
 /**
- * One commit that waits for a pause, with an endless one until the edit ends. It isn't lost when its field goes away
- * first.
+ * Commits one value after a pause, or when the edit ends. With an endless pause only the end commits. A field that goes
+ * away first still commits.
  */
 export function useTrailingCommit(pauseMs: number) {
   const waiting = useRef<{ timer: number; run: () => void }>(null);
@@ -39,7 +39,7 @@ interface BufferedEdit<Value, Draft> {
   onCommit: (value: Value) => void;
   pauseMs: number;
   toDraft: (value: Value) => Draft;
-  /** Nothing for a draft that gives no value. */
+  /** Undefined for a draft that gives no value. */
   fromDraft: (draft: Draft) => Value | undefined;
 }
 
@@ -75,7 +75,7 @@ export function useBufferedEdit<Value, Draft>({
     follow();
     return () => window.clearTimeout(timer);
   }, [value, trailing]);
-  // An owner that refused what was typed, or bounded it, may go on giving the value that it gave before.
+  // An owner that refuses or limits what was typed may pass the same value as before, which changes no prop.
   useEffect(() => {
     if (finishedEdits === 0) return undefined;
     const timer = window.setTimeout(() => takeOver(), TYPE_GUARD_MS);

@@ -28,7 +28,7 @@ export function PropertyRow({ label, tooltip, help, error, children }: PropertyR
 
 const bringIntoView = (line: HTMLElement | null): void => line?.scrollIntoView({ block: 'nearest' });
 
-/** Says in place why something was not done; nothing without a text. */
+/** Shows an error in the panel, and nothing when there is no text. */
 export function ErrorLine({ text }: { text: string | undefined }) {
   return text ? (
     <p ref={bringIntoView} className="prop-error" role="alert">

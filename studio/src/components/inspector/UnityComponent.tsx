@@ -15,7 +15,7 @@ export interface UnityComponentProps {
   onRemove?: () => void;
   removeTitle?: string;
   defaultCollapsed?: boolean;
-  /** Also while the card is open. A folded one always shows that there is more. */
+  /** Shows the chevron on an open card too. A folded card always has it. */
   showChevron?: boolean;
   /** When given, the owner keeps the state and hears of every toggle. */
   collapsed?: boolean;

@@ -7,9 +7,9 @@ export interface InspectorContextInput extends Omit<
   'nodeId' | 'getValue' | 'setValue' | 'updateFields'
 > {
   nodeId?: string;
-  /** Given the whole record with one value changed, or some of its fields; the owner merges them. */
+  /** Called with the whole record in which one value is changed, or with some of its fields. The owner merges them. */
   onUpdateNode: (fields: Record<string, unknown>) => void;
-  /** Supplied by callers that create a new context on each render, so that it outlives the context. */
+  /** Writes that have not come back yet. Callers that create a context on each render supply a record that outlives it. */
   recentWrites?: RecentWrites;
 }
 

@@ -91,7 +91,7 @@ export class AgentBridgeDispatcher {
     return (messages ?? []).map(({ role, text, sender }) => ({ role, text, sender }));
   }
 
-  /** The conversation that got the messages; empty when there is none. */
+  /** Writes messages into the named or the active conversation, and gives its id; an empty one when there is none. */
   #record(named: string | undefined, messages: BridgeMessage[]): string {
     if (!this.#conversations) return '';
     const sessionId = named || this.#conversations.getActiveSessionId();

@@ -69,7 +69,7 @@ export async function analyzeProjectVideo(request: AnalysisRequest, context: Stu
   return { text, usedFallback, modelKey, ...sent, usage, costCredits, credits };
 }
 
-/** The main process may have said it already. */
+/** Advice behind a failure. The main process may have added it already. */
 const SAMPLE_ADVICE = '，请确认时间点在视频时长内';
 
 async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['sampleVisionFrames']>) {

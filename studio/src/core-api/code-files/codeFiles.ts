@@ -61,7 +61,7 @@ async function prepareChange(rawPath: string, context: StudioExecutionContext): 
   return path;
 }
 
-/** Where no checkpoint holds the sources, nothing else would bring them back. */
+/** Whether a checkpoint holds the sources. Files that are overwritten or deleted without one must be kept. */
 const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
   Boolean(taskId && takeTaskCodeCheckpoint(taskId));
 

@@ -32,7 +32,7 @@ function isStillOpen({ getSnapshot }: StudioExecutionContext, bundleId: string):
   try {
     return getSnapshot().main.meta.bundleId === bundleId;
   } catch {
-    // A context stays with its work, and refuses once that is closed.
+    // The work has been closed: its context refuses to give a snapshot.
     return false;
   }
 }
@@ -59,7 +59,7 @@ function askAuthor(question: { message: string; detail: string; danger: boolean 
     timer = setTimeout(() => answer(false), APPROVAL_TIMEOUT_MS);
   }).finally(() => {
     clearTimeout(timer);
-    // Left standing after the time-out, it would take a yes and do nothing.
+    // Closes the question after a time-out, when a yes would do nothing.
     waiting.abort();
   });
 }

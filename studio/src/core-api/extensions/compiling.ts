@@ -21,7 +21,7 @@ import { ensureTaskCodeCheckpoint } from '../code-files/checkpoints.ts';
 interface Job {
   folder: string;
   extensionId: string;
-  /** As its author wrote it. */
+  /** The manifest as its author wrote it. */
   manifest: Record<string, unknown>;
   profile: CompileProfile;
 }
@@ -29,7 +29,7 @@ interface Job {
 const loadCompilers = () => import('#studio/extensibility/compile/index.ts');
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/** In turn with the reloads that the written files have set off. */
+/** Compiles a folder. It takes its turn with the reloads that written files have set off. */
 export const compileDevExtension = (folderSlug: string, profile: CompileProfile, context: StudioExecutionContext) =>
   inCompileOrder(context.projectRoot, async () => {
     const slug = folderSlug.trim();
@@ -99,7 +99,7 @@ async function compileForEditor({ folder, extensionId, manifest, profile }: Job,
   const { bundleExtensionEntry } = await loadCompilers();
   const sourceText = await bundleExtensionEntry(main, (path) => context.fs.readTextFileIfExists(`${folder}/${path}`));
   await grantDevExtensionConsent(`${context.projectRoot}/${folder}`, { id: extensionId });
-  // Refuses when the work has been closed meanwhile: nothing would deactivate the extension again.
+  // Throws when the work has been closed meanwhile: nothing would deactivate the extension again.
   context.getSnapshot();
   trackDevExtension(context.projectRoot, { id: extensionId, name: trimmed(manifest.name) });
   await activateExtension(extensionId, sourceText);

@@ -10,7 +10,7 @@ export interface MentionCandidate<Payload = unknown> {
   description?: string;
   /** The provider's id. */
   kind: string;
-  /** Only this travels in a message: searched again, it must find the same thing first. */
+  /** The only part that a message keeps. When it is searched again, it must find the same thing first. */
   insertText: string;
   payloadRef: Payload;
 }
@@ -36,7 +36,7 @@ export function describedAs(kind: string, title: string, lines: readonly string[
   return { title, kind, content, estimatedTokens: Math.ceil(content.length / 2) };
 }
 
-/** For what has nothing to show but a line. */
+/** The context of a mention whose content is one line. */
 export const noted = ({ label, kind }: MentionCandidate, content: string): MentionResolvedContext => ({
   title: label,
   kind,
@@ -50,16 +50,16 @@ export const orElse = (lines: string[], placeholder: string): string[] => (lines
 
 export const needleOf = (query: string): string => query.trim().toLowerCase();
 
-/** Keeps the order within both groups. */
+/** Moves the things that pass the test to the front, and keeps the order within both groups. */
 export const firstThose = <Thing>(things: readonly Thing[], isFirst: (thing: Thing) => boolean): Thing[] => [
   ...things.filter(isFirst),
   ...things.filter((thing) => !isFirst(thing)),
 ];
 
 export interface Findable {
-  /** What stands after the kind in the thing's mention. */
+  /** The part of the mention after its kind, as in "@scene/key". */
   key: string;
-  /** What else it is found by. */
+  /** Other texts by which a search finds the thing. */
   texts?: readonly string[];
 }
 

@@ -42,7 +42,7 @@ const targetParams = z.object({
   bindingId: z.string().optional().describe('stage 与 extensionView 的绑定 ID'),
 });
 
-/** Null when the request lacks what its kind needs. */
+/** Null when the request lacks a field that its kind of target needs. */
 function resolveTarget(request: z.output<typeof targetParams>): ModuleAddress['target'] | null {
   const { targetKind: kind, nodeId, chapterIndex, bindingId } = request;
   if (kind === 'work') return { kind };
@@ -142,13 +142,13 @@ export const previewApis: StudioApiDefinition[] = [
       if (window === 'require-visible' && isPageHidden()) {
         throw new StudioApiError('PREVIEW_CAPTURE_WINDOW_HIDDEN', '请打开 Studio 窗口后再截图');
       }
-      // Only to prove that the page in the frame is alive.
+      // The description itself isn't used: an answer proves that the page in the frame is alive.
       if (!(await host.capture(STRUCTURE_TIMEOUT_MS))) {
         throw new StudioApiError('PREVIEW_STRUCTURE_TIMEOUT', '预览宿主未响应，请稍后重试。');
       }
       signal?.throwIfAborted();
       const capture = await withCleanCapture('preview', async () => {
-        // A minimised window paints none until the main process wakes it.
+        // A minimised window paints no frames until the main process wakes it.
         await twoFrames(200);
         return camera((desktop) => desktop.capturePreviewScreenshot({ window }));
       });

@@ -21,7 +21,7 @@ export async function openExtension(
   const token = `ext:${extensionId}:${viewId}`;
   const earlierHost = getPreviewHostBridge();
   requestOpenInspectTarget(token, wanted.progress);
-  // Each request brings a new frame; the one before may still show the same view.
+  // Each request opens a new frame, while the old one may still show the same view.
   const isMounted = () => {
     const host = getPreviewHostBridge();
     if (!host?.isReady() || host === earlierHost || host.getMountedAddress()?.module !== token) return false;

@@ -19,9 +19,10 @@ function readyPlayer(): SimulatorPlayerControl | null {
 export async function ensureSimulatorReady(signal?: AbortSignal): Promise<SimulatorPlayerControl> {
   const isOnShow = () => getViewportTabMirror() === 'play';
   const switchDeadline = Date.now() + SWITCH_TIMEOUT_MS;
-  // Asked while it shows, the simulator would load again, and two waiting calls would restart each other.
+  // Switching to a simulator that is on show would load it again, and two waiting calls would restart each other.
   if (!readyPlayer() && !isOnShow()) dispatchViewSwitchViewport('play');
-  // Its tab is what counts: the simulator's own code is fetched on first use, which takes a while on a busy machine.
+  // The tab is what is checked: the simulator's own code is fetched on first use, which takes a while on a busy
+  // machine.
   const isOver = () => readyPlayer() !== null || (Date.now() > switchDeadline && !isOnShow());
   await waitUntil(isOver, { timeoutMs: READY_TIMEOUT_MS, everyMs: 200, signal });
   const player = readyPlayer();

@@ -70,7 +70,7 @@ export function normalizeStageReceiver(
   return receiver;
 }
 
-/** What a sticker's gestures would change or take, were it there. A caller may still make it. */
+/** Lists the variables and exits that a sticker's gestures name and the work lacks. The caller may still create them. */
 export function missingTargets(
   { emitters, triggerBinding }: StageEntity,
   work: PloqSnapshot,
@@ -126,7 +126,7 @@ function variablesInReach({ variables }: PloqSnapshot, stage: UniversalStageData
   };
   return {
     has,
-    /** A bare name that stands for two variables is written as the running stage reads it. */
+    /** When a story variable and a stage variable share a name, writes the scope that the running stage would choose. */
     makeExplicit: (name: string, notes: string[]): string => {
       if (stageVariableScope(name).scope || !local.includes(name) || !global.includes(name)) return name;
       notes.push(

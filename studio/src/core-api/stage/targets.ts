@@ -4,7 +4,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { getLoadingScreen } from '#studio/state/stages/loadingScreen.ts';
 
 export interface StageTarget {
-  /** With it, the other fields are ignored. */
+  /** Names the loading screen. The other fields are then ignored. */
   targetType?: 'loading';
   /** From 0; absent is the first chapter, not the one on screen. */
   chapterIndex?: number;
@@ -13,7 +13,7 @@ export interface StageTarget {
   endingSlot?: EndingType;
 }
 
-/** For reading: the default that stands in for a missing loading screen is not stored. */
+/** The loading screen's stage, for reading only: a default that stands in for a missing one is not stored. */
 export const resolvedLoadingStage = (snapshot: PloqSnapshot): UniversalStageData => getLoadingScreen(snapshot).stage;
 
 const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });

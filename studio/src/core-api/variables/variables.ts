@@ -33,7 +33,7 @@ export function listAll(context: StudioExecutionContext) {
   };
 }
 
-/** What variables and props have in common. */
+/** The fields that variables and props share. */
 interface Presentation {
   iconAssetId?: string;
   changeToast?: Partial<PloqChangeToast>;
@@ -61,7 +61,7 @@ function assertWithinBounds({ initialValue, min, max }: Pick<PloqVariable, 'init
     throw new StudioApiError('INVALID_ARGUMENT', `${breach}；运行期变量写入会被钳制到该范围，请先修正初始值或约束`);
 }
 
-/** Null while the variable starts within its bounds. */
+/** Says how a variable begins outside its limits; null when it doesn't. */
 export function describeBreach({ initialValue, min, max }: Pick<PloqVariable, 'initialValue' | 'min' | 'max'>) {
   if (typeof initialValue !== 'number') return null;
   if (initialValue >= (min ?? -Infinity) && initialValue <= (max ?? Infinity)) return null;

@@ -41,7 +41,7 @@ function findNode({ chapters }: PloqSnapshot, nodeId: string, onlyIn: number | u
 
 type AddressedStage = StageEditorRequest & { chapterIndex: number | null };
 
-/** None when the call names no stage. */
+/** Null when the call names no stage. */
 function findStage(work: PloqSnapshot, address: z.output<typeof stageAddress>, advice?: string): AddressedStage | null {
   if (address.targetType)
     return { targetType: 'loading', targetId: 'loading', targetLabel: '开始画面', chapterIndex: null };
@@ -77,7 +77,7 @@ function hasItsMedia(): boolean {
 async function showForCapture(stage: AddressedStage, signal: AbortSignal | undefined): Promise<void> {
   if (!isShown(stage)) openStageEditor(stage);
   const isReady = () => {
-    // On every pass, for an editor that is still loading hears nothing.
+    // Asked on every pass, since an editor that is still loading doesn't hear the event.
     dispatchStageCapturePrepare();
     return isShown(stage);
   };

@@ -88,7 +88,7 @@ function describe({ text, location, detail }: Message, plainPath: (path: string)
 /** How the project's folder and the store of installed extensions refuse to read a folder, or below a file. */
 const NO_FILE_RE = /\bE(?:ISDIR|NOTDIR)\b|扩展源码只允许普通文件/;
 
-/** Reads each path once. A folder is no file, though an import may name one before its index file is tried. */
+/** Reads each path once. A folder counts as no file, for an import may name the folder before its index file is tried. */
 export function readingOnce(read: SourceReader): SourceReader {
   const texts = new Map<string, Promise<string | null>>();
   const readFile = (path: string) =>

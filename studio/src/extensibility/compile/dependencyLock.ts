@@ -1,6 +1,6 @@
 import { sha256DigestHex } from '#schema';
 
-/** By key, in the same order on every machine. */
+/** The entries sorted by key, in the same order on every machine. */
 export function sortedEntries<Value>(record: Readonly<Record<string, Value>>): [string, Value][] {
   return Object.entries(record).toSorted(([a], [b]) => (a < b ? -1 : 1));
 }

@@ -18,7 +18,7 @@ export function resolveRuntimeDependencies({
 }) {
   const versions: Record<string, string> = {};
   return {
-    /** Those that the manifest declares, and those that are imported without being declared. */
+    /** The packages that the manifest declares, and those that are imported without being declared. */
     get dependencies(): Record<string, string> {
       const found = sortedEntries(versions).map(([name, version]) => [name, version.replace(/^(?=\d)/, '^')]);
       return { ...declared, ...Object.fromEntries(found.filter(([name]) => !Object.hasOwn(declared, name!))) };

@@ -41,7 +41,7 @@ function manifestAssets({ source }: PloqRuntimeExtension): Record<string, string
     const assets: unknown = JSON.parse(sourceText(source.files, 'manifest.json') ?? '{}').runtime?.assets;
     return isPlainObject(assets) ? (assets as Record<string, string>) : {};
   } catch {
-    // The compile tells what is wrong with it.
+    // The compile reports what is wrong with the manifest.
     return {};
   }
 }

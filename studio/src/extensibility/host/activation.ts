@@ -43,7 +43,8 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
   const run = async (host: object) => {
     const { activate } = await loadExtensionModule(sourceText);
     if (!isCurrent()) return;
-    // Only now, and with no wait before `activate`: a panel that is open gives way to its successor and stays open.
+    // The old entries go right before `activate` adds the new ones. So an open panel is replaced in place and stays
+    // open.
     unregisterAllFor(id);
     runningHostByExtension.set(id, host);
     if (typeof activate !== 'function')
@@ -64,7 +65,7 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
   }).catch(fail);
 }
 
-/** Other extensions wait behind this one. It may still finish, which clears its failure. */
+/** Fails a slow `activate`, since other extensions wait for this one. It may still finish, which clears the failure. */
 function withinPatience(running: Promise<void>): Promise<void> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(

@@ -16,7 +16,7 @@ export interface UpperParts {
 
 let loadUpperParts = async (): Promise<UpperParts> => ({});
 
-/** Asked when an extension first runs: most authors have none. */
+/** Takes the function that loads these parts when an extension first runs: most authors have none. */
 export function provideUpperParts(load: () => Promise<UpperParts>): void {
   loadUpperParts = load;
 }

@@ -14,7 +14,7 @@ export const extensionDisplayName = (id: string): string => names.get(id) ?? id;
 
 const errors = createSignalStore<Readonly<Record<string, string>>>({});
 
-/** In their own words, by extension id; one that runs, or is off, has none. */
+/** The errors of failed activations, by extension id. An extension that runs or is off has none. */
 export const useExtensionActivationErrors = () => useSignalStore(errors);
 
 export const getExtensionActivationError = (id: string): string | undefined =>

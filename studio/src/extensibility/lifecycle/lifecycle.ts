@@ -28,7 +28,10 @@ type StillCurrent = () => boolean;
 type Run = typeof activateExtension;
 type Compilers = typeof compilerModule;
 
-/** By project root. Compiles that overlap could end in the wrong order, and leave the older code running. */
+/**
+ * One queue of compiles for each project. Compiles that overlap could end in the wrong order, and leave the older code
+ * running.
+ */
 export const inCompileOrder = createQueues();
 const INSTALLED = 'installed';
 
@@ -61,7 +64,7 @@ function runInstalledEditorExtension(id: string, main: string, run: Run): Promis
   );
 }
 
-/** All of them, or `only` those with these ids. */
+/** Activates all installed extensions that are on, or those of them whose ids `only` lists. */
 export async function activateInstalledExtensions(only?: readonly string[]): Promise<void> {
   if (only?.length === 0) return;
   for (const { manifest, enabled } of await listInstalled()) {
@@ -88,7 +91,7 @@ export async function followInstalledExtensions(): Promise<void> {
 const findInstalledRecord = (context: StudioExecutionContext | undefined, id: string) =>
   context?.getSnapshot().runtimeExtensions?.find((record) => record.id === id && record.source.channel === 'installed');
 
-/** Only those that the open work already plays: installing is not using. */
+/** Compiles installed runtime extensions into the open work, if the work plays them already: installing is not using. */
 export async function activateProjectInstalledRuntimeExtensions(isCurrent: StillCurrent = () => true): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
   if (!context?.projectRoot) return;
@@ -113,7 +116,10 @@ export const reloadInstalledExtension = (id: string): Promise<void> =>
 
 // Extensions under development
 
-/** So that it is deactivated with the project, whether or not a listing has seen it. */
+/**
+ * Remembers an extension that the project has started, so that it is deactivated with the project even if no listing
+ * has found it.
+ */
 export function trackDevExtension(projectRoot: string, { id, name }: DevExtensionItem['manifest']): void {
   rememberExtensionName(id, name);
   knownDevExtensionIdsByProject.set(projectRoot, new Set(knownDevExtensionIdsByProject.get(projectRoot)).add(id));
@@ -125,14 +131,14 @@ function loadDevExtension(projectRoot: string, item: DevExtensionItem, run: Run)
   return runEditorExtension(item.manifest.id, (compilers) => compilers.bundleDevExtension(item), run);
 }
 
-/** For what the author asks of one extension. By its turn the project may be closed. */
+/** Loads one extension when its turn comes, unless the project has been closed by then. */
 const loadInTurn = (projectRoot: string, item: DevExtensionItem, run: Run) =>
   inCompileOrder(projectRoot, async () => {
     if (getRuntimeExtensionWorkspaceContext()?.projectRoot === projectRoot)
       await loadDevExtension(projectRoot, item, run);
   });
 
-/** By the author's own hand, which is a yes to its code. */
+/** Reloads an extension that the author clicked, which is also the author's consent to its code. */
 export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
   reportingFailure(item.manifest.id, async () => {
     const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
@@ -163,7 +169,10 @@ export const reloadAllEnabledDevExtensions = (
   isCurrent: StillCurrent = () => true,
 ): Promise<void> => loadEnabledDevExtensions(projectRoot, reloadExtension, isCurrent);
 
-/** Its row is gone from the list, so nothing else would tell the author of a slip. */
+/**
+ * Logs a manifest that can't be read. The extension is missing from the list, so the author would learn of it nowhere
+ * else.
+ */
 const tellUnreadable = (path: string): void =>
   pushLog(
     'error',
@@ -200,7 +209,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
       if (!item.enabled || isCopy) continue;
       await loadDevExtension(projectRoot, item, run).catch((error: unknown) => {
         if (!isCurrent()) return;
-        // The runtime path has written its own line.
+        // For a runtime extension the compile has logged the failure already.
         if (hasRuntimeManifest(item.manifest)) setExtensionActivationError(id, error);
         else reportExtensionFailure(id, 'building', error);
       });
@@ -218,7 +227,7 @@ function reconcileVanishedDevExtensions(projectRoot: string, currentIds: Readonl
   }
 }
 
-/** At once, before those of the next work are activated. Gives their ids. */
+/** Deactivates a project's extensions at once, before those of the next work are activated. Gives their ids. */
 export function retireDevExtensions(projectRoot: string): string[] {
   const ids = [...(knownDevExtensionIdsByProject.get(projectRoot) ?? [])];
   reconcileVanishedDevExtensions(projectRoot, new Set());

@@ -9,7 +9,7 @@ export const extensionsDevRoot = (projectRoot: string): string => `${projectRoot
 export interface DevExtensionsState {
   /** By extension id. */
   enabled?: Record<string, boolean>;
-  /** Smaller first; an id without an entry takes its folder's place. */
+  /** The place of each extension, smaller first. An id without an entry takes its folder's place. */
   order?: Record<string, number>;
 }
 

@@ -9,7 +9,7 @@ export interface RuntimeArtifactRequest {
   /** The project that the compile was made for. */
   projectRoot?: string;
   extensionId: string;
-  /** The one that the compile used. */
+  /** The manifest that the compile used. */
   manifest: RuntimeManifest;
   artifact: RuntimeArtifact;
   source: PloqRuntimeExtension['source']['channel'];
@@ -28,7 +28,7 @@ export type RuntimeArtifactSink = (request: RuntimeArtifactRequest) => Promise<R
 /** Gives nothing while no work is open. */
 export type WorkspaceProvider = () => StudioExecutionContext | undefined;
 
-/** A place for one at a time. A release that comes late leaves the successor alone. */
+/** Holds one registration at a time. Releasing one that was replaced changes nothing. */
 function createPlace<Holder>(name: string) {
   let holder: Holder | undefined;
   return {
@@ -65,7 +65,7 @@ export async function waitForRuntimeExtensionWorkspaceContext(
   }
 }
 
-/** A compile counts only once this has succeeded. */
+/** Saves a compiled extension into the work. The compile has failed when this does. */
 export async function persistRuntimeArtifact(request: RuntimeArtifactRequest): Promise<RuntimeArtifactReceipt> {
   const save = sink.get();
   if (!save) {

@@ -10,7 +10,7 @@ const areaOf = ({ width, height }: Size) => width * height;
 const aspectOf = ({ width, height }: Size) => width / height;
 const sizeOfBox = ({ x1, y1, x2, y2 }: OcrBox): Size => ({ width: Math.max(1, x2 - x1), height: Math.max(1, y2 - y1) });
 
-/** 0 for equal figures, and the same for half as for double. */
+/** How far the ratio of two figures is from 1: half and double are equally far. */
 const apart = (a: number, b: number) => Math.abs(Math.log(a / b));
 
 /** The first of those with the lowest score. */

@@ -6,7 +6,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 import { callTasks, type Fields } from '#studio/state/images/ai/taskClient.ts';
 
 const prices = createSignalStore<readonly Fields[]>([]);
-/** Forgotten when it fails, so that the next view asks again. */
+/** The fetch of the prices. Cleared when it fails, so that the next view asks again. */
 let request: Promise<void> | undefined;
 
 async function fetchPricing(): Promise<void> {
@@ -15,7 +15,7 @@ async function fetchPricing(): Promise<void> {
   prices.set(Array.isArray(fields.items) ? fields.items.filter(isPlainObject) : []);
 }
 
-/** In credits. A price that is not known must not read as free. */
+/** The price in credits, or a dash for an unknown one, which must not read as free. */
 export function useCreditCost(modelKey: string): string | number {
   useEffect(() => {
     request ??= fetchPricing().catch((error: unknown) => {

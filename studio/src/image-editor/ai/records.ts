@@ -17,7 +17,7 @@ export const NO_EXTRACTION = {
   progress: '',
   error: '',
   results: [] as readonly TextExtractImage[],
-  /** Of the picture that was sent: the boxes are in its pixels. */
+  /** The size of the picture that was sent, in whose pixels the boxes are given. */
   sentSize: { width: 1, height: 1 } as Size,
 };
 

@@ -49,7 +49,7 @@ export async function runSeparation(editor: ImageEditor): Promise<void> {
   }
 }
 
-/** Collects what ended while nobody waited, and takes over a task of the author's that still runs. */
+/** Collects the results of tasks that ended unseen, and shows the author's task that still runs. */
 export async function collectPaidTasks(editor: ImageEditor): Promise<void> {
   const { recovered, expired, tasks } = await recoverPendingTasks(editor.file.projectRoot);
   if (editor.signal.aborted) return;
@@ -118,7 +118,7 @@ export const composeVisible = ({ layers, base }: Pick<Separation, 'layers' | 'ba
     { maxEdge },
   );
 
-/** One at a time; a failure leaves the panel as it was. */
+/** Runs one export at a time. A failure leaves the panel as it was. */
 async function output(editor: ImageEditor, name: string, failure: string, work: () => Promise<void>): Promise<void> {
   if (editor.state.separation.isExporting) return;
   setSeparation(editor, { isExporting: true });

@@ -22,17 +22,17 @@ const NO_DOCUMENT = 'null';
 export class DocumentController {
   readonly #editor: ImageEditor;
   #folder: DocumentFolder;
-  /** Those of the picture's earlier paths. Restored layers are shown from them until the editor goes. */
+  /** The folders of the picture's earlier paths. Restored layers are shown from their files until the editor closes. */
   readonly #formerFolders: DocumentFolder[] = [];
   /** The document that was last read or written. */
   #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
-  /** Its content as text; empty after a write that failed, so that the next flush tries again. */
+  /** The known document's content as text; empty after a write that failed, so that the next flush tries again. */
   #signature: string;
   /** After a conflict or an overwrite nothing more is written. */
   #isStopped = false;
   #hasRemovedManifest = false;
   #timer: number | undefined;
-  /** By layer id: each is tried once. */
+  /** Uploads by layer id. Each layer is tried once. */
   readonly #uploads = new Map<string, Promise<void>>();
 
   constructor(editor: ImageEditor, folder: DocumentFolder, restored: ImageEditorDocument | null) {
@@ -54,7 +54,7 @@ export class DocumentController {
     });
   }
 
-  /** It belongs to the picture on the disk, which no crop has changed yet. */
+  /** The layers as they lie on the whole picture: the file on the disk has not been cropped yet. */
   get #content(): DocumentContent | null {
     return contentOf(uncropped(this.#editor.state));
   }
@@ -91,7 +91,7 @@ export class DocumentController {
   async moveTo(folder: DocumentFolder): Promise<void> {
     const former = this.#folder;
     this.#folder = folder;
-    // A manifest that could not be read is not this editor's to remove.
+    // Without a document there is nothing to move, and a manifest that could not be read stays where it is.
     if (this.#isStopped || this.#signature === NO_DOCUMENT) return;
     this.#signature = '';
     await this.flush();

@@ -44,7 +44,7 @@ export class ImageEditor {
     if (!this.signal.aborted) this.#store.set((state) => merged(state, change));
   }
 
-  /** A change of the edit, which can be undone, together with what else goes with it. */
+  /** Changes the edit, as a step that can be undone. `along` changes other state with it. */
   change(change: Change<EditorHistorySnapshot>, along: Partial<EditorState> = {}): void {
     const before = this.state.edit;
     const next = merged(before, change);
@@ -55,7 +55,7 @@ export class ImageEditor {
     this.#show({ ...next, layerOrder }, along);
   }
 
-  /** A change that is no step of the edit, and holds in every step. */
+  /** Changes the edit without a step: the change also applies to every state that undo and redo bring back. */
   amend(
     change: (edit: EditorHistorySnapshot) => Partial<EditorHistorySnapshot>,
     along: Partial<EditorState> = {},

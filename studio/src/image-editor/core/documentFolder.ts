@@ -24,7 +24,7 @@ const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/
 const withDigest = (name: string, of: string) => `${name.slice(0, 55)}-${sha256DigestHex(of).slice(0, 8)}`;
 
 export class DocumentFolder {
-  /** Which source each layer file holds, by its path in the project. */
+  /** The source that each layer file was written from, by the file's path in the project. */
   readonly #written = new Map<string, string>();
   /** Files that restored layers are shown from. Undo can bring those back, so they are never written over. */
   readonly #restored = new Set<string>();
@@ -67,7 +67,7 @@ export class DocumentFolder {
     );
   }
 
-  /** The layer files that a removed manifest left. A document that has been written there since stays. */
+  /** Removes layer files whose manifest is gone, unless a document has been written there since. */
   removeLeftovers(): Promise<void> {
     return this.#inFolder(async (folder, manifest) => {
       if (!manifest) await getProjectBridge().deletePath(this.#absolute(folder));
@@ -99,7 +99,10 @@ export class DocumentFolder {
     return name;
   }
 
-  /** Runs with the picture's folder and its manifest. When the plain name is another picture's, a digest tells them apart. */
+  /**
+   * Runs `work` with the picture's folder and its manifest. When another picture has the plain folder name, a digest is
+   * added to it.
+   */
   #inFolder<Result>(work: (folder: string, manifest: string | null) => Promise<Result>): Promise<Result> {
     const { projectRoot, relativePath } = this.file;
     const id = editIdOf(relativePath);

@@ -16,7 +16,7 @@ import { isLocked } from './state.ts';
 export const FRAME_CLASS = 'image-frame';
 
 interface Drag {
-  /** In percent of the picture: where the pointer is, and how far it has come. */
+  /** Called with the pointer's place and its distance from the start, both in percent of the picture. */
   move: (at: Point, offset: Point, event: PointerEvent) => void;
   end?: () => void;
 }
@@ -90,7 +90,7 @@ export function handleDrawStart(editor: ImageEditor, press: Press): void {
   });
 }
 
-/** It ends where it leaves the picture. With Shift it is a straight line. */
+/** Draws a stroke, which ends where it leaves the picture. With Shift it is a straight line. */
 function drawStroke(editor: ImageEditor, from: Point): Drag {
   editor.set({ currentPath: { points: [from] } });
   const end = () => {

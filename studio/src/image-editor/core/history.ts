@@ -15,7 +15,7 @@ export class BurstHistory<Snapshot> {
     return this.#future.length > 0;
   }
 
-  /** Hears of each change with what was there before it. */
+  /** Called with each change's previous state. */
   record(before: Snapshot): void {
     const now = performance.now();
     if (now - this.#changedAt >= BURST_MS) this.#past = [...this.#past, before].slice(-LIMIT);

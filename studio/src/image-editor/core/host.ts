@@ -70,7 +70,7 @@ export async function followMovedFiles(projectRoot: string, all: readonly PathCh
   if (session && path) {
     moves.push(moveSession(session, path));
     hosted = session.editor.file;
-    // Another record, so that the views draw the new name.
+    // A new record makes the views draw the new name.
     hostedSession.set({ ...session });
   }
   if (path) setView({ mediaEditAsset: path });
@@ -82,7 +82,7 @@ export async function followMovedFiles(projectRoot: string, all: readonly PathCh
 async function askBeforeLeaving(): Promise<boolean> {
   const session = hostedSession.get();
   if (!session || !isUnsettled(session.editor.state)) return true;
-  // The author sees what the question is about.
+  // Shows the editor, so that the author sees the picture that the question is about.
   setView({ forceViewportTab: 'media-edit' });
   return safeClose(session);
 }

@@ -33,7 +33,7 @@ function refuse(editor: ImageEditor, stickerError: string): void {
   setTimeout(() => editor.state.stickerError === stickerError && editor.set({ stickerError: '' }), ERROR_SHOWN_MS);
 }
 
-/** Says so when it is. */
+/** Checks a file's size, and tells the author when it is too large. */
 function isTooLarge(editor: ImageEditor, size: number, mostMib: number): boolean {
   if (size <= mostMib * MIB) return false;
   const values = { size: inMib(size), most: mostMib };

@@ -8,7 +8,10 @@ import { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import type { EditorSession } from './session.ts';
 
-/** The edit and its history stay. The editor has its new file at once; the promise is of the layer document. */
+/**
+ * Gives an open editor its picture's new path, and keeps the edit with its history. Settles when the layer document has
+ * moved too.
+ */
 export function moveSession({ editor, layerDocument }: EditorSession, relativePath: string): Promise<void> {
   editor.file = { ...editor.file, relativePath };
   editor.set(({ opened: former, cropHistory }) => {
@@ -30,7 +33,10 @@ export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }
   }));
 }
 
-/** Of a picture, or of all in a folder. `openPath` is the new path of the one that an editor takes along. */
+/**
+ * Moves the layer documents of a renamed picture, or of all pictures in a folder. The editor moves that of `openPath`
+ * itself.
+ */
 export async function moveDocuments(projectRoot: string, change: PathChange, openPath?: string): Promise<void> {
   const moved = await getProjectBridge().readDirTreeIfExists(`${projectRoot}/${change.newRelPath}`);
   const paths = moved ? filesOf(moved, change.newRelPath) : [];

@@ -9,7 +9,7 @@ import { currentImage, type EditorState, hasAnyEffect, hasPendingCrop, isCropped
 
 export const isUnchanged = (state: EditorState): boolean => !hasAnyEffect(state) && !isCropped(state);
 
-/** Without any effect it is the current image's own bytes. Fails when the editor goes meanwhile. */
+/** Renders the edit; without any effect, the current image's own bytes. Rejects when the editor closes meanwhile. */
 export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const { state, signal } = editor;
   const { url } = currentImage(state);
@@ -17,7 +17,7 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const image = await editor.loadPicture(url);
   const isCropPending = hasPendingCrop(state);
   const edit = isCropPending ? reframed(state.edit, state.cropRect) : state.edit;
-  // The scale that the drawing was made at, whichever tab is open now.
+  // Drawings keep the scale at which they were made, whichever tab is open now.
   const scale = shownScale(state);
   return bakeEffects(isCropPending ? cropPicture(image, state.cropRect) : image, edit, {
     drawLayers: (pen) =>

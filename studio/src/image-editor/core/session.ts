@@ -26,11 +26,11 @@ const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';
 export interface EditorSession {
   editor: ImageEditor;
   layerDocument: DocumentController;
-  /** Asks the host to end it. */
+  /** Asks the host to close this editor. */
   onClose: () => void;
 }
 
-/** Fails for a picture that can't be shown. A layer document that can't be read is only told of. */
+/** Rejects when the picture can't be shown. When only its layer document can't be read, the author gets a notice. */
 export async function openSession(file: ImageFile, onClose: () => void): Promise<EditorSession> {
   const url = projectAssetUrl(file.projectRoot, file.relativePath);
   const folder = new DocumentFolder(file);
@@ -50,7 +50,7 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
     if (editor.state.activeTab !== lastTab) storeText(tabKey, (lastTab = editor.state.activeTab));
   });
   keepPixelPreview(editor);
-  // Its file may go while it is edited. A failure is told of when the bytes are needed.
+  // The bytes are fetched early, since the file may be deleted during the edit. A failure is told when they are needed.
   editor.fetchImageAsBlob(url).catch(() => undefined);
   return { editor, layerDocument: new DocumentController(editor, folder, restored), onClose };
 }
@@ -81,7 +81,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     const content = await blobToBase64(await renderEdit(editor));
     // Read only now: the picture may have been renamed during the bake.
     const { projectRoot, relativePath } = editor.file;
-    // Not through the tools' path rules, which refuse a name such as "wait...png".
+    // Written directly, because the path rules of the tools refuse a name such as "wait...png".
     await getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot);
     await layerDocument.discard();
     clearProjectThumbnailMemory(projectRoot);

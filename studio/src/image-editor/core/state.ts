@@ -39,15 +39,15 @@ export const UNTOUCHED: EditorHistorySnapshot = {
 
 export interface BaseImage extends Size {
   url: string;
-  /** The part of the opened picture that it is. */
+  /** The part of the opened picture that this image shows. */
   frame: CropRect;
 }
 
 export const NOTHING_BEING_DRAWN = {
-  /** Its points are added in place; a new record says that there are more. */
+  /** The stroke that is being drawn. Points are added to its list in place; a new record tells the views. */
   currentPath: null as { points: Point[] } | null,
   currentShape: null as DrawShape | null,
-  /** Where a label waits for its text. */
+  /** The place of a label that waits for its text. */
   pendingText: null as Point | null,
 };
 
@@ -59,7 +59,7 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   canRedoEdit: false,
   /** A save is running. */
   isBaking: false,
-  /** The room for the picture when it was last on the screen. */
+  /** The size of the area in which the picture was last shown. */
   bounds: { width: innerWidth, height: innerHeight - 160 } as Size,
   /** The base image with its effects in its pixels, where CSS can't show them. */
   bakedPreview: null as HTMLCanvasElement | null,
@@ -75,12 +75,12 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   hslExpanded: false,
   curvesExpanded: false,
 
-  /** The first is the one with the toolbar. */
+  /** The selected picture layers. The first one has the toolbar. */
   selectedStickerIds: [] as readonly string[],
   selectedTextId: null as string | null,
   stickerError: '',
   psdPicker: null as PsdLayers | null,
-  /** What the window is busy with. */
+  /** Says what is being read or written while the window is covered; empty otherwise. */
   psdParsing: '',
 
   toolMode: 'brush' as 'brush' | 'shape' | 'text',
@@ -146,7 +146,7 @@ export const hasUnsavedChanges = (state: EditorState): boolean => TAB_KEYS.some(
 export const hasWorkToLose = (state: EditorState): boolean =>
   hasUnsavedChanges(state) || isReadOnly(state) || Object.keys(state.replacingProgress).length > 0;
 
-/** False while the current image is the result as it is. */
+/** False when a save would give the current image unchanged. */
 export const hasAnyEffect = (state: EditorState): boolean =>
   hasPendingCrop(state) ||
   state.edit.stickerLayers.length > 0 ||

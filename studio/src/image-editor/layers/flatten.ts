@@ -55,7 +55,7 @@ async function drawSticker(pen: Pen, layer: StickerLayer): Promise<void> {
 function drawText(pen: Pen, layer: TextLayer): void {
   const { width, height } = pen.canvas;
   if (layer.opacity < 1) {
-    // It fades as a whole: outline and shadow must not show through the letters.
+    // The text fades as a whole: outline and shadow must not show through its letters.
     const solid = createPen(width, height);
     drawText(solid, { ...layer, opacity: 1 });
     pen.globalAlpha = layer.opacity;

@@ -9,7 +9,7 @@ export const createTextLayerKey = (id: string): LayerKey => `text:${id}`;
 export const kindOfKey = (key: LayerKey) => key.split(':', 1)[0] as 'sticker' | 'text' | 'draw';
 export const idOfKey = (key: LayerKey): string => key.slice(key.indexOf(':') + 1);
 
-/** Layers that are gone leave, new ones land on top. An order that fits stays the same list. */
+/** Drops layers that are gone from the order and puts new ones on top. Gives the same list when nothing changes. */
 export function reconcileEditorLayerOrder(
   order: readonly LayerKey[],
   stickers: readonly { id: string }[],
@@ -25,7 +25,7 @@ export function reconcileEditorLayerOrder(
   return next.length === order.length && next.every((key, index) => key === order[index]) ? order : next;
 }
 
-/** The same list when there is nowhere to go. */
+/** Moves a layer in the order. Gives the same list when the layer can go no further. */
 export function moveEditorLayer<Entry>(order: readonly Entry[], entry: Entry, move: LayerMove): readonly Entry[] {
   const from = order.indexOf(entry);
   const to = { top: order.length - 1, up: from + 1, down: from - 1, bottom: 0 }[move];

@@ -14,7 +14,7 @@ export interface PlacedLayer {
 
 export interface StickerLayer extends PlacedLayer {
   src: string;
-  /** Absent until the picture is a file that outlives the editor. */
+  /** Where the picture came from. Absent until it is a file that outlives the editor. */
   source?: 'upload' | 'ai-layer';
   sourceTaskId?: string;
   name?: string;

@@ -8,7 +8,10 @@ const MAX_IMAGE_BLOB_CACHE_ENTRIES = 5;
 const FETCH_MAX_ATTEMPTS = 3;
 const FETCH_RETRY_BASE_DELAY_MS = 400;
 
-/** It keeps bytes and no addresses, so nothing has to be released: they go with the editor, whose end `signal` tells. */
+/**
+ * Caches the bytes of pictures until `signal` tells the editor's end. It creates no addresses that would have to be
+ * released.
+ */
 export function createImageBlobCache(signal: AbortSignal): (url: string) => Promise<Blob> {
   const downloads = new Map<string, Promise<Blob>>();
   return function fetchImageAsBlob(url) {

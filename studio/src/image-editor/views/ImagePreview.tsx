@@ -119,7 +119,7 @@ function BaseImage({ width, height }: { width: number; height: number }) {
   );
 }
 
-/** Of the picture itself, not of its smaller baked preview. */
+/** Shows the size of the picture itself, not of its smaller preview. */
 function SizeBadge() {
   const { width, height } = useEditorState(currentImage);
   const isTurned = useEditorState((state) => showsEffects(state) && isOnItsSide(state.edit.transform));

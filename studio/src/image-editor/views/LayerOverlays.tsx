@@ -39,7 +39,7 @@ interface OverlayProps<Layer> {
   layer: Layer;
   level: number;
   frame: Size;
-  /** It takes gestures; else the pointer passes through. */
+  /** Whether the layer takes gestures; otherwise the pointer passes through. */
   isLive: boolean;
 }
 
@@ -56,7 +56,7 @@ const placeOf = ({ xPct, yPct, rotation }: PlacedLayer): CSSProperties => ({
   rotate: `${rotation}deg`,
 });
 
-/** Beside a layer's box, or in it when the box leaves no room around it. */
+/** Where a layer's bar stands: beside the layer's box, or inside it when there is no room around the box. */
 const BESIDE = {
   above: 'bottom-full mb-9',
   below: 'top-full mt-2',

@@ -14,7 +14,7 @@ const MOVES = [
 
 interface OrderButtonsProps {
   layerKey: LayerKey;
-  /** Where the keys act on this very layer. */
+  /** Shows the shortcuts, where the keys act on this layer. */
   withShortcuts?: boolean;
 }
 

@@ -3,7 +3,7 @@ import { type ComponentProps, useCallback, useState } from 'react';
 import { setLruEntry } from '#studio/platform/lru.ts';
 
 const MEDIA_LOADED_CACHE_LIMIT = 800;
-/** These show at once when they are asked for again. */
+/** Addresses of images that have loaded before, which are shown at once. */
 const loadedMediaUrlCache = new Map<string, true>();
 
 /** Hosts that scale pictures on request. A build may name them; one that it doesn't matches nothing. */

@@ -100,7 +100,7 @@ function Medium({ projectRoot, target, address, isMoving }: MediumProps) {
   return <video autoPlay loop muted playsInline {...media} />;
 }
 
-/** The one that the film's row has already. */
+/** Shows the still that the film's row has loaded already. */
 function FilmStill({ projectRoot, target }: Pick<MediumProps, 'projectRoot' | 'target'>) {
   const still = useAssetStill(projectRoot, target, ROW_STILL_WIDTH);
   return (

@@ -24,7 +24,7 @@ export function useAssetStill(projectRoot: string, file: StillFile, width: numbe
   const isWanted = hasStayed && (isVideo || matchesKindExtension(file, 'images'));
   const address = isWanted ? projectAssetUrl(projectRoot, file.relativePath) : '';
   const still = useMediaThumbnailDetails(projectRoot, file.relativePath, address, width, isWanted, file.mtimeMs);
-  // To ffmpeg a picture lasts one frame.
+  // ffmpeg reports the duration of one frame for a picture.
   return isVideo ? still : { ...still, duration: 0 };
 }
 

@@ -24,7 +24,7 @@ export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' 
 export interface AssetScope {
   /** Values are paths below this folder of the project. */
   dir: string;
-  /** Values that are always there. */
+  /** Values that are offered in every project. */
   knownRefs?: readonly string[];
 }
 
@@ -98,7 +98,7 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
             />
           )}
           <span className={clsx('flex min-w-0 flex-1', !value && 'text-faint italic')}>
-            {/* Of a long path the end is what tells. */}
+            {/* A long path is cut at its beginning, since its end tells more. */}
             <span className="shrink-999 truncate [direction:rtl]">
               <bdi>{link.label.slice(0, nameStart)}</bdi>
             </span>
@@ -189,7 +189,7 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
     const bridge = getProjectBridge();
     const paths = files.map((file) => bridge.getPathForFile(file)).filter(Boolean);
     const imported = await bridge.importPaths(paths, scope ? `${folder}/${scope.dir}` : folder);
-    // A file whose name was taken has been given another.
+    // The import may have changed the file's name, if that was taken.
     const path = imported.paths[0]?.replaceAll('\\', '/').slice(folder.replace(/[\\/]+$/, '').length + 1);
     if (path) onChange(scope ? scopedAssetValue(path, scope.dir) : path);
   }

@@ -19,7 +19,7 @@ export function writeAssetDrag(data: DataTransfer, nodes: readonly FsTreeNode[],
   }
 }
 
-/** The absolute paths of what is dragged; any program may have written them. */
+/** The absolute paths that are dragged. They need checking, for any program may have written them. */
 export function readMovedPaths(data: DataTransfer): string[] {
   try {
     const paths: unknown = JSON.parse(data.getData(MOVE_MIME));

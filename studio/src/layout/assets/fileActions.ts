@@ -13,7 +13,7 @@ import type { FsFile, FsTreeNode } from './fsTree.ts';
 
 const tellFailure = (error: unknown) => void notify('error', errorText(error));
 
-/** Files of other kinds are only selected. */
+/** Opens a file in the preview, if that can show its kind. */
 export function openInPreview({ name, relativePath }: FsFile): void {
   if (isSupportedPreviewFile(name)) previewFile(relativePath);
 }

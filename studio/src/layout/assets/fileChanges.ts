@@ -30,7 +30,7 @@ export const absolutePathOf = ({ projectRoot }: AssetPool, relativePath: string)
 
 type Failure = `${'create' | 'rename' | 'move' | 'paste' | 'delete'}_failed`;
 
-/** Null when it failed. */
+/** Runs a change and reports its failure. Null when it failed. */
 async function attempt<Result>(
   pool: AssetPool,
   failure: Failure,
@@ -48,7 +48,7 @@ async function attempt<Result>(
 
 /** An entry of such a name would vanish from every view. */
 function assertVisibleName(typed: string): void {
-  // The main process drops these characters.
+  // The main process removes these characters from names.
   const name = typed.replace(/[<>:"/\\|?*]/g, '').trim();
   if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
   if (STRUCTURE_ENTRIES.has(name))
@@ -64,7 +64,7 @@ function assertDownloaded({ projectRoot }: AssetPool, entries: readonly string[]
     );
 }
 
-/** A folder takes along what lies in it. */
+/** Leaves out paths that lie in another folder of the list, which takes them along. */
 const outermost = (paths: readonly string[]): string[] => {
   const all = new Set(paths);
   const liesInAnother = (path: string): boolean => path !== '' && (all.has(path) || liesInAnother(parentPathOf(path)));

@@ -4,7 +4,7 @@ import type { HoverPreviewTarget } from './AssetHoverPreview.tsx';
 import type { StillFile } from './AssetStill.tsx';
 
 const SHOW_DELAY_MS = 220;
-/** From row to row it follows at once. */
+/** The delay when the pointer goes on to another row while a preview is open. */
 const SWITCH_DELAY_MS = 60;
 const HIDE_DELAY_MS = 120;
 

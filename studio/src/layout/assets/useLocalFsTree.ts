@@ -9,7 +9,7 @@ const UNSHOWN_FOLDERS = ['build'];
 
 interface LocalTree {
   tree: FsFolder | null;
-  /** Only until there is a tree. */
+  /** True until the first tree is there. */
   loading: boolean;
 }
 

@@ -12,7 +12,7 @@ import { ChapterAccessControl } from '#studio/layout/commercial/TargetControls.t
 interface ChapterPropertiesDialogProps {
   chapter: PloqChapter;
   chapterIndex: number;
-  /** Without them the cover can't be changed. */
+  /** The work's images. Without them the cover can't be changed. */
   images: PloqAssetFolder | undefined;
   onAutoExtractCover: ((onCover: (coverAssetId: string) => void) => void) | undefined;
   onSave: (fields: Partial<PloqChapter>) => void;

@@ -17,7 +17,7 @@ export interface StoryChaptersSectionProps {
   selectedChapterIndex: number;
   onSelectChapter: (index: number) => void;
   onAddChapter?: (() => void) | undefined;
-  /** The author has confirmed it. */
+  /** Called after the author has confirmed. */
   onDeleteChapter?: ((index: number) => void) | undefined;
   onReorderChapter?: ((draggedIndex: number, targetIndex: number) => void) | undefined;
   /** Makes covers for the chapter's scenes, and reports that of the chapter where it is a new one. */

@@ -42,7 +42,7 @@ const METHODS: [Method, Text][] = [
 ];
 
 interface CommercialPolicyFieldsProps {
-  /** What the policy is for. */
+  /** The kind of thing that the policy is for. */
   subject: keyof typeof MODES;
   policy: PloqCommercialPolicy;
   onChange: (change: (latest: PloqCommercialPolicy) => PloqCommercialPolicy) => void;

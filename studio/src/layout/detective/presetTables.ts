@@ -15,7 +15,7 @@ interface PresetNode {
 export interface PresetScene extends PresetNode {
   seconds: number;
   next?: string;
-  /** Its exit keeps the id that every new scene's has. */
+  /** The scene's exit keeps the default id, as in every new scene. */
   hasDefaultExit?: boolean;
   endingType?: EndingType;
 }
@@ -25,7 +25,7 @@ export interface PresetChoice extends PresetNode {
   options: { text: string; next: string; clue?: PresetClue }[];
 }
 
-/** Choosing the option finds it. */
+/** The clue that the player finds by choosing the option. */
 export type PresetClue = Pick<PloqProp, 'name' | 'category' | 'relatedCharacters' | 'description'>;
 
 export type StoryPreset = readonly (PresetScene | PresetChoice)[];

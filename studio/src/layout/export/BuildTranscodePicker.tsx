@@ -107,7 +107,7 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
         <PropertyRow key="bitrate" label={bitrateLabel}>
           <SegmentedControl options={BITRATE_CHIPS} value={recipe.bitrate} onChange={(bitrate) => edit({ bitrate })} />
           <span className="unity-unit">{t('common.custom', '自定义')}</span>
-          {/* Emptied it goes away, so it counts only when the author leaves it. */}
+          {/* The field goes away when it is emptied, so its text counts only when the author leaves it. */}
           <DebouncedTextField
             ariaLabel={bitrateLabel}
             placeholder="3500k / 4M"

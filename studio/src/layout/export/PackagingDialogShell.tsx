@@ -27,7 +27,7 @@ interface PackagingDialogShellProps {
   tabs?: { value: SetupTab; onChange: (tab: SetupTab) => void } | undefined;
   /** The settings, shown until the start. */
   children: ReactNode;
-  /** Under the progress of a run that has succeeded. */
+  /** Shown under the progress of a run that has succeeded. */
   result?: ReactNode;
   actions: ReactNode;
   onClose: () => void;

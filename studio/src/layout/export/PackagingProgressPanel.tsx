@@ -9,7 +9,7 @@ import type { PackagingLogEntry, RunState } from './usePackagingRun.ts';
 interface PackagingProgressPanelProps {
   steps: PackagingStep[];
   run: RunState;
-  /** It names the log as an export's. */
+  /** Shows the heading that names the log. */
   hasLogHeader?: boolean;
 }
 

@@ -25,7 +25,7 @@ export interface RunState {
   errorMessage?: string;
 }
 
-/** What changes on the screen; the rest stays. */
+/** Replaces the given fields of the progress on the screen. */
 export type RunUpdate = Partial<PackagingProgressEvent> & {
   logs?: PackagingLogLine[];
   status?: RunStatus;
@@ -33,7 +33,7 @@ export type RunUpdate = Partial<PackagingProgressEvent> & {
 };
 
 export interface RunTask {
-  /** Answers how its success is shown. */
+  /** Runs the export, and answers the last update, which shows its success. */
   run(report: (update: RunUpdate) => void, signal: AbortSignal): Promise<RunUpdate>;
   cancelled: RunUpdate;
   failed(message: string): RunUpdate;

@@ -16,7 +16,7 @@ import {
 
 export interface DocumentDialogProps {
   open: boolean;
-  /** Where a link in the other dialog has led. */
+  /** The place that a link in the other dialog has opened. */
   initialPlace?: DocumentPlace;
   onCancel: () => void;
 }
@@ -39,7 +39,7 @@ export function DocumentWindow({ title, place, contentRef, children, onGo, onClo
   const followLink = (event: MouseEvent) => {
     const href = (event.target as Element).closest('a')?.getAttribute('href');
     if (!href) return;
-    // The window itself must stay on the studio's page.
+    // Links must not lead the studio's own page away.
     event.preventDefault();
     const target = resolveDocumentLink(href, place.doc);
     if (!target) return void window.open(href, '_blank', 'noreferrer');

@@ -33,7 +33,7 @@ export function useExtensionLists(): ExtensionLists | null {
   // An undo or the agent may switch, add or remove an extension too.
   const inWork = useWork((work) => work.runtimeExtensions?.map(({ id, enabled }) => `${id}:${enabled}`).join());
   useEffect(() => void refresh(), [refresh, activationErrors, inWork]);
-  // And so may another window.
+  // Another window may have changed the lists too.
   useEffect(() => {
     const follow = () => void refresh();
     addEventListener('focus', follow);

@@ -68,7 +68,7 @@ const LogLine = memo(function LogLine({ line: { ts, level, msg } }: { line: Cons
   );
 });
 
-/** Takes effect when it is left, and then shows what holds. */
+/** Commits the number when the field is left, and then shows the maximum that holds. */
 function MaximumField({ value, onCommit }: { value: number; onCommit: (maximum: number) => void }) {
   const [draft, setDraft] = useState<string | null>(null);
   const commit = () => {

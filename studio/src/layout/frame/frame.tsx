@@ -9,7 +9,7 @@ export const AGENT_PANEL_ID = 'builtin.panel.agent';
 /** Where the right sidebar remembers its open panel; "none" when it was collapsed. */
 export const AGENT_SIDEBAR_STORAGE_KEY = 'halvenor:agent_sidebar_active_id';
 
-/** Below it the status bar warns. */
+/** The status bar warns when fewer credits than these are left. */
 export const LOW_CREDITS_THRESHOLD = 100;
 
 /** Whether the left sidebar returns to this panel once the inspector has nothing left to show. */

@@ -38,7 +38,7 @@ interface AgentComposerProps extends SettingsProps {
   onCompactSession: () => Promise<void>;
 }
 
-/** The input card. A key draws only this; a streamed chunk doesn't draw it at all. */
+/** The input card. Typing draws only this component, and the chunks of a streaming answer don't draw it. */
 export const AgentComposer = memo(function AgentComposer(props: AgentComposerProps) {
   const { settings, onChangeSettings, running, compacting, disabled, queuedCount } = props;
   const { t } = useLanguage();
@@ -267,7 +267,7 @@ function useFieldWithCaret() {
   }, [caret]);
   useEffect(() => {
     if (caret === null) return undefined;
-    // Once more, after the menu that sent a mention has handed the focus back to where it was.
+    // Focuses the field once more: the menu that added the mention gives the focus back to its opener as it closes.
     const timer = setTimeout(() => {
       field.current?.focus();
       wantedCaret.set(null);

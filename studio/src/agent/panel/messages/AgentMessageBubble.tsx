@@ -22,7 +22,7 @@ interface BubbleProps {
   hidden: boolean;
   /** Some task of this conversation runs. */
   running: boolean;
-  /** Null unless this is the answer of the running task. */
+  /** The phase of the running task, for its answer; null for all other messages. */
   livePhase: AgentRunPhase | null;
   liveStartedAt: number | null;
   onRevertTurn: (index: number) => void;

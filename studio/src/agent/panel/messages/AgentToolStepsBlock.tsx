@@ -37,7 +37,7 @@ export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: Step
   else if (running) status = 'running';
   const unnamed = status === 'confirm' ? t('agent.steps.risky', '高风险操作') : t('agent.steps.unknown', '操作中...');
   const progress = t(`agent.steps.${status}`, '', { name: active?.displayName || unnamed, count: operations.length });
-  // A compaction alone would read as none done.
+  // A compaction is no operation, and without others the count would be 0.
   const title = operations.length > 0 ? progress : active?.displayName;
 
   return (

@@ -32,7 +32,7 @@ export class ChatScroller {
   #follows = true;
   #lastTop = 0;
   #scrolledAt = 0;
-  /** Stands for the load under way; one that finds another here was abandoned. */
+  /** Identifies the load under way. A load that finds another here when it ends was abandoned. */
   #load: object | null = null;
   #anchor: { element: HTMLElement; offset: number } | null = null;
 

@@ -76,7 +76,7 @@ export function TextPanel() {
           ))}
         </div>
       )}
-      {/* By layer: a colour that is still on its way must not land on the next one. */}
+      {/* Fields of their own for each layer: a colour that is yet to be committed must not land on the next one. */}
       {selected && <TextStyle key={selected.id} layer={selected} />}
     </>
   );

@@ -28,7 +28,7 @@ interface AnimationPlayerOptions extends Partial<
 /** An address, the bytes of a file, or Lottie JSON as an object. */
 type AnimationSource = string | ArrayBuffer | object;
 
-/** For a host that has no size yet. */
+/** The side of an animation whose host element has no size yet. */
 const DEFAULT_SIDE = 300;
 
 /** All animations of the page share one frame request. */

@@ -23,7 +23,7 @@ interface LeafRowProps {
   hover: ReturnType<typeof useAssetHoverPreview>;
 }
 
-/** Only the last click shows its asset, however the answers arrive. */
+/** The asset that was clicked last: only that one is shown, in whatever order the answers arrive. */
 let lastClicked = '';
 
 async function showInPreview({ id, source, item }: AssetRow, download: () => void): Promise<void> {

@@ -49,15 +49,15 @@ export interface CloudLibraryCategory {
 
 export interface CloudListing {
   items: CloudAssetItem[];
-  /** Only libraries have them. */
+  /** Only libraries have categories. */
   categories?: CloudLibraryCategory[];
 }
 
-/** What holds assets: a canvas, or one of a key's two libraries. */
+/** A place that holds assets: a canvas, or one of a key's two libraries. */
 export interface CloudSource {
   keyId: string;
   nodeId: string;
-  /** Under which its assets are asked for. */
+  /** The path of the service under which these assets are listed. */
   assetsPath: string;
   scope?: LibraryScope;
 }

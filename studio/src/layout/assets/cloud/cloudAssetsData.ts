@@ -14,14 +14,14 @@ import { KEYS_CHANGED_EVENT, listAssetKeys } from './keys/assetKeys.ts';
 import { prefetchThumbs } from './previews.ts';
 
 export interface CloudAssetsState {
-  /** Null until they have been listed. */
+  /** The bound keys; null until they have been listed. */
   keys: readonly CanvasAssetKey[] | null;
   expandedNodes: ReadonlySet<string>;
-  /** By the node of a key or a folder: its pages so far, as one. */
+  /** The canvases and folders of each open key or folder, with all pages so far joined into one. */
   pagesByNode: Readonly<Record<string, CloudCanvasPage>>;
   assetsByNode: Readonly<Record<string, CloudListing>>;
   busyIds: ReadonlySet<string>;
-  /** Of the last load that failed. */
+  /** The message of the last load that failed, and how to try it again. */
   error: { message: string; retry: () => void } | null;
 }
 

@@ -91,7 +91,7 @@ export async function collectFolderDownloadItems(
   const walk = new Map([[start.id, start.names]]);
   for (const [folderId, names] of walk) {
     for (const { id, name, parentId } of folders) if (parentId === folderId) walk.set(id, [...names, name]);
-    // Each cursor once: a service that repeats one would be asked for ever.
+    // Follows each cursor once, or a service that repeats one would be asked for ever.
     const cursors = new Set<string | null>([null]);
     for (const cursor of cursors) {
       const { canvases, nextCursor } = await listCloudCanvases(key.id, folderId, cursor);

@@ -24,7 +24,7 @@ function timestampLabelOf(itemId: string): string | undefined {
   return `${month}${day}-${hours}${minutes}`;
 }
 
-/** By asset id. Made over the whole list, so that a name doesn't change with the filter. */
+/** Display names by asset id. They are made from the whole list, so that filtering changes no name. */
 export function buildCloudAssetDisplayNames(items: readonly CloudAssetItem[]): Map<string, string> {
   const totals = new Map<string, number>();
   for (const { name } of items) totals.set(name, (totals.get(name) ?? 0) + 1);

@@ -8,7 +8,7 @@ const PREVIEW_BATCH_MAX = 50;
 type Variant = 'thumb' | 'preview';
 
 const previews = new Map<string, { url: string; expiresAt: number }>();
-/** The rows of a group that has just opened wait for its batch, rather than ask one by one. */
+/** Batches that are being fetched. The rows of a group that has just opened wait for them instead of asking one by one. */
 const underWay = new Map<string, Promise<void>>();
 
 const previewKey = ({ nodeId }: CloudSource, assetId: string, variant: Variant) => `${nodeId}:${variant}:${assetId}`;

@@ -29,7 +29,7 @@ interface Place {
 }
 
 export interface BulkDownload {
-  /** Unknown for a folder until it has been walked. */
+  /** The number of files; unknown for a folder until it has been searched. */
   count?: number;
   run: () => void;
 }

@@ -15,7 +15,7 @@ import { CardMenu, type OpenCardMenu } from './CardMenu.tsx';
 import { type CardHandlers, MediaGridAssetCard } from './MediaGridAssetCard.tsx';
 
 const COLUMNS = 2;
-/** These two are those of the style sheet. */
+/** Gap and caption height must agree with the style sheet. */
 const GAP = 8;
 const CAPTION_HEIGHT = 26;
 
@@ -24,7 +24,7 @@ interface GridPaneProps extends Pick<
   'pool' | 'loading' | 'revealed' | 'onImportFiles' | 'onImportClick'
 > {
   files: readonly FsFile[];
-  /** Its files are those that a search has found. */
+  /** Whether the files are the results of a search. */
   isSearch: boolean;
 }
 

@@ -69,13 +69,13 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
     });
   };
   const checkAndStart = () => {
-    // No phone would install it: the field says why.
+    // Phones install no package with an invalid name: the field is shown, and says why.
     if (!PACKAGE_NAME_REGEX.test(config.android.packageName)) return showDetails();
     const warning = billingKeyWarning(snapshot, config.billingKeyId);
     return warning ? setQuestion(warning) : start();
   };
 
-  // The standard base is fetched by the run when it is missing.
+  // Only the diagnostic base must be there: the run itself fetches a missing standard base.
   const lacksBase = baseVariant === 'diagnostic' && !base.value?.available;
   const actions = (
     <PackageActions

@@ -104,7 +104,7 @@ function WebsiteExport(props: ExportDialogProps) {
   );
 }
 
-/** Has nothing to set, so it begins at once. */
+/** The export of a single project file. It has no settings, so it begins at once. */
 function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
   const { t } = useLanguage();
   const run = usePackagingRun();
@@ -131,7 +131,7 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
     });
   const begin = useEffectEvent(start);
   useEffect(() => {
-    // Not for a mount that is taken back at once, as in development.
+    // The timer skips a mount that is undone at once, as happens in development.
     const timer = setTimeout(() => void begin());
     return () => clearTimeout(timer);
   }, []);

@@ -111,7 +111,7 @@ interface Sample {
   body?: string;
   /** Members after the properties. */
   extras?: string;
-  /** What draws the card. */
+  /** The source of the component that draws the card. */
   panel?: string;
 }
 

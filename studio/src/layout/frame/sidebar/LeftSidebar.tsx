@@ -53,7 +53,7 @@ export function LeftSidebar() {
     followed,
     panels.map(({ id }) => id),
   );
-  // In the same render, so that no wrong panel is ever drawn.
+  // The route is set during the render, so that a wrong panel is never drawn.
   if (route !== held) setRoute(route);
 
   // Before the screen is painted, as the panel asked for may turn out to be missing.

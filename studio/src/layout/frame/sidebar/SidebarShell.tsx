@@ -11,10 +11,10 @@ export interface SidebarShellProps extends ActivityBarProps, Partial<WidthLimits
   /** The active panel. */
   children: ReactNode;
   showActivityBar?: boolean;
-  /** Until the author chooses another. */
+  /** The width until the author chooses another. */
   contentWidth?: number;
   storageKey?: string;
-  /** The work that keeps a width of its own. */
+  /** The project for which the width is remembered. */
   projectRoot?: string | null;
 }
 
@@ -43,7 +43,7 @@ export function SidebarShell({
   }, [side, shownId]);
   const pick = (id: string) => {
     drawer.setIsOpen(isHidden || id !== activeId);
-    // A narrow window hides the panel without taking it away.
+    // In a narrow window a click hides the active panel, but leaves it mounted.
     if (!drawer.isNarrow || collapsed || id !== activeId) onPick(id);
   };
   const limits = { minWidthPercent, maxWidthPercent };
@@ -107,7 +107,8 @@ function ResizeHandle({ side, width, limits, onResize, onResized }: ResizeHandle
   return (
     <div
       className={clsx('sidebar-handle', `is-${side}`)}
-      // It reaches a little over the viewport, which the skin preview fills to its edge.
+      // The handle reaches a little over the viewport, which the skin preview fills to its edge, so screenshots must
+      // hide it.
       data-preview-capture-helper="true"
       role="separator"
       tabIndex={0}
