@@ -38,7 +38,7 @@ function setupMcpRendererBridge(): (() => void) | undefined {
       replyTo(request.callId, async () => answer(await import('./answers.ts'), request));
   const listening = [
     mcp.onCallApi((request) => {
-      // The work that was meant, even if another is open by the time the operations have loaded.
+      // Taken before anything is loaded: another work may be open by the time the operations are there.
       const { work } = openDocument;
       return by((from) => from.callApi(work, request.apiId, request.params))(request);
     }),

@@ -30,7 +30,7 @@ export function useInPieces<T>(calculate: () => Steps<T>, initial: T): T {
     let isWanted = true;
     const run = async () => {
       const value = await inPieces(calculate(), () => isWanted);
-      // Nothing may have been the result, too.
+      // A calculation may also end with undefined, so `isWanted` tells whether it was dropped.
       const show = () => setResult((last) => (Object.is(last.value, value) ? last : { value: value as T }));
       if (isWanted) startTransition(show);
     };

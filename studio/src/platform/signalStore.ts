@@ -21,7 +21,7 @@ export function createSignalStore<T>(
       const nextValue = typeof next === 'function' ? (next as (current: T) => T)(value) : next;
       if (equals(value, nextValue)) return;
       value = nextValue;
-      // Over a copy: a listener that subscribes another waits with it for the next change.
+      // The list is copied first, so that a listener which is added by another one isn't called before the next change.
       [...listeners].forEach((listener) => listener());
     },
     subscribe(listener) {

@@ -1,7 +1,7 @@
 // Commands hold no behaviour of their own: the view that owns it lends its callbacks, and commands reach the latest ones.
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 
-/** A handler that no view has lent is missing, and the command that wants it does nothing. */
+/** Holds the callbacks that views have lent. A command whose callback is missing does nothing. */
 function createHandlerHolder<Handlers>() {
   let installed: Partial<Handlers> = {};
   return {

@@ -44,7 +44,7 @@ const selectedAssets = ({ selectedCount }: EvalContext) => (selectedCount as num
 const onNode = [has('targetNodeId')];
 const onEmptyCanvas = [hasNo('targetNodeId')];
 
-/** Dropped from an exit, the new node is connected to it. */
+/** The label for a new node, which is connected when the menu was opened by dragging from an exit. */
 const newNode =
   (connected: readonly [string, string], plain: readonly [string, string]) =>
   (t: TranslateFn, { connectSource }: EvalContext) =>

@@ -50,7 +50,7 @@ async function loadInspectorKit() {
   return { InspectorSchemaRenderer, InheritableSection, PropertyControlDispatcher, PropertyRow, UnityComponent, CascadingPropertyPipe, StudioButton };
 }
 
-/** Gives the way to leave it. */
+/** Starts a project's extensions, and gives the function that ends them. */
 function enterProject(projectRoot: string): () => void {
   let isOpen = true;
   const isCurrent = () => isOpen;
@@ -78,7 +78,8 @@ function enterProject(projectRoot: string): () => void {
     isOpen = false;
     clearTimeout(timer);
     stopWatching();
-    // One that is installed too has run in its development version until now.
+    // An extension that is both installed and written in this project ran in the latter version, so the installed one
+    // starts now.
     lifecycle.activateInstalledExtensions(lifecycle.retireDevExtensions(projectRoot)).catch(report);
   };
 }

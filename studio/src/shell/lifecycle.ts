@@ -59,7 +59,7 @@ export function useStudioGlobalShortcuts(): void {
   useShortcut('app.settings', () => getTopBarCommandHandlers().openSettings?.());
   useShortcut('app.shortcutHelp', () => getTopBarCommandHandlers().openSettings?.('shortcuts'));
   useShortcut('project.exportPloq', handleExportPloq, { enabled: hasWork });
-  // The save status tells how it went.
+  // The save status shows a failure.
   useShortcut('project.saveNow', () => void projectSaveController.flush().catch(() => undefined), { enabled: hasWork });
 
   const stepChapter = (step: number) =>

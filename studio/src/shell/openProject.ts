@@ -100,14 +100,17 @@ export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string 
 
 let stored: { projectRoot: string; title: string; done: Promise<void> } | null = null;
 
-/** Done once the list has the title, also when that was begun earlier. */
+/**
+ * Gives the project its work's title in the list of the start page. Settles when the list has it, even if that was
+ * begun earlier.
+ */
 function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
   const title = workTitle.trim() || translate('topbar.untitled_project', '未命名作品');
   if (stored?.projectRoot === projectRoot && stored.title === title) return stored.done;
   const done: Promise<void> = renameOpenedProject(projectRoot, title).then(
     () => undefined,
     () => {
-      // The story has its title all the same; the next save tries again.
+      // The story file has the title anyway, and the next save tries again.
       if (stored?.done === done) stored = null;
     },
   );
@@ -131,7 +134,7 @@ export async function closeOpenWork(): Promise<void> {
   if ((await mayLeave()) && (await saveOrGiveUp()) !== 'stay') replaceWork(null);
 }
 
-/** Whoever asked from outside hears that the work stays open. */
+/** Opens another work for an outside client, which gets an error when the author stays in this one. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
   if (!(await mayLeave())) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
   await saveOpenWork();

@@ -41,7 +41,7 @@ export async function handleImportPloq(file: File): Promise<void> {
   dismissNotice(notice);
 }
 
-/** The dialogs that write a work somewhere else need its folder. */
+/** Opens a dialog that writes the work somewhere else, which needs a project folder. */
 function openForWork(dialog: string, props: Record<string, unknown>): void {
   const { projectRoot, current: snapshot } = openDocument.work;
   if (projectRoot && snapshot) dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });

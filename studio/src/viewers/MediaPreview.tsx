@@ -23,7 +23,8 @@ const FAILURES = {
 export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKind }) {
   const { t } = useLanguage();
   const { url, relativePath, onError } = medium;
-  // Not as a prop: React drops the error of an element that it has made but not shown yet, as when the tab first loads.
+  // The address is set here and not as a prop: React misses an error that comes before the element is shown, as when
+  // the tab first loads.
   const load = useCallback((element: HTMLElement | null) => element?.setAttribute('src', url), [url]);
   if (kind === 'webm') return <WebmMediaPreview {...medium} />;
   const [key, failure] = FAILURES[kind];

@@ -13,7 +13,7 @@ import {
 export type MediaKind = 'image' | 'webm' | 'video' | 'audio';
 export type ViewerKind = MediaKind | 'voice' | 'animation' | 'docx' | 'pdf' | 'code' | 'unsupported';
 
-/** The path of a remote item is only a name: viewers that read the project's files are not for it. */
+/** Chooses the viewer. A remote item's path is only a name, so viewers that read files of the project are not for it. */
 export function chooseViewer(path: string, isRemote: boolean): ViewerKind {
   const name = fileNameOf(path);
   if (!isRemote && isVoiceDebugAsset(path)) return 'voice';

@@ -14,7 +14,7 @@ export interface ProjectFileProps {
 interface ViewerBarProps {
   icon: ReactNode;
   relativePath: string;
-  /** Where the file is known by another name than its own. */
+  /** The name to show, where it isn't the file's own. */
   name?: string;
   badge?: string;
   /** After the badge. */

@@ -7,11 +7,11 @@ import { createLayoutDraft, LayoutDraftContext, type LayoutPatch, useLayoutText 
 import { LayoutPreviewCard } from './LayoutPreviewCard.tsx';
 
 export interface InteractionLayoutDialogProps {
-  /** Read once: what changes elsewhere does not reach an open dialog. */
+  /** The layout at the opening of the dialog, which does not follow later changes from elsewhere. */
   layout: LayoutPatch;
   resources: PloqResources | null;
   onUpdate: (patch: LayoutPatch) => void;
-  /** Names what is being edited. */
+  /** The name of the theme or branch that is edited. */
   scopeLabel?: string;
   /** Styles the button of one branch, not a whole theme. */
   isBranchScope?: boolean;

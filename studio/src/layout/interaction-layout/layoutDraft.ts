@@ -29,11 +29,11 @@ export function createLayoutDraft(layout: LayoutPatch, send: (patch: LayoutPatch
       store.set((shown) => ({ ...shown, ...patch }));
       pending = { ...pending, ...patch };
       clearTimeout(timer);
-      // Fields that go away with the dialog hand in their last value after it has closed.
+      // Fields commit their last value when they unmount, which is after the dialog has closed.
       if (isOpen) timer = setTimeout(flush, SEND_DELAY_MS);
       else flush();
     },
-    /** Gives the function that closes it. */
+    /** Opens the draft, and gives the function that closes it. */
     open: () => {
       isOpen = true;
       return () => {

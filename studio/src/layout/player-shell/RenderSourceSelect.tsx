@@ -25,7 +25,7 @@ interface SourceMenuProps {
   builtinLabel: string;
   candidates: readonly SlotCandidate[];
   current: SlotCandidate | undefined;
-  /** Without a candidate the player's own page is wanted. What it throws is told to the author. */
+  /** Called with undefined for the player's own page. The author is told of an error that it throws. */
   onPick: (candidate: SlotCandidate | undefined) => void;
 }
 

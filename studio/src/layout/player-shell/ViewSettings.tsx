@@ -30,7 +30,7 @@ interface ExtensionViewConfigPageProps {
   snapshot: PloqSnapshot;
   extension: PloqRuntimeExtension;
   view: PloqExtensionView | undefined;
-  /** The mount that is set up; without one it is the view itself. */
+  /** The mount whose settings are edited; without one, the settings of the view itself. */
   binding?: PloqExtensionBinding;
 }
 
@@ -186,7 +186,7 @@ interface SettingsFormProps {
 
 function SettingsForm({ onChange, ...form }: SettingsFormProps) {
   const { refusal, attempt } = useRefusal();
-  // An asset that is taken away leaves the choice to the view again.
+  // A removed asset is not stored as an empty text, so that the view's default applies again.
   const isChosen = ([key, value]: [string, unknown]) => value !== '' || form.schema[key]?.type !== 'asset';
   const store = (change: RuntimeExtensionService.ConfigChange) =>
     attempt(() => onChange((stored) => Object.fromEntries(Object.entries(change(stored)).filter(isChosen))));

@@ -45,7 +45,7 @@ export interface RenderTargetEntry extends DropdownMenuItem {
   children?: RenderTargetEntry[];
 }
 
-/** The work's own come first, and so win over an official one of the same id. */
+/** The work's own extensions come first, and so win over an official one of the same id. */
 export function listInspectSources(
   work: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'>,
 ): InspectSource[] {

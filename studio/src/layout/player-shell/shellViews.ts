@@ -30,7 +30,7 @@ export interface SlotCandidate {
   mounts: ExtensionViewMount[];
 }
 
-/** Of the work's own extensions that are switched on. */
+/** Lists the views for a slot, from those of the work's own extensions that are switched on. */
 export function listSlotCandidates(snapshot: PloqSnapshot, slot: PloqExtensionSlot): SlotCandidate[] {
   const mounted = listSlotMounts(snapshot, slot);
   const extensions = (snapshot.runtimeExtensions ?? []).filter(({ enabled }) => enabled !== false);
@@ -50,7 +50,7 @@ export function listSlotCandidates(snapshot: PloqSnapshot, slot: PloqExtensionSl
   );
 }
 
-/** A view comes back with the settings that it had. */
+/** Mounts or unmounts a view. A view that comes back has the settings that it had. */
 export function setMounted(
   { extension, view, mounts }: SlotCandidate,
   isOn: boolean,
@@ -70,7 +70,7 @@ export interface HudRow {
   span: number;
   isOfficial: boolean;
   isMounted: boolean;
-  /** It has a place in the row, and so can be moved. */
+  /** Whether the button has a place in the row, and so can be moved. */
   isPlaced: boolean;
   setMounted: (isOn: boolean, actions: ExtensionViewMounts) => void;
 }

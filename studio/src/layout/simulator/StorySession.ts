@@ -100,7 +100,10 @@ export class StorySession {
     clearRuntimeState();
   }
 
-  /** Also a page that was loaded anew, which knows nothing of an answer that is being spoken. */
+  /**
+   * Starts the talk with a page that has loaded, perhaps anew: such a page knows nothing of an answer that is being
+   * spoken.
+   */
   #greetPage(): void {
     this.#isPageReady = true;
     this.#voice.cancelRecordingSession();
@@ -245,7 +248,7 @@ export class StorySession {
     else this.bridge.play();
   }
 
-  /** The tour has one next step: a new one takes the place of the last. */
+  /** Plans the automatic tour's next step, in place of one that still waits. */
   #tourIn(delayMs: number, step: () => void): void {
     clearTimeout(this.#tourTimer);
     if (this.#input.autoTour) this.#tourTimer = setTimeout(step, delayMs);

@@ -6,7 +6,7 @@ export const saveScopeOf = ({ main, chapters }: PloqSnapshot): string =>
 
 const scopesToClear = new Set<string>();
 
-/** The player forgets the work's saves before it plays it the next time. */
+/** Asks the player to delete the work's saves before it plays the work the next time. */
 export const requestSandboxSaveClear = (scope: string): void => void scopesToClear.add(scope);
 
 /** Takes the request, so that it counts once. */
@@ -19,6 +19,6 @@ export function removeFormerSaves(): void {
   try {
     for (const key of Object.keys(localStorage)) if (FORMER_SAVES.test(key)) localStorage.removeItem(key);
   } catch {
-    // Blocked storage holds none.
+    // A blocked storage holds no saves.
   }
 }

@@ -7,7 +7,7 @@ import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 export interface SimulatorSettings {
   /** Of a device preset. */
   presetId: string;
-  /** The device is held the other way. */
+  /** The device is turned from the way in which it is usually held. */
   isRotated: boolean;
   /** Null for the preset's own size. */
   customW: number | null;
@@ -46,14 +46,14 @@ function unlistedDevice(isRotated: boolean): DevicePreset {
 
 type Held = Pick<SimulatorSettings, 'presetId' | 'isRotated' | 'customW' | 'customH'>;
 
-/** The screen as the author holds it. */
+/** The size of the screen in the way in which the author holds the device. */
 export function resolveScreen({ presetId, isRotated, customW, customH }: Held) {
   const preset = findPreset(presetId) ?? unlistedDevice(isRotated);
   const [width, height] = [customW ?? preset.width, customH ?? preset.height];
   return { deviceType: preset.type, width: isRotated ? height : width, height: isRotated ? width : height };
 }
 
-/** Another device is held as the last one was. */
+/** Chooses another device, which is held upright or sideways like the last one. */
 export function choosePreset(held: Held, presetId: string): Held {
   const shown = resolveScreen(held);
   const next = resolveScreen({ presetId, isRotated: false, customW: null, customH: null });
@@ -70,7 +70,7 @@ export function readDeviceSide(text: string, fallback: number): number {
   return Math.min(GREATEST_SIDE, Math.max(LEAST_SIDE, side));
 }
 
-/** Where one work's settings are kept: with its folder on this machine, or in the browser. */
+/** Where one work's settings are kept: in the local state of its project, or in the browser. */
 interface Place {
   projectRoot: string | null;
   bundleId: string | undefined;

@@ -28,7 +28,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
   const client = useRef<ModuleHostClient>(null);
   const [isReady, setReady] = useState(false);
   const [isDrawn, setDrawn] = useState(false);
-  // A tool operation may have mounted another module than the one asked for here.
+  // The module that the page shows. A tool operation may have mounted another than `address`.
   const [mounted, setMounted] = useState(address);
   usePlayerChords(frame);
   useImperativeHandle(ref, () => ({ dispatchEscape: () => client.current?.dispatchEscape() }), []);
@@ -54,7 +54,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
     };
   }, [projectRoot]);
 
-  // The story first, then the module that shows it.
+  // The story is sent before the module that shows it.
   useEffect(() => {
     if (isReady) client.current?.patchStory(snapshot);
   }, [isReady, snapshot]);

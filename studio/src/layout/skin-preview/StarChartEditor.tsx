@@ -27,7 +27,7 @@ const choices = <const Value extends string>(t: TranslateFn, values: readonly Va
 
 interface StarChartEditorProps {
   snapshot: PloqSnapshot;
-  /** Another one loads the page anew. */
+  /** Loads the page anew whenever it changes. */
   surfaceKey: string;
 }
 

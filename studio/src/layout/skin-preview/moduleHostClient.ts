@@ -16,7 +16,7 @@ const CAPTURE_TIMEOUT_MS = 3000;
 interface Listeners {
   onReady?: () => void;
   onMount?: (address: ModuleAddress) => void;
-  /** The module is on the page, or the reason why it cannot be. */
+  /** Called when the module is drawn, or when the page shows why it can't be. */
   onDrawn?: () => void;
 }
 
@@ -48,7 +48,7 @@ export class ModuleHostClient implements PreviewHostBridge {
 
   patchStory = (work: PloqSnapshot): string => {
     const revision = computeStoryRevision(work);
-    // A page that isn't listening yet would never get this revision.
+    // A page that isn't listening yet would miss the story, so the revision counts as sent only once it listens.
     if (this.#isReady && revision !== this.#revision) {
       this.#revision = revision;
       this.#link.post({ type: 'PATCH_STORY', revision, snapshot: projectSnapshotForPlayback(work, this.#projectRoot) });
@@ -63,7 +63,7 @@ export class ModuleHostClient implements PreviewHostBridge {
     this.#link.post({ type: 'MOUNT_MODULE', address, ...(this.#projectRoot && { projectRoot: this.#projectRoot }) });
   };
 
-  /** The page drops it when it shows another address by then. */
+  /** Changes the settings of a shown module. The page drops the change when it shows another module by then. */
   updateModuleProps = (address: ModuleAddress, patch: Record<string, unknown>): void =>
     this.#link.post({ type: 'UPDATE_MODULE_PROPS', address, patch });
 

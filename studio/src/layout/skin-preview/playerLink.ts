@@ -6,7 +6,7 @@ export const newMessageId = (prefix: string): string => `${prefix}_${Date.now().
 interface LinkOptions {
   sessionPrefix: string;
   version: number;
-  /** Hears only of the frame's own page, and only in this version of the envelope. */
+  /** Called only with messages of the frame's own page, in this version of the envelope. */
   onMessage: (message: Record<string, unknown>) => void;
 }
 

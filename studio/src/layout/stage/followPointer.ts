@@ -4,7 +4,7 @@ interface PointerDrag {
   /** In screen pixels from the press. */
   move: (dx: number, dy: number, event: globalThis.PointerEvent) => void;
   end: (isReleased: boolean) => void;
-  /** For Escape in the middle of the drag, which is left to others without it. */
+  /** Called on Escape during the drag. When absent, the key is left to others. */
   takeBack?: () => void;
 }
 

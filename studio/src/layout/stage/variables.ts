@@ -13,7 +13,10 @@ export function trialGlobalVariables(story: StoryVariables = [], host: VariableV
   return { ...Object.fromEntries(story.map(({ name, initialValue }) => [name, initialValue])), ...host };
 }
 
-/** Under the bare name a local variable hides the story's. Of two locals with one name the first counts, as in the game. */
+/**
+ * The values by which stickers are drawn. A bare name means the stage's variable before the story's. Of two stage
+ * variables with one name the first counts, as in the game.
+ */
 export function monitorVariableValues(
   story: StoryVariables = [],
   locals: readonly StageLocalVariable[],
@@ -30,7 +33,7 @@ export function monitorVariableValues(
   ]);
 }
 
-/** As text, which stays the same while the scene's stage is edited. */
+/** The ending's presentation as text, which stays equal while the scene's stage is edited. */
 function endingPresentationOf({ context, snapshot }: StageSession): string {
   if (!context || !snapshot) return '{}';
   const scene = findEndingScene(snapshot, context) ?? {};

@@ -130,13 +130,13 @@ export function PresetRow({ field, name, label, ...input }: PresetRowProps) {
 }
 
 export interface Tier {
-  /** Its key in the dictionaries, and its Chinese text. */
+  /** The key of the text in the dictionaries, and its Chinese. */
   name: string;
   label: string;
-  /** Beside the text, as its tooltip. */
+  /** The size in figures, as the tooltip. */
   size?: string;
   patch: Partial<PloqButtonConfig>;
-  /** The fields by which it is recognised; all of the patch when absent. */
+  /** The fields that tell whether this tier is in force; all fields of the patch when absent. */
   signs?: readonly FieldOf<number | boolean>[];
 }
 
@@ -179,7 +179,7 @@ const COLOR_STATES = {
 
 interface ColorPairRowProps extends Labelled {
   fields: readonly [usual: FieldOf<string>, other: FieldOf<string>];
-  /** When the other colour shows. */
+  /** The state of a node or line that shows the other colour. */
   state: keyof typeof COLOR_STATES;
 }
 

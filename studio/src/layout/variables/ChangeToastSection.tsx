@@ -58,7 +58,8 @@ export function ChangeToastSection({ value, images, onChange: set, hintAnchor }:
                 className="unity-input"
                 value={shownSeconds(toast.durationMs)}
                 allowEmpty
-                // An emptied field isn't filled while another number is on its way.
+                // The field commits only when it is left: emptied for another number, it would otherwise be filled with
+                // the default.
                 debounceMs={Infinity}
                 min={0.5}
                 max={8}

@@ -3,7 +3,7 @@ import { PropertyRow } from '#studio/components/inspector/index.ts';
 
 interface CheckRowProps {
   label: string;
-  /** Beside the box; a click on it counts too. */
+  /** The text beside the box, which can be clicked too. */
   text: string;
   help: string;
   checked: boolean;

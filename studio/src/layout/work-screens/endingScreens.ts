@@ -17,7 +17,7 @@ export interface EndingSceneEntry {
   id: string;
   label: string;
   chapterTitle: string;
-  /** It has a stage of its own, and so doesn't follow the default. */
+  /** The scene has an ending stage of its own, and so doesn't follow the default. */
   isCustom: boolean;
 }
 

@@ -240,7 +240,7 @@ function BundleIdRow({ bundleId }: { bundleId: string }) {
       label={label}
       error={isRefused ? text('id_refused', '只能包含字母、数字、下划线和连字符（1-128 位）') : undefined}
     >
-      {/* Made anew after a refusal, so that it shows the id that holds. */}
+      {/* A refusal makes the field anew, so that it shows the stored id again. */}
       <DebouncedTextField
         key={refusals}
         ariaLabel={label}

@@ -91,7 +91,7 @@ const borders = (t: TranslateFn) => [
   { value: 1, label: t('left_sidebar.themes.border_thin', '细 1px') },
   { value: 2, label: t('left_sidebar.themes.border_medium', '中 2px') },
 ];
-/** Each stands for the radii from `from` on. */
+/** The choices of corner radius. Each stands for all stored radii from `from` up to the next. */
 const corners = (t: TranslateFn) => [
   { value: 0, from: 0, label: t('left_sidebar.themes.corners_square', '直角') },
   { value: 4, from: 2, label: t('left_sidebar.themes.corners_soft', '微圆') },

@@ -55,7 +55,7 @@ export function McpConfigDialog({ onCancel }: { onCancel: () => void }) {
   );
 }
 
-/** The same as a section of the settings. */
+/** The dialog's content as a section of the settings. */
 export function McpSettingsPanel() {
   const { t } = useLanguage();
   const { projectRoot } = useOpenWork();

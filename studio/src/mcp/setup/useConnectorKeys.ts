@@ -74,7 +74,7 @@ export function useConnectorKeys(isSignedIn: boolean) {
 
   return {
     activeKeys,
-    /** Why there is no list; a later failure leaves the last one on show. */
+    /** Why there is no list. After a later failure the last list stays on show. */
     loadError: activeKeys ? '' : loadError,
     load: () => void load(),
     revealed,

@@ -132,7 +132,10 @@ export type VoiceAnalysisRecord = ReturnType<typeof describe>;
 
 const oneAfterAnother = createQueues();
 
-/** Paths of the two files in the project; null when nothing was written. Only the desktop application writes them. */
+/**
+ * Stores a recording with its analysis, and gives both paths in the project. Null when nothing was written, as in a
+ * plain browser.
+ */
 export function saveVoiceDebugRecord(
   record: VoiceDebugRecord,
 ): Promise<{ audioRelPath: string; metaRelPath: string } | null> {
@@ -157,7 +160,7 @@ export function saveVoiceDebugRecord(
     await bridge.writeTextFile(`${root}/${metaRelPath}`, JSON.stringify(analysis, null, 2));
     return { audioRelPath: analysis.audio.relPath, metaRelPath };
   };
-  // In the order spoken, so that two never take the same name.
+  // Records are saved one after another, so that two never take the same name.
   return oneAfterAnother(projectRoot, save).catch((error: unknown) => {
     console.warn('语音调试记录未保存', error);
     return null;

@@ -25,7 +25,7 @@ export function recordVoice(stream: MediaStream, onLevels: (levels: readonly num
   return {
     async finish() {
       stopLevels();
-      // A microphone that went away has stopped it already. The last chunk comes before the event.
+      // When the microphone has gone, the recorder has stopped already. Its last chunk comes before the stop event.
       if (recorder.state !== 'inactive') recorder.stop();
       await stopped;
       return chunks.length ? new Blob(chunks, { type: recorder.mimeType || 'audio/webm' }) : null;
@@ -37,7 +37,7 @@ function showLevels(stream: MediaStream, onLevels: (levels: readonly number[]) =
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: 64, smoothingTimeConstant: 0.45 });
   context.createMediaStreamSource(stream).connect(analyser);
-  // A short press closes it before it runs.
+  // After a short press the context is closed before it runs, which rejects this call.
   context.resume().catch(() => undefined);
 
   const spectrum = new Uint8Array(analyser.frequencyBinCount);

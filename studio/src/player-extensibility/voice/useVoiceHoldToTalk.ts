@@ -16,7 +16,7 @@ export interface VoiceHoldToTalkOptions {
   deviceId?: string;
 }
 
-/** One press of the button, with all that belongs to it: a late microphone never joins the next one. */
+/** One press of the button, with its own recording: a microphone that opens late never joins the next press. */
 interface Press {
   startedAt: number;
   isOutside: boolean;

@@ -11,7 +11,7 @@ export function isVoiceInteractiveSnapshot(snapshot: PloqSnapshot | null | undef
 
   const voice = officialExtensions.find(({ id }) => id === OFFICIAL_VOICE_ID);
   const isBound = voice?.bindings.some(({ enabled, nodeId, config }) => enabled && nodeId && isSpoken(config));
-  // Works of older studios keep it with the node.
+  // Works of older studios keep the voice settings in the interaction node.
   return (
     (voice?.enabled !== false && isBound === true) ||
     chapters.some(({ interactions }) =>

@@ -34,7 +34,7 @@ export interface HostInspectorProps {
 interface HostEntry {
   id: string;
   title: string;
-  /** Capabilities without which it can't be used. */
+  /** Capabilities that the studio must have for this control or operation. */
   requires?: readonly string[];
 }
 

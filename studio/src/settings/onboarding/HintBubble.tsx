@@ -86,7 +86,10 @@ function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, p
   }, [bubble, anchor, placement]);
 }
 
-/** A connection or a file may be meant for the very spot that the bubble covers. */
+/**
+ * Whether something is dragged over the page. The bubble hides then, since the drop may be meant for the place that it
+ * covers.
+ */
 function useIsDraggingElsewhere(bubble: RefObject<HTMLElement | null>): boolean {
   const [isDragging, setDragging] = useState(false);
   useEffect(() => {

@@ -18,7 +18,7 @@ import {
 export interface HintSchedulerOptions {
   userId?: string | undefined;
   disabled?: boolean;
-  /** The pause after the author has ended a bubble. No timer ends it: the next change after it does. */
+  /** The pause after the author has closed a bubble. When it is over, the next change of the context shows another. */
   cooldownMs?: number;
 }
 

@@ -9,7 +9,7 @@ export const CANVAS_CHECKLIST_HINT_ID = 'canvas.first-flow-checklist';
 
 const UPDATED_EVENT = 'vts:onboarding-updated';
 
-/** From it on, every hint for everyone is new. */
+/** The baseline by which every hint for everyone is new. */
 const FIRST_VERSION = '1.0.0';
 
 export interface HintRecord {
@@ -22,7 +22,7 @@ export interface HintRecord {
 
 export interface OnboardingState {
   version: 1;
-  /** What came after it is new to this user. */
+  /** Hints that are newer than this version are news to the user. */
   baselineAppVersion: string;
   records: Record<string, HintRecord>;
 }
@@ -31,7 +31,7 @@ export function createInitialState(currentVersion: string = STUDIO_APP_VERSION):
   return { version: 1, baselineAppVersion: currentVersion, records: {} };
 }
 
-/** By storage key, the records that a full or blocked storage refused. They hold as long as the page. */
+/** Records that a full or blocked storage refused, by storage key. They are kept as long as the page. */
 const unstoredRecords = new Map<string, OnboardingState['records']>();
 
 /** Stores nothing: a user's baseline is set by the first hint that is marked. */

@@ -42,7 +42,7 @@ export function ShortcutList() {
     if (rival && !holdsRecorded(rival.id)) {
       remarks.push(t('shortcuts.taken_from', '该键位原属「{name}」，已从那里解除。', { name: labelOf(t, rival) }));
     }
-    // Actions of other scopes keep the chord, and the first in turn gets the key.
+    // An action of another scope may use the same chord. Then the scope that comes first gets the key.
     const holders = buildChordIndex(bindings).get(chord) ?? [];
     const sharer = holders.find((holder) => holder.scope !== scope);
     if (sharer) {

@@ -41,7 +41,7 @@ const RAM_CLASSES: Record<HardwareDimensions['ramClass'], Label> = {
 interface KnobChoice {
   knob: keyof PerfKnobs;
   label: Label;
-  /** A value without a label is shown as it is. */
+  /** The values to choose from. One without a label is shown as it is. */
   options: readonly { value: PerfKnobs[keyof PerfKnobs]; label?: Label }[];
 }
 

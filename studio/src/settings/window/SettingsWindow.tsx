@@ -10,7 +10,7 @@ import { settingsWindowTracker } from '#studio/registries/signals/trackers.ts';
 import { type SettingsHost, SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';
 
-/** Stands beside the work, which goes on meanwhile: on the desktop in a window of its own. */
+/** The settings, beside the work in which the author goes on: on the desktop in a window of their own. */
 export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel: () => void }) {
   const { t } = useLanguage();
   const [section, setSection] = useSettingsSection();

@@ -24,7 +24,7 @@ export interface SettingsHost {
   onRestore?: (entry: RecycleBinEntry) => boolean;
 }
 
-/** By section, the panels that the shell registers. They load on first use. */
+/** The panels that the shell registers, by section. They load on first use. */
 export const featurePanels = new Map<string, ReactNode>();
 
 export function SettingsPanel({ section, host }: { section: string; host: SettingsHost }) {

@@ -16,7 +16,7 @@ import {
 interface CanvasMenuContext {
   /** The node under the pointer; absent on the empty canvas. */
   targetNodeId?: string;
-  /** Only when that node is one of several selected ones. */
+  /** All selected nodes, if the node under the pointer is one of several. */
   selectedNodeIds?: string[];
   connectSource?: ConnectSource;
   position?: { x: number; y: number };

@@ -59,7 +59,7 @@ export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
   return texts;
 }
 
-/** Without a source there is nothing to remember the text by. */
+/** The text of a part of the work, remembered by its record. Parts without a record are written each time. */
 function getJsonExportEntry(source: object | null | undefined, serialize: () => string): ExportEntry {
   const known = source && jsonExportCache.get(source);
   if (known) return known;

@@ -45,7 +45,7 @@ function adaptMain(main: RawRecord, texts: Map<string, string>): void {
   for (const connection of recordsOf(main.globalConnections)) giveHandleText(connection);
 }
 
-/** Says whether there was anything to adapt. */
+/** Adapts a chapter in place. False when there was nothing to adapt. */
 function adaptChapter(chapter: RawRecord, keepsEmptyHandles: boolean): boolean {
   const scenes = recordsOf(chapter.scenes);
   const interactions = recordsOf(chapter.interactions);

@@ -36,7 +36,7 @@ export function listZipEntries(archive: Uint8Array): ZipEntry[] {
 
 const invalidArchive = () => new Error(translate('zip.invalid', '不是有效的 ZIP 文件'));
 
-/** It is the last thing in the archive but for a comment. */
+/** Finds the end record, the last thing in an archive but for a comment. */
 function findEndRecord(view: DataView): number {
   const last = view.byteLength - END_RECORD.size;
   for (let at = last; at >= Math.max(0, last - END_RECORD.maxComment); at--) {

@@ -17,7 +17,7 @@ import { isAdvancedCommercialPoint, newCommercialPoint, reconcileCommercialDraft
 
 export type CommercialDefaults = NonNullable<PloqCommercial['defaults']>;
 
-/** A chapter's entry, or with both ids an exit. Without an index it is the chapter on screen. */
+/** Names a chapter's entry, or with both ids an exit. Without an index it means the chapter on screen. */
 export interface CommercialTargetParams {
   chapterIndex?: number | undefined;
   interactionId?: string | undefined;

@@ -52,7 +52,10 @@ export function createCloudDraftResolver(projectRoot: string): AssetResolver {
   };
 }
 
-/** Of a file that hasn't arrived yet. A marker may come from anywhere: it must not lead to files of this machine. */
+/**
+ * The address of a file that hasn't arrived yet. A marker may come from anywhere, so it must not lead to files of this
+ * machine.
+ */
 export function remoteAddressOf(projectRoot: string, path: string): string | undefined {
   const asset = getCloudDraftManifest(projectRoot)?.assets[path];
   const address: unknown = asset && !asset.downloaded && asset.downloadUrl;

@@ -20,7 +20,7 @@ export interface Localization extends Pick<LocalizeResult, 'failures'> {
 export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string[]): Promise<Localization> {
   const localize = globalThis.vantoroDesktop?.templates.localize;
   if (!localize) throw new Error('Template localize bridge unavailable');
-  // A window has one transfer at a time, so this has to be over first.
+  // A window has one transfer at a time, so the renewal of the addresses must end before the download begins.
   await refreshCloudSignaturesIfNeeded(projectRoot);
   const requestId = crypto.randomUUID();
   const batch = {
@@ -41,7 +41,7 @@ export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string
     setCloudDraftManifest(projectRoot, null);
     announceTemplateDraft();
   } else if (failures.some(({ error }) => error.includes('HTTP 403'))) {
-    // The storage has called an address expired, whatever its age: the next try renews them first.
+    // The storage refuses an address as expired, whatever its age: the next try renews all of them first.
     setCloudDraftManifest(projectRoot, { ...manifest, signedAt: undefined });
   }
   return { fullyLocalized, remainingRemote: listPendingCloudAssets(projectRoot).length, failures };

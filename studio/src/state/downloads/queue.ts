@@ -19,7 +19,7 @@ import {
 } from './store.ts';
 
 const ATTEMPTS = 2;
-/** Of a long queue, so many more tasks wait in the main process: a small file takes less time than asking for the next. */
+/** So many tasks of a long queue wait in the main process, since a small file takes less time than asking for the next. */
 const HANDED_AHEAD = 12;
 
 let isDraining = false;
@@ -88,7 +88,7 @@ export function onDownloadSettled(handler: () => void): () => void {
 
 // Running
 
-/** Ends the wait of the drain when tasks have come that its idle workers could take. */
+/** Wakes `drainQueue` when new tasks have come that its idle workers could take. */
 let wakeDrain: (() => void) | undefined;
 
 async function drainQueue(): Promise<void> {

@@ -2,7 +2,7 @@ import type { CloudDownloadTask } from './store.ts';
 
 const MAX_SAMPLES = 6;
 
-/** What changes in a task when it has got this far. */
+/** The fields of a task that change when it has received so many bytes. */
 export function updateSpeed(
   task: CloudDownloadTask,
   completedBytes: number,

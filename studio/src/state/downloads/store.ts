@@ -73,10 +73,10 @@ export function setCloudDownloadConcurrency(count: number): void {
 
 export const newRequestId = (kind: 'cd' | 'xd'): string => `${kind}-${Date.now().toString(36)}-${++downloadRequestSeq}`;
 
-/** As they are now; the drawn state trails them until the next notification. */
+/** The tasks as they are now. The drawn list trails them until the next notification. */
 export const listTasks = (): CloudDownloadTask[] => order.map((requestId) => tasksById.get(requestId)!);
 
-/** By its own id, or by the one it has where it runs. */
+/** Finds a task by its id in this list, or by the id that it has where it runs. */
 export const getDownloadTask = (id: string): CloudDownloadTask | undefined =>
   tasksById.get(externalIndex.get(id) ?? id);
 

@@ -4,11 +4,11 @@ import { beginExternalDownload, updateExternalDownload } from './external.ts';
 
 export interface TemplateAssetBatch {
   batchId: string;
-  /** The one that the transfer is started with. */
+  /** The id with which the transfer is started. */
   requestId: string;
   /** Names the one row of a batch that fails before its first file. */
   fallbackLabel: string;
-  /** The files land in the open work, so their rows can lead to them. */
+  /** Links the rows to their files, which arrive in the open work. */
   attachResultRelativePath?: boolean;
 }
 

@@ -19,9 +19,9 @@ export interface NodeClipboardPayload {
   commercialPoints: PloqCommercialPoint[];
   scenes: PloqScene[];
   interactions: PloqInteraction[];
-  /** Those between two copied nodes. */
+  /** The connections between two copied nodes. */
   connections: PloqConnection[];
-  /** By node id, as the canvas showed them. */
+  /** The nodes' places on the canvas, by node id. */
   positions: ReadonlyMap<string, PloqCanvasPosition>;
 }
 
@@ -78,7 +78,7 @@ function cloneForPaste(
   const renew = <T extends PloqScene | PloqInteraction>(node: T, id: string, number: string): T => {
     const { canvasPosition: _, ...rest } = structuredClone(node);
     const label = node.label + copySuffix;
-    // The canvas has yet to draw what was made a moment ago.
+    // A node that was made a moment ago isn't on the canvas yet, so its stored place counts.
     const position = payload.positions.get(node.id) ?? node.canvasPosition;
     return {
       ...(rest as T),
@@ -172,7 +172,7 @@ function renewExitHandle(sourceHandle: string, exitIds: ExitIds): string {
   return exit ? optionHandleId(exit.newId) : sourceHandle;
 }
 
-/** The same rule, sold apart from the one that was copied. */
+/** Copies an unlock rule under a new identity, so that the copy is sold separately. */
 function renewPoint(
   point: PloqCommercialPoint,
   chapterUnitId: string,

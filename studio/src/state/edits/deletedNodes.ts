@@ -14,13 +14,13 @@ import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sce
 
 /** What a deletion keeps for its undo and for the recycle bin. */
 export interface DeletedNodesRecord {
-  /** At the time of the deletion. Chapters move, so the nodes go back by `chapterUnitId`. */
+  /** The chapter's index at the time of the deletion. Chapters move, so the nodes go back by `chapterUnitId`. */
   chapterIndex: number;
   chapterUnitId: string;
   chapterLabel: string;
   scenes: PloqScene[];
   interactions: PloqInteraction[];
-  /** Those that touched a deleted node. */
+  /** The chapter's connections from or to a deleted node. */
   connections: PloqConnection[];
   globalConnections: PloqConnection[];
   /** The unlock rules of the deleted exits; absent when the work had none at all. */
@@ -129,7 +129,7 @@ function isExitFree(chapter: PloqChapter, { source, sourceHandle }: PloqConnecti
   return exit !== undefined && !isTaken;
 }
 
-/** With the identities that they had: what players have unlocked stays unlocked. */
+/** Restores unlock rules with their old identities, so that what players have unlocked stays unlocked. */
 function restoreDeletedCommercialPoints(
   commercial: PloqCommercial | undefined,
   points: readonly PloqCommercialPoint[] = [],

@@ -82,7 +82,7 @@ export function ensureEndExit(
   return { scenes: scenes.map((other) => (other === scene ? extended : other)), handleId: endExit.id };
 }
 
-/** The exit of a new connection. Nodes other than scenes have none to offer by themselves: the empty text. */
+/** The exit from which a new connection leaves a node; empty for nodes other than scenes, which offer none by default. */
 export function resolveSourceHandle(
   scenes: readonly PloqScene[],
   nodeId: string,

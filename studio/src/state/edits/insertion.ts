@@ -23,11 +23,11 @@ const MAX_PUSH_STEPS = 12;
 export interface PlacementRequest {
   mountNodeId?: string;
   mountHandleId?: string;
-  /** With some, the node is inserted; with none, it continues the story. */
+  /** The nodes before which the new one is inserted. Without any, the new node continues the story. */
   insertBeforeNodeIds?: readonly string[];
   preferred?: PloqCanvasPosition;
   size?: NodeSize;
-  /** Never pushed, even where the story leads back to them. */
+  /** Nodes that are never pushed, even where the story leads back to them. */
   fixedNodeIds?: readonly string[];
 }
 
@@ -102,7 +102,7 @@ function makeRoom(slot: NodeRect, placed: readonly NodeRect[], downstream: Reado
 
 const isClear = (rect: NodeRect, others: readonly NodeRect[]) => !others.some((other) => rectsOverlap(rect, other));
 
-/** Whole columns, so that the layout keeps its grid. */
+/** How far the following nodes move right: whole columns, so that the layout keeps its grid. */
 function findPushDistance(slot: NodeRect, pushed: readonly NodeRect[], staying: readonly NodeRect[]): number | null {
   const inTheWay = pushed.filter((rect) => rectsOverlap(rect, slot));
   const needed = Math.max(...inTheWay.map(({ x, width }) => x + width + PLACEMENT_MARGIN - slot.x));

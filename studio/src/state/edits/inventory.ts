@@ -73,7 +73,7 @@ export const entriesOf = <Entry extends object>(
   snapshot: PloqSnapshot | null,
 ): Entry[] | undefined => (snapshot?.variables ? listOf(snapshot.variables) : undefined);
 
-/** An entry without a name goes by its place. */
+/** An entry's name, or its number when it has none. */
 export const labelAt = (name: string, index: number): string => name || `#${index + 1}`;
 
 /** Fields to change; those given as undefined are removed. */
@@ -90,7 +90,7 @@ export function changeEntry<Entry extends object>(
   change: EntryChange<Entry>,
 ): PloqVariablesFile {
   const entries = listOf(file);
-  // Others may have edited it since it was drawn.
+  // Others may have edited the entry since it was drawn, so its key finds the latest one.
   const target = entries.includes(shown) ? shown : entries.find((entry) => keyOf(entry) === keyOf(shown));
   const changed = (entry: Entry) => {
     const changes = typeof change === 'function' ? change(entry) : change;

@@ -25,7 +25,7 @@ import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sce
 
 /** What is known of a node when it is made. */
 export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPosition'> & {
-  /** Names the scene when there is no label. */
+  /** The file name of the scene's video, which names the scene when there is no label. */
   videoAssetName?: string;
 };
 

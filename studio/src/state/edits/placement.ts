@@ -15,7 +15,7 @@ import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } 
 
 /** From one column of nodes to the next. */
 export const NODE_GAP_X = 360;
-/** What two nodes keep free between them, on one axis at least. */
+/** The distance that two nodes keep, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
 /** How near to the row of its mount a wanted point snaps to it. */
 const MAGNET_RADIUS_Y = 120;

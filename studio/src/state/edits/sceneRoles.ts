@@ -2,12 +2,12 @@
 import type { PloqConnection, PloqScene } from '#schema';
 import { mapChanged, withFields } from './records.ts';
 
-/** Takes the role from every other scene. */
+/** Makes the scene the chapter's only entry. */
 export function enforceSingleEntry(scenes: PloqScene[], sceneId: string): PloqScene[] {
   return mapChanged(scenes, (scene) => (scene.id === sceneId ? scene : withFields(scene, { isEntry: false })));
 }
 
-/** Without an entry the first scene is it. */
+/** Makes the first scene the entry of a chapter that has none. */
 export function ensureFallbackEntry(scenes: PloqScene[]): PloqScene[] {
   const [first, ...others] = scenes;
   return !first || scenes.some(({ isEntry }) => isEntry) ? scenes : [{ ...first, isEntry: true }, ...others];

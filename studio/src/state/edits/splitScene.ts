@@ -42,7 +42,7 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     loopVolume: 0,
   };
   const secondId = makeId('scene');
-  /** A connection that names no exit leaves by the first. */
+  /** Moves a connection to the half that has its exit. A connection that names no exit leaves by the first one. */
   const follow = (connection: PloqConnection): PloqConnection => {
     if (connection.source !== scene.id) return connection;
     const exit = scene.handles.find(({ id }) => id === connection.sourceHandle) ?? scene.handles[0];

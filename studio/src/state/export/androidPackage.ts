@@ -85,7 +85,7 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
       }
       return answer.finalApkPath;
     } finally {
-      // Its key is for this package alone; tools and other exports read that folder.
+      // The file holds a billing key for this package alone, while tools and other exports read the folder.
       await bridge.deletePath(configPath);
     }
   });
@@ -231,7 +231,7 @@ function appConfigOf({ snapshot, config, authorUserId }: AndroidPackagingOptions
   };
 }
 
-/** What to ask the author of a work that speaks, before it is packaged without a key to pay for that. */
+/** The question for the author when a work uses the voice service and no billing key is chosen. */
 export function billingKeyWarning(snapshot: PloqSnapshot, billingKeyId: string | undefined): string | undefined {
   const need = billingKeyId ? undefined : inspectBillingKeyNeed(snapshot);
   if (!need?.used) return undefined;

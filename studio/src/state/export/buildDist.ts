@@ -36,11 +36,11 @@ import { collectVideoTailPads } from './videoTailPads.ts';
 export interface BuildDistOptions {
   target?: BuildTarget | undefined;
   runtimeExtensionRiskAcknowledgement?: RuntimeExtensionRiskAcknowledgement | undefined;
-  /** For hosts that bring a player of their own. */
+  /** Leaves the player out, for packages that bring one of their own. */
   skipWebPackaging?: boolean | undefined;
-  /** For packages that serve the player themselves: no launchers and no archive. */
+  /** Leaves out launchers and archive, for packages that serve the player themselves. */
   playerOnly?: boolean | undefined;
-  /** The packager adds an "app-config.json". The player asks for that file only then. */
+  /** Whether the packager adds an "app-config.json", which the player otherwise doesn't ask for. */
   hasAppConfig?: boolean | undefined;
   splash?: BootSplash | undefined;
   /** Where the web archive goes instead of the project's "build" folder. */

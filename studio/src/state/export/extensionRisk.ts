@@ -48,7 +48,7 @@ export function inspectRuntimeExtensionTarget(snapshot: PloqSnapshot, target: Bu
   });
 }
 
-/** Holds for exactly these extensions in exactly these places. */
+/** Records the author's consent to ship exactly these extensions in exactly these places. */
 export const acknowledgeRuntimeExtensionRisk = (
   snapshot: PloqSnapshot,
   target: BuildTarget,
@@ -81,6 +81,6 @@ export function assertRuntimeExtensionExportRisk(
   throw new Error(`RUNTIME_EXTENSION_RISK_CONFIRMATION_REQUIRED: ${question}`);
 }
 
-/** One that may jump to any scene needs also those that no connection leads to. */
+/** Whether an extension may jump to any scene, so that even scenes without a connection to them must be exported. */
 export const runtimeExtensionsNeedFullStoryGraph = ({ runtimeExtensions = [] }: PloqSnapshot): boolean =>
   runtimeExtensions.some((extension) => isUsed(extension) && extension.capabilities.includes('story.jump'));

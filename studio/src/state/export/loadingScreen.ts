@@ -78,7 +78,7 @@ export const loadingPreviewStates = (t: TranslateFn) =>
   ] as const;
 export type LoadingPreviewState = ReturnType<typeof loadingPreviewStates>[number]['id'];
 
-/** What the player tells the screen in that state. */
+/** The variables that the player gives the loading screen in this state. */
 export function loadingPreviewVariables(
   state: LoadingPreviewState,
   progress: number,

@@ -59,7 +59,7 @@ export type BuildPresetId = (typeof BUILD_TRANSCODE_PRESETS)[number]['id'];
 
 export const BUILD_RESOLUTIONS = ['4k', '2k', '1080p', '720p', 'original'];
 export const BUILD_LEVELS = ['auto', '3.1', '4.0', '4.2', '5.0', '5.1'];
-/** For a number that is typed. */
+/** The limits of a quality value that the author types. */
 export const [CQ_MIN, CQ_MAX] = [14, 32];
 
 export const isBuildPreset = (value: unknown): value is BuildPresetId =>
@@ -114,7 +114,7 @@ export const customRecipeToFields = ({ resolution, bitrate, cq, maxFps, level }:
   customVideoLevel: level,
 });
 
-/** What is missing or unusable takes its default. */
+/** Reads the custom recipe. Missing and unusable values take their defaults. */
 export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipeFields, unknown>>): CustomRecipe {
   const { resolution, bitrate, cq, maxFps, level } = DEFAULT_CUSTOM_RECIPE;
   const numberOr = (value: unknown, fallback: number) => (Number.isFinite(value) ? (value as number) : fallback);
@@ -129,7 +129,7 @@ export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipe
 
 const recipePath = (projectRoot: string): string => `${projectRoot}/.HV/media-recipe.json`;
 
-/** Nothing for a project that has no usable one. */
+/** The project's shared recipe; null when there is no usable one. */
 export async function loadSharedTranscodeRecipe(projectRoot: string): Promise<BuildTranscodeSelection | null> {
   try {
     const text = await getProjectBridge().readTextFileIfExists(recipePath(projectRoot));

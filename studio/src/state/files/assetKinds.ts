@@ -35,7 +35,7 @@ export interface KnownFile {
 /** Recorded voices are sounds, whatever their container. */
 export const isVoiceRecording = (relativePath: string): boolean => /(?:^|\/)temp_audio\//i.test(relativePath);
 
-/** By its name alone a WebM file is both a video and a sound. */
+/** Whether a file is of the kind. By its name alone a WebM file counts as a video and as a sound. */
 export function matchesKindExtension(file: string | KnownFile, kind: string): boolean {
   const name = typeof file === 'string' ? file : file.name;
   if (typeof file !== 'string' && getFileExtension(name) === 'webm') {

@@ -5,25 +5,28 @@ import { localPathOf } from '../saving/projectFileUrl.ts';
 
 /** By their full paths. */
 const missing = new Set<string>();
-/** Rises when some of them are back. */
+/** Rises whenever missing files are back. */
 export const fileReturns = createSignalStore(0);
 
 const isThere = async (path: string): Promise<boolean> =>
   (await globalThis.vantoroDesktop?.project.pathExists(path).catch(() => false)) ?? true;
 
-/** What is there but can't be shown is not waited for. */
+/** Notes a file that is missing. One that is there but can't be shown is not waited for. */
 async function awaitReturn(address: string): Promise<void> {
   const path = localPathOf(address);
   if (path && !(await isThere(path))) missing.add(path);
 }
 
-/** To be asked when something has changed in the project's folder. */
+/** Called when something has changed in the project's folder: looks which missing files are back. */
 export async function noticeReturnedFiles(): Promise<void> {
   const found = await Promise.all([...missing].map(async (path) => (await isThere(path)) && missing.delete(path)));
   if (found.includes(true)) fileReturns.set((count) => count + 1);
 }
 
-/** For a picture or film with this address: whether it failed to load, and what is to hear of that. It is tried again later. */
+/**
+ * Whether the picture or film at this address has failed to load, and the handler for its error event. It is tried
+ * again when its file is back.
+ */
 export function useLoadFailure(address: string): readonly [hasFailed: boolean, onError: () => void] {
   const [failed, setFailed] = useState<string | null>(null);
   if (failed !== null && failed !== address) setFailed(null);

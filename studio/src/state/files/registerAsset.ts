@@ -7,7 +7,7 @@ export interface RegisteredAsset {
   assetId: string;
   url: string;
   kind: PoolKind;
-  /** This call wrote the file. */
+  /** Whether this call wrote the file, or found it there. */
   created: boolean;
 }
 

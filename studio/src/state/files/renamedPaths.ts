@@ -30,7 +30,7 @@ export function resolveRenamedPath(value: unknown, changes: readonly PathChange[
   return null;
 }
 
-/** For a reference as the work stores it. */
+/** The reference that takes the place of a stored one after a move; null when no change concerns it. */
 export function followReference(reference: string, changes: readonly PathChange[]): string | null {
   const path = resolveRenamedPath(logicalAssetPath(reference), changes);
   return path !== null && reference.startsWith(GAME_ASSET_PREFIX) ? GAME_ASSET_PREFIX + path : path;
@@ -49,7 +49,7 @@ export function refactorAssetPathsInSnapshot(
   };
 
   const { resources, runtimeExtensions } = snapshot;
-  // What extensions name by its id in the pool is found through the pool's address.
+  // References by an asset's id stay: the pool finds the new path.
   const followUnpooled = (reference: string) =>
     findAssetInAnyTree(resources, reference) ? reference : follow(reference);
   const nextSnapshot = withFields(remapAssetReferences(snapshot, follow), {

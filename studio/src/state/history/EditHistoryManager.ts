@@ -77,12 +77,15 @@ export class EditHistoryManager {
     }
   }
 
-  /** For a writer that has pushed its own step: the next write that would be recorded is not. */
+  /** Called by code that has pushed a step of its own: the next write adds none. */
   suppressNextPush(): void {
     this.#suppressNextPush = true;
   }
 
-  /** Asked last, by a write that would otherwise be recorded: the answer uses up a suppression. */
+  /**
+   * Whether a write must not add a step. Call it only for writes that otherwise would, since the answer uses up a
+   * suppression.
+   */
   shouldSuppressPush(): boolean {
     if (this.isApplying()) return true;
     const isSuppressed = this.#suppressNextPush;
@@ -120,7 +123,7 @@ export class EditHistoryManager {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** The same object until something changes. */
+  /** Gives the same object until something changes. */
   getState = (): EditHistoryState => {
     const undoTop = this.#undoStack.at(-1)?.command;
     const redoTop = this.#redoStack.at(-1)?.command;

@@ -145,7 +145,7 @@ function darkenCorners(pen: Pen, strength: number): void {
   pen.fillRect(0, 0, width, height);
 }
 
-/** Pixels that can't be read count as opaque; encoding them tells what is wrong. */
+/** Pixels that can't be read count as opaque: encoding the picture then reports the cause. */
 function canvasHasTransparentPixels(pen: Pen): boolean {
   try {
     const { data } = readPixels(pen);

@@ -7,12 +7,12 @@ export interface Size {
   height: number;
 }
 
-/** Never part of the page, so `width` and `height` are its own pixels. */
+/** A picture that is no element of the page, so that `width` and `height` are its own pixels. */
 export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 
 export type Pen = CanvasRenderingContext2D;
 
-/** In percent of the picture, from its top left corner. */
+/** A part of a picture, in percent of it, from its top left corner. */
 export interface CropRect extends Size {
   x: number;
   y: number;
@@ -21,7 +21,7 @@ export interface CropRect extends Size {
 export const bakeFailure = (key: string, text: string, cause?: unknown): Error =>
   new Error(translate(`canvas.imageNode.bakeEffects.${key}`, text), { cause });
 
-/** Asked for without credentials, so that its pixels may be read. */
+/** Loads an image without credentials, so that its pixels may be read. */
 export function loadCanvasImage(url: string, failure = 'image load failed'): Promise<HTMLImageElement> {
   return new Promise((resolve, reject) => {
     const image = new Image();
@@ -49,7 +49,7 @@ export const loadImageSize = (url: string): Promise<Size | undefined> =>
     () => undefined,
   );
 
-/** False also for what the decoder can't read. */
+/** Whether a picture has several frames. False also when the decoder can't read it. */
 export async function isAnimatedPicture(blob: Blob): Promise<boolean> {
   if (!/^image\/(?:gif|webp|a?png|avif)$/.test(blob.type)) return false;
   const decoder = new ImageDecoder({ data: await blob.arrayBuffer(), type: blob.type, preferAnimation: true });

@@ -2,7 +2,7 @@
 import { type AdjustSettings, HSL_CHANNELS, type HslAdjust, isCurvesActive, isShifted } from './adjustments.ts';
 import { buildLut } from './toneCurve.ts';
 
-/** The border and alpha stay as they are. */
+/** Sharpens all pixels but those of the border, and leaves alpha as it is. */
 export function sharpenImageData(pixels: Uint8ClampedArray, width: number, height: number, amount: number): void {
   if (amount <= 0 || width < 3 || height < 3) return;
   const before = pixels.slice();

@@ -31,14 +31,14 @@ export interface LayerPlace {
   projectRoot: string;
   /** File name of the picture that was separated. */
   sourceName: string;
-  /** A file with these very bytes is taken for the layer: an earlier run got that far. */
+  /** Takes a file with the same bytes for the layer, since an earlier run may have stored it. */
   reuseEqual?: boolean;
 }
 
 /** One at a time in each folder, or two would find the same name free. */
 const inFolderOrder = createQueues();
 
-/** Under the source's name with the next free number, in the folder of its layers. */
+/** Stores a layer in the folder of its picture's layers, under the picture's name and the next free number. */
 export async function persistLayerImageBlob(blob: Blob, place: LayerPlace): Promise<PersistedImageAsset> {
   const { projectRoot, sourceName, reuseEqual } = place;
   const bytes = await bytesOf(blob);
@@ -100,7 +100,7 @@ export async function readImageBlob(
 
 export const isWebUrl = (url: string): boolean => /^https?:/i.test(url);
 
-/** For the backend, which can read none of the page's own addresses. */
+/** Reads an image as a data URL for the backend, which can read none of the page's own addresses. */
 export async function readImageAsDataUrl(url: string): Promise<string> {
   if (url.startsWith('data:')) return url;
   const blob = await readImageBlob(url);

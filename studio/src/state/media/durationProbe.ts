@@ -8,7 +8,7 @@ export async function detectVideoDuration(address: string): Promise<number | nul
 
 interface VideoProbe {
   seconds: number;
-  /** False for a format that this machine can't decode, even where its sound plays. */
+  /** False when this machine can't decode the picture, even where the sound plays. */
   hasPicture: boolean;
 }
 

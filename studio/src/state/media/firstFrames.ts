@@ -19,7 +19,7 @@ interface Task {
   promise: Promise<string>;
 }
 
-/** Both by the video's address. */
+/** Finished stills, and below them the running tasks, by the video's address. */
 const stills = new Map<string, string>();
 const pendingTasks = new Map<string, Task>();
 
@@ -101,7 +101,7 @@ function startTask(src: string, root: string | null): Task {
   return task;
 }
 
-/** Undefined until there is one. */
+/** The still of a node's video; undefined until there is one. */
 export function useNodeVideoThumbnail(
   src: string,
   root: string | null,

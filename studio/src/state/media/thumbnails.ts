@@ -12,7 +12,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 
 const settings = {
   enabled: true,
-  /** In pixels; also the most that a view can ask for. */
+  /** The width in pixels, which is also the most that a view can ask for. */
   width: 360,
   quality: 80,
   /** Entries in each of the two caches. */
@@ -84,7 +84,7 @@ function scaleOnline(url: string, width: number): string {
   return `${url}${url.includes('?') ? '&' : '?'}${process}`;
 }
 
-/** The file itself where no thumbnail can be made of it. */
+/** Gives a thumbnail's address, or the file's own when no thumbnail can be made. */
 async function requestThumbnail(projectRoot: string, asset: string, width: number): Promise<string> {
   const { quality, cacheSize } = settings;
   const bridge = globalThis.vantoroDesktop?.project;
@@ -102,7 +102,7 @@ async function requestThumbnail(projectRoot: string, asset: string, width: numbe
 
 const NOTHING: MediaThumbnailDetails = { url: '', loading: false };
 
-/** Learnt by making a thumbnail, also where lists are spared them. */
+/** Duration and size of a file. They are learnt by making a thumbnail, even where lists show none. */
 export async function getMediaFacts(projectRoot: string, asset: string): Promise<MediaFacts> {
   const key = `${projectRoot}:${asset}`;
   if (!mediaMetaMemoryCache.has(key)) await getProjectStill(projectRoot, asset, settings.width);
@@ -116,7 +116,7 @@ export function useMediaThumbnailDetails(
   fallbackRawUrl = '',
   width = settings.width,
   enabled = true,
-  /** Tells a file from an earlier one at its path. */
+  /** Differs when another file has taken the place at this path. */
   version = 0,
 ): MediaThumbnailDetails {
   const asset = assetPathOrUrl ?? '';
@@ -155,7 +155,7 @@ function fallbackKey(url: string): string {
 
 // Leaving a project
 
-/** What is asked for from now on starts afresh. */
+/** Cancels a project's thumbnails. Later requests start afresh. */
 export function cancelProjectThumbnails(projectRoot?: string | null): void {
   forget(inFlightThumbnailPromises, projectRoot);
   void globalThis.vantoroDesktop?.project.cancelThumbnails(projectRoot ?? undefined).catch(() => undefined);

@@ -7,14 +7,14 @@ import type { WorkChange } from '../document/openWork.ts';
 export interface StudioFsBridge {
   readTextFile: (path: string) => Promise<string>;
   readTextFileIfExists: (path: string) => Promise<string | null>;
-  /** Absent, like the write beside it, where only texts can be reached. */
+  /** Reads bytes. Absent, like `writeBinaryFile`, where only texts can be reached. */
   readBinaryFileIfExists?: (path: string) => Promise<Uint8Array | null>;
   writeTextFile: (path: string, text: string) => Promise<void>;
   writeBinaryFile?: (path: string, bytes: Uint8Array) => Promise<void>;
   deletePath: (path: string) => Promise<void>;
   /** Empty for a missing folder. */
   listDirectory: (path: string) => Promise<{ name: string; isDirectory: boolean }[]>;
-  /** All that lies below a path, in one read: for walks. */
+  /** Reads all that lies below a path at once, for searches. */
   readTree: (path: string) => Promise<TreeNode | null>;
 }
 

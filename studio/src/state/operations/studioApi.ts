@@ -32,7 +32,7 @@ export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, R
   category: StudioApiCategory;
   access: 'query' | 'mutation';
   writeClass?: ApiWriteClass;
-  /** May run again after a failed attempt. Absent, it holds for queries. */
+  /** Whether the operation may run again after a failed attempt. When absent, only queries may. */
   retrySafe?: boolean;
   requiresConfirmation?: boolean;
   title: string;

@@ -18,7 +18,7 @@ export interface PerfKnobs {
   flowGlowPreview: 'off' | 'hover' | 'auto';
   saveDelayMs: number;
   cloudDownloadConcurrency: number;
-  /** 0 leaves it to the converter. */
+  /** The converter's threads; 0 lets it choose. */
   transcodeThreads: number;
 }
 

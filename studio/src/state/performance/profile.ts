@@ -102,7 +102,7 @@ function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
   return sane;
 }
 
-/** Set by hand. They stay while a preset is in force, for the author to come back to. */
+/** The values that the author has set by hand. They are kept while a preset is in force. */
 let customKnobs: Partial<PerfKnobs> | null = null;
 
 function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
@@ -111,7 +111,7 @@ function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
   return mode === 'auto' || !dims ? derived : applyPresetWithCpuGuard(PRESET_KNOBS[mode satisfies PerfPreset], dims);
 }
 
-/** Views read the knobs from the state. These work apart from any view. */
+/** Passes the knobs to modules that work apart from any view. Views read them from the state. */
 export function pushToConsumers(knobs: PerfKnobs): void {
   setThumbnailPerfConfig({
     enabled: knobs.thumbnails !== 'off',

@@ -27,7 +27,7 @@ export interface ShortcutContextValue {
   siteOverrides: ShortcutOverrides;
   rebindSite: (actionId: string, chords: readonly string[]) => void;
   resetSiteAction: (actionId: string) => void;
-  /** The last one registered for an action counts. Gives a function that takes it back. */
+  /** Registers an action's handler and gives the function that removes it. Of several for one action the last counts. */
   registerHandler: (actionId: string, entry: ShortcutHandlerEntry) => () => void;
 }
 

@@ -5,7 +5,7 @@ export type ShortcutScope = 'global' | 'agent' | 'canvas';
 export const SCOPE_PRIORITY: readonly ShortcutScope[] = ['global', 'agent', 'canvas'];
 
 export interface ShortcutDefinition {
-  /** Users' own chords are stored under it. */
+  /** The id under which users' own chords are stored. */
   id: string;
   groupKey: string;
   groupDefault: string;
@@ -14,7 +14,7 @@ export interface ShortcutDefinition {
   scope: ShortcutScope;
   defaultChords: readonly string[];
   configurable: boolean;
-  /** Does nothing while no work is open. */
+  /** The action changes the work, and does nothing while none is open. */
   writesProject: boolean;
   /** Works while a text field has the focus, too. */
   allowInInput?: boolean;

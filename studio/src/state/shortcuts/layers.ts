@@ -105,7 +105,7 @@ export class ShortcutLayers {
     const { overrides } = this.state.get();
     if (userId) writeUnsent(userId, true);
     this.#report('user', async () => {
-      // Somebody else has signed in meanwhile: these wait for their owner.
+      // Another user has signed in meanwhile: these changes wait until their owner is back.
       if (this.#userId !== userId) return;
       await saveOverrides(overrides);
       if (userId && overrides === this.state.get().overrides) writeUnsent(userId, false);

@@ -21,7 +21,7 @@ interface StickerKind {
   size: Size;
   /** Shows a text of its own. */
   hasText?: boolean;
-  /** Of the zone to which it may be dragged. */
+  /** The size of the zone to which the sticker may be dragged. */
   zone?: Size;
   visual?: Partial<StageVisualConfig>;
   fields?: object;
@@ -102,7 +102,7 @@ export function createDefaultStageEntity(type: StageEntityType, count: number, s
   });
 }
 
-/** The prefix and the time; a counter tells those of one millisecond apart. */
+/** Makes an id of the prefix and the time. A counter keeps ids of one millisecond apart. */
 export function uniqueTimeId(prefix: string, taken: readonly { id: string }[]): string {
   const ids = new Set(taken.map(({ id }) => id));
   let id = `${prefix}-${Date.now()}`;

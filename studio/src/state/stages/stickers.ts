@@ -84,7 +84,7 @@ function patchSticker(
   let base = { ...sticker, ...patch, visual: { ...sticker.visual, ...patch.visual } };
   if (patch.video || patch.visual) base = normalizeBootCoverAssetVisibility(normalizeBootVideoAssetVisibility(base));
   const patched = { ...base, ...mode, ...style, transform: { ...base.transform, ...mode.transform, ...size } };
-  // As it will be stored: cleared fields are gone, and a patch that changes nothing gives the same sticker.
+  // The sticker as it will be stored: without cleared fields, and the same object when the patch changes nothing.
   return shareUnchanged(sticker, JSON.parse(JSON.stringify(patched)) as StageEntity);
 }
 

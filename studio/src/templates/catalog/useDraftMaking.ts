@@ -15,7 +15,7 @@ export interface DraftState {
   busyId?: string;
   failedId?: string;
   error?: unknown;
-  /** Of a download; opening online has none. */
+  /** The progress of a download. Opening a template online has none. */
   progress?: DraftProgress;
   /** The draft is open, and the start page about to go. */
   isReady?: boolean;
@@ -24,7 +24,7 @@ export interface DraftState {
 interface DraftRequest {
   item: { id: string; title: string };
   showsProgress: boolean;
-  /** Has the main process make the draft. Nothing: it wasn't wanted any more. */
+  /** Has the main process make the draft; undefined when it is no longer wanted. */
   make: (requestId: string) => Promise<TemplateDraft | undefined>;
   onOpening?: () => void;
 }

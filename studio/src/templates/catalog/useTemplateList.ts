@@ -12,7 +12,7 @@ interface Paged<Item> {
 }
 
 interface ListOptions {
-  /** Whose list it is. Another's begins at the first page. */
+  /** The user whose list it is. The list of another one begins at the first page. */
   identity: string | undefined;
   enabled?: boolean;
   retainDataWhenDisabled?: boolean;
@@ -45,7 +45,7 @@ export function useWelcomeTemplateList<Item>(
     setAsked({ query: { ...query, ...change }, owner, isFallback: false });
 
   const latest = useRef<TemplateQuery>(null);
-  // A new object for each load, also of the same query.
+  // A new object for each load, even when the query is the same, tells the answers apart.
   const generation = useMemo(() => (enabled ? { ...query } : undefined), [query, enabled]);
   const isCurrent: IsCurrent = useMemo(() => () => latest.current === generation, [generation]);
   useLayoutEffect(() => {
@@ -57,7 +57,7 @@ export function useWelcomeTemplateList<Item>(
     if (!generation) return undefined;
     const request = new AbortController();
     const show = (data: Paged<Item>) => {
-      // Only once: a backend that ignores the page would be asked for ever.
+      // Falls back to the last page once. A backend that ignores the page number would otherwise be asked for ever.
       if (data.page <= lastPageOf(data) || isFallback) return setLoaded({ generation, data });
       setAsked((asked) => ({ ...asked, query: { ...generation, page: lastPageOf(data) }, isFallback: true }));
     };

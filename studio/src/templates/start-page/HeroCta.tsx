@@ -5,7 +5,7 @@ import type { BusyAction } from './use-workspace.ts';
 
 export interface WelcomeHeroCtaProps {
   busy: BusyAction | null;
-  /** Empty until it is known. */
+  /** The folder for new works; empty until it is known. */
   draftsDir: string;
   onNewProject: () => void;
   onOpenFolder: () => void;
@@ -73,7 +73,7 @@ export function WelcomeHeroCta({
 interface HeroCardProps {
   primary?: boolean;
   icon: LucideIcon;
-  /** Turns while this is what the page is busy with. */
+  /** The action of this card. Its icon turns while the action runs. */
   action: BusyAction;
   busy: BusyAction | null;
   title: string;

@@ -26,7 +26,7 @@ export interface WelcomeSidebarProps {
   trashedCount?: number;
   /** The user may review templates. */
   reviewEligible?: boolean;
-  /** Whether they may is being looked up again. */
+  /** Whether the right to review is being looked up again. */
   reviewPending?: boolean;
   updateStatus: UpdateStatus | null;
   onOpenAbout: () => void;

@@ -4,7 +4,7 @@ import type { RecentProject, TrashedProject } from '#studio/platform/desktopBrid
 import { TEMPLATE_DRAFT_CREATED_EVENT } from '#studio/state/downloads/cloudDrafts.ts';
 import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts';
 
-/** A list that comes sooner takes the place of the one on the page without a word in between. */
+/** A list that is read faster than this replaces the old one without a notice of loading. */
 const SLOW_LOAD_MS = 150;
 
 interface ProjectList<Entry> {
@@ -21,7 +21,7 @@ function useProjectList<Entry>(read: () => Promise<Entry[]>): ProjectList<Entry>
 
   const refresh = useCallback(async () => {
     const request = (newestRequest.current += 1);
-    // An older answer must not bring back a work that has gone since.
+    // An older answer could bring back a work that has been removed since.
     const isNewest = () => request === newestRequest.current;
     const slowTimer = setTimeout(() => isNewest() && setLoading((now) => now ?? 'slow'), SLOW_LOAD_MS);
     // After a failure the list stays as it was.

@@ -62,7 +62,7 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
     setBusy(action);
     try {
       const project = await work();
-      // Once the author has gone on to another work, this one waits among the recent.
+      // When the author has opened another work meanwhile, this one is only listed among the recent ones.
       if (project && isShown()) onReady(project);
     } catch (failure) {
       setError(errorText(failure));

@@ -18,7 +18,7 @@ export function TemplateSubmissionEntry() {
   return userId && projectRoot ? <Entry key={`${userId} ${projectRoot}`} /> : null;
 }
 
-/** A submission is the one way in which a work reaches the server. */
+/** Runs on the shortcut for saving to the server, where a work gets only by a submission. */
 function saveToServer(): void {
   if (commandRegistry.get(TEMPLATE_SUBMISSION_MENU_ID))
     return void commandRegistry.execute(TEMPLATE_SUBMISSION_MENU_ID, {});

@@ -13,7 +13,7 @@ const MAX_INPUT_BYTES = 2 ** 20;
 
 export const initialSubmissionProgress = {
   phase: 'preparing' as 'preparing' | 'transcoding' | 'uploading' | 'verifying' | 'submitting' | 'done',
-  /** These count files with different contents. Reused are those that the backend had already. */
+  /** These three count files with different contents. The backend had the reused ones already. */
   uploaded: 0,
   reused: 0,
   total: 0,
@@ -56,7 +56,7 @@ export interface SubmissionOptions {
 interface Upload {
   attempts: number;
   sentBytes: number;
-  /** Held from the end of the upload until the backend has confirmed it. */
+  /** The upload's token, kept from the end of the upload until the backend has confirmed it. */
   token?: string;
   isComplete?: boolean;
 }
@@ -182,7 +182,7 @@ export class TemplateSubmissionTask {
     this.publish({ uploaded: this.progress.uploaded + 1 });
   }
 
-  /** Only a token that is refused as expired on its second try costs its upload. */
+  /** Confirms an upload with the token of an earlier try. Only when that is refused as expired is the file uploaded again. */
   private async confirmKeptToken(id: string, upload: Upload, token: string): Promise<void> {
     try {
       await this.confirm(id, upload, token);
@@ -196,7 +196,7 @@ export class TemplateSubmissionTask {
   }
 }
 
-/** One for each content, when they are all there and sound. */
+/** One asset for each different content. Throws unless all wanted files are there and sound. */
 function distinctAssets(assets: PreparedTemplateAsset[], wantedPaths: string[]): PreparedTemplateAsset[] {
   const paths = new Set(assets.map(({ relativePath }) => relativePath));
   if (

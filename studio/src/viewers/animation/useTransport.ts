@@ -22,7 +22,7 @@ export function useTransport(
   const player = useRef<DotLottiePlayerAdapter | PagPlayerAdapter>(null);
   const [loaded, setLoaded] = useState({ isLoading: true, loadError: '', duration: 0, totalFrames: 0 });
   const [isPlaying, setIsPlaying] = useState(true);
-  /** It changes with every display frame, so only the read-outs listen to it. */
+  /** The current frame. It changes all the time, so it is a store to which only the read-outs listen. */
   const [frame] = useState(() => createSignalStore(0));
   const isScrubbing = useRef(false);
   const latest = useLatest(settings);

@@ -15,7 +15,7 @@ interface CodeEditorProps {
   engine: CodeEngine;
   /** Taken when the editor is made; after that the editor leads. */
   text: string;
-  /** By its ending the language service tells TSX from TypeScript. */
+  /** The path of the file, by whose ending the language service tells TSX from TypeScript. */
   relativePath: string;
   language: string;
   readOnly: boolean;

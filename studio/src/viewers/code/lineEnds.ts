@@ -1,6 +1,6 @@
 /** The editor gives all lines one ending. A file that mixes them keeps those of the lines that an edit left alone. */
 
-/** Each with its ending; the last has none. */
+/** The lines of a text, each with its ending; the last has none. */
 const linesOf = (text: string): string[] => text.split(/(?<=\n|\r(?!\n))/);
 
 const levelled = (line: string): string => line.replace(/\r\n?$/, '\n');

@@ -29,7 +29,7 @@ import { jsonDefaults } from 'monaco-editor/languages/features/json/register';
 import { javascriptDefaults, typescriptDefaults } from 'monaco-editor/languages/features/typescript/register';
 import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker';
 
-/** By language. Each starts when a file of its language first asks for something. */
+/** The language services. Each worker starts when a file of its language first asks for something. */
 const WORKERS: Partial<Record<string, new () => Worker>> = {
   json: JsonWorker,
   css: CssWorker,

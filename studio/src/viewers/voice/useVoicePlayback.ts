@@ -7,7 +7,7 @@ const RATES = [0.75, 1, 1.25, 1.5, 2];
 const UNPLAYED = {
   isPlaying: false,
   currentTime: 0,
-  /** Recordings often declare no length: then it is the furthest place reached. */
+  /** The furthest place that was played, which stands for the length when a recording declares none. */
   playedDuration: 0,
   decodedDuration: 0,
   waveBars: null as number[] | null,

@@ -17,7 +17,7 @@ export function waveBarsOf(samples: Float32Array): number[] {
   }, 0.12);
 }
 
-/** For a recording that can't be decoded; always the same for one name. */
+/** Bars for a recording that can't be decoded, always the same for one file name. */
 export function fallbackWaveBars(fileName: string): number[] {
   const seed = fileName.split('').reduce((sum, unit) => (sum * 31 + unit.charCodeAt(0)) % 1000, 42);
   return bars((index) => Math.sin(0.4 * index + seed) * 0.5 + Math.cos(0.9 * index + seed) * 0.3 + 0.5, 0.15);

@@ -59,7 +59,7 @@ export function shownTab({ activeTab, returnTab, focus }: LeftRoute): string | n
   return activeTab === INSPECTOR && !canShowInspector(focus) ? (returnTab ?? OUTLINE) : activeTab;
 }
 
-/** Of several reasons to change the panel at once, the last one below decides. */
+/** Chooses the panel after a change of focus. When several rules below apply, the last one decides. */
 export function followWork(route: LeftRoute, focus: WorkFocus): LeftRoute {
   const before = route.focus;
   const hasChanged = (...keys: (keyof WorkFocus)[]) => keys.some((key) => focus[key] !== before[key]);

@@ -17,7 +17,7 @@ export function McpButton({ projectRoot }: { projectRoot: string | null }) {
     const take = (answer: McpBridgeInfo) => {
       if (isShown && answer) setInfo(answer);
     };
-    // Without an answer the last one holds.
+    // When the main process doesn't answer, the last state stays.
     globalThis.vantoroDesktop?.mcp.getBridgeInfo().then(take, () => undefined);
     return () => void (isShown = false);
   }, [projectRoot, user]);

@@ -134,7 +134,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
           onChange={({ currentTarget: input }) => {
             const file = input.files?.[0];
             if (file) props.onPickPloq(file);
-            // So that the same file can be chosen again.
+            // Emptied, so that the same file can be chosen again.
             input.value = '';
           }}
         />

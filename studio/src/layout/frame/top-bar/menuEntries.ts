@@ -10,7 +10,7 @@ export interface MenuEntry extends DropdownMenuItem {
 
 export const TOGGLE_CONSOLE_ID = 'builtin.menu.view.toggleConsole';
 
-/** In this order, as far as the file menu has them now. */
+/** The order of the file menu. Items that are not registered or not offered are left out. */
 const FILE_ENTRIES = [
   'builtin.menu.file.openFolder',
   'builtin.menu.file.openPloq',
@@ -28,7 +28,7 @@ export interface UnifiedMenuInput {
   lang: Lang;
   t: TranslateFn;
   consoleVisible: boolean;
-  /** As the platform writes them; empty without a chord. */
+  /** The shortcuts as the platform writes them; empty without one. */
   consoleChord: string;
   settingsChord: string;
 }

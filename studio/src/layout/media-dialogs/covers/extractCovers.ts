@@ -65,7 +65,7 @@ async function makeCover({ projectRoot, current }: OpenWork, video: string, sign
     .catch(() => null);
   if (made?.success) return made.outputPath;
 
-  // The page may still be able to play it, as with a film that lies online.
+  // Where the main process gets no frame, the page may still play the film, for example one that lies online.
   const url = resolveAssetUrl(current?.resources, 'videos', video);
   if (!url || signal.aborted) return null;
   const still = await readFirstFrame(url, signal, PAGE_STILL);

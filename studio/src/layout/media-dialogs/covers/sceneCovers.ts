@@ -3,7 +3,7 @@ import type { PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 
 export interface CoverOptions {
-  /** Null for all chapters. Chapters may move while films are read, so it is an id. */
+  /** The id of one chapter, since its position may change while films are read; null for all chapters. */
   chapterId: string | null;
   skipExistingCover: boolean;
   syncFirstSceneToChapterCover: boolean;

@@ -73,7 +73,7 @@ export class BatchRun {
     }
   }
 
-  /** The batch still answers, with what it had done by then. */
+  /** Cancels the batch, which still answers with the files that are done by then. */
   readonly cancel = (): void => {
     this.#isCancelled = true;
     this.#log('warn', translate('export_log.stopping', '正在中断并清理转码进程...'));
@@ -107,7 +107,7 @@ export class BatchRun {
   };
 
   #summarise({ failures, results, totalOriginalSize, totalOptimizedSize, totalSavedPercent }: TranscodeBatchResult) {
-    // Files that failed count among the originals only: they would read as space saved.
+    // The totals count failed files only among the originals, which would read as saved space.
     if (failures.length > 0)
       return this.#log(
         'warn',

@@ -109,7 +109,7 @@ function useBatchChoice(projectRoot: string) {
   const { preset, custom } = shared ?? DEFAULT_TRANSCODE_SELECTION;
   const choice: BatchChoice = {
     preset,
-    // Values that this dialog doesn't show are not applied unseen.
+    // Of the shared recipe only the values that this dialog shows are applied.
     custom: { ...DEFAULT_CUSTOM_RECIPE, resolution: custom.resolution, bitrate: custom.bitrate },
     outputMode: 'sibling_copy',
     targetDir: 'build/transcoded',

@@ -25,7 +25,7 @@ export interface TestDevicePreset extends DevicePreset {
   type: Exclude<DeviceType, 'custom'>;
 }
 
-/** The first stands in for a device that is no longer listed. */
+/** The devices to choose from. The first one stands in for a device that is no longer listed. */
 export const TEST_DEVICE_PRESETS: readonly [TestDevicePreset, ...TestDevicePreset[]] = [
   { id: 'phone-9-16', name: '标配手机 (390×844)', width: 390, height: 844, type: 'mobile' },
   { id: 'phone-19-5-9', name: '全面屏手机 (430×932)', width: 430, height: 932, type: 'mobile' },
@@ -36,7 +36,7 @@ export const TEST_DEVICE_PRESETS: readonly [TestDevicePreset, ...TestDevicePrese
   { id: 'tablet-16-10', name: '16:10 平板电脑 (1280×800)', width: 1280, height: 800, type: 'tablet' },
 ];
 
-/** Tablets are held either way. */
+/** The way in which a device is usually held; undefined for tablets, which are held either way. */
 export function naturalOrientationOf(presetId: string): PloqScreenOrientation | undefined {
   const type = TEST_DEVICE_PRESETS.find(({ id }) => id === presetId)?.type;
   if (type === 'pc') return 'landscape';

@@ -27,7 +27,7 @@ const FILM_RATIO = 16 / 9;
  */
 export function wholePixelScale(scale: number, { width, height }: Size): number {
   const [short, long] = width < height ? [width, height] : [height, width];
-  // A device of the film's own shape has it on all four sides.
+  // On a device of the film's own shape the film reaches all four sides.
   const sameShape = long * 9 === short * 16;
   const steps = sameShape ? short / 9 : long / short > FILM_RATIO ? short : long;
   return Math.max(1, Math.round(steps * scale)) / steps;

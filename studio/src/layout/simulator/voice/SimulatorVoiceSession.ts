@@ -43,7 +43,10 @@ export interface VoiceSessionInput {
   selectedMicrophoneId: string;
 }
 
-/** One answer in the making. A new one takes its place, and what was still found out about the last is dropped. */
+/**
+ * One spoken or typed answer that is being judged. A new answer replaces it, and late results for the old one are
+ * dropped.
+ */
 interface Turn {
   token: StudioVoiceToken;
   question: SpokenQuestion;

@@ -103,7 +103,7 @@ export function Note({ tone = 'hint', children }: { tone?: keyof typeof NOTE_ICO
 
 interface FoldProps {
   title: string;
-  /** Something inside is in force: the fold starts open, and says so while it is closed. */
+  /** Whether a setting inside is in use. Then the fold starts open, and says so while it is closed. */
   isInUse?: boolean;
   inUseLabel?: string;
   openLabel?: string;

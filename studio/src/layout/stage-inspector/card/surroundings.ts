@@ -12,7 +12,7 @@ export function stageKindOf(target: StageTarget | null): StageKind {
   return kind === 'loading' ? 'loading' : 'story';
 }
 
-/** What the sections of a card choose among; worked out once for the whole card. */
+/** The outputs, variables and assets that a card's sections offer, collected once for the whole card. */
 export interface CardSurroundings {
   stageKind: StageKind;
   outputs: readonly StageOutput[];

@@ -9,9 +9,9 @@ import {
 import { translate } from '#studio/i18n/language.tsx';
 
 export interface VariableCandidate {
-  /** With its scope, as conditions, variable changes and media sources store it. */
+  /** The name with its scope, as conditions, variable changes and media sources store it. */
   name: string;
-  /** As text and progress bindings store it, beside `sourceType`. */
+  /** The bare name, as text and progress bindings store it beside `sourceType`. */
   rawName: string;
   label: string;
   type: StageLocalVariable['type'];

@@ -9,7 +9,7 @@ import { entitySummary, entityTypeLabel } from './typeLabels.ts';
 const MAX_WIDTH = 220;
 /** Between the label and its sticker, clear of the resize handles. */
 const GAP = 9;
-/** Clear of the names of its vertices too. */
+/** The larger distance of a polygon's label, which leaves room for the names of the vertices. */
 const POLYGON_GAP = 28;
 
 interface StageMonitorEntityLabelProps {

@@ -33,7 +33,8 @@ export function withActions(receiver: StageSignalReceiver, list: Action[]): Part
   return {
     ...Object.fromEntries(MIRRORED_FIELDS.map((name) => [name, first[name]])),
     actions: [first, ...others],
-    // The single action takes the delay into the list; left here too, it would be waited for twice.
+    // A receiver without a list waits its delay and then runs its action. In the list that action keeps the delay,
+    // which must not count twice.
     delaySec: receiver.actions.length > 0 ? receiver.delaySec : 0,
   };
 }
@@ -70,7 +71,7 @@ export function chooseActionType(
   choice: string,
   firsts: { outputId: string | undefined; variableName: string | undefined },
 ): Partial<Action> {
-  // The entry that stands for the action itself, whose ids may hold colons.
+  // The action's present choice is compared whole, since its ids may hold colons.
   if (choice === pluginActionChoice(action.pluginId, action.pluginActionId)) return { actionType: 'plugin_action' };
   const [type, pluginId = '', pluginActionId = ''] = choice.split(':');
   const chosen: Partial<Action> = { actionType: type as StageActionType, pluginId, pluginActionId };

@@ -2,7 +2,7 @@ import { buttonSizeFromLayout, type InteractionLayout, resolveStickerVisual, typ
 import type { StickerPatch } from '#studio/state/stages/index.ts';
 import type { StickerStyle } from '../entities/styleClipboard.ts';
 
-/** The look and size that show: of a button that follows the theme, the theme's. */
+/** The look and size of a sticker as they show: the theme's, for a button that follows it. */
 export function pickStickerStyle(source: StageEntity, themeLayout: InteractionLayout | undefined): StickerStyle {
   const { text: _text, ...visual } = resolveStickerVisual(source, themeLayout);
   const followsTheme = source.styleInherit === true && source.layoutMode === 'layout';

@@ -7,7 +7,7 @@ import { useStagePresets } from '../presets/useStagePresets.tsx';
 import { useStageSession } from '../session/index.ts';
 import { useStageViewEditorLayoutActions } from './layoutActions.tsx';
 
-/** Presets, and what replaces the whole layout. */
+/** The menu with the presets, and with the actions that replace the whole layout. */
 export function StageBreadcrumbLayoutMenu({ target }: { target: StageTarget }) {
   const { t } = useLanguage();
   const hasStickers = useStageSession(({ entities }) => entities.length > 0);

@@ -7,7 +7,7 @@ export interface LoadingSimulation {
   /** In percent. */
   progress: number;
   running: boolean;
-  /** It has run since it was last reset. */
+  /** The pretended boot has run since it was last reset. */
   started: boolean;
   /** The start button was pressed. */
   completed: boolean;

@@ -23,7 +23,7 @@ import { type DragMode, editTargetZone, getTargetZone, type Handle, HANDLES, typ
 import type { Hand } from './hand.ts';
 
 interface OverlayProps {
-  /** As the monitor presents them. */
+  /** The stickers as the monitor presents them. */
   stickers: readonly StageEntity[];
   boxes: StageAnchorBoxes;
   time: number;
@@ -105,7 +105,7 @@ export function SelectedStickerOverlays({
 const FREE_MIDDLE = 26;
 
 function Handles({ purpose, onPress }: { purpose: string; onPress: (event: PointerEvent, handle: Handle) => void }) {
-  // On a thin bar they stand off, or a press on its middle would squash it rather than move it.
+  // On a thin sticker the handles stand off, or a press on its middle would resize it instead of moving it.
   const standOff = `max(0px, ${FREE_MIDDLE / 2}px - 50%)`;
   const along = (handle: Handle, near: string, far: string) =>
     handle.includes(near) ? `calc(-1 * ${standOff})` : handle.includes(far) ? `calc(100% + ${standOff})` : '50%';

@@ -22,7 +22,7 @@ interface StageMonitorViewportProps {
   onTogglePlay: () => void;
 }
 
-/** Around a device that is larger than the room, so that its edges can be reached. */
+/** Free ground around a device that is larger than the viewport, so that its edges can be reached. */
 const MARGIN = 80;
 
 /** The test device on which stickers are laid out by hand. */

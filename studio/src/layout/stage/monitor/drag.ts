@@ -24,7 +24,7 @@ export interface StageMonitorDrag {
   targetBox: StageBox;
   anchorMode: StageAnchorMode;
   initialTransform: StageTransform;
-  /** The size that is drawn, as shares of the box. */
+  /** The drawn size, as shares of the box. */
   initialW: number;
   initialH: number;
   /** Given when the sticker may change between the picture and the device. */
@@ -46,7 +46,7 @@ const LEAST_FIXED_PX = 10;
 const canInferAnchor = ({ type, referenceRatio, anchorMode }: StageEntity): boolean =>
   type !== 'canvas' && referenceRatio === undefined && anchorMode !== 'canvas';
 
-/** `sticker` is the one that is drawn, for the theme places and sizes buttons. */
+/** Records how a drag begins. `sticker` must be the drawn one, since the theme places and sizes buttons. */
 export function captureStageMonitorDrag(
   sticker: StageEntity,
   targetBox: StageBox,

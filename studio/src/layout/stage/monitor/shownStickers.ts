@@ -6,7 +6,10 @@ import { isStillBackground } from '../session/background.ts';
 import { useStageSession } from '../session/index.ts';
 import type { VariableValues } from '../variables.ts';
 
-/** A moment that stands for the playhead: the same stickers are in their windows at both. */
+/**
+ * A moment that stands for the playhead's: the same stickers are on the stage at both. So the monitor isn't drawn with
+ * every frame.
+ */
 function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): number {
   const transport = useStageSession((session) => session.transportController);
   const edges = useMemo(() => {
@@ -16,7 +19,7 @@ function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): 
   return useSyncExternalStore(transport.subscribeTime, () => {
     const time = isStill ? 0 : transport.getTime();
     const passed = edges.findLast((edge) => edge <= time) ?? 0;
-    // Both ends belong to a window, so standing on an edge differs from being past it.
+    // A time window includes both of its ends, so a moment on an edge differs from one just behind it.
     return time === passed ? time : passed + 1e-6;
   });
 }
@@ -49,7 +52,8 @@ export function useShownStickers(surface: StageSurface, values: VariableValues, 
   const isStill = useStageSession(({ bgContext }) => isStillBackground(bgContext));
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
   const time = useVisibilityTime(entities, isStill);
-  // A still is judged at 0, where a sticker that begins later could never be placed.
+  // Over a still, the monitor shows second 0. A selected sticker that begins later is shown too, or it could never be
+  // placed.
   const lateId = useStageSession(({ selectedEntity: sticker }) =>
     isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null,
   );

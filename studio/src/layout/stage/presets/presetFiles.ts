@@ -15,7 +15,7 @@ export interface StagePresetEntry {
   filePath: string;
   name: string;
   createdAt: number;
-  /** As it is stored, which may be old or written by hand. */
+  /** The stage as it is stored, which may be old or written by hand. */
   stage: RawRecord;
 }
 
@@ -23,7 +23,7 @@ export interface StagePresetEntry {
 export const listStagePresets = (projectRoot: string): Promise<StagePresetEntry[]> =>
   listPresets(projectRoot, STAGE_PRESETS, ({ stage }) => isRawRecord(stage) && Array.isArray(stage.entities) && stage);
 
-/** Those that have a stage for this ending, the newest first. */
+/** The presets that have a stage for this ending, the newest first. */
 export const listEndingPresets = (projectRoot: string, variant: EndingType): Promise<StagePresetEntry[]> =>
   listPresets(projectRoot, ENDING_PRESETS, ({ endingStage }) => isRawRecord(endingStage) && endingStage[variant]);
 
@@ -92,7 +92,7 @@ async function savePreset(
   const name = givenName.trim() || family.defaultName;
   const pathOf = (count: number) =>
     `${folder}/${sanitizePresetFileName(name)}${count > 1 ? `-${count}` : ''}${family.suffix}`;
-  // In turn, or two saves of one name would find the same file free.
+  // Saves take turns, or two of one name would find the same file free.
   await presetWrites(folder, async () => {
     let count = 1;
     while ((await bridge.readTextFileIfExists(pathOf(count))) !== null) count += 1;

@@ -31,7 +31,7 @@ export function useStagePresets() {
   const [presets, setPresets] = useState<readonly StagePresetEntry[]>([]);
   const [saveCount, setSaveCount] = useState(0);
   const listedSaves = useRef(0);
-  /** A question is about the stage for which it was asked; without a preset it is that for a name. */
+  /** The open question: whether to insert `preset`, or without one, under which name to save. It belongs to one stage. */
   const [asked, setAsked] = useState<{ stageKey: string; preset?: StagePresetEntry } | null>(null);
   if (asked && asked.stageKey !== stageKey) setAsked(null);
 

@@ -157,7 +157,10 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     stopMeasuring = measureNaturalRatio(background, setMediaNaturalRatio);
   }
 
-  /** What is worked out anew each time, and stays the same object while it says the same. */
+  /**
+   * Values that follow from the stage. They are worked out at each reading, and stay the same objects while nothing in
+   * them changes.
+   */
   let derived: ReturnType<typeof derive> | undefined;
   function derive(stage: UniversalStageData) {
     const externalExits = extractStageExternalExits(target, work.current);
@@ -174,7 +177,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
   return {
     read() {
       const snapshot = work.current;
-      // A screen that follows a default is made anew by every reading.
+      // The default screen is made anew at each reading, so the last one is kept while the work is the same.
       const stage = preset || shown?.snapshot !== snapshot ? readStage() : shown.stage;
       shown = { snapshot, stage };
       followBackground();

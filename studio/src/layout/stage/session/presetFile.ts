@@ -68,7 +68,7 @@ export class PresetFile {
     );
   }
 
-  /** Settles as the last write did. */
+  /** Settles when the last write does, and rejects when that has failed. */
   async saveEdits(): Promise<void> {
     if (!this.isReady)
       throw new Error(this.loadError ?? translate('stage.preset.preset_still_loading', '预制件尚未加载完成'));

@@ -27,7 +27,7 @@ class Listeners<Value> {
     return () => void this.#all.delete(listener);
   }
 
-  /** One that fails holds up neither the others nor the playhead. */
+  /** Calls all listeners. One that throws stops neither the others nor the playhead. */
   tell(value: Value): void {
     for (const listener of new Set(this.#all)) {
       try {
@@ -201,7 +201,7 @@ export class StageTransportController {
     this.#syncMedia(isForced);
   }
 
-  /** Tells later whether it is still this very play that goes on. */
+  /** Gives a function that tells whether the playback of this moment still goes on. */
   #watchPlay(): () => boolean {
     const generation = this.#generation;
     return () => generation === this.#generation && this.isPlaying();

@@ -20,7 +20,7 @@ import { type GridScroll, START_LEFT, TRAILING_PADDING } from './useZoom.ts';
 
 interface GridProps {
   ref: Ref<GridScroll>;
-  /** The library writes into them: they must be nobody else's. */
+  /** The rows, which must belong to the grid alone: the library writes into them. */
   rows: TimelineRow[];
   /** The row of the selected sticker, which is brought into sight. */
   selectedRowId: string | undefined;

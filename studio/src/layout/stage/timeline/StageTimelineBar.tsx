@@ -137,7 +137,7 @@ function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; scen
   const previewKey = useStageSession((session) => session.previewUpstreamKey);
   const { setPreviewUpstreamKey, updateUpstreamHandle } = getStageSession();
   const moveTo = (timestamp: number) => updateUpstreamHandle({ timestamp });
-  /** What looped would have no more than this frame left. */
+  /** Moves the exit to the scene's last frame. The loop goes too, for it would have only this frame left. */
   const freezeLastFrame = () => updateUpstreamHandle({ timestamp: sceneDuration - 0.05, loopDuration: 0 });
   return (
     <>

@@ -11,7 +11,7 @@ import { formatTime, FPS, frameAt } from './model.ts';
 import type { TimelineZoom } from './useZoom.ts';
 
 export interface Trimming {
-  /** Of the sticker that is trimmed; null while there is none. */
+  /** The name of the sticker that is trimmed; null while there is none. */
   name: string | null;
   setInPoint: () => void;
   setOutPoint: () => void;
@@ -23,7 +23,7 @@ interface TimelineTransportPanelProps {
   onReset: () => void;
   stepFrame: (direction: number) => void;
   zoom: TimelineZoom;
-  /** Absent where there is nothing to time. */
+  /** Absent on stages whose stickers have no times. */
   trimming: Trimming | undefined;
 }
 

@@ -11,7 +11,7 @@ export interface FilmstripSpec {
   src: string;
   startSec: number;
   endSec: number;
-  /** One picture, repeated. */
+  /** Repeats one picture instead of showing several frames. */
   tile: boolean;
 }
 
@@ -65,7 +65,10 @@ const frameCache = new Map<string, string[]>();
 /** Each strip needs a decoder, so they take turns. */
 const inTurn = createQueues();
 
-/** Tells the frames as they come, until `signal` ends it. What a failing film gave is kept like a whole strip. */
+/**
+ * Reports the frames as they come, until `signal` ends the work. The frames of a film that fails half-way are kept like
+ * a whole strip.
+ */
 export async function cutFilmstrip(
   src: string,
   times: readonly number[],

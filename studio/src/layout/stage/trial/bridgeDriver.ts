@@ -37,9 +37,9 @@ export class StagePreviewBridgeDriver {
   #isInitialised = false;
   #isReady = false;
   #hasLoaded = false;
-  /** A new page has announced itself ahead of its load event. */
+  /** A new page has announced itself before the frame's load event. */
   #isAnnouncedEarly = false;
-  /** With what the transport has asked for since. */
+  /** The last payload, with the transport commands that came since. */
   #payload: StagePreviewPayload | undefined;
 
   constructor(frame: HTMLIFrameElement, receive: (event: StagePreviewEvent) => void, onReload?: () => void) {

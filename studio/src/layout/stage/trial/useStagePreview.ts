@@ -8,7 +8,7 @@ import { StagePreviewBridgeDriver } from './bridgeDriver.ts';
 
 const READY_TIMEOUT_MS = 15_000;
 
-/** The transport's part is added when it is sent. */
+/** The payload without the transport's fields, which are added when it is sent. */
 export type TrialPayload = Omit<StagePreviewPayload, 'videoTime' | 'playing'>;
 
 export interface TrialHost {

@@ -8,7 +8,7 @@ export interface HintContext {
   selectedNodeType?: string | null;
   /** The panel that the left sidebar shows. */
   activeSidebarTab?: string | null;
-  /** The agent's panel has the right sidebar, and shows beside any other. */
+  /** The agent's panel is open. It has the right sidebar, and shows beside any panel of the left one. */
   isAgentPanelShown?: boolean;
   viewportTab?: string | null;
   isAgentImageCapabilityNoticeVisible?: boolean;
@@ -26,24 +26,24 @@ export type HintPlacement = 'top' | 'bottom' | 'left' | 'right';
 
 export interface HintDefinition {
   id: string;
-  /** The studio version that brought it. */
+  /** The studio version that brought the hint. */
   introducedIn: string;
   /** Only bubbles are shown by the scheduler; the others belong to their own views. */
   kind: 'bubble' | 'checklist' | 'empty';
-  /** "everyone" is news: for those who began with a studio older than the hint. */
+  /** "firstRun" hints are for newcomers. "everyone" hints tell news to those who began with a studio older than the hint. */
   audience: 'firstRun' | 'everyone';
-  /** Whoever has done that hint is offered this one as the next step, news or not. */
+  /** The id of a hint whose next step this one is. Whoever has done that one is offered this one, news or not. */
   follows?: string;
-  /** The `data-hint-anchor` of the element that it points at. */
+  /** The `data-hint-anchor` of the element that the bubble points at. */
   anchor?: string;
   placement?: HintPlacement;
   priority: number;
-  /** How many closes with the cross end it; 1 when absent. */
+  /** After so many closes by its cross the hint never comes back; 1 when absent. */
   maxShows?: number;
   titleKey: string;
   bodyKey: string;
   when: HintTest;
-  /** Whether the author has done what it teaches. */
+  /** Whether the author has done what the hint teaches. */
   isDone: HintTest;
 }
 

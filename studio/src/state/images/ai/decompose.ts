@@ -91,7 +91,7 @@ export interface RecoverableAiTask {
   stage?: string;
   sourceName?: string;
   layerImages?: string[];
-  /** Where its layers were stored, once a receipt has said so. */
+  /** Where the task's layers were stored, once a receipt has said so. */
   assetPaths?: string[];
   expiresAt?: number | null;
   createdAt?: number;

@@ -12,7 +12,7 @@ export interface LayerOrder {
   projectRoot: string;
   /** File name of the picture that was separated. */
   sourceName: string;
-  /** What the download list calls a layer. */
+  /** Names a layer in the list of downloads. */
   nameOf: (index: number) => string;
 }
 
@@ -25,7 +25,7 @@ export interface Delivery {
   isClaimed: Promise<boolean>;
 }
 
-/** Those under way and those that succeeded. */
+/** Deliveries that are under way or have succeeded, by task id. */
 const deliveries = new Map<string, Promise<Delivery>>();
 
 export const isTaskHandled = (taskId: string): boolean => deliveries.has(taskId);

@@ -7,7 +7,7 @@ export interface RecoverySummary {
   recovered: number;
   failed: number;
   expired: number;
-  /** All that the backend lists, also those that still run. */
+  /** All tasks that the backend lists, also those that still run. */
   tasks: RecoverableAiTask[];
 }
 

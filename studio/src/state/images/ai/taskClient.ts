@@ -12,13 +12,13 @@ export type Fields = Record<string, unknown>;
 export interface TaskAnswer {
   ok: boolean;
   status: number;
-  /** Empty for a body that is not a JSON record. */
+  /** The answer's fields; empty for a body that is not a JSON record. */
   fields: Fields;
 }
 
 export interface TaskKind {
   modelKey: string;
-  /** What a failure calls it, for which the backend gives no reason of its own. */
+  /** The task's name in messages, for failures to which the backend gives no reason. */
   name: () => string;
   /** The pause after a poll, by the number of polls before it. */
   pauseMs: (polls: number) => number;
@@ -41,7 +41,7 @@ const text = (key: string, fallback: string, values?: TextValues) =>
 export const taskFailure = ({ name }: TaskKind, status: Fields): Error =>
   failureOf(status, text('failed', '{task}失败', { task: name() }));
 
-/** A POST when there is a body. */
+/** Calls the task service: by POST when there is a body, else by GET. */
 export async function callTasks(path: string, body?: Fields): Promise<TaskAnswer> {
   const post = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   const response = await fetch(`${API_BASE}/api/media-edit/ai-tasks/${path}`, { credentials: 'include', ...post });

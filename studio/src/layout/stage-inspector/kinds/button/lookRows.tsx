@@ -79,7 +79,7 @@ export function TextRows({ visual, restyle }: LookProps) {
   );
 }
 
-/** Only a theme gives these: they are listed while they hold, and can't be chosen. */
+/** Ways to fit a picture that only themes can set. They are listed while one of them is in force, and can't be chosen. */
 const themeFits = (t: TranslateFn) =>
   optionsOf({ repeat: t('stage.kinds.repeat', '平铺 (Repeat)'), center: t('stage.kinds.center_2', '居中 (Center)') });
 

@@ -13,9 +13,9 @@ import type { UpdateSticker } from '../../card/edits.ts';
 import { Fold, optionsOf } from '../../card/rows.tsx';
 
 export interface LookProps {
-  /** What shows, which for a button may be the theme's look. */
+  /** The look on show, which for a button may be the theme's. */
   visual: StageVisualConfig;
-  /** Takes the changed fields alone: the session lays them over the look. */
+  /** Called with the changed fields alone, which the session adds to the look. */
   restyle: (change: Partial<StageVisualConfig>) => void;
 }
 

@@ -25,7 +25,7 @@ export function stageMediaVariableCandidates(
 }
 
 function mayBe(wanted: MediaKind, value: string, resources: PloqResources | undefined): boolean {
-  // It may be filled in while the story plays.
+  // An empty variable may get an address while the story plays.
   if (value === '') return true;
   const [path = ''] = value.split(/[?#]/, 1);
   const known =
