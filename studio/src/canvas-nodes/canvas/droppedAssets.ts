@@ -16,7 +16,7 @@ const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
 const isSceneMedium = (path: string) =>
   isVideo(path) || (classifyCloudMedia(path) === 'image' && !path.toLowerCase().endsWith('.svg'));
 
-/** From one of several dropped files to the next. */
+/** The step from one of several dropped files to the next. */
 const FILE_STEP = { x: NODE_W + 50, y: 20 };
 const FALLBACK_POSITION = { x: 200, y: 200 };
 
@@ -31,7 +31,7 @@ interface DroppedAssets {
   files: File[];
 }
 
-/** A drop can be read only while it is handled. */
+/** Reads what is dropped. Call it during the drop event, after which the data are gone. */
 export function readDroppedAssets(data: DataTransfer): DroppedAssets | null {
   const assetId = data.getData('text/vts-asset-id');
   const cloudAsset = data.getData('text/vts-cloud-asset');

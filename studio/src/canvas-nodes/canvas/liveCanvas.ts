@@ -28,9 +28,9 @@ export interface LiveCanvas {
   edges: SignalStore<StoryCanvasEdge[]>;
   menu: SignalStore<CanvasMenu | null>;
   flow: SignalStore<FlowInstance | null>;
-  /** What the canvas was last given. */
+  /** The canvas's latest props. */
   props: () => CanvasProps;
-  /** Of the work that is open now: to be read for each edit. */
+  /** The editor of the work that is open now: read it anew for each edit. */
   readonly editor: ChapterEditor;
 }
 

@@ -63,7 +63,7 @@ function sameEdgeForRender(a: StoryCanvasEdge, b: StoryCanvasEdge): boolean {
       (a.label ?? '') === (b.label ?? '') &&
       (a.selected ?? false) === (b.selected ?? false) &&
       (a.animated ?? false) === (b.animated ?? false) &&
-      // Deleting the line deletes the connection that is stored.
+      // A line also needs its stored handle, by which it deletes its connection.
       a.data?.rawSourceHandle === b.data?.rawSourceHandle &&
       a.style?.stroke === b.style?.stroke &&
       a.style?.strokeWidth === b.style?.strokeWidth &&

@@ -15,7 +15,10 @@ export const addNodeInView =
     if (id) showNewNodes(canvas, [id]);
   };
 
-/** Ended by the next new nodes too: those that are gone before they are drawn would be waited for without end. */
+/**
+ * Ends the wait for new nodes to be drawn. The next new nodes end it too, since nodes that are deleted before they are
+ * drawn would be waited for for ever.
+ */
 let stopWaiting = (): void => undefined;
 
 /**
@@ -56,7 +59,7 @@ type Place = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>;
 function viewOf({ flow }: LiveCanvas) {
   const instance = flow.get();
   const pane = document.querySelector('.canvas-wrap');
-  // Behind another tab the pane has no size of its own, and there is nothing to watch.
+  // While another tab hides the canvas, its pane has no size. The area of the tabs stands in for it.
   const isShown = Boolean(pane?.clientWidth);
   const frame = isShown ? pane : pane?.closest('.viewport-body');
   if (!instance || !frame) return null;
@@ -80,7 +83,7 @@ function viewOf({ flow }: LiveCanvas) {
 const isSeen = (pane: Pick<Place, 'width' | 'height'>, { x, y, width, height }: Place): boolean =>
   x < pane.width && x + width > 0 && y < pane.height && y + height > 0;
 
-/** Nothing for what is whole in the room; of what is too long, its start shows. */
+/** How far a node must move to be in view: 0 when it is. Of a node that is too long, the start is shown. */
 function shiftInto(room: number, start: number, length: number): number {
   if (start >= 0 && start + length <= room) return 0;
   return Math.max(MARGIN - start, Math.min(0, room - MARGIN - start - length));

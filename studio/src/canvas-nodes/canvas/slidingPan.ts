@@ -10,7 +10,10 @@ import { endHandleHover } from '../nodes/index.ts';
 
 /** In pixels of the screen. */
 const DRAWN_AHEAD = 100;
-/** Nothing scrolls to before its beginning, so a slide begins this far in: more than a pointer can travel. */
+/**
+ * An element can't be scrolled to before its beginning, so a slide starts this far in, which is more than a pointer can
+ * travel.
+ */
 const SCROLL_ROOM = 20_000;
 
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
@@ -86,7 +89,7 @@ class Slide {
     this.#keepPointer();
   }
 
-  /** Whatever lit up or went out under the passing pointer would have the whole view painted again. */
+  /** Captures the pointer. Cards that react to it as it passes would make the browser paint the whole view again. */
   #keepPointer(): void {
     const options = { capture: true, signal: this.#listening.signal };
     const capture = ({ pointerId, pointerType }: PointerEvent) => {
@@ -94,7 +97,7 @@ class Slide {
     };
     addEventListener('pointermove', capture, { ...options, once: true });
     endHandleHover(this.canvas);
-    // React would carry each of them through all components around the canvas.
+    // React would pass each of these events through all components around the canvas.
     for (const type of ['pointermove', 'scroll']) addEventListener(type, (event) => event.stopPropagation(), options);
   }
 
@@ -103,7 +106,7 @@ class Slide {
     this.#view.transform = transform;
     const [seenAcross, seenDown] = spansOf(this.#view);
     if (!holds(this.#across, seenAcross) || !holds(this.#down, seenDown)) {
-      // Both ways at once: a batch costs much, however few cards it brings.
+      // Both directions are extended together, since each batch of new cards costs much, however few they are.
       const across = coverAhead(this.#across, seenAcross, fromX - transform[0]);
       const down = coverAhead(this.#down, seenDown, fromY - transform[1]);
       [this.#across, this.#down] = [across, down];
@@ -130,7 +133,7 @@ const spansOf = ({ transform: [x, y], width, height }: View): [Span, Span] => [
 
 const holds = (drawn: Span, [from, to]: Span): boolean => from >= drawn[0] && to <= drawn[1];
 
-/** Reaches ahead of a view that has taken this step, and drops what is far behind it. */
+/** Extends the drawn area ahead of a view that has moved by `step`, and drops what lies far behind it. */
 function coverAhead(drawn: Span, [from, to]: Span, step: number): Span {
   if (step < 0) return [from - DRAWN_AHEAD, Math.min(drawn[1], to + DRAWN_AHEAD)];
   if (step > 0) return [Math.max(drawn[0], from - DRAWN_AHEAD), to + DRAWN_AHEAD];

@@ -4,9 +4,9 @@ import { clamp } from '#core';
 
 const LAYOUT_VARS_SETTLE_MS = 120;
 
-/** Below it the texts on the cards are set larger, and what can't be read anyway is left out. */
+/** Below this zoom the texts on the cards are set larger, and those that can't be read anyway are left out. */
 const FAR_ZOOM = 0.7;
-/** Below it the cards of a large chapter are their pictures alone. */
+/** Below this zoom the cards of a large chapter show only their pictures. */
 const MAP_ZOOM = 0.3;
 
 /** In twelfths: titles need not follow every pixel of a zoom. */

@@ -30,7 +30,7 @@ function estimateHandles(
   return [entry, ...(exits.length > 0 ? exits : [end])];
 }
 
-/** From here on the canvas goes by what it has measured. */
+/** Drops the estimated handles, after which the canvas uses measured ones. */
 export function forgetEstimatedHandles(nodes: StoryCanvasNode[]): StoryCanvasNode[] {
   return mapChanged(nodes, (node) => {
     if (!node.handles) return node;

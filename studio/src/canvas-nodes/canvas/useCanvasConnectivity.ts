@@ -5,9 +5,9 @@ import { useInPieces } from '#studio/platform/inPieces.ts';
 import { type Colors, createColorMemo, knownColors } from '#studio/connectivity/colorMemo.ts';
 
 export interface CanvasConnectivity {
-  /** The work as it is to be drawn; it may lag behind the one on screen. */
+  /** The work that the canvas draws, which may lag behind the latest one. */
   connectivitySource: PloqSnapshot | null;
-  /** They follow once the work is analysed. */
+  /** The colours of the connections; undefined until the work has been analysed. */
   connectivityColors: Colors | undefined;
 }
 

@@ -51,7 +51,7 @@ export function CanvasViewport({
       : flow.fitView({ duration: Math.min(200, duration) });
   };
 
-  /** Gives what went wrong. */
+  /** Moves the view to its place, and gives the error when that failed. */
   const position = useEffectEvent(async (): Promise<Error | null> => {
     const isAsked = focusNodeSeq !== servedSeq.current && focusNodeId && flow.getInternalNode(focusNodeId);
     const isFirst = !isPlaced.current;

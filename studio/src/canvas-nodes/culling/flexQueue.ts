@@ -19,7 +19,7 @@ export function requestMount(nodeId: string, job: Job): void {
   ensurePump();
 }
 
-/** With a job, only where that very job still waits. */
+/** Removes a node's waiting job. With `job` given, only if that one still waits. */
 export function cancelFlexJob(nodeId: string, job?: Job): void {
   for (const queue of [cullQueue, mountQueue]) if (!job || queue.get(nodeId) === job) queue.delete(nodeId);
 }

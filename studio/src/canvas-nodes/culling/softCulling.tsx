@@ -30,7 +30,7 @@ function getSharedObservers(root: Element | null): Observers | null {
   if (typeof IntersectionObserver === 'undefined') return null;
   const known = root && observersOf.get(root);
   if (known) return known;
-  // Without the canvas as its root an observer's margins would end at the canvas's edge.
+  // The canvas must be the observer's root, or the margins would end at the edge of the canvas.
   const watch = (rootMargin: string, isVisible: boolean) =>
     new IntersectionObserver(
       (entries) => {
@@ -60,7 +60,10 @@ function deliver(): void {
   }
 }
 
-/** Not the canvas around it: a pane that slides cuts off what lies outside it, whatever the margins say. */
+/**
+ * The pane itself is the root, not the canvas around it: a sliding pane cuts off what lies outside it, whatever the
+ * margins.
+ */
 const rootOf = (element: Element) => element.closest('.react-flow__pane');
 
 function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {

@@ -18,11 +18,11 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
         fill="none"
         markerEnd={markerEnd}
         className="react-flow__edge-path"
-        // At full strength, dozens of edges would blur into one another. Opacity as such would take a layer for each.
         pathLength={dashes?.pathLength}
         style={{
           ...style,
           ...(dashes && { strokeDasharray: dashes.strokeDasharray }),
+          // Dozens of lines at full strength would blur into one another. `opacity` would need a layer for each line.
           strokeOpacity: 0.45,
           ...(selected && SELECTED_STYLE),
         }}
@@ -33,7 +33,7 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
             type="button"
             title={translate('canvas.card.delete_line', '删除此连线')}
             className="nodrag nopan pointer-events-auto absolute z-1000 flex size-5 cursor-pointer items-center justify-center rounded-full bg-err text-2xs text-on-err"
-            // From afar it stays large enough to hit, as the titles stay readable.
+            // At a small zoom the button stays large enough to hit, like the titles.
             style={{
               transform: `translate(-50%, -50%) translate(${labelX}px, ${labelY}px) scale(var(--sn-title-scale, 1))`,
             }}

@@ -25,7 +25,7 @@ const isItem = (item: Record<string, unknown>): item is Record<string, unknown> 
 interface CloudAttachment {
   item: CloudDownloadItem;
   nodeId: string;
-  /** Gives the node what has arrived. */
+  /** Gives the node the file that has arrived. */
   apply: (relativePath: string, kind: MediaKind) => void;
 }
 

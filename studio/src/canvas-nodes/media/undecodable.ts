@@ -4,7 +4,10 @@ import { createQueues } from '#studio/platform/queue.ts';
 import { probeVideo } from '#studio/state/media/durationProbe.ts';
 import { registerThumbnailClearHandler } from '#studio/state/media/thumbnails.ts';
 
-/** By their addresses. The others are looked at anew each time, since transcoding may have replaced them. */
+/**
+ * Addresses of videos that the page can play. All others are checked anew each time, since transcoding may have
+ * replaced them.
+ */
 const decodable = new Set<string>();
 registerThumbnailClearHandler(() => decodable.clear());
 

@@ -19,7 +19,7 @@ type InteractionNodeProps = StoryNodeProps<InteractionNodeData>;
 
 /** An exit with what its row on the card says. */
 interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
-  /** What it takes to get a way through that costs something. */
+  /** The price of an exit that must be unlocked. */
   unlockText: string;
   conditions: readonly string[];
   effects: readonly string[];
@@ -77,7 +77,7 @@ const factLines = ({ unlockText, conditions, effects }: ExitRow): number =>
 /** Rows are as high in the shell as on the card. */
 const rowHeight = (row: ExitRow) => ({ '--fact-lines': factLines(row) }) as CSSProperties;
 
-/** As large as the card, with the handles in the same places, so that connections stay where they are. */
+/** Stands in for a card that is out of view. It has the card's size and handles, so that connections stay where they are. */
 function InteractionShell({ data, rows }: { data: InteractionNodeData; rows: readonly ExitRow[] }) {
   return (
     <div className="story-node kind-interaction is-shell" data-node-shell="interaction">
@@ -98,7 +98,7 @@ function InteractionTile({ id, data, rows }: InteractionNodeProps & { rows: read
   );
 }
 
-/** The boxes that hold the handles in their places. */
+/** Empty rows, which hold the handles in their places. */
 function BlankExits({ data, rows }: { data: InteractionNodeData; rows: readonly ExitRow[] }) {
   return (
     <>

@@ -25,7 +25,7 @@ function SceneNode({ id, data }: SceneNodeProps) {
 
 export const MemoizedSceneNode = memo(SceneNode, sceneNodePropsEqual);
 
-/** As large as the card, with the handles in the same places, so that connections stay where they are. */
+/** Stands in for a card that is out of view. It has the card's size and handles, so that connections stay where they are. */
 function SceneShell({ exits }: { exits: readonly PloqHandle[] }) {
   return (
     <div className="story-node kind-scene is-shell" data-node-shell="scene">

@@ -16,7 +16,7 @@ export function useHandleHoverGrace() {
   const onMouseEnter = useCallback(() => {
     clearTimeout(timer.current);
     rootRef.current?.setAttribute('data-handles-hover', 'true');
-    // React misses the leave when the button under the pointer goes, as the one does that has brought a video.
+    // React reports no leave when the button under the pointer is removed, as after the choice of a video.
     rootRef.current?.addEventListener('mouseleave', onMouseLeave, { once: true });
   }, [onMouseLeave]);
   return { rootRef, onMouseEnter, onMouseLeave };
@@ -29,7 +29,10 @@ export function endHandleHover(canvas: Element): void {
 type Side = 'left' | 'right' | 'bottom';
 const LEFT_AND_RIGHT: readonly Side[] = ['left', 'right'];
 
-/** Belongs to the card, so that the pointer doesn't leave it on the way to a handle. */
+/**
+ * Strips between a card and its handles. They belong to the card, so that the pointer doesn't leave it on the way to a
+ * handle.
+ */
 export function HandleHoverCorridor({ sides = LEFT_AND_RIGHT }: { sides?: readonly Side[] }) {
   return sides.map((side) => (
     <div key={side} className={`sn-handle-corridor sn-handle-corridor-${side} nodrag`} aria-hidden />

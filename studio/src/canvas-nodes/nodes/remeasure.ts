@@ -1,7 +1,10 @@
 import { useUpdateNodeInternals } from '@xyflow/react';
 import { useLayoutEffect, useRef } from 'react';
 
-/** Connections hang in the air until the canvas has measured where a card's handles went. New cards it measures unasked. */
+/**
+ * Has the canvas measure a card's handles again when they have moved, since connections are drawn to the measured
+ * places. New cards are measured anyway.
+ */
 export function useHandleRemeasure(nodeId: string, layoutKey: string): void {
   const updateNodeInternals = useUpdateNodeInternals();
   const measuredKey = useRef(layoutKey);

@@ -10,7 +10,7 @@ import {
   sceneNodeSize,
 } from '#studio/state/edits/placement.ts';
 
-/** From one scene of a column to the next. */
+/** The distance from one scene of a column to the next. */
 const NODE_GAP_Y = 220;
 
 /** Places in the batch's list of scenes. */

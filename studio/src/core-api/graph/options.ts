@@ -23,7 +23,7 @@ import { leavesThrough, removeConnections, upsertConnection } from './slots.ts';
 interface Option {
   id?: string;
   text: string;
-  /** Absent keeps the connection, empty removes it. */
+  /** The node to which the option leads. When absent the connection stays, an empty id removes it. */
   targetNodeId?: string;
   requiredConditions?: PloqCondition[];
   variableEffects?: PloqVariableEffect[];

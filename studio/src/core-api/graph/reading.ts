@@ -53,7 +53,7 @@ export function summarizeSceneSemantics({ id, isEntry, endingType }: PloqScene, 
 
 export const themeLayoutOf = ({ main }: PloqSnapshot) => resolveActiveTheme(main.themes)?.layout;
 
-/** With options of older versions moved onto its stage. */
+/** The interaction, with the options of older versions moved onto its stage. */
 export const healedInteraction = (interaction: PloqInteraction, snapshot: PloqSnapshot): PloqInteraction =>
   interaction.options.length > 0
     ? PloqInteractionSchema.parse(normalizeInteractionNode(interaction, themeLayoutOf(snapshot)))

@@ -58,7 +58,7 @@ export function normalizeOutgoingHandle(chapter: PloqChapter, sourceId: string, 
   );
 }
 
-/** Tells the connections that leave a node through one slot. */
+/** Gives a test for the connections that leave a node through one slot. */
 export function leavesThrough(chapter: PloqChapter, sourceId: string, handle: string) {
   const source = findStoryNode(chapter, sourceId);
   return (connection: PloqConnection): boolean =>
@@ -67,7 +67,7 @@ export function leavesThrough(chapter: PloqChapter, sourceId: string, handle: st
 
 export interface Link {
   source: string;
-  /** As a caller wrote it; absent is the source's default slot. */
+  /** The handle as the caller wrote it; when absent, the source's default slot. */
   handleId?: string;
   target: string;
   replaceExisting?: boolean;

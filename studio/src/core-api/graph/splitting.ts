@@ -28,7 +28,8 @@ export async function splitScene(params: SplitRequest, context: StudioExecutionC
     part1VideoAssetId: part1 || video,
     part2VideoAssetId: part2 || video,
   };
-  // A trial first: cutting takes minutes, and its clips would stay behind.
+  // The cut is first tried on the graph: cutting the video takes minutes, and the clips of a refused cut would stay
+  // behind.
   const trial = splitSceneGraph(chapter, uncut).scene1;
   const needsCut = video && !part1 && !part2 && globalThis.vantoroDesktop;
   const clips = needsCut ? await cutVideo(video, trial.totalDuration, context) : {};

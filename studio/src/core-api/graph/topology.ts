@@ -6,7 +6,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { type FoundChapter, requireNode } from './chapterAccess.ts';
 import { canonicalConnectionHandle } from './slots.ts';
 
-/** The chapter's own, and those that join it to other chapters. */
+/** The connections within the chapter, and those between it and other chapters. */
 export function connectionsOf({ main }: PloqSnapshot, chapter: PloqChapter): PloqConnection[] {
   if (main.globalConnections.length === 0) return chapter.connections;
   const ids = new Set([...chapter.scenes, ...chapter.interactions].map(({ id }) => id));
@@ -28,7 +28,7 @@ export interface OpenEnd {
   handleLabel: string;
 }
 
-/** A scene has one at most; a countdown is none. */
+/** The exits that lead nowhere yet. A scene counts as one at most, and a countdown as none. */
 function openEndsOf(node: StoryNode, outgoing: OutgoingBySource): OpenEnd[] {
   const { id, label, canvasPosition } = node;
   const taken = outgoing.get(id)?.map(({ sourceHandle }) => canonicalConnectionHandle(node, sourceHandle)) ?? [];
@@ -73,7 +73,7 @@ function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource,
   return null;
 }
 
-/** What a new node is connected from. Without a handle the node has no free slot. */
+/** The node and the exit that a new node is connected to. Without a handle the node has no free exit. */
 export interface Mount {
   nodeId: string;
   handleId?: string;

@@ -37,7 +37,7 @@ const FIELD_CONTROLS: Partial<Record<PropertyControlType, ComponentType<FieldCon
 export interface PropertyControlDispatcherProps {
   schema: PropertyControlSchema;
   context: InspectorContext;
-  /** Whether what holds the property greys all of it out. */
+  /** Disables the control, as when its whole card is disabled. */
   disabled?: boolean;
 }
 
@@ -50,7 +50,7 @@ export function PropertyControlDispatcher(props: PropertyControlDispatcherProps)
 }
 
 function PropertyControl({ schema, context, disabled = false }: PropertyControlDispatcherProps) {
-  // A draft may wait for long before it joins what the node holds by then.
+  // A draft may be committed long after this render, and must then join the node's latest record.
   const latestContext = useLatest(context);
   if (schema.visibleIf?.(context) === false) return null;
   if (schema.type === 'host') return <HostControlRenderer schema={schema} context={context} />;

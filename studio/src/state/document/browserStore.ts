@@ -31,7 +31,7 @@ function getBucket(userId: string): Bucket {
   return bucket;
 }
 
-/** Answers nothing where the works are held in memory. */
+/** Opens the user's database; undefined where the works are held in memory. */
 function openDb(userId: string): Promise<IDBPDatabase<WorksSchema> | undefined> {
   const bucket = getBucket(userId);
   bucket.opening ??= openWorks(userId).catch((error: unknown) => {

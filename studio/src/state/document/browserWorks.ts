@@ -19,7 +19,7 @@ export interface BrowserWorksState {
 /** What the works in a plain browser need of the rest of the page. */
 export interface BrowserWorksPage {
   loadPloqBundle: (file: File) => Promise<PloqSnapshot>;
-  /** Lets go of the media that came with a bundle. */
+  /** Releases the media that came with a bundle. */
   clearSidecars: () => void;
   setSaveStatus: (status: 'saving' | 'saved' | 'error', errorMessage?: string) => void;
 }
@@ -27,7 +27,7 @@ export interface BrowserWorksPage {
 /** Where the open work lies in the store. A new record for each work: what ends late then concerns the old one alone. */
 interface StoredWork {
   bundleId: string | null;
-  /** The state that the store holds. */
+  /** The snapshot that was stored last. */
   saved: PloqSnapshot | null;
 }
 
@@ -82,7 +82,7 @@ export class BrowserWorks {
       await this.refreshRecent();
     } catch (error) {
       this.#update({ loadError: errorText(error) });
-      // An edit that could not be stored lives in the document alone.
+      // The work stays open when it has an edit that could not be stored: nothing else holds that.
       if (!this.#isUnsaved()) this.#document.load(null);
     } finally {
       this.#update({ loading: false });
@@ -129,7 +129,7 @@ export class BrowserWorks {
     }
   };
 
-  /** Stores what the store lacks, and fails when it can't. */
+  /** Stores all edits that are not stored yet, and rejects when that fails. */
   flush = async (): Promise<void> => {
     while (this.#isUnsaved()) await this.#storeNow();
     await this.#lastStore;

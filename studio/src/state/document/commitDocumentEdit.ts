@@ -6,13 +6,13 @@ export interface DocumentEditMeta {
   description?: string | undefined;
   /** Consecutive edits with the same key become one undo step. */
   coalesceKey?: string | undefined;
-  /** How soon after the last of them, in place of a moment. */
+  /** How long after the last edit with this key another one still joins its step. The default is a moment. */
   coalesceWindowMs?: number | undefined;
   /** Ties the undo step to an operation that may make it void later. */
   operationId?: string | undefined;
-  /** For writers that record their own steps. */
+  /** Adds no undo step, for code that records its own. */
   skipHistory?: boolean | undefined;
-  /** It can't be taken back, so it is no step, and is made to every earlier state that comes back too. */
+  /** The edit can't be taken back. It is no undo step, and is made to every earlier state that comes back too. */
   isLasting?: boolean | undefined;
 }
 
@@ -51,7 +51,7 @@ function recordStep(
       if (currentId() === afterId) apply(before);
     },
     redo: () => {
-      // The edit may have changed the id itself, and undoing it has brought the old one back.
+      // The edit may have changed the work's id, and undoing it has brought the old one back.
       if ([afterId, beforeId].includes(currentId())) apply(after);
     },
   });

@@ -31,7 +31,7 @@ export function useDerivedData(snapshot: PloqSnapshot | null, chapterIndex: numb
   return { ...counts, projectName: snapshot?.main.meta.title ?? '', ...durations };
 }
 
-/** The whole work when there is no such chapter. */
+/** A work that holds one chapter alone, or the whole work when there is no such chapter. */
 function reduceToChapter(snapshot: PloqSnapshot | null, chapterIndex: number): PloqSnapshot | null {
   const chapter = snapshot?.chapters[chapterIndex];
   if (!chapter) return snapshot;

@@ -8,7 +8,7 @@ type Change = (state: PloqSnapshot) => PloqSnapshot | null;
  */
 export class LastingChanges {
   readonly #changes: Change[] = [];
-  /** How many changes there were when the state was current. */
+  /** For each state, the number of changes that had been made when it was current. */
   readonly #followed = new WeakMap<PloqSnapshot, number>();
 
   add(change: Change): void {
@@ -19,7 +19,7 @@ export class LastingChanges {
     this.#followed.set(state, this.#changes.length);
   }
 
-  /** A state that never was current is taken for a new one. */
+  /** Makes the changes that are newer than the state. One that was never current counts as new, and needs none. */
   upToDate(state: PloqSnapshot): PloqSnapshot {
     const since = this.#changes.slice(this.#followed.get(state) ?? this.#changes.length);
     return since.reduce((latest, change) => change(latest) ?? latest, state);

@@ -43,7 +43,7 @@ export interface OpenWork extends DocumentRef {
   readonly projectRoot: string | null;
   /** The one way to change the work. False when it stayed as it was. */
   edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
-  /** An earlier state with what the work has followed since. */
+  /** Gives an earlier state the lasting changes that were made since, such as new names of files. */
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
@@ -87,7 +87,7 @@ export class OpenDocument implements DocumentRef {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** Unlike `subscribe`, for what may miss no state and wait for no view. */
+  /** Calls the follower at once with every state, while `subscribe` waits for the views and may skip states. */
   follow(follower: DocumentFollower): void {
     this.#followers.push(follower);
   }
@@ -126,7 +126,7 @@ export class OpenDocument implements DocumentRef {
     this.#renders.setWindow(isActive ? AGENT_STAGE_COALESCE_MS : RENDER_COALESCE_MS);
   }
 
-  /** For a form that builds its next edit on what it shows. */
+  /** Shows the latest state at once, for a form whose next edit starts from what it shows. */
   showLatest(): void {
     this.#renders.flush();
   }
@@ -153,7 +153,7 @@ export class OpenDocument implements DocumentRef {
     return work;
   }
 
-  /** The state may be an earlier one that comes back. */
+  /** Makes a state current, which may be an earlier one that undo or redo brings back. */
   #commit = (state: PloqSnapshot | null): void => {
     const snapshot = state && this.#lastingChanges.upToDate(state);
     // Before the views, which may answer with the next edit.

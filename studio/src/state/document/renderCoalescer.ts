@@ -2,7 +2,7 @@ export interface RenderCoalescer<T> {
   push: (value: T) => void;
   /** Drops what waits. */
   cancel: () => void;
-  /** Holds for later values; one that waits keeps its time. */
+  /** Changes the window for later values. A value that waits keeps its time. */
   setWindow: (windowMs: number) => void;
   /** Delivers what waits at once. */
   flush: () => void;

@@ -90,7 +90,7 @@ interface Measure {
   cutAt: number;
 }
 
-/** Of a measure that holds for the moment only. */
+/** Marks a measure that must not be remembered, since it holds only on the present way. */
 const NEVER_AGAIN = Infinity;
 
 interface PathResult {
@@ -218,7 +218,7 @@ function* walkInteraction(story: Story, chapterIndex: number, interactionId: str
   return leave(story.trace, key, { v, cutAt });
 }
 
-/** What is known of a position already; else it is open until it is left. */
+/** Enters a position, and gives its measure when that is known already. Else the position counts as open until it is left. */
 function enter({ stack, openVisits, memo, budget, maxSteps }: PathTrace, key: string): Measure | undefined {
   const isAllowed = consumeBudget(budget, maxSteps);
   const visit = stack.get(key);

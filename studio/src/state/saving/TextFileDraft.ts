@@ -14,12 +14,12 @@ export type SaveStatus = 'idle' | 'unsaved' | 'saving' | 'saved' | 'error';
 
 export interface TextFileState {
   content: string;
-  /** What the disk is known to hold. */
+  /** The text that the file on the disk holds, as far as is known. */
   baseline: string;
   loading: boolean;
   loadError: string | null;
   isTooLarge: boolean;
-  /** It is not UTF-8: saving what was made of it would destroy it. */
+  /** The file is not UTF-8. Its text was decoded wrongly, and saving that would destroy the file. */
   isForeignEncoding: boolean;
   saveStatus: SaveStatus;
   saveError: string | null;
@@ -44,7 +44,7 @@ const inOrder = createQueues();
 /** Drafts whose edits are not on the disk yet, by their paths. They lie outside the work and its journal. */
 export const unwrittenTexts = new Map<string, TextFileDraft>();
 
-/** Fails when one of them can't be written. */
+/** Writes all drafts, and rejects when one of them can't be written. */
 export const saveUnwrittenTexts = (): Promise<unknown> =>
   Promise.all([...unwrittenTexts.values()].map((draft) => draft.flush()));
 lastWrites.add(saveUnwrittenTexts);
@@ -58,7 +58,7 @@ export class TextFileDraft {
   #reads = 0;
   #writes = 0;
 
-  /** A draft that could not be written yet is taken up again. */
+  /** Opens a file's draft: the one that could not be written yet, if there is one. */
   static of(projectRoot: string, relativePath: string): TextFileDraft {
     const draft = new TextFileDraft(projectRoot, relativePath);
     return unwrittenTexts.get(draft.#path) ?? draft;
@@ -110,7 +110,7 @@ export class TextFileDraft {
   readonly setContent = (content: string): void => {
     if (!this.#isWritable) return;
     clearTimeout(this.#timer);
-    // A write that is under way changes what the disk holds.
+    // While a write is under way, the baseline doesn't tell what the disk will hold.
     const isOnDisk = content === this.state.get().baseline && this.#writes === 0;
     this.#change({ content, saveStatus: isOnDisk ? 'saved' : 'unsaved' });
     if (!isOnDisk) this.#timer = setTimeout(() => void this.#write(false), DEBOUNCE_MS);

@@ -5,10 +5,13 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 const ORIGIN = 'vantoro-local://local';
 const DRIVE = /^[A-Za-z]:\//;
 
-/** By plain address: the page keeps showing a picture that it has loaded once, whatever its file holds now. */
+/**
+ * When files were rewritten, by plain address. The time becomes part of the address, or the page would go on showing
+ * the picture that it has loaded before.
+ */
 const rewrittenAt = new Map<string, number>();
 
-/** Rises when a file has got another address. */
+/** Rises whenever a file gets another address. */
 export const projectFileRewrites = createSignalStore(0);
 
 export function markProjectFileRewritten(projectRoot: string, relativePath: string): void {

@@ -20,7 +20,7 @@ export async function readSnapshotFromDisk(bridge: ProjectBridge, projectRoot: s
   return snapshot;
 }
 
-/** Also tells which texts hold more than the snapshot does. */
+/** Builds the snapshot, and collects the texts of damaged story files, which hold more than the snapshot does. */
 export function ingestStory(entries: StoryEntries): { snapshot: PloqSnapshot; damaged: Map<string, string> } {
   const damaged = new Map<string, string>();
   const snapshot = ingestPloqEntries(Object.fromEntries(entries), {
@@ -38,7 +38,7 @@ async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promi
   const { story, extensions } = namedFiles(main);
   const texts = await Promise.all([
     ...story.map(async (path) => ({ path, text: await bridge.readTextFile(`${projectRoot}/${path}`) })),
-    // The story opens without its extensions.
+    // A missing extension file is no error: the story opens without it.
     ...extensions.map(async (path) => ({ path, text: await bridge.readTextFileIfExists(`${projectRoot}/${path}`) })),
   ]);
   const entries = new Map([[MAIN, main]]);
@@ -59,7 +59,7 @@ function namedFiles(mainText: string): { story: string[]; extensions: string[] }
   };
 }
 
-/** What is wrong with a manifest the loader tells better. */
+/** A manifest that can't be parsed counts as empty here: the loader reports what is wrong with it. */
 function parseRecord(text: string): Record<string, unknown> {
   try {
     return (JSON.parse(text) as Record<string, unknown> | null) ?? {};
@@ -76,7 +76,7 @@ function isStoryPath(path: string): boolean {
   }
 }
 
-/** Before a save leaves out what could not be read of them. */
+/** Keeps damaged story files, since the next save drops their unreadable parts. */
 async function writeOriginals(
   bridge: ProjectBridge,
   projectRoot: string,

@@ -14,7 +14,7 @@ const SAVE_DELAY_MIN = 2000;
 const SAVE_DELAY_MAX = 30_000;
 /** Steady work leaves no pause: a crash may cost no more than this. */
 const LONGEST_WAIT_MS = 60_000;
-/** After the last of them only a new edit, the author or a flush tries again. */
+/** The pauses before automatic retries. After the last one only a new edit, the author or a flush tries again. */
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
 export interface ProjectSaveController {
@@ -36,7 +36,7 @@ interface SaveSlot {
   isWriting: boolean;
   /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
   dueAt: number;
-  /** When the waiting edits are written although others keep coming. */
+  /** The time at which waiting edits are written even if others keep coming. */
   latestAt: number;
   composing: boolean;
   timer?: Timer;

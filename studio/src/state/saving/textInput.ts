@@ -5,7 +5,7 @@ import { type ProjectSaveController, projectSaveController } from './saveControl
 
 const TEXT_INPUT_TYPES = ['text', 'search', 'email', 'url', 'tel', 'password', 'number'];
 
-/** For the open work, wherever it is typed into. */
+/** Keeps saves of the open work out of the way of typing, whichever field is typed in. */
 export function useSavesBesideTyping(): void {
   const work = useOpenWork();
   useEffect(() => bindProjectSaveInput(work, projectSaveController), [work]);

@@ -137,7 +137,7 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     label: '节点属性',
     hint: '先在画布点中场景或交互节点，再看左侧「节点属性」',
     leftPanelId: 'builtin.panel.inspector',
-    // Beside the other views the panel inspects those.
+    // The panel inspects story nodes only beside the blueprint.
     viewportTab: 'blueprint',
     requiresSelectedNode: true,
     aliases: [
@@ -246,7 +246,7 @@ export const syncStudioRevealContext = (context: StudioRevealContext): void => v
 export interface StudioRevealOutcome {
   opened: boolean;
   label: string;
-  /** Says how to get there by hand. */
+  /** Tells the author the way to the place. */
   hint: string;
 }
 

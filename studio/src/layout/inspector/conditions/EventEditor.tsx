@@ -12,10 +12,10 @@ import { type BranchTargets, type EventTarget, findTarget } from './targets.ts';
 /** Dictionary key and Chinese text. */
 export type Text = readonly [key: string, text: string];
 
-/** What sets conditions and effects apart. */
+/** The texts and rules by which conditions and effects differ. */
 export interface EventKind {
   texts: Record<'title' | 'add' | 'none' | 'target' | 'operator' | 'value' | 'remove' | 'removeTitle', Text>;
-  /** None for a target with which only one thing can be done. */
+  /** The operators to choose from; none when only one makes sense for the target. */
   operatorsFor: (target: EventTarget, operator: string) => readonly { value: string; label: string | Text }[];
   /** For an item and for a switch: how true and false are called. */
   itemStates: readonly [Text, Text];

@@ -68,7 +68,7 @@ export function createOptionEventMutations(
   }
 }
 
-/** By itself, or by its place while the list is as long as it was. */
+/** Finds a drawn event in the latest list: as the same object, or by its position if the list has the same length. */
 function findAgain<Event>(events: readonly Event[], drawn: readonly Event[], index: number): number {
   const place = events.indexOf(drawn[index]!);
   if (place >= 0) return place;

@@ -6,7 +6,7 @@ type WorkVariables = Partial<Pick<PloqVariablesFile, 'importantInfo' | 'props'>>
 type Stage = Pick<UniversalStageData, 'localVariables'> | null | undefined;
 
 export interface VariableOption {
-  /** As conditions and effects store it. */
+  /** The key by which conditions and effects store the variable. */
   key: string;
   label: string;
   type: 'number' | 'boolean' | 'string';
@@ -18,7 +18,7 @@ export interface VariableOption {
 
 export interface BranchTargets {
   variableOptions: readonly VariableOption[];
-  /** Also names those that are no longer offered. */
+  /** Names by key, also of variables that are no longer offered. */
   variableDisplayNames: ReadonlyMap<string, string>;
 }
 
@@ -84,7 +84,7 @@ export function buildVariableDisplayNames(variables: WorkVariables, stage: Stage
 /** What a condition or effect refers to. One that is gone is treated as a number. */
 export interface EventTarget extends Pick<VariableOption, 'type' | 'isProp'> {
   name: string;
-  /** Refers to something that is not offered any more. */
+  /** The variable or prop is no longer offered. */
   isMissing: boolean;
 }
 

@@ -22,7 +22,7 @@ const ownStep = (description?: string): DocumentEditMeta => ({
 export type ChangeOutput = (output: StageOutput) => Partial<StageOutput> | null;
 
 export function createInteractionNodeMutations(onUpdateNode: UpdateNode, theme: Partial<PloqTheme> | undefined) {
-  /** Starts from the stage as it is by then: the assistant may be at work on it too. */
+  /** Edits the node's latest stage, since the assistant may be at work on it too. */
   const editStage = (edit: (stage: UniversalStageData) => UniversalStageData | null, meta: DocumentEditMeta) =>
     onUpdateNode((node) => {
       const stage = isScene(node) ? null : edit(node.stage ?? UniversalStageDataSchema.parse({}));

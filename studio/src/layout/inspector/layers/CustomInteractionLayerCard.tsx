@@ -29,7 +29,7 @@ export interface CustomInteractionLayerCardProps {
   snapshot: PloqSnapshot;
 }
 
-/** Those of the official extensions are in the dictionaries. */
+/** A layer's texts: those of official extensions come from the dictionaries, all others from the extension. */
 function useLayerTexts({ extensionId, kind, name, help, schema }: InteractionLayer) {
   const { t } = useLanguage();
   return useMemo(() => {

@@ -6,7 +6,10 @@ import { SceneDurationField } from './SceneDurationField.tsx';
 
 const isLinked = (key: string) => (context: InspectorContext) => Boolean(context.getValue(key));
 
-/** Switched off, it would at once become the entry again, as a chapter's first scene does when no other is. */
+/**
+ * Whether the scene is the entry only because it is the chapter's first. Switched off, it would at once become the
+ * entry again.
+ */
 const isFallbackEntry = ({ nodeId, snapshot, getValue }: InspectorContext) =>
   getValue('isEntry') === true && Boolean(snapshot?.chapters.some(({ scenes }) => scenes[0]?.id === nodeId));
 

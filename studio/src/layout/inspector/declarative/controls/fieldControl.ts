@@ -18,7 +18,7 @@ export function asText(value: unknown): string {
   return typeof value === 'object' ? JSON.stringify(value) : String(value as string | number | boolean);
 }
 
-/** The first number among them. */
+/** The value if it is a number, else the default, else `otherwise`. */
 export function firstNumber(value: unknown, defaultValue: unknown, otherwise: number): number {
   return [value, defaultValue].find(isNumber) ?? otherwise;
 }
