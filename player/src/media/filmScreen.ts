@@ -35,7 +35,7 @@ export class FilmScreen implements Screen {
 
   #picture: Picture = { kind: 'none' };
   #film: Film | undefined;
-  /** Asked for, and not on the screen yet. */
+  /** The film that was asked for and is not on the screen yet. */
   #coming: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;

@@ -129,7 +129,7 @@ export class Gate {
     this.#chapterIndex = chapterIndex;
   }
 
-  /** Behind the first node, which is being entered. */
+  /** Locks everything again. The first node, which is being entered, stays open. */
   closeAll(first: StoryNode): void {
     this.#opened.clear();
     this.enter(first);

@@ -11,7 +11,7 @@ export interface CanvasAssetKey {
 }
 
 export interface AssetServiceRequest {
-  /** Of the key. */
+  /** The id of the key. */
   id: string;
   path: string;
   method?: string;

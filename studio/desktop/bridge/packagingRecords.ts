@@ -7,7 +7,7 @@ export interface PackagingLogLine {
 
 export interface PackagingProgressEvent {
   stage: string;
-  /** Not always whole, and not always rising. */
+  /** The progress, which is not always a whole number and may step back. */
   percent: number;
   title: string;
   /** Replaces the last detail; when absent, that one stays. */

@@ -63,7 +63,7 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
 /** Asked for a moment beyond the end, ffmpeg writes a file without a picture and calls it a success. */
 const wroteNoFrame = (log: string): boolean => /^frame=\s*0$/.test(log.match(/frame=\s*\d+/g)?.at(-1) ?? '');
 
-/** Fails only when the program cannot be started. */
+/** Runs ffmpeg. Rejects only when the program cannot be started. */
 export function runFfmpeg(
   args: string[],
   cancelToken?: BuildCancelToken,

@@ -63,7 +63,7 @@ const NUMBERED = /%\d*d.*\.(?:png|jpe?g|bmp|webp)$/is;
 const ONE_FILE = ['-f', 'image2', '-pattern_type', 'none'];
 
 const FILM = /\.(?:mp4|m4v|mov|webm|mkv|avi)$/i;
-/** Of 255, where 16 is black. */
+/** A picture whose brightest spot is no lighter than this counts as black. Of 255, where 16 is black. */
 const DARKEST_PICTURE = 48;
 /** Says in the log how bright the brightest spot of the picture is. Looking at a copy leaves transparent films as they are. */
 const andLook = (scale: string): string =>

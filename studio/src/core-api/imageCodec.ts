@@ -57,7 +57,7 @@ export async function encodeAgentImage(bytes: Uint8Array, budget: number): Promi
   }
 }
 
-/** From the best to the smallest. */
+/** Encodes the picture again and again, from the best quality to the smallest file. */
 async function* smallerEncodings(bitmap: ImageBitmap, isPng: boolean): AsyncGenerator<Blob> {
   const fitting = Math.min(1, MAX_SIDE / Math.max(bitmap.width, bitmap.height));
   for (let pass = 0; pass < MAX_PASSES; pass++) {

@@ -17,7 +17,7 @@ interface ViewerBarProps {
   /** The name to show, where it isn't the file's own. */
   name?: string;
   badge?: string;
-  /** After the badge. */
+  /** Shown after the badge. */
   facts?: ReactNode;
   /** Buttons, on the right. */
   children: ReactNode;

@@ -9,7 +9,7 @@ import type { Moment } from './player.ts';
 export interface Values {
   declared: DeclaredVariables;
   variables: StoryVariables;
-  /** Of the running stage, by their bare names. */
+  /** The running stage's own variables, by their bare names. */
   locals: Record<string, VariableValue>;
 }
 

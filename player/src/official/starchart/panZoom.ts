@@ -17,7 +17,7 @@ const clampScale = (scale: number) => Math.min(MOST, Math.max(LEAST, scale));
 
 interface PanZoomEvents {
   onZoom(scale: number): void;
-  /** Also once at the beginning. */
+  /** Called when the size of the frame changes, and once at the beginning. */
   onResize(): void;
 }
 

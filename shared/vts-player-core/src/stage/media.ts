@@ -73,11 +73,11 @@ export interface StageMedia {
   startOffset: number;
   /** Seconds that the background lasts; 0 for a still. */
   mediaDuration: number;
-  /** When the scene before was left. */
+  /** The moment at which the scene before was left. */
   handleTimestamp: number;
   /** The scene that leads into an interaction. */
   upstreamScene?: UpstreamScene | null;
-  /** Told to the author. */
+  /** Tells the author where the background comes from. */
   sourceDescription: string;
 }
 

@@ -48,7 +48,7 @@ export interface StagePlacement {
   geometry: StageEntityGeometry;
 }
 
-/** Of `entities` only the canvases matter. */
+/** Places one entity. Of `entities` only the canvases matter. */
 export function placeStageEntity(
   entity: StageEntity,
   { boxes, baseBoxes }: StageSurface,

@@ -10,7 +10,7 @@ import { compactTokenLimitForWindow, contextWindowOf, estimateChatMessagesTokens
 export interface HistoryUsage {
   source: 'transcript' | 'ui';
   systemTokens: number;
-  /** With the system prompt. */
+  /** The tokens of the history, with the system prompt. */
   historyTokens: number;
 }
 

@@ -11,7 +11,7 @@ export interface PendingConfirmation {
 }
 
 export interface AgentRunState {
-  /** Also while the task waits for approval. */
+  /** True while a task runs, also while it waits for approval. */
   running: boolean;
   phase: AgentRunPhase;
   startedAt: number | null;

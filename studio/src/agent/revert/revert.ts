@@ -22,9 +22,9 @@ interface Revert {
   description: string;
   /** Absent when only code files were written. */
   load?: (root: string | null) => Promise<PloqSnapshot | null>;
-  /** When the loaded state was current. */
+  /** The time at which the loaded state was current. */
   takenAt?: number | undefined;
-  /** Taken back whole, oldest first. */
+  /** The tasks that are taken back whole, oldest first. */
   tasks: AgentUiMessage[];
   steps?: { taskId: string; ids: string[] };
 }

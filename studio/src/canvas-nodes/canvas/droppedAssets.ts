@@ -21,7 +21,7 @@ const FILE_STEP = { x: NODE_W + 50, y: 20 };
 const FALLBACK_POSITION = { x: 200, y: 200 };
 
 interface DroppedAssets {
-  /** Of the work's own media: a project-relative path. */
+  /** The path in the project, for the work's own media. */
   assetId: string;
   name: string;
   /** Seconds; 0 when the drag names no length. */

@@ -162,7 +162,7 @@ function ExitMarker({ label = '', time, length }: { label?: string; time: number
 
 interface ExitsRailProps {
   exits: readonly PloqHandle[];
-  /** Left out where nobody reads the times. */
+  /** The scene whose exit times are written on the card; absent where nobody could read them. */
   timesOf?: SceneNodeData;
 }
 

@@ -11,7 +11,7 @@ const MAX_SCROLL_MARKS = 256;
 
 export interface DetachedWindowPortalProps {
   windowId: string;
-  /** Of the pop-out window. */
+  /** The title of the pop-out window. */
   title: string;
   detached: boolean;
   /** The pop-out window has gone, or could not be opened. */

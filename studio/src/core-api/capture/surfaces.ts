@@ -108,7 +108,7 @@ export const findCaptureOverlays = (name: CaptureSurface): HTMLElement[] => [
   ...marked('data-capture-helper'),
 ];
 
-/** Fails with the first reason against a picture. */
+/** Looks at a surface before its picture is taken. Throws the first reason against that. */
 export function inspectVisibleSurface(name: CaptureSurface): SurfaceInspection {
   const { reasons, covered, checkReady, describe } = SURFACES[name];
   const refuse: Refuse = (reason) => {

@@ -43,7 +43,7 @@ function dragOnFrame(
   });
 }
 
-/** Without a handle the frame is moved. */
+/** Resizes the crop frame by a handle, or moves it when there is none. */
 export function dragCrop(editor: ImageEditor, press: Press, handle?: CropHandle): void {
   const start = editor.state.cropRect;
   const ratio = percentRatioOf(editor.state);

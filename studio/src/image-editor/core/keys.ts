@@ -5,7 +5,7 @@ import { activeLayerKey, deleteLayer, moveLayer } from './layerEdits.ts';
 import { type EditorSession, safeClose } from './session.ts';
 import { isLocked } from './state.ts';
 
-/** Without and with Ctrl. */
+/** The moves of a layer by each key, without and with Ctrl. */
 const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
   ']': ['up', 'top'],
   '}': ['up', 'top'],

@@ -16,7 +16,7 @@ export type AssetViewMode = 'grid' | 'tree';
 
 export interface AssetPanelProps {
   pool: AssetPool;
-  /** Without the project's structure. */
+  /** The project's files without those of its structure. */
   tree: FsFolder | null;
   loading: boolean;
   kind: string | undefined;

@@ -5,7 +5,7 @@ interface FsEntry {
   name: string;
   /** As the system writes it. */
   path: string;
-  /** From the project folder on, with "/". */
+  /** The path from the project folder on, with "/". */
   relativePath: string;
 }
 
@@ -13,7 +13,7 @@ export interface FsFile extends FsEntry, KnownFile {
   isDir: false;
   size: number;
   mtimeMs?: number;
-  /** Still in the cloud. */
+  /** The file has not been downloaded from the cloud yet. */
   cloudPending?: true;
 }
 

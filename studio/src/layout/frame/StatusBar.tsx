@@ -14,7 +14,7 @@ import {
 import { LOW_CREDITS_THRESHOLD } from './frame.tsx';
 
 export interface StatusBarProps {
-  /** Of the selected chapter. */
+  /** The numbers of nodes and connections in the selected chapter. */
   nodeCount: number;
   edgeCount: number;
   formattedTotalDuration: string;

@@ -97,7 +97,7 @@ export function ViewportTabs(props: ViewportTabsProps) {
 interface Tab {
   id: ViewportTab;
   label: string;
-  /** Where the label doesn't say enough. */
+  /** An explanation, where the label doesn't say enough. */
   title?: string;
   icon: ReactNode;
   /** The active tab is always there. */

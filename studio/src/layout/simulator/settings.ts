@@ -5,7 +5,7 @@ import type { DevicePreset } from './device-shell/devices.ts';
 import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 
 export interface SimulatorSettings {
-  /** Of a device preset. */
+  /** The id of a device preset. */
   presetId: string;
   /** The device is turned from the way in which it is usually held. */
   isRotated: boolean;

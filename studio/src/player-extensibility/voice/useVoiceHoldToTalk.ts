@@ -31,7 +31,7 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
   const [audioLevels, setAudioLevels] = useState(SILENT_LEVELS);
   const latest = useLatest({ minDurationMs, ...listeners });
   const held = useRef<Press>(null);
-  /** From the first press until the button goes. */
+  /** True from the first press until the button is unmounted. */
   const usesMicrophone = useRef(false);
 
   const release = useCallback((): Press | null => {

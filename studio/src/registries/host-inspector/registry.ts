@@ -77,7 +77,7 @@ export const getHostInspectorAction = (id: string) => actions.get(id);
 export const isHostActionAvailable = (id: string, capabilities: readonly string[]): boolean =>
   isGranted(actions.get(id), capabilities);
 
-/** Without a list of capabilities everything is granted. */
+/** Runs an operation by its id. Without a list of capabilities everything is granted. */
 export async function runHostInspectorAction(id: string, args: HostActionArgs): Promise<unknown> {
   const action = actions.get(id);
   if (!action) throw new Error(`HOST_ACTION_UNKNOWN: 未注册的宿主动作 ${id}`);

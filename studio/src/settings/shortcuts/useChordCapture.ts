@@ -18,7 +18,7 @@ export function useChordCapture(onChord: (capture: Capture, chord: string) => vo
     if (!capture || isComposing(event)) return;
     const target = event.target as Partial<Element>;
     if (isEditableTarget(event.target) || !target.closest?.('[role="dialog"], .shortcut-card')) return setCapture(null);
-    // Also Escape, which would close the window.
+    // Escape is taken too, since it would close the window.
     event.preventDefault();
     event.stopPropagation();
     const chord = chordFromEvent(event);

@@ -1,7 +1,7 @@
 /** Stills of videos, decoded in the page a few at a time. */
 
 export const decoding = {
-  /** Of the largest still, in pixels. */
+  /** The width of the largest still, in pixels. */
   width: 480,
   concurrency: 2,
 };

@@ -63,7 +63,7 @@ function browserRamGb(): number {
 
 let profile: Promise<HardwareProfile> | undefined;
 
-/** Asked once for the life of the page. */
+/** Fetches the machine's profile once for the life of the page. */
 function fetchHardwareProfile(): Promise<HardwareProfile> {
   return (profile ??= readHardwareProfile());
 }

@@ -234,7 +234,7 @@ export function resolveStudioLocation(words: string): StudioLocation | undefined
 }
 
 export interface StudioRevealContext {
-  /** Not while the start page shows. */
+  /** False while the start page shows. */
   workbenchReady: boolean;
   hasSelectedNode: boolean;
 }

@@ -17,7 +17,7 @@ export interface WelcomeTemplateListLayoutProps<Item> {
   loadingText: string;
   describeError: (error: unknown) => string;
   empty: { icon: LucideIcon; text: string; guidance: string; hintAnchor?: string };
-  /** Of search, refresh and pager. */
+  /** Disables search, refresh and pager. */
   disabled?: boolean;
   refreshDisabled?: boolean;
   /** Stands above the cards, and stays in view. */

@@ -15,7 +15,7 @@ const text = (key: string, values?: TextValues) => translate(`templateSubmission
 export function useAssetTranscode() {
   const packaging = usePackagingRun();
   const [hardware, setHardware] = useState<HardwareProbeResult>();
-  // Without an answer the encoder just isn't named.
+  // When the main process doesn't answer, the encoder isn't named.
   useEffect(() => void globalThis.vantoroDesktop?.project.probeHardware().then(setHardware, () => undefined), []);
 
   const run = <Result,>(execute: (report: OnTranscodeProgress) => Promise<Result>) =>

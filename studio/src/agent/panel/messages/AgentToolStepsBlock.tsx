@@ -9,7 +9,7 @@ interface StepsProps {
   running: boolean;
   canRevert: boolean;
   isTurnReverted: boolean;
-  /** Of the message. */
+  /** The index of the message. */
   index: number;
   onRevertStep: (index: number, toolCallId: string) => void;
 }

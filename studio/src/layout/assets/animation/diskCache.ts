@@ -5,7 +5,7 @@ export interface AssetCacheEntry {
   data: ArrayBuffer;
   size: number;
   contentType: string;
-  /** Of the last write or read. */
+  /** The time of the last write or read. */
   updatedAt: number;
   accessCount: number;
 }

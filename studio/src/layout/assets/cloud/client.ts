@@ -18,7 +18,7 @@ export interface CloudFolder {
   id: string;
   name: string;
   parentId?: string | null;
-  /** Of its canvases. */
+  /** The number of canvases in the folder. */
   projectCount?: number;
 }
 

@@ -163,7 +163,7 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
 
 interface ActionsProps {
   run: PackagingRun;
-  /** Of the finished file. */
+  /** The path of the finished file. */
   path: string | undefined;
   onStart: () => void;
   onStartOver: () => void;

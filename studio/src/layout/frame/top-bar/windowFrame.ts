@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { isMac, isWindowsOverlay, useWindowControlsWidth } from '#studio/components/windowControls.ts';
 
 const MAC_BUTTONS_WIDTH = 80;
-/** Until the real width is known. */
+/** The width of the system's window buttons until the real one is known. */
 const WINDOWS_BUTTONS_WIDTH = 112;
 
 /** The room that the system's window buttons take at either end of the bar, which is the window's title bar as well. */

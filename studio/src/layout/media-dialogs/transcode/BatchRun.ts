@@ -18,7 +18,7 @@ export interface TranscodeLogEntry {
 
 export interface BatchState {
   status: 'idle' | 'running' | 'done' | 'error';
-  /** Of the current file. */
+  /** The progress of the current file. */
   percent: number;
   fileTitle: string;
   speedLine: string;

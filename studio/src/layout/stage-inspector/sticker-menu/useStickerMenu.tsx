@@ -44,7 +44,7 @@ const COMMANDS = {
 };
 type Command = keyof typeof COMMANDS;
 
-/** With Ctrl or Command. */
+/** The commands by their keys, pressed with Ctrl or Command. */
 const KEYS: Readonly<Record<string, Command>> = { d: 'duplicate', 'shift+c': 'copy-style', 'shift+v': 'paste-style' };
 
 function runKey(event: KeyboardEvent): void {
