@@ -19,7 +19,7 @@ import { useDocumentView, useOpenWork, useShownWork, useWork } from './state/doc
 import { browserWorks } from './state/document/usePloqProject.ts';
 import { restoreRecycleBinEntry } from './state/edits/useChapterEditor.ts';
 import { usePaidTaskAutoRecovery } from './state/images/ai/usePaidTaskAutoRecovery.ts';
-import { setView, toggleConsole, useView } from './state/view/viewState.ts';
+import { selectChapter, toggleConsole, useView } from './state/view/viewState.ts';
 import { TemplateSubmissionEntry } from './templates/submission/SubmissionEntry.tsx';
 
 const OnboardingHost = lazy(async () => ({
@@ -103,7 +103,7 @@ function WorkbenchStatusBar() {
       }
       chapters={snapshot?.chapters}
       selectedChapterIndex={index}
-      onSelectChapter={(selectedChapterIndex) => setView({ selectedChapterIndex })}
+      onSelectChapter={selectChapter}
     />
   );
 }

@@ -10,15 +10,7 @@ import { useDocumentView, useOpenWork, useShownWork } from '#studio/state/docume
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { handleViewportTabChange } from '#studio/state/view/navigation.ts';
-import {
-  getView,
-  selectNode,
-  setSelectedNodeIds,
-  setView,
-  toggleConsole,
-  toggleFocusMode,
-  useView,
-} from '#studio/state/view/viewState.ts';
+import { getView, setView, toggleConsole, toggleFocusMode, useView } from '#studio/state/view/viewState.ts';
 
 const Sandbox = lazy(async () => ({ default: (await import('#studio/layout/simulator/Sandbox.tsx')).Sandbox }));
 const SkinPreview = lazy(async () => ({
@@ -104,8 +96,6 @@ function ChapterCanvas({ assetResolverVersion }: { assetResolverVersion: number 
       snapshot={chapterSnapshot}
       connectivitySnapshot={snapshot}
       {...{ chapterIndex, editor, isActive, projectRoot, assetResolverVersion, focusNodeId, focusNodeSeq }}
-      onSelectNode={selectNode}
-      onSelectedNodeIdsChange={setSelectedNodeIds}
       onNodeClick={countNodeClick}
       onFocusNodeConsumed={clearFocusRequest}
     />

@@ -51,7 +51,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
     order: 3,
     icon: <IconFont name="lifangti" size={18} color="currentColor" aria-hidden />,
     getLabel: (t, { renderTarget }) => {
-      const { viewportTab, selectedEntityId, selectedNode, selectedNodeIds } = getView();
+      const { viewportTab, selectedEntityId, selectedNodeIds } = getView();
       if (viewportTab === 'play') return t('play.runtime_monitor.title', '试玩监视器');
       if (viewportTab === 'media-edit') return t('left_sidebar.media_edit.title', '媒体编辑');
       if (viewportTab === 'stage' && selectedEntityId) return t('stage.inspector.entity_title', '贴片属性');
@@ -59,7 +59,7 @@ export function registerBuiltinPanels(registry: PanelRegistry): void {
       if (viewportTab === 'starmap') return renderTargetTitle(String(renderTarget), t);
       if (selectedNodeIds.length > 1)
         return t('inspector.multiselect.panel', '批量属性 ({count})', { count: selectedNodeIds.length });
-      if (selectedNode) return t('right_sidebar.inspector.title', '节点属性');
+      if (selectedNodeIds.length === 1) return t('right_sidebar.inspector.title', '节点属性');
       return t('right_sidebar.inspector.disabled_title', '节点属性 (请选中画布节点后查看)');
     },
     when: [{ key: 'canShowInspector' }],

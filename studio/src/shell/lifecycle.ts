@@ -1,11 +1,13 @@
 /** What the window's root view keeps in step with the view outside it, and the keys of the whole workbench. */
 import { useEffect } from 'react';
+import { isScene } from '#studio/state/edits/connections.ts';
 import { syncStudioRevealContext } from '#studio/state/view/places.ts';
 import { updateCrashContext } from '#studio/diagnostics/index.ts';
 import { getTopBarCommandHandlers } from '#studio/registries/handlers.ts';
 import { useShortcut, useShortcutReadOnly } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { projectSaveController } from '#studio/state/saving/index.ts';
 import { useWork } from '#studio/state/document/openWork.ts';
+import { useSelectedNode } from '#studio/state/view/selectedNode.ts';
 import {
   getView,
   selectChapter,
@@ -17,7 +19,7 @@ import {
 import { handleCloseProject, handleExportPloq, handleOpenProjectFolder } from './projectOperations.ts';
 
 export function useStudioContextMirrors(workbenchReady: boolean): void {
-  const hasSelectedNode = useView(({ selectedNode }) => selectedNode !== null);
+  const hasSelectedNode = useSelectedNode(() => true) ?? false;
   useEffect(() => syncStudioRevealContext({ workbenchReady, hasSelectedNode }), [workbenchReady, hasSelectedNode]);
 }
 
@@ -34,8 +36,8 @@ export function useShownContext(): void {
   const panel = useView((view) => view.forceLeftTab ?? 'default');
   const chapter = useView((view) => view.selectedChapterIndex);
   const chapterTitle = useWork(({ chapters }) => chapters[chapter]?.title) ?? '';
-  const node = useView((view) => view.selectedNode?.id ?? '');
-  const nodeKind = useView((view) => view.selectedNode?.kind ?? '');
+  const node = useSelectedNode(({ id }) => id) ?? '';
+  const nodeKind = useSelectedNode((selected) => (isScene(selected) ? 'scene' : 'interaction')) ?? '';
   useEffect(() => {
     globalThis.__vantoroPerf?.setContext?.({ viewport, panel, chapter, chapterTitle, node, nodeKind });
     updateCrashContext({ viewport, panel, chapter, nodeKind });

@@ -75,7 +75,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const [isMapView, setIsMapView] = useState(false);
   const { renderableNodes, ...gestures } = useCanvasGestureFreeze(canvas);
   const selection = useCanvasSelectionSync(canvas);
-  const { handleFormatLayout } = useCanvasGraphSync(canvas, built, selection.reportSelection);
+  const { handleFormatLayout } = useCanvasGraphSync(canvas, built);
   const edges = useSignalStore(canvas.edges);
   const changes = useLiveChanges(canvas, selection);
 

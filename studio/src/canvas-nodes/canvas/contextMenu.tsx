@@ -2,7 +2,7 @@ import { type MouseEvent, useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { findStoryNode, isScene } from '#studio/state/edits/connections.ts';
 import { getVisibleCanvasChapter, type StoryCanvasNode } from '../graph/index.ts';
-import { getEffectiveCanvasSelectedIds } from '#studio/state/view/selection.ts';
+import { getView } from '#studio/state/view/viewState.ts';
 import { DropdownMenu } from '#studio/components/dropdown/index.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { commandRegistry, menuRegistry, useRegistry } from '#studio/registries/index.ts';
@@ -32,7 +32,7 @@ function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
 }
 
 function findSelectedCard(): Pick<PointerPlace, 'clientX' | 'clientY'> | undefined {
-  const [id] = getEffectiveCanvasSelectedIds();
+  const [id] = getView().selectedNodeIds;
   if (id === undefined) return undefined;
   // A card far from the view is not drawn.
   const box = (findNodeElement(id) ?? document.querySelector('.react-flow'))?.getBoundingClientRect();
@@ -58,13 +58,13 @@ export function createMenuHandlers(menu: LiveCanvas['menu']) {
     /** A node of the selection speaks for all of it. */
     onNodeContextMenu: (event: MouseEvent, { id }: Pick<StoryCanvasNode, 'id'>) => {
       event.stopPropagation();
-      const selected = getEffectiveCanvasSelectedIds();
+      const { selectedNodeIds: selected } = getView();
       const isOneOfMany = selected.length > 1 && selected.includes(id);
       open(event, { targetNodeId: id, ...(isOneOfMany && { selectedNodeIds: selected }) });
     },
 
     onSelectionContextMenu: (event: PointerPlace) => {
-      const selected = getEffectiveCanvasSelectedIds();
+      const { selectedNodeIds: selected } = getView();
       open(event, { targetNodeId: selected[0] ?? null, ...(selected.length > 1 && { selectedNodeIds: selected }) });
     },
   };

@@ -9,7 +9,7 @@ import type { createGestureFreeze } from './gestureFreeze.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { type PositionsById, positionsOf } from './mergeGraph.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
-import { toSelectedNode } from './selectionSync.ts';
+import { selectNodes } from '#studio/state/view/viewState.ts';
 
 interface FlowHandlersInput {
   canvas: LiveCanvas;
@@ -40,10 +40,8 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
     onNodeClick: (event: MouseEvent, node: StoryCanvasNode) => {
       if (event.shiftKey || event.metaKey || event.ctrlKey) return;
       startTransition(() => {
-        const { onSelectNode, onSelectedNodeIdsChange, onNodeClick } = props();
-        onSelectNode(toSelectedNode(node));
-        onSelectedNodeIdsChange([node.id]);
-        onNodeClick();
+        selectNodes([node.id]);
+        props().onNodeClick();
       });
     },
 
@@ -71,11 +69,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
       canvas.editor.updateNodePositions(moved.map(({ id, position }) => ({ id, ...position })));
     },
 
-    onPaneClick: () =>
-      startTransition(() => {
-        props().onSelectNode(null);
-        props().onSelectedNodeIdsChange([]);
-      }),
+    onPaneClick: () => startTransition(() => selectNodes([])),
 
     onPaneContextMenu: unlessDragged(menu.onPaneContextMenu),
     onNodeContextMenu: unlessDragged(menu.onNodeContextMenu),

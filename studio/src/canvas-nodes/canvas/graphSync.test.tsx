@@ -18,7 +18,7 @@ test('a look at a chapter that nobody has laid out leaves what can be redone', a
 
   const canvas = createLiveCanvas(() => ({ editor: chapterEditorOf(work) }) as CanvasProps);
   const built = { nodes: [{ id: 'a', position: { x: 5, y: 6 }, data: {} } as StoryCanvasNode], edges: [] };
-  await renderHook(() => useCanvasGraphSync(canvas, built, () => undefined));
+  await renderHook(() => useCanvasGraphSync(canvas, built));
   expect(work.current?.chapters[0]?.scenes[0]?.canvasPosition).toEqual({ x: 5, y: 6 });
   editHistory.redo();
   expect(work.current?.markdown).toBe('rain');

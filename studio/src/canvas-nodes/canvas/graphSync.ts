@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { PloqChapter } from '#schema';
 import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
-import { getEffectiveCanvasSelectedIds } from '#studio/state/view/selection.ts';
+import { getView } from '#studio/state/view/viewState.ts';
 import { formatLayout } from '#studio/state/edits/placement.ts';
 import type { NodePositionUpdate } from '#studio/state/edits/chapterEditor.ts';
 import { CANVAS_VIRTUALIZE_NODE_LIMIT } from './flowOptions.ts';
@@ -16,18 +16,17 @@ interface BuiltGraph {
 }
 
 /** Brings each new state of the chapter onto the canvas, and the places of its nodes into the chapter. */
-export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph, onSelectedNodeGone: () => void) {
+export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
   const storedPositions = useRef<PositionsById>(new Map());
   useLayoutEffect(() => {
     const before = canvas.nodes.get();
     const isLargeOpening = before.length === 0 && built.nodes.length > CANVAS_VIRTUALIZE_NODE_LIMIT;
     const nodes = isLargeOpening ? withEstimatedCards(built.nodes) : built.nodes;
-    canvas.nodes.set(mergeNodes(before, nodes, storedPositions.current, getEffectiveCanvasSelectedIds()));
+    canvas.nodes.set(mergeNodes(before, nodes, storedPositions.current, getView().selectedNodeIds));
     followMovedNodes(canvas, positionsOf(before));
     canvas.edges.set((edges) => mergeEdges(edges, built.edges));
     storedPositions.current = positionsOf(built.nodes);
-    if (before.some(({ id, selected }) => selected && !storedPositions.current.has(id))) onSelectedNodeGone();
-  }, [canvas, built, onSelectedNodeGone]);
+  }, [canvas, built]);
 
   useEffect(() => {
     const places = placesToStore(built.nodes);

@@ -1,6 +1,5 @@
-import { useSyncExternalStore } from 'react';
 import type { PloqCanvasPosition } from '#schema';
-import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/state/view/selection.ts';
+import { getView, selectNodes, useView } from '#studio/state/view/viewState.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { editHistory } from '#studio/state/history/index.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
@@ -22,9 +21,9 @@ interface KeyboardShortcutsInput {
 }
 
 export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFind }: KeyboardShortcutsInput): void {
-  const { isActive, onSelectedNodeIdsChange: select } = props;
+  const { isActive } = props;
   const flow = useSignalStore(canvas.flow);
-  const hasSelection = useSyncExternalStore(subscribeCanvasSelection, () => getEffectiveCanvasSelectedIds().length > 0);
+  const hasSelection = useView(({ selectedNodeIds }) => selectedNodeIds.length > 0);
   const whileActive = (...needed: unknown[]) => ({ enabled: isActive && needed.every(Boolean) });
 
   useShortcut('canvas.zoomIn', () => void flow?.zoomIn({ duration: 120 }), whileActive(flow));
@@ -35,20 +34,22 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
 
   useShortcut('canvas.deleteSelected', () => editHistory.inOneStep(() => deleteSelected(canvas)), whileActive());
 
-  const selectCreated = (nodeIds: string[]) => {
-    if (nodeIds.length === 0) return;
-    select(nodeIds);
-    showNewNodes(canvas, nodeIds);
+  const show = (nodeIds: string[]) => {
+    if (nodeIds.length > 0) showNewNodes(canvas, nodeIds);
   };
   const withPositions = () => {
-    const ids = getEffectiveCanvasSelectedIds();
+    const { selectedNodeIds: ids } = getView();
     return [ids, positionsOf(canvas, ids)] as const;
   };
   // With nothing selected the key is the page's own.
   useShortcut('canvas.copy', () => canvas.editor.copyNodes(...withPositions()), whileActive(hasSelection));
-  useShortcut('canvas.paste', () => selectCreated(canvas.editor.pasteNodes()), whileActive());
-  useShortcut('canvas.duplicate', () => selectCreated(canvas.editor.duplicateNodes(...withPositions())), whileActive());
-  useShortcut('canvas.selectAll', () => select(canvas.nodes.get().map(({ id }) => id)), whileActive(nodeCount > 0));
+  useShortcut('canvas.paste', () => show(canvas.editor.pasteNodes()), whileActive());
+  useShortcut('canvas.duplicate', () => show(canvas.editor.duplicateNodes(...withPositions())), whileActive());
+  useShortcut(
+    'canvas.selectAll',
+    () => selectNodes(canvas.nodes.get().map(({ id }) => id)),
+    whileActive(nodeCount > 0),
+  );
   useShortcut('canvas.deselect', () => deselect(canvas), whileActive());
 
   useNudges('', NUDGE_STEP, canvas, whileActive());
@@ -65,7 +66,7 @@ function useNudges(suffix: string, step: number, canvas: LiveCanvas, options: { 
 
 /** Presses add up: each starts where the last one has put the nodes, drawn there or not. */
 function nudge({ editor }: LiveCanvas, x: number, y: number): void {
-  const selected = new Set(getEffectiveCanvasSelectedIds());
+  const selected = new Set(getView().selectedNodeIds);
   if (selected.size === 0) return;
   editor.updateNodePositions(({ scenes, interactions }) =>
     [...scenes, ...interactions].flatMap(({ id, canvasPosition: at }) =>
@@ -81,7 +82,7 @@ function positionsOf({ nodes }: LiveCanvas, ids: readonly string[]): Map<string,
 
 /** Lines of the selected nodes go with them, and come back with them. */
 function deleteSelected({ edges, editor }: LiveCanvas): void {
-  const nodeIds = getEffectiveCanvasSelectedIds();
+  const { selectedNodeIds: nodeIds } = getView();
   const keyOf = (source: string, target: string, handle: string | undefined) =>
     JSON.stringify([source, target, handle]);
   const lines = edges
@@ -100,9 +101,7 @@ function deleteSelected({ edges, editor }: LiveCanvas): void {
 }
 
 function deselect(canvas: LiveCanvas): void {
-  const { onSelectNode, onSelectedNodeIdsChange } = canvas.props();
   canvas.menu.set(null);
   deselectEdges(canvas);
-  onSelectNode(null);
-  onSelectedNodeIdsChange([]);
+  selectNodes([]);
 }

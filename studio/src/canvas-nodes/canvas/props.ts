@@ -1,6 +1,5 @@
 import type { PloqSnapshot } from '#schema';
 import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
-import type { SelectedNode } from '#studio/state/view/selection.ts';
 
 export interface CanvasProps {
   /** Holds the shown chapter alone. */
@@ -19,8 +18,6 @@ export interface CanvasProps {
   /** Changes when media have to be looked up again. */
   assetResolverVersion: number;
 
-  onSelectNode: (node: SelectedNode | null) => void;
-  onSelectedNodeIdsChange: (nodeIds: readonly string[]) => void;
   onNodeClick: () => void;
 
   /** A node to bring into view; a higher number asks again. */

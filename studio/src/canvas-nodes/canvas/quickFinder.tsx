@@ -11,7 +11,7 @@ import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import { findNodes } from './finderMatches.ts';
 import type { FlowInstance, LiveCanvas } from './liveCanvas.ts';
-import { toSelectedNode } from './selectionSync.ts';
+import { selectNodes } from '#studio/state/view/viewState.ts';
 import { chordHint } from './toolbar.tsx';
 
 const HIT_ZOOM = 0.95;
@@ -54,8 +54,7 @@ export function CanvasQuickFinder({ canvas, open, onClose }: QuickFinderProps) {
     const flow = canvas.flow.get();
     setSearchFocusedNode(canvas, hit?.id ?? null);
     if (!hit || !flow) return;
-    canvas.props().onSelectNode(toSelectedNode(hit));
-    canvas.props().onSelectedNodeIdsChange([hit.id]);
+    selectNodes([hit.id]);
     flyToNearby(flow, hit.position.x + NODE_W / 2, hit.position.y + NODE_H / 2, HIT_ZOOM, 260);
   };
   const step = (by: number) => {

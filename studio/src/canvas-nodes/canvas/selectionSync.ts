@@ -1,31 +1,25 @@
 import { startTransition, useEffect, useState } from 'react';
-import type { StoryCanvasNode } from '../graph/index.ts';
-import {
-  getEffectiveCanvasSelectedIds,
-  isSameSelection,
-  type SelectedNode,
-  subscribeCanvasSelection,
-} from '#studio/state/view/selection.ts';
+import { getView, isSameSelection, selectNodes, subscribeView } from '#studio/state/view/viewState.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
-
-export function toSelectedNode({ id, position, data }: StoryCanvasNode): SelectedNode {
-  return { id, kind: data.kind, position, data };
-}
 
 /** Shows on the canvas what is selected elsewhere, and tells the studio what is selected on the canvas. */
 export function useCanvasSelectionSync(canvas: LiveCanvas) {
   const [report] = useState(() => createSelectionReport(canvas));
   useEffect(() => {
+    let shownIds: readonly string[] | undefined;
     const show = () => {
-      const ids = new Set(getEffectiveCanvasSelectedIds());
+      const { selectedNodeIds } = getView();
+      if (selectedNodeIds === shownIds) return;
+      shownIds = selectedNodeIds;
+      const ids = new Set(selectedNodeIds);
       const shown = canvas.nodes.get();
       canvas.nodes.set(mapChanged(shown, (node) => withFields(node, { selected: ids.has(node.id) })));
       // A line selected before would go with the nodes that were selected since.
       if (canvas.nodes.get() !== shown) deselectEdges(canvas);
     };
     show();
-    return subscribeCanvasSelection(show);
+    return subscribeView(show);
   }, [canvas]);
   useEffect(() => report.handleSelectionEnd, [report]);
   return report;
@@ -38,22 +32,16 @@ export function deselectEdges({ edges }: Pick<LiveCanvas, 'edges'>): void {
 const GESTURE_ENDS = ['pointerup', 'pointercancel', 'blur'] as const;
 
 /** While the author draws a marquee, only the canvas follows it; the studio hears of the selection once, at its end. */
-function createSelectionReport({ nodes, props }: Pick<LiveCanvas, 'nodes' | 'props'>) {
+function createSelectionReport({ nodes }: Pick<LiveCanvas, 'nodes'>) {
   let marquee: AbortController | undefined;
   let isWaiting = false;
 
   function reportNow(): void {
     isWaiting = false;
     if (marquee) return;
-    const selected = nodes.get().filter((node) => node.selected);
-    const ids = selected.map(({ id }) => id);
-    if (isSameSelection(ids, getEffectiveCanvasSelectedIds())) return;
-    const [first] = selected;
+    const ids = nodes.get().flatMap(({ id, selected }) => (selected ? [id] : []));
     // The canvas repaints before the inspectors do.
-    startTransition(() => {
-      props().onSelectNode(first && selected.length === 1 ? toSelectedNode(first) : null);
-      props().onSelectedNodeIdsChange(ids);
-    });
+    if (!isSameSelection(ids, getView().selectedNodeIds)) startTransition(() => selectNodes(ids));
   }
 
   /** Several changes of one event, such as a click on another node, are one selection. */

@@ -1,13 +1,5 @@
-import {
-  createContext,
-  type FocusEvent,
-  type ReactNode,
-  useEffect,
-  useMemo,
-  useState,
-  useSyncExternalStore,
-} from 'react';
-import { getEffectiveCanvasSelectedIds, subscribeCanvasSelection } from '#studio/state/view/selection.ts';
+import { createContext, type FocusEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useView } from '#studio/state/view/viewState.ts';
 import { cancelFlexJob, requestCull, requestMount } from './flexQueue.ts';
 import { useSoftCulling, useStartsCulled } from './softCulling.tsx';
 
@@ -41,9 +33,7 @@ export function NodeFlexLayer({
   children,
 }: NodeFlexLayerProps) {
   const isOffScreen = useSoftCulling(nodeId);
-  const isSelected = useSyncExternalStore(subscribeCanvasSelection, () =>
-    getEffectiveCanvasSelectedIds().includes(nodeId),
-  );
+  const isSelected = useView(({ selectedNodeIds }) => selectedNodeIds.includes(nodeId));
   const [hasFocus, setHasFocus] = useState(false);
   const [isBusy, keepAlive] = useKeepAlive();
   const isWanted = !isOffScreen || keepMounted || isSelected || hasFocus || isBusy;

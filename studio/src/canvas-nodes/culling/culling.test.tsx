@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { setCanvasSelection } from '#studio/state/view/selection.ts';
+import { selectNodes } from '#studio/state/view/viewState.ts';
 import { requestCull, requestMount } from './flexQueue.ts';
 import { CanvasCullingScope, NodeFlexLayer, useSoftCulling } from './index.ts';
 
-afterEach(() => setCanvasSelection({ node: null, ids: [] }));
+afterEach(() => selectNodes([]));
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
@@ -62,10 +62,10 @@ test('the content of a selected node stays when it leaves the view', async () =>
   const screen = await render(canvas(layer, 0));
   const isMounted = () => screen.container.textContent === 'preview';
   await expect.poll(isMounted).toBe(true);
-  setCanvasSelection({ ids: ['a"b'] });
+  selectNodes(['a"b']);
   await screen.rerender(canvas(layer, 1000));
   await new Promise((resolve) => setTimeout(resolve, 150));
   expect(isMounted()).toBe(true);
-  setCanvasSelection({ node: null, ids: [] });
+  selectNodes([]);
   await expect.poll(isMounted).toBe(false);
 });

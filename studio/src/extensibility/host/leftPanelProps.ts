@@ -7,12 +7,12 @@ import { withoutProp, withoutVariable } from '#studio/state/document/variableDel
 import { chapterEditorOf } from '#studio/state/edits/useChapterEditor.ts';
 import { focusChapterNode, jumpToThemes, showChapter } from '#studio/state/view/navigation.ts';
 import { previewFile, previewRemote, resetPreview } from '#studio/state/view/preview.ts';
-import { exitFocusMode, selectNode, setSelectedNodeIds, useView } from '#studio/state/view/viewState.ts';
+import { exitFocusMode, selectNodes, useView } from '#studio/state/view/viewState.ts';
 
 const NAVIGATION = {
   onSelectChapter: showChapter,
-  onSelectNode: selectNode,
-  onClearSelection: () => setSelectedNodeIds([]),
+  onSelectNode: (node: { id: string } | null) => selectNodes(node ? [node.id] : []),
+  onClearSelection: () => selectNodes([]),
   onFocusChapterNode: focusChapterNode,
   onJumpToThemes: jumpToThemes,
   onPreviewFile: previewFile,

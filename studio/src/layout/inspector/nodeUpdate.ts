@@ -1,5 +1,6 @@
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
+import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 
 /** How the inspector of a node writes. Lists that others edit too are worked out from the node as it is by then. */
@@ -11,15 +12,10 @@ export type UpdateNodeById = (nodeId: string, change: NodeDataUpdate, meta?: Doc
  * Bound to the node that the inspector was drawn for, whatever is selected when a draft comes in. Controls may hand back the
  * whole record that they were given: only what they changed of it is written.
  */
-export function createNodeUpdate(
-  { id, data }: { id: string; data: Record<string, unknown> },
-  onUpdateNode: UpdateNodeById,
-): UpdateNode {
+export function createNodeUpdate(shown: StoryNode, onUpdateNode: UpdateNodeById): UpdateNode {
   return (change, meta) => {
-    if (typeof change === 'function') return onUpdateNode(id, change, meta);
-    // Shown on the canvas under this name, stored under another.
-    const { prompt: _, ...edited }: Record<string, unknown> = change;
-    if (Object.keys(changedFields(data, edited)).length === 0) return;
-    onUpdateNode(id, (node) => changesFor({ ...node }, data, edited), meta);
+    if (typeof change === 'function') return onUpdateNode(shown.id, change, meta);
+    if (Object.keys(changedFields(shown, change)).length === 0) return;
+    onUpdateNode(shown.id, (latest) => changesFor(latest, shown, change), meta);
   };
 }

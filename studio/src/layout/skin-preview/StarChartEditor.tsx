@@ -13,6 +13,7 @@ import {
   resizeStarChartRegion,
 } from '#studio/state/star-map/edits.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
+import { useSelectedNode } from '#studio/state/view/selectedNode.ts';
 import { selectChapter, useView } from '#studio/state/view/viewState.ts';
 import { StarChartBackgroundMenu } from './BackgroundMenu.tsx';
 import { StarChartPlayerFrame, type ZoomCommand } from './StarChartPlayerFrame.tsx';
@@ -42,7 +43,7 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
   const [isEditingLayout, setEditingLayout] = useState(false);
   const [zoomPercent, setZoomPercent] = useState(100);
   const chapterIndex = useView((view) => view.selectedChapterIndex);
-  const activeNodeId = useView((view) => view.selectedNode?.id ?? null);
+  const activeNodeId = useSelectedNode(({ id }) => id) ?? null;
   const { starMap } = snapshot.variables;
   const { showEdgeLabels, nodePositions } = starMap.presentation;
   const orientation = getStarChartOrientation(starMap);

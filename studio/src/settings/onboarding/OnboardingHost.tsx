@@ -11,6 +11,8 @@ import {
 } from '#studio/registries/signals/trackers.ts';
 import { useModuleInspectorHintContext } from '#studio/registries/signals/usageFlags.ts';
 import { useShownWork } from '#studio/state/document/openWork.ts';
+import { isScene } from '#studio/state/edits/connections.ts';
+import { useSelectedNode } from '#studio/state/view/selectedNode.ts';
 import { useView } from '#studio/state/view/viewState.ts';
 import type { HintContext } from './hints/definition.ts';
 import { useAgentImageHintContext, useStageLabelHintContext } from './page.ts';
@@ -19,8 +21,8 @@ import { ScheduledHint } from './ScheduledHint.tsx';
 /** Shows the workbench's onboarding hints beside what they explain. */
 export function OnboardingHost() {
   const snapshot = useShownWork();
-  const selectedNodeId = useView((view) => view.selectedNode?.id);
-  const selectedNodeType = useView((view) => view.selectedNode?.kind);
+  const selectedNodeId = useSelectedNode(({ id }) => id);
+  const selectedNodeType = useSelectedNode((node) => (isScene(node) ? 'scene' : 'interaction'));
   const viewportTab = useView((view) => view.viewportTab);
   const activeSidebarTab = useSignalStore(shownPanels.left);
   const isAgentPanelShown = useSignalStore(shownPanels.right) === 'builtin.panel.agent';

@@ -5,21 +5,11 @@ import { editHistory } from '../history/index.ts';
 import { setActiveProjectRoot } from '../files/assetResolvers.ts';
 import { notifySidecarsChanged, sidecarUrls } from '../bundle/sidecars.ts';
 import { setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
-import { getEffectiveCanvasSelectedIds, type SelectedNode } from '../view/selection.ts';
 import { useProjectAssetResolvers } from './useProjectAssetResolvers.ts';
 import { openDocument, useOpenWork } from './openWork.ts';
-import {
-  getView,
-  selectNode,
-  setSelectedNodeIds,
-  setView,
-  toggleConsole,
-  toggleFocusMode,
-  useView,
-} from '../view/viewState.ts';
+import { getView, selectNodes, setView, toggleConsole, toggleFocusMode, useView } from '../view/viewState.ts';
 
 const RAIN = '/works/rain';
-const node = (id: string): SelectedNode => ({ id, kind: 'scene', position: { x: 0, y: 0 }, data: {} });
 
 afterEach(() => {
   openDocument.close();
@@ -35,7 +25,7 @@ test('another work is first drawn with nothing left of the last one', async () =
   });
   await act(() => {
     setView({ viewportTab: 'play', mediaEditAsset: 'assets/a.png', selectedChapterIndex: 2 });
-    selectNode(node('sc-1'));
+    selectNodes(['sc-1']);
     editHistory.push({ label: '雨', undo: () => undefined, redo: () => undefined });
   });
   expect(drawn.at(-1)).toEqual([RAIN, 'play', 'assets/a.png', 2]);
@@ -43,8 +33,7 @@ test('another work is first drawn with nothing left of the last one', async () =
   drawn.length = 0;
   openDocument.open(createMinimalPloqSnapshot(), '/works/harbour');
   await expect.poll(() => drawn).toEqual([['/works/harbour', 'blueprint', null, 0]]);
-  expect(getView()).toMatchObject({ selectedNode: null, selectedNodeIds: [] });
-  expect([getEffectiveCanvasSelectedIds(), editHistory.getState().canUndo]).toEqual([[], false]);
+  expect([getView().selectedNodeIds, editHistory.getState().canUndo]).toEqual([[], false]);
 });
 
 test('focus mode hides the console and gives it back, unless a selected node ends it', () => {
@@ -56,12 +45,10 @@ test('focus mode hides the console and gives it back, unless a selected node end
   expect(state()).toEqual([false, true]);
 
   toggleFocusMode();
-  selectNode(node('sc-1'));
-  const { selectedNodeIds } = getView();
-  setSelectedNodeIds(['sc-1']);
-  selectNode(null);
-  expect([state(), selectedNodeIds]).toEqual([[false, false], ['sc-1']]);
-  expect(getView().selectedNodeIds).toBe(selectedNodeIds);
+  selectNodes(['sc-1', 'sc-2']);
+  expect(state()).toEqual([true, false]);
+  selectNodes(['sc-1']);
+  expect(state()).toEqual([false, false]);
 });
 
 test('references lead to the open project, to a draft’s remote media or to the open bundle', async () => {

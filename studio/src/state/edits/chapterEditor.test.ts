@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { EditHistoryManager } from '../history/index.ts';
-import type { SelectedNode } from '../view/selection.ts';
 import { OpenDocument } from '../document/openDocument.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
 
@@ -11,7 +10,7 @@ const onNodesRestoredViaUndo = vi.fn<(record: unknown, operationId: string) => v
 
 let history = new EditHistoryManager();
 let document = new OpenDocument(history);
-let selected: { node: SelectedNode | null; chapterIndex: number } = { node: null, chapterIndex: 0 };
+let selected: { nodeIds: readonly string[]; chapterIndex: number } = { nodeIds: [], chapterIndex: 0 };
 let editor = createEditor();
 
 function input(): ChapterEditorInput {
@@ -21,12 +20,8 @@ function input(): ChapterEditorInput {
     get selectedChapterIndex() {
       return selected.chapterIndex;
     },
-    get selectedNode() {
-      return selected.node;
-    },
-    setSelectedNode: (node) => void (selected = { ...selected, node }),
-    handleSelectNode: (node) => void (selected = { ...selected, node }),
-    setSelectedChapterIndex: (chapterIndex) => void (selected = { ...selected, chapterIndex }),
+    selectNodes: (nodeIds) => void (selected = { ...selected, nodeIds }),
+    selectChapter: (chapterIndex) => void (selected = { ...selected, chapterIndex }),
     onNodesDeleted,
     onNodesRestoredViaUndo,
   };
@@ -40,7 +35,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 });
   history = new EditHistoryManager();
   document = new OpenDocument(history);
-  selected = { node: null, chapterIndex: 0 };
+  selected = { nodeIds: [], chapterIndex: 0 };
   document.open(createMinimalPloqSnapshot(), null);
   editor = createEditor();
   [onNodesDeleted, onNodesRestoredViaUndo, measure].forEach((mock) => mock.mockReset());
@@ -61,7 +56,7 @@ test('edits build on each other and on those of other writers, drawn or not', ()
   const second = editor.addNode({ kind: 'scene', connectFrom: { nodeId: first } })!;
   editor.updateNodeData(first, { label: '雨夜' });
   expect(sceneIds()).toEqual(['scene-entry', first, second]);
-  expect([work().markdown, scenes()[1]?.label, selected.node?.id]).toEqual(['written elsewhere', '雨夜', second]);
+  expect([work().markdown, scenes()[1]?.label, selected.nodeIds]).toEqual(['written elsewhere', '雨夜', [second]]);
   expect(work().chapters[0]?.connections).toMatchObject([{ source: first, target: second }]);
 });
 
@@ -97,26 +92,11 @@ test('typing in one node is one undo step', () => {
   expect(scenes()[0]?.label).toBe('开场');
 });
 
-test("the open inspector's copy of its node follows edits from elsewhere", () => {
-  const added = editor.addNode({ kind: 'scene' })!;
-  editor.updateNodeData(added, { fx: {}, label: '雨夜' });
-  const shown = () => selected.node!.data;
-  expect(shown()).toMatchObject({ fx: {}, label: '雨夜' });
-  history.undo();
-  editor.refreshSelectedNode();
-  expect(shown()).toMatchObject({ fx: undefined, label: scenes()[1]!.label, videoUrl: '' });
-
-  const before = shown();
-  editor.updateNodeData('scene-entry', { label: 'x' });
-  editor.refreshSelectedNode();
-  expect(shown()).toBe(before);
-});
-
 test('a deletion is undone and redone together with its record', () => {
   const added = editor.addNode({ kind: 'scene', connectFrom: { nodeId: 'scene-entry' } })!;
   const before = work().chapters[0]!;
   editor.deleteNodes(['scene-entry', added]);
-  expect([sceneIds(), selected.node, history.getState().undoLabel]).toEqual([[], null, '删除节点']);
+  expect([sceneIds(), history.getState().undoLabel]).toEqual([[], '删除节点']);
   history.undo();
   expect(work().chapters[0]).toEqual(before);
   history.redo();
@@ -202,7 +182,7 @@ test('duplicating leaves the clipboard as it was; the inspector shows the copy, 
     canvasPosition: { x: 48, y: 48 },
     isEntry: false,
   });
-  expect(selected.node).toMatchObject({ id: pasted, data: { label: '开场 副本' } });
+  expect(selected.nodeIds).toEqual([pasted]);
 
   const [next] = editor.pasteNodes();
   expect(scenes().find(({ id }) => id === next)?.canvasPosition).toEqual({ x: 96, y: 96 });

@@ -1,9 +1,8 @@
 import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
-import { PloqInteractionSchema, PloqSceneSchema, resolveSceneVideoUrl } from '#schema';
+import { resolveSceneVideoUrl } from '#schema';
 import { editHistory, type EditHistoryManager } from '../history/index.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { findStoryNode, isScene, type StoryNode } from './connections.ts';
-import type { SelectedNode } from '../view/selection.ts';
+import { findStoryNode, type StoryNode } from './connections.ts';
 import { detectVideoDuration, roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { OpenWork } from '../document/openDocument.ts';
@@ -24,8 +23,6 @@ import {
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,
-  buildCreatedInteractionSelection,
-  buildCreatedSceneSelection,
   buildDeletedNodesSnapshot,
   buildDurationSyncHandlesPatch,
   clearNodePositionsInSnapshot,
@@ -39,19 +36,16 @@ import {
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
-import { withFields } from './records.ts';
 
-/** What the editor needs of the window. The selection is read anew for each edit. */
+/** What the editor needs of the window. The shown chapter is read anew for each edit. */
 export interface ChapterEditorInput {
   work: OpenWork;
   /** Outlives the work, so that nodes can be pasted into another. */
   clipboard: { nodes: NodeClipboardPayload | null };
   selectedChapterIndex: number;
-  selectedNode: SelectedNode | null;
-  setSelectedNode: (node: SelectedNode | null) => void;
-  setSelectedChapterIndex: (index: number) => void;
-  /** Also makes the node the canvas's whole selection. */
-  handleSelectNode: (node: SelectedNode | null) => void;
+  /** What doesn't stand in that chapter is no longer selected. */
+  selectChapter: (index: number) => void;
+  selectNodes: (nodeIds: readonly string[]) => void;
   onNodesDeleted?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
   onNodesRestoredViaUndo?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
 }
@@ -79,7 +73,7 @@ type Positions = Parameters<typeof extractClipboard>[2];
 
 const PASTE_STEP = { x: 48, y: 48 };
 
-/** Edits the story graph for the canvas, the inspectors and the chapter list, and keeps the selection in step. */
+/** Edits the story graph for the canvas, the inspectors and the chapter list, and selects what they make. */
 export class ChapterEditor {
   readonly #input: ChapterEditorInput;
   #shownChapter: { index?: number; unitId?: string | undefined } = {};
@@ -98,27 +92,10 @@ export class ChapterEditor {
     const work = this.#work;
     const fields = work && resolveFields(work, nodeId, change);
     if (!fields) return;
-    const { nextSnapshot, isVideoAssetChanged, mergeFields } = updateNodeDataInSnapshot(work, nodeId, fields);
+    const { nextSnapshot, isVideoAssetChanged } = updateNodeDataInSnapshot(work, nodeId, fields);
     this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}`, ...meta });
     const scene = findScene(nextSnapshot, nodeId);
-    this.#updateSelection([nodeId], (data) => ({
-      ...data,
-      ...mergeFields(data),
-      // The entry may have moved to another scene, or come back to this one.
-      ...(scene && { isEntry: scene.isEntry }),
-    }));
     if (isVideoAssetChanged && scene) void this.#alignToVideo(nodeId, scene.videoAssetId);
-  };
-
-  /** The open inspector has a copy of its node, which the edits of others pass by: those of the agent, undo and redo. */
-  refreshSelectedNode = (): void => {
-    const { selectedNode } = this.#input;
-    const node = selectedNode && findNode(this.#work, selectedNode.id);
-    if (!node) return;
-    const variables = this.#work?.variables;
-    this.#updateSelection([node.id], (data) =>
-      withFields(withStoredFields(data, node), 'variables' in data ? { variables } : {}),
-    );
   };
 
   /** A scene lasts as long as its video. */
@@ -139,13 +116,9 @@ export class ChapterEditor {
     const work = this.#work;
     const insertion = work && insertNodeIntoSnapshot(work, this.#chapterIndex, request);
     if (!insertion) return undefined;
-    const { nextSnapshot, nodeUuid, nodePos, newScene, newInteraction } = insertion;
-    this.#write(nextSnapshot, { description: '创建节点', ...meta });
-    const node = newScene
-      ? buildCreatedSceneSelection(nextSnapshot, newScene, nodeUuid, nodePos)
-      : newInteraction && buildCreatedInteractionSelection(nextSnapshot, newInteraction, nodeUuid, nodePos);
-    this.#input.handleSelectNode(node);
-    return nodeUuid;
+    this.#write(insertion.nextSnapshot, { description: '创建节点', ...meta });
+    this.#input.selectNodes([insertion.nodeUuid]);
+    return insertion.nodeUuid;
   };
 
   updateChapterConnections = (edit: ConnectionsEdit): void => {
@@ -155,14 +128,6 @@ export class ChapterEditor {
     const { connections, globalConnections } = edit(chapter, work.main.globalConnections);
     const update = updateChapterConnectionsInSnapshot(work, this.#chapterIndex, connections, globalConnections);
     this.#write(update.nextSnapshot, { description: '变更连线' });
-    const { selectedNode } = this.#input;
-    if (selectedNode?.kind !== 'scene') return;
-    const hasOutgoingConnections = update.sourceIdsWithOutgoing.has(selectedNode.id);
-    this.#updateSelection([selectedNode.id], (data) => ({
-      ...data,
-      hasOutgoingConnections,
-      endingType: (!hasOutgoingConnections && data.endingType) || 'failure',
-    }));
   };
 
   updateNodePositions = (updates: NodePositionUpdates, meta?: DocumentEditMeta): void => {
@@ -186,18 +151,11 @@ export class ChapterEditor {
     nodeIds: readonly string[],
     zoneMusic?: Parameters<typeof batchUpdateZoneMusicInSnapshot>[2],
   ): void => {
-    const isDone = this.#edit((work) => batchUpdateZoneMusicInSnapshot(work, nodeIds, zoneMusic), {
-      description: '设置区域音乐',
-    });
-    if (isDone) this.#updateSelection(nodeIds, (data) => withField(data, 'zoneMusic', zoneMusic && { ...zoneMusic }));
+    this.#edit((work) => batchUpdateZoneMusicInSnapshot(work, nodeIds, zoneMusic), { description: '设置区域音乐' });
   };
 
   batchUpdateGroupName = (nodeIds: readonly string[], groupName?: string): void => {
-    const name = groupName?.trim() || undefined;
-    const isDone = this.#edit((work) => batchUpdateGroupNameInSnapshot(work, nodeIds, name), {
-      description: '设置打包分组',
-    });
-    if (isDone) this.#updateSelection(nodeIds, (data) => withField(data, 'groupName', name));
+    this.#edit((work) => batchUpdateGroupNameInSnapshot(work, nodeIds, groupName), { description: '设置打包分组' });
   };
 
   // Copies
@@ -226,19 +184,9 @@ export class ChapterEditor {
     const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, offset, suffix);
     if (!pasted) return [];
     this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
-    this.#inspectCopies(pasted.nextSnapshot, pasted.newNodeIds);
+    // What is typed next must not go into the original.
+    this.#input.selectNodes(pasted.newNodeIds);
     return pasted.newNodeIds;
-  }
-
-  /** What is typed next must not go into the original. Several copies have the inspector of a selection. */
-  #inspectCopies(work: PloqSnapshot, [id, ...others]: string[]): void {
-    const node = id && others.length === 0 ? findNode(work, id) : undefined;
-    if (!node) return this.#input.handleSelectNode(null);
-    const position = node.canvasPosition ?? PASTE_STEP;
-    const created = isScene(node)
-      ? buildCreatedSceneSelection(work, node, node.id, position)
-      : buildCreatedInteractionSelection(work, node, node.id, position);
-    this.#input.handleSelectNode({ ...created, data: withStoredFields(created.data, node) });
   }
 
   // Deleting and bringing back
@@ -264,7 +212,6 @@ export class ChapterEditor {
       },
       redo: () => void this.#removeNodes(latest(), operationId),
     });
-    this.#input.setSelectedNode(null);
   };
 
   #removeNodes(record: DeletedNodesRecord, operationId: string): boolean {
@@ -282,12 +229,6 @@ export class ChapterEditor {
     const restored = this.#work && restoreDeletedNodesIntoSnapshot(this.#work, record);
     if (!restored) return false;
     this.#write(restored.nextSnapshot, { description: '恢复删除节点' });
-    const { selectedNode } = this.#input;
-    const scenes = restored.nextSnapshot.chapters[restored.chapterIndex]?.scenes;
-    const scene = scenes?.find(({ id }) => id === selectedNode?.id);
-    if (scene && selectedNode?.data.isEntry !== scene.isEntry) {
-      this.#updateSelection([scene.id], (data) => ({ ...data, isEntry: scene.isEntry }));
-    }
     return true;
   };
 
@@ -315,9 +256,8 @@ export class ChapterEditor {
 
   deleteChapter = (index: number): void => {
     const next = resolveChapterIndexAfterDelete(this.#chapterIndex, index);
-    if (!this.#edit((work) => deleteChapterFromSnapshot(work, index), { description: '删除章节' })) return;
-    this.#input.setSelectedChapterIndex(next);
-    this.#input.setSelectedNode(null);
+    const isDone = this.#edit((work) => deleteChapterFromSnapshot(work, index), { description: '删除章节' });
+    if (isDone) this.#input.selectChapter(next);
   };
 
   updateChapterData = (index: number, fields: Parameters<typeof updateChapterDataInSnapshot>[2]): void => {
@@ -329,17 +269,16 @@ export class ChapterEditor {
     const isDone = this.#edit((work) => reorderChaptersInSnapshot(work, draggedIndex, hoveredIndex), {
       description: '调整章节顺序',
     });
-    if (isDone) this.#input.setSelectedChapterIndex(next);
+    if (isDone) this.#input.selectChapter(next);
   };
 
-  /** Undo, redo and the agent move chapters too: the author stays in the same one, or in the nearest that is left. */
+  /** Undo, redo and tools move chapters and delete nodes too: the author stays in the same chapter, or in the nearest left. */
   refreshSelectedChapter = (): void => {
     const chapters = this.#work?.chapters ?? [];
     const { index, unitId } = this.#shownChapter;
     if (index === this.#chapterIndex) {
       const movedTo = chapters.findIndex((chapter) => chapter.unitId === unitId);
-      const shown = movedTo >= 0 ? movedTo : Math.max(0, Math.min(index, chapters.length - 1));
-      if (shown !== index) this.#input.setSelectedChapterIndex(shown);
+      this.#input.selectChapter(movedTo >= 0 ? movedTo : Math.max(0, Math.min(index, chapters.length - 1)));
     }
     this.#shownChapter = { index: this.#chapterIndex, unitId: chapters[this.#chapterIndex]?.unitId };
   };
@@ -362,13 +301,6 @@ export class ChapterEditor {
   #write(snapshot: PloqSnapshot, meta: DocumentEditMeta): void {
     this.#input.work.edit(() => snapshot, meta);
   }
-
-  #updateSelection(nodeIds: readonly string[], change: (data: SelectedNode['data']) => SelectedNode['data']): void {
-    const { selectedNode } = this.#input;
-    if (!selectedNode || !nodeIds.includes(selectedNode.id)) return;
-    const data = change(selectedNode.data);
-    if (data !== selectedNode.data) this.#input.setSelectedNode({ ...selectedNode, data });
-  }
 }
 
 function resolveFields(work: PloqSnapshot, nodeId: string, change: NodeDataUpdate): NodeFields | null {
@@ -381,19 +313,6 @@ function findNode(work: PloqSnapshot | null, nodeId: string): StoryNode | undefi
   return work?.chapters.map((chapter) => findStoryNode(chapter, nodeId)).find((found) => found !== undefined);
 }
 
-/** The same data when the node is as it says. What is shown beside the node's own fields stays. */
-function withStoredFields(data: SelectedNode['data'], node: StoryNode): SelectedNode['data'] {
-  const { shape } = isScene(node) ? PloqSceneSchema : PloqInteractionSchema;
-  const gone = Object.keys(data).filter((name) => name in shape && data[name] !== undefined && !(name in node));
-  const stored = isScene(node) ? { ...node, duration: node.totalDuration } : node;
-  return withFields(data, { ...Object.fromEntries(gone.map((name) => [name, undefined])), ...stored });
-}
-
 function findScene(work: PloqSnapshot, nodeId: string) {
   return work.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
-}
-
-function withField(data: SelectedNode['data'], name: string, value: unknown): SelectedNode['data'] {
-  const { [name]: _, ...rest } = data;
-  return value === undefined || value === null ? rest : { ...rest, [name]: value };
 }

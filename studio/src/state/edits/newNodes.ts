@@ -2,7 +2,6 @@
 import {
   createStageBranch,
   type InteractionLayout,
-  normalizeInteractionExits,
   type PloqCanvasPosition,
   type PloqChapter,
   type PloqInteraction,
@@ -11,13 +10,11 @@ import {
   PloqSceneSchema,
   type PloqSnapshot,
   resolveActiveTheme,
-  resolveSceneVideoUrl,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { newBranchName } from './branches.ts';
 import { findStoryNode, replaceVisibleCanvasConnection } from './connections.ts';
 import { createEndExit, resolveSourceHandle, round2 } from './endExits.ts';
-import type { SelectedNode } from '../view/selection.ts';
 import { interactionNodeSize, placeCreatedNode, sceneNodeSize } from './placement.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
 import type { NodeFields } from './nodes.ts';
@@ -162,41 +159,4 @@ function connect(chapter: PloqChapter, source: string, handleId: string | null |
   const connection = { source, sourceHandle, target };
   const ready = { ...chapter, scenes: withoutVictories(scenes, [connection]) };
   return { ...ready, connections: replaceVisibleCanvasConnection(ready, connection) };
-}
-
-export function buildCreatedSceneSelection(
-  { resources }: PloqSnapshot,
-  scene: PloqScene,
-  id: string,
-  position: PloqCanvasPosition,
-): SelectedNode {
-  const { label, slugline, summary, totalDuration, videoAssetId, coverAssetId, isEntry, endingType, handles } = scene;
-  const data = {
-    kind: 'scene',
-    id,
-    label,
-    slugline,
-    summary,
-    duration: totalDuration,
-    totalDuration,
-    videoAssetId,
-    coverAssetId,
-    videoUrl: resolveSceneVideoUrl(resources, videoAssetId),
-    isEntry,
-    endingType,
-    handles,
-  };
-  return { id, kind: 'scene', position, data };
-}
-
-export function buildCreatedInteractionSelection(
-  { variables }: PloqSnapshot,
-  interaction: PloqInteraction,
-  id: string,
-  position: PloqCanvasPosition,
-): SelectedNode {
-  const { choicePrompt: prompt, label, stage } = interaction;
-  const optionCount = normalizeInteractionExits(interaction).length;
-  const data = { kind: 'interaction', id, prompt, label, optionCount, stage, variables };
-  return { id, kind: 'interaction', position, data };
 }

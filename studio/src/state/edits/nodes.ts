@@ -32,20 +32,17 @@ export type NodeFields = Partial<Omit<PloqScene, 'fx' | 'zoneMusic'>> &
 export interface NodeUpdate {
   nextSnapshot: PloqSnapshot;
   isVideoAssetChanged: boolean;
-  /** From a node's data as it was to the fields that change, for the copy that an inspector holds. */
-  mergeFields: (previous: object) => NodeFields;
 }
 
 export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string, fields: NodeFields): NodeUpdate {
   const scene = snapshot.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
   const isVideoAssetChanged = Boolean(fields.videoAssetId) && fields.videoAssetId !== (scene?.videoAssetId ?? '');
-  const mergeFields = createNodeFieldsMerger(normalizeNodeUpdateFields(fields), isVideoAssetChanged);
 
   let globalConnections = snapshot.main.globalConnections;
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
     const node = findStoryNode(chapter, nodeId);
     if (!node) return chapter;
-    const updated = withFields<StoryNode>(node, withoutField(mergeFields(node), 'duration') as Partial<StoryNode>);
+    const updated = withFields<StoryNode>(node, changesOf(node, fields, isVideoAssetChanged));
     const replaced = replaceNode(chapter, node, updated, fields.isEntry);
     const isAttached = (connection: PloqConnection) =>
       connection.source !== nodeId || !givesExits(node, fields) || keepsExit(node, updated, connection.sourceHandle);
@@ -55,29 +52,26 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
     return withFields(replaced, { connections, scenes: withoutVictories(replaced.scenes, leaving) });
   });
   const main = withFields(snapshot.main, { globalConnections });
-  return { nextSnapshot: { ...snapshot, main, chapters }, isVideoAssetChanged, mergeFields };
-}
-
-/** The two names of a scene's length, and a node's label and slugline, change together unless both are given. */
-function normalizeNodeUpdateFields(fields: NodeFields): NodeFields {
-  const { duration, totalDuration, label, slugline } = fields;
-  const seconds = totalDuration ?? duration;
-  return {
-    ...fields,
-    ...(seconds !== undefined && { duration: duration ?? seconds, totalDuration: seconds }),
-    ...(label !== undefined && slugline === undefined && { slugline: label }),
-  };
+  return { nextSnapshot: { ...snapshot, main, chapters }, isVideoAssetChanged };
 }
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 
-function createNodeFieldsMerger(fields: NodeFields, isVideoAssetChanged: boolean): NodeUpdate['mergeFields'] {
-  return (previous: NodeFields) => ({
+/** What an update changes in the node: music is joined with the node's own, and exits follow a new video or length. */
+function changesOf(
+  node: NodeFields,
+  { duration, ...fields }: NodeFields,
+  isVideoAssetChanged: boolean,
+): Partial<StoryNode> {
+  const { totalDuration = duration, label, slugline = label, bgm, zoneMusic } = fields;
+  const changes = {
     ...fields,
-    ...(fields.bgm && { bgm: { ...(previous.bgm ?? SILENCE), ...fields.bgm } }),
-    ...(fields.zoneMusic && { zoneMusic: { ...(previous.zoneMusic ?? DEFAULT_ZONE_MUSIC), ...fields.zoneMusic } }),
-    ...handlesPatchFor(previous, fields, isVideoAssetChanged),
-  });
+    ...(totalDuration !== undefined && { totalDuration }),
+    ...(slugline !== undefined && { slugline }),
+    ...(bgm && { bgm: { ...(node.bgm ?? SILENCE), ...bgm } }),
+    ...(zoneMusic && { zoneMusic: { ...(node.zoneMusic ?? DEFAULT_ZONE_MUSIC), ...zoneMusic } }),
+  };
+  return { ...changes, ...handlesPatchFor(node, changes, isVideoAssetChanged) } as Partial<StoryNode>;
 }
 
 function replaceNode(

@@ -3,7 +3,7 @@ import { openDocument, type OpenWork, useOpenWork } from '../document/openWork.t
 import { remapDetachedReferences } from '../export/assetReferences.ts';
 import { pathFollowers } from '../files/pathFollowers.ts';
 import { followReference } from '../files/renamedPaths.ts';
-import { getView, selectNode, setView, subscribeView } from '../view/viewState.ts';
+import { getView, selectChapter, selectNodes, subscribeView } from '../view/viewState.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
 import { appendRecycleBinEntry, followMovedFiles, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
 
@@ -30,12 +30,8 @@ function createEditor(work: OpenWork): ChapterEditor {
     get selectedChapterIndex() {
       return getView().selectedChapterIndex;
     },
-    get selectedNode() {
-      return getView().selectedNode;
-    },
-    setSelectedNode: (selectedNode) => setView({ selectedNode }),
-    setSelectedChapterIndex: (selectedChapterIndex) => setView({ selectedChapterIndex }),
-    handleSelectNode: selectNode,
+    selectChapter,
+    selectNodes,
     ...recycleBinOf(work.projectRoot),
   });
 }
@@ -50,7 +46,6 @@ export function keepSelectionInStep(): () => void {
     openDocument.subscribe(() => {
       if (snapshot === openDocument.getView().snapshot) return;
       ({ snapshot } = openDocument.getView());
-      editor().refreshSelectedNode();
       editor().refreshSelectedChapter();
     }),
     subscribeView(() => {

@@ -58,7 +58,7 @@ test('a revealed place ends focus mode, and one that needs a node waits for none
   expect(getView()).toBe(before);
 
   navigation.showNode({ nodeId: 's3', chapterIndex: 1 });
-  expect(getView()).toMatchObject({ focusMode: false, selectedChapterIndex: 1, selectedNode: { kind: 'scene' } });
+  expect(getView()).toMatchObject({ focusMode: false, selectedChapterIndex: 1, selectedNodeIds: ['s3'] });
   navigation.revealLocation(place);
   expect(getView().stageContext).toMatchObject({ targetType: 'ending', endingVariant: 'victory' });
 });

@@ -3,18 +3,19 @@
  * part of the workbench changes in another, is said here.
  */
 import { useEffect } from 'react';
-import type { EndingType, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import type { EndingType, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
 import { openDocument } from '../document/openWork.ts';
+import { findStoryNode, isScene, type StoryNode } from '../edits/connections.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
 import { type RenderTarget, requestRenderTarget } from './renderTarget.ts';
-import type { SelectedNode } from './selection.ts';
+import { findSelectedNode } from './selectedNode.ts';
 import {
   exitFocusMode,
   getView,
   selectChapter,
-  selectNode,
+  selectNodes,
   setView,
   type StageTarget,
   type ViewportTab,
@@ -48,16 +49,17 @@ export function handleExitStage(tab: ViewportTab = 'blueprint', isRequested = tr
     stageContext: null,
     viewportTab: tab,
     ...(isRequested && { forceViewportTab: tab }),
-    ...(chapterIndex >= 0 && { selectedChapterIndex: chapterIndex }),
   });
+  if (chapterIndex >= 0) selectChapter(chapterIndex);
 }
 
 export function handleViewportTabChange(tab: ViewportTab): void {
-  const { viewportTab, selectedNode } = getView();
+  const { viewportTab } = getView();
   if (tab === 'play' && viewportTab === 'play') triggerSimulatorReload();
   if (viewportTab === 'stage' && tab !== 'stage') return handleExitStage(tab, false);
   if (tab === 'play') setView({ forceLeftTab: 'builtin.panel.inspector' });
-  else if (tab === 'blueprint' && viewportTab === 'play' && !selectedNode) setView({ forceLeftTab: OUTLINE_PANEL });
+  else if (tab === 'blueprint' && viewportTab === 'play' && !findSelectedNode())
+    setView({ forceLeftTab: OUTLINE_PANEL });
   setView({ viewportTab: tab });
 }
 
@@ -88,7 +90,7 @@ export function showStage(request: StageEditorRequest): void {
 }
 
 export function revealLocation(location: StudioLocation): void {
-  const { selectedNode } = getView();
+  const selectedNode = findSelectedNode();
   if (location.requiresSelectedNode && !selectedNode) return;
   exitFocusMode();
   if (location.viewportTab === 'stage') {
@@ -103,29 +105,26 @@ export function revealLocation(location: StudioLocation): void {
   });
 }
 
+/** The author goes to the canvas of the selected chapter, and not back to that of the stage that was open. */
+const TO_CANVAS = { stageContext: null, forceViewportTab: 'blueprint' } as const;
+
 export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterIndex: number }): void {
   const chapter = openDocument.current?.chapters[chapterIndex];
-  const isWanted = ({ id }: { id: string }) => id === nodeId;
-  const interaction = chapter?.interactions.find(isWanted);
-  const node: PloqInteraction | PloqScene | undefined = interaction ?? chapter?.scenes.find(isWanted);
-  if (!node) return;
-  setView({ selectedChapterIndex: chapterIndex, forceViewportTab: 'blueprint' });
-  selectNode({
-    id: nodeId,
-    kind: interaction ? 'interaction' : 'scene',
-    position: node.canvasPosition ?? { x: 0, y: 0 },
-    data: { ...node },
-  });
+  if (!chapter || !findStoryNode(chapter, nodeId)) return;
+  selectChapter(chapterIndex);
+  selectNodes([nodeId]);
+  setView(TO_CANVAS);
 }
 
 export function showChapter(index: number): void {
   selectChapter(index);
-  setView({ forceViewportTab: 'blueprint' });
+  selectNodes([]);
+  setView(TO_CANVAS);
 }
 
 /** Centres a node of the chapter that is shown; one that was just made is waited for. */
 export function focusChapterNode(nodeId: string): void {
-  setView({ forceViewportTab: 'blueprint', focusNodeId: nodeId, focusNodeSeq: getView().focusNodeSeq + 1 });
+  setView({ ...TO_CANVAS, focusNodeId: nodeId, focusNodeSeq: getView().focusNodeSeq + 1 });
 }
 
 function switchViewport({ tab }: { tab: ViewportTab }): void {
@@ -161,10 +160,10 @@ function toStageTarget(
   return { ...target, endingVariant: endingVariant ?? 'failure', focusOutputId };
 }
 
-function stageOf({ id, kind, data }: SelectedNode): StageEditorRequest {
-  const request = { targetId: id, targetLabel: typeof data.label === 'string' ? data.label : '' };
-  if (kind === 'interaction') return { ...request, targetType: 'interaction' };
-  return { ...request, targetType: 'ending', endingVariant: data.endingType === 'victory' ? 'victory' : 'failure' };
+function stageOf(node: StoryNode): StageEditorRequest {
+  const request = { targetId: node.id, targetLabel: node.label };
+  if (!isScene(node)) return { ...request, targetType: 'interaction' };
+  return { ...request, targetType: 'ending', endingVariant: node.endingType === 'victory' ? 'victory' : 'failure' };
 }
 
 /** Mounted once in each window. */

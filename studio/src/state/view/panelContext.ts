@@ -1,14 +1,17 @@
-import { type PloqSnapshot, resolveActiveTheme } from '#schema';
+import { normalizeInteractionExits, type PloqSnapshot, resolveActiveTheme } from '#schema';
 import { openDocument, type OpenWork } from '../document/openWork.ts';
+import { isScene, type StoryNode } from '../edits/connections.ts';
+import { findSelectedNode } from './selectedNode.ts';
 import { getView } from './viewState.ts';
 
 /** What the panels of extensions, their labels and their `when` clauses learn of the open work. */
 export function workContextOfPanels(
   work: OpenWork = openDocument.work,
   snapshot: PloqSnapshot | null = openDocument.getView().snapshot,
-  { selectedChapterIndex, selectedNode, selectedNodeIds } = getView(),
+  view = getView(),
 ) {
   const themes = snapshot?.main.themes ?? [];
+  const selectedNode = findSelectedNode(snapshot, view);
   return {
     projectRoot: work.projectRoot,
     snapshot,
@@ -17,11 +20,28 @@ export function workContextOfPanels(
       next: PloqSnapshot | ((latest: PloqSnapshot) => PloqSnapshot),
       meta?: Parameters<OpenWork['edit']>[1],
     ) => work.edit(typeof next === 'function' ? next : () => next, meta),
-    selectedChapterIndex,
-    selectedNode,
-    selectedNodeIds,
+    selectedChapterIndex: view.selectedChapterIndex,
+    selectedNode: selectedNode ? recordOf(selectedNode) : null,
+    selectedNodeIds: view.selectedNodeIds,
     defaultScreenOrientation: snapshot?.main.meta.screenOrientation,
     baseTheme: resolveActiveTheme(themes),
     baseEndingTheme: resolveActiveTheme(themes, 'ending'),
   };
+}
+
+/** The same object while its node stays the same: panels may hang their own effects on it. */
+const records = new WeakMap<StoryNode, ReturnType<typeof toRecord>>();
+
+function recordOf(node: StoryNode) {
+  const record = records.get(node) ?? toRecord(node);
+  records.set(node, record);
+  return record;
+}
+
+function toRecord(node: StoryNode) {
+  const kind = isScene(node) ? 'scene' : 'interaction';
+  const shown = isScene(node)
+    ? { duration: node.totalDuration }
+    : { prompt: node.choicePrompt, optionCount: normalizeInteractionExits(node).length };
+  return { id: node.id, kind, position: node.canvasPosition ?? { x: 0, y: 0 }, data: { ...node, kind, ...shown } };
 }

@@ -5,7 +5,6 @@ import type { EndingType } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { consoleVisibilityTracker } from '#studio/registries/signals/trackers.ts';
 import { openDocument } from '../document/openWork.ts';
-import { isSameSelection, type SelectedNode, setCanvasSelection } from './selection.ts';
 
 export type ViewportTab = 'blueprint' | 'stage' | 'play' | 'preview' | 'starmap' | 'media-edit';
 
@@ -31,8 +30,7 @@ const createView = () => ({
   consoleVisibleBeforeFocus: null as boolean | null,
 
   selectedChapterIndex: 0,
-  /** The node whose inspector is open. */
-  selectedNode: null as SelectedNode | null,
+  /** Of the story nodes that are selected, all in that chapter. */
   selectedNodeIds: [] as readonly string[],
   /** Rises with every click on a node, since a click on the selected one opens its inspector too. */
   nodeClickToken: 0,
@@ -78,7 +76,6 @@ export function setView(changes: Partial<WorkbenchView>): void {
   if (names.every((name) => Object.is(changes[name], view[name]))) return;
   store.set({ ...view, ...changes });
   if (changes.consoleVisible) consoleVisibilityTracker.markOpened();
-  if (changes.selectedNodeIds) setCanvasSelection({ ids: changes.selectedNodeIds });
 }
 
 // In the same task as the change of work, so that nothing of the last one is ever drawn with the next.
@@ -87,26 +84,31 @@ openDocument.subscribe(() => {
   if (shownWork === openDocument.work) return;
   shownWork = openDocument.work;
   setView(createView());
-  setCanvasSelection({ node: null });
 });
 
-export function setSelectedNodeIds(selectedNodeIds: readonly string[]): void {
-  if (!isSameSelection(getView().selectedNodeIds, selectedNodeIds)) setView({ selectedNodeIds });
+/** A single node opens its inspector, which focus mode would hide. */
+export function selectNodes(nodeIds: readonly string[]): void {
+  // A node that was just made is drawn together with its selection.
+  openDocument.showLatest();
+  if (!isSameSelection(getView().selectedNodeIds, nodeIds)) setView({ selectedNodeIds: nodeIds });
+  if (nodeIds.length === 1) exitFocusMode();
 }
 
-/** Opens the node's inspector, and makes it the canvas's whole selection. */
-export function selectNode(node: SelectedNode | null): void {
-  setView({ selectedNode: node });
-  setCanvasSelection({ node });
-  if (!node) return;
-  setSelectedNodeIds([node.id]);
-  exitFocusMode();
+export function isSameSelection(a: readonly string[], b: readonly string[]): boolean {
+  return a === b || (a.length === b.length && a.every((id, index) => id === b[index]));
 }
 
-/** Nothing of the last chapter stays selected. */
+/** Shows a chapter, or the same one after it has changed. What doesn't stand in it is no longer selected. */
 export function selectChapter(selectedChapterIndex: number): void {
-  setView({ selectedChapterIndex, selectedNode: null, focusNodeId: null });
-  setSelectedNodeIds([]);
+  const { selectedChapterIndex: before, selectedNodeIds, focusNodeId } = getView();
+  const { scenes = [], interactions = [] } = openDocument.current?.chapters[selectedChapterIndex] ?? {};
+  const shownIds = new Set([...scenes, ...interactions].map(({ id }) => id));
+  const stillShown = selectedNodeIds.filter((id) => shownIds.has(id));
+  setView({
+    selectedChapterIndex,
+    selectedNodeIds: stillShown.length === selectedNodeIds.length ? selectedNodeIds : stillShown,
+    focusNodeId: selectedChapterIndex === before ? focusNodeId : null,
+  });
 }
 
 export const toggleConsole = (): void => setView({ consoleVisible: !getView().consoleVisible });

@@ -12,6 +12,7 @@ import {
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { handleLeftActiveTabChange } from '#studio/state/view/navigation.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
+import { useSelectedNode } from '#studio/state/view/selectedNode.ts';
 import { exitFocusMode, setView, useView } from '#studio/state/view/viewState.ts';
 import { toActivityItems, usePanelRequest, useWorkContext } from './panels.ts';
 import {
@@ -37,7 +38,7 @@ export function LeftSidebar() {
     viewportTab: useView((view) => view.viewportTab),
     forceActiveTab,
     nodeClickToken: useView((view) => view.nodeClickToken),
-    selectedNodeId: useView((view) => view.selectedNode?.id ?? null),
+    selectedNodeId: useSelectedNode(({ id }) => id) ?? null,
     selectedCount: useView((view) => view.selectedNodeIds.length),
     selectedEntityId: useView((view) => view.selectedEntityId),
   };

@@ -11,7 +11,6 @@ export function useWorkContext(panels: readonly PanelDescriptor[]): PanelContext
   const isAsked = panels.some(({ id }) => !id.startsWith('builtin.'));
   useDocumentView(({ snapshot }) => isAsked && snapshot);
   useView(({ selectedChapterIndex }) => isAsked && selectedChapterIndex);
-  useView(({ selectedNode }) => isAsked && selectedNode);
   useView(({ selectedNodeIds }) => isAsked && selectedNodeIds);
   return workContextOfPanels();
 }

@@ -1,5 +1,6 @@
 import { AudioLines, FolderTree, GitBranch, Music, WandSparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
+import type { PloqInteraction } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateNode } from '../nodeUpdate.ts';
 import {
@@ -10,11 +11,10 @@ import {
   type MenuRowProps,
   ZONE_MUSIC_MOUNT_PATCH,
 } from '../node-cards/index.ts';
-import type { InteractionInspectorData } from './InteractionNodeComponent.tsx';
 import type { InteractionNodeMutations } from './mutations.ts';
 
 interface InteractionAddComponentDropdownProps {
-  data: InteractionInspectorData;
+  data: PloqInteraction;
   onUpdateNode: UpdateNode;
   mutations: InteractionNodeMutations;
   /** The game layers that can be added. */

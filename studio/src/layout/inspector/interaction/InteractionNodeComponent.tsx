@@ -25,10 +25,8 @@ import { createInteractionNodeMutations } from './mutations.ts';
 import { collectMountedResultVariableNames, findConnectedExits } from './nodeFacts.ts';
 import { createBgmComponentSchema, createBuiltInInteractionComponents } from './sections.ts';
 
-export type InteractionInspectorData = Partial<PloqInteraction> & { id: string };
-
 export interface InteractionNodeComponentProps {
-  data: InteractionInspectorData;
+  data: PloqInteraction;
   onUpdateNode: UpdateNode;
   resources?: PloqResources | undefined;
   snapshot?: PloqSnapshot | undefined;
@@ -114,7 +112,7 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
 }
 
 /** What the node's branches can refer to. */
-function useBranchTargets({ id, stage }: InteractionInspectorData, snapshot: PloqSnapshot | undefined) {
+function useBranchTargets({ id, stage }: PloqInteraction, snapshot: PloqSnapshot | undefined) {
   return useMemo(() => {
     const filled = collectMountedResultVariableNames(snapshot, id);
     return {

@@ -1,19 +1,18 @@
 import { Trash2 } from 'lucide-react';
 import { useRef } from 'react';
 import type { PloqMeta, PloqResources, PloqSnapshot } from '#schema';
-import type { SelectedNode } from '#studio/state/view/selection.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DebouncedTextField } from '#studio/components/inputs/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { dialogRegistry } from '#studio/registries/index.ts';
-import { asText } from '../declarative/controls/fieldControl.ts';
-import { type InteractionInspectorData, InteractionNodeComponent } from '../interaction/index.ts';
+import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
+import { InteractionNodeComponent } from '../interaction/index.ts';
 import { createNodeUpdate, type UpdateNodeById } from '../nodeUpdate.ts';
-import { type SceneInspectorData, SceneNodeComponent } from '../scene/index.ts';
+import { SceneNodeComponent } from '../scene/index.ts';
 import { usePinnedHeadings } from './pinnedHeadings.ts';
 
 export interface InspectorPaneProps {
-  selectedNode: SelectedNode | null;
+  selectedNode: StoryNode | null;
   onUpdateNode: UpdateNodeById;
   onDeleteNode?: ((nodeId: string) => void) | undefined;
   resources?: PloqResources | undefined;
@@ -38,22 +37,21 @@ function NodeSheet({
   onDeleteNode,
   stickyHeaders = true,
   ...surroundings
-}: Omit<InspectorPaneProps, 'selectedNode'> & { node: SelectedNode }) {
+}: Omit<InspectorPaneProps, 'selectedNode'> & { node: StoryNode }) {
   const scroller = useRef<HTMLDivElement>(null);
   const head = useRef<HTMLElement>(null);
   usePinnedHeadings(scroller, head, stickyHeaders);
 
   const { t } = useLanguage();
-  const name = asText(node.data.label);
   const nameLabel = t('inspector.node.name', '编辑节点名称');
   const deleteLabel = t('inspector.node.delete', '删除此节点及其连线');
   const update = createNodeUpdate(node, onUpdateNode);
-  const rename = (label: string) => update({ label, slugline: label, ...(node.kind === 'scene' && { title: label }) });
+  const rename = (label: string) => update({ label, slugline: label, ...(isScene(node) && { title: label }) });
   const askToDelete = () =>
     dialogRegistry.open('builtin.dialog.confirm', {
       title: t('inspector.node.delete_title', '删除节点'),
       danger: true,
-      message: t('inspector.node.delete_question', '确定删除节点「{name}」吗？', { name: name || node.id }),
+      message: t('inspector.node.delete_question', '确定删除节点「{name}」吗？', { name: node.label || node.id }),
       detail: t('inspector.node.delete_detail', '此操作无法撤销。删除节点的同时将自动清理与其关联的所有连线。'),
       confirmLabel: t('inspector.node.delete_confirm', '确定删除'),
       cancelLabel: t('common.cancel', '取消'),
@@ -63,7 +61,7 @@ function NodeSheet({
     <div ref={scroller} className="inspector-pane" data-pins-head={stickyHeaders || undefined}>
       <header ref={head} className="inspector-head">
         <DebouncedTextField
-          value={name}
+          value={node.label}
           onCommit={rename}
           placeholder={nameLabel}
           title={nameLabel}
@@ -79,14 +77,10 @@ function NodeSheet({
           <Trash2 />
         </StudioButton>
       </header>
-      {node.kind === 'scene' ? (
-        <SceneNodeComponent {...surroundings} data={node.data as SceneInspectorData} onUpdateNode={update} />
+      {isScene(node) ? (
+        <SceneNodeComponent {...surroundings} data={node} onUpdateNode={update} />
       ) : (
-        <InteractionNodeComponent
-          {...surroundings}
-          data={node.data as InteractionInspectorData}
-          onUpdateNode={update}
-        />
+        <InteractionNodeComponent {...surroundings} data={node} onUpdateNode={update} />
       )}
     </div>
   );

@@ -4,7 +4,6 @@ import { useMemo, useRef } from 'react';
 import type { PloqChapter, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
-import type { SelectedNode } from '#studio/state/view/selection.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { getCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { dialogRegistry } from '#studio/registries/index.ts';
@@ -14,7 +13,7 @@ export interface MultiNodeInspectorPaneProps {
   snapshot?: PloqSnapshot | null | undefined;
   selectedChapterIndex?: number | undefined;
   onClearSelection?: (() => void) | undefined;
-  onSelectNode?: ((node: SelectedNode) => void) | undefined;
+  onSelectNode?: ((nodeId: string) => void) | undefined;
 }
 
 /** The chapter's nodes among the selected ones; some may have gone meanwhile. */
@@ -115,7 +114,6 @@ function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNo
           const text = isScene(node)
             ? node.label
             : node.choicePrompt || node.label || t('inspector.multiselect.interactions', '交互节点');
-          const position = node.canvasPosition ?? { x: 0, y: 0 };
           return (
             <button
               key={node.id}
@@ -124,7 +122,7 @@ function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNo
               style={{ height: ROW_HEIGHT, translate: `0 ${start}px` }}
               title={t('inspector.multiselect.focus', '点击单选聚焦：{name}', { name: text })}
               disabled={!onSelectNode}
-              onClick={() => onSelectNode?.({ id: node.id, kind, position, data: { ...node } })}
+              onClick={() => onSelectNode?.(node.id)}
             >
               <span>{text}</span>
               <small>

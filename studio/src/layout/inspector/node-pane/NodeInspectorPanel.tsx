@@ -1,9 +1,10 @@
 import { resolveActiveTheme } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useShownWork } from '#studio/state/document/openWork.ts';
+import { openDocument, useShownWork } from '#studio/state/document/openWork.ts';
 import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { jumpToThemes } from '#studio/state/view/navigation.ts';
-import { selectNode, setSelectedNodeIds, useView } from '#studio/state/view/viewState.ts';
+import { useSelectedNode } from '#studio/state/view/selectedNode.ts';
+import { selectNodes, useView } from '#studio/state/view/viewState.ts';
 import { InspectorPane } from './InspectorPane.tsx';
 import { MultiNodeInspectorPane } from './MultiNodeInspectorPane.tsx';
 
@@ -12,15 +13,15 @@ export function NodeInspectorPanel() {
   const { t } = useLanguage();
   const snapshot = useShownWork() ?? undefined;
   const editor = useChapterEditor();
-  const selectedNode = useView((view) => view.selectedNode);
+  const selectedNode = useSelectedNode((node) => node);
   const selectedNodeIds = useView((view) => view.selectedNodeIds);
   const selectedChapterIndex = useView((view) => view.selectedChapterIndex);
   if (selectedNodeIds.length > 1) {
     return (
       <MultiNodeInspectorPane
         {...{ selectedNodeIds, snapshot, selectedChapterIndex }}
-        onSelectNode={selectNode}
-        onClearSelection={() => setSelectedNodeIds([])}
+        onSelectNode={(id) => selectNodes([id])}
+        onClearSelection={() => selectNodes([])}
       />
     );
   }
@@ -38,7 +39,10 @@ export function NodeInspectorPanel() {
       defaultScreenOrientation={snapshot?.main.meta.screenOrientation}
       baseTheme={resolveActiveTheme(themes, 'interaction')}
       baseEndingTheme={resolveActiveTheme(themes, 'ending')?.ending}
-      onUpdateNode={editor.updateNodeData}
+      onUpdateNode={(...update) => {
+        editor.updateNodeData(...update);
+        openDocument.showLatest();
+      }}
       onDeleteNode={editor.deleteNode}
       onJumpToThemes={jumpToThemes}
     />

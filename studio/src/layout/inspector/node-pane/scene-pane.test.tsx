@@ -13,7 +13,7 @@ import { nodeComponentRegistry, setDialogPush } from '#studio/registries/index.t
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
-import { selectNode, setSelectedNodeIds } from '#studio/state/view/viewState.ts';
+import { selectNodes } from '#studio/state/view/viewState.ts';
 import { NodeInspectorPanel } from './index.ts';
 
 beforeAll(() => page.viewport(340, 1200));
@@ -61,7 +61,7 @@ test('what is typed goes to the node it was typed for, beside what others change
   const [first, second] = await openScenes({ label: '灯塔' }, { label: '风暴' });
   await page.getByTitle('编辑节点名称').fill('风暴之夜');
   editor().updateNodeData(second!, { summary: '由助手写下' });
-  selectNode({ id: first!, kind: 'scene', position: { x: 0, y: 0 }, data: { ...scenes()[1] } });
+  selectNodes([first!]);
   await expect.element(page.getByTitle('编辑节点名称')).toHaveValue('灯塔');
   expect(scenes()[1]).toMatchObject({ label: '灯塔' });
   expect(scenes()[2]).toMatchObject({ label: '风暴之夜', slugline: '风暴之夜', summary: '由助手写下' });
@@ -72,8 +72,7 @@ test('what is typed goes to the node it was typed for, beside what others change
   editHistory.undo();
   await expect.element(page.getByRole('switch', { name: '是否为起点' })).not.toBeChecked();
 
-  const [opening] = scenes();
-  selectNode({ id: opening!.id, kind: 'scene', position: { x: 0, y: 0 }, data: { ...opening } });
+  selectNodes([scenes()[0]!.id]);
   await expect.element(page.getByRole('switch', { name: '是否为起点' })).toBeChecked();
   await expect.element(page.getByRole('switch', { name: '是否为起点' })).toBeDisabled();
 });
@@ -178,7 +177,7 @@ test('one node or several are deleted when the author agrees, and one of several
   expect(scenes()).toHaveLength(3);
 
   const onDeleteNodes = vi.fn<(ids: string[]) => void>();
-  setSelectedNodeIds([first!, second!, third!]);
+  selectNodes([first!, second!, third!]);
   await expect.element(page.getByText('节点清单 (2)')).toBeVisible();
   await button('批量设置区域背景音乐...').click();
   setCanvasCommandHandlers({ onDeleteNodes });

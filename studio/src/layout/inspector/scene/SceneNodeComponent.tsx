@@ -25,18 +25,11 @@ import {
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { SceneBasicFields } from './SceneBasicFields.tsx';
 import { SceneEndingSection } from './SceneEndingSection.tsx';
-import { createTimelineHandle, midVideoHandles, UNKNOWN_DURATION } from './timelineHandles.ts';
+import { createTimelineHandle, midVideoHandles } from './timelineHandles.ts';
 import { TimelineHandleList } from './TimelineHandles.tsx';
 
-/** A scene with what the canvas shows beside it. */
-export type SceneInspectorData = Partial<PloqScene> & {
-  id: string;
-  duration?: number;
-  hasOutgoingConnections?: boolean;
-};
-
 export interface SceneNodeComponentProps {
-  data: SceneInspectorData;
+  data: PloqScene;
   onUpdateNode: UpdateNode;
   resources?: PloqResources | undefined;
   snapshot?: PloqSnapshot | undefined;
@@ -68,7 +61,7 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
       {!data.isEntry && !leadsOn && <SceneEnding data={data} onUpdateNode={onUpdateNode} />}
       <TimelineHandleList
         handles={midVideoHandles(data)}
-        duration={data.duration ?? UNKNOWN_DURATION}
+        duration={data.totalDuration}
         onUpdateHandle={(handleId, change) =>
           editHandles(({ handles }) =>
             handles.map((handle) => (handle.id === handleId ? { ...handle, ...change(handle) } : handle)),
@@ -98,12 +91,11 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
 }
 
 /** Whether the story goes on from here within a chapter. */
-function useLeadsOn({ id, hasOutgoingConnections = false }: SceneInspectorData, snapshot: PloqSnapshot | undefined) {
+function useLeadsOn({ id }: PloqScene, snapshot: PloqSnapshot | undefined) {
   const chapters = snapshot?.chapters;
   return useMemo(
-    () =>
-      chapters?.some(({ connections }) => connections.some(({ source }) => source === id)) ?? hasOutgoingConnections,
-    [chapters, id, hasOutgoingConnections],
+    () => chapters?.some(({ connections }) => connections.some(({ source }) => source === id)) ?? false,
+    [chapters, id],
   );
 }
 

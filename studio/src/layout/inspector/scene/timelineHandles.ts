@@ -3,17 +3,14 @@ import type { PloqHandle, PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { findEndExit, round2 } from '#studio/state/edits/endExits.ts';
 
-/** Seconds of a scene that has no length yet. */
-export const UNKNOWN_DURATION = 10;
-
-type SceneTimes = Partial<Pick<PloqScene, 'handles' | 'totalDuration'>> & { id: string; duration?: number };
+type SceneTimes = Pick<PloqScene, 'id' | 'handles' | 'totalDuration'>;
 
 export const roundTime = (seconds: unknown): number =>
   typeof seconds === 'number' && !Number.isNaN(seconds) ? round2(Math.max(0, seconds)) : 0;
 
 /** All but the exit at the scene's end, which isn't edited. */
-export function midVideoHandles({ id, handles = [], totalDuration, duration }: SceneTimes): PloqHandle[] {
-  const endExit = findEndExit(id, handles, totalDuration ?? duration ?? UNKNOWN_DURATION);
+export function midVideoHandles({ id, handles, totalDuration }: SceneTimes): PloqHandle[] {
+  const endExit = findEndExit(id, handles, totalDuration);
   return handles.filter((handle) => handle !== endExit);
 }
 
@@ -36,11 +33,10 @@ export function withLoopDuration(handle: Stretch, loop: number, sceneDuration: n
 /** One second after the last. */
 export function createTimelineHandle(scene: SceneTimes): PloqHandle {
   const others = midVideoHandles(scene);
-  const duration = scene.duration ?? scene.totalDuration ?? UNKNOWN_DURATION;
   const next = others.length > 0 ? round2(Math.max(...others.map(({ timestamp }) => timestamp ?? 0)) + 1) : 1;
   return {
     id: `handle-${Date.now()}`,
-    timestamp: Math.max(0, Math.min(next, duration)),
+    timestamp: Math.max(0, Math.min(next, scene.totalDuration)),
     label: translate('inspector.scene.timeline_title', '中途触发 #{n}', { n: others.length + 1 }),
     loopDuration: 0,
     loopVolume: 0,
