@@ -88,7 +88,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'the checkpoints of 50 edits of one of 50 chapters, against the work',
-    limit: 3,
+    limit: 1.5,
     run: () =>
       withFiftyChapters(async (context) => {
         const checkpoints = { anchor: context.getSnapshot(), steps: new Map() };

@@ -11,8 +11,12 @@ import { OpenDocument } from '#studio/state/document/openDocument.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import * as projectFs from '../studio/desktop/project/projectFs.ts';
+import { connectOwnModel } from '../e2e/agent-panel.ts';
+import { startDevBackend } from '../tools/dev-backend/server.ts';
+import { openChapter } from './canvas.bench.ts';
 import { placedChapter } from './large-chapter.ts';
 import { type BenchRow, fastest } from './row.ts';
+import { startThreadClock } from './scriptTime.ts';
 
 const RUNS = 15;
 
@@ -40,6 +44,12 @@ export const rows: BenchRow[] = [
         const renaming = await fastest(RUNS, () => updateNode({ nodeId: 'scene-900', label: `${count++}` }, context));
         return renaming / (await fastest(RUNS, () => structuredClone(context.getSnapshot())));
       }),
+  },
+  {
+    name: 'an answer of the agent that renames a hundred of 1,000 nodes, over one that renames a single one',
+    limit: 500,
+    unit: 'ms',
+    run: renameHundred,
   },
   {
     name: 'a tool reads a chapter of 3,000 nodes, against writing the chapter as JSON',
@@ -74,6 +84,44 @@ export const rows: BenchRow[] = [
     },
   },
 ];
+
+/** Processor time of the whole page, with the panel's steps, the canvas and the checkpoints. */
+async function renameHundred(): Promise<number> {
+  const backend = await startDevBackend();
+  const studio = await openChapter(333);
+  const { page } = studio;
+  const timeOf = async (count: number) => {
+    const calls = Array.from({ length: count }, (_, index) => ({
+      name: 'graph_updateNode',
+      arguments: { nodeId: `scene-${index}`, label: `${Date.now()}` },
+    }));
+    backend.scriptAgent([{ calls }, { text: '改好了' }]);
+    const clock = await startThreadClock(page, 'TaskDuration');
+    const before = await clock.read();
+    await page.locator('.agent-composer textarea').fill('go');
+    await page.keyboard.press('Enter');
+    const status = page.locator('.agent-msg').last().getByRole('status');
+    await status.waitFor();
+    await status.waitFor({ state: 'detached' });
+    await page.waitForTimeout(1000);
+    const time = (await clock.read()) - before;
+    await clock.stop();
+    return time;
+  };
+  try {
+    await page.getByRole('button', { name: 'AI 助手' }).click();
+    await connectOwnModel(page, backend);
+    const times = { single: [] as number[], hundred: [] as number[] };
+    for (let run = 0; run < 3; run++) {
+      times.single.push(await timeOf(1));
+      times.hundred.push(await timeOf(100));
+    }
+    return Math.min(...times.hundred) - Math.min(...times.single);
+  } finally {
+    await studio.end();
+    await backend.close();
+  }
+}
 
 async function fillProject(root: string): Promise<void> {
   const endings = ['mp4', 'png', 'ts', 'md'];

@@ -5,7 +5,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { agentFilesWritten, cleanRoot } from './agentFiles.ts';
 import type { AgentUiMessage } from './records.ts';
-import { runningTasks } from './runState.ts';
+import { agentSessionRuntime, runningTasks } from './runState.ts';
 import { transcriptsWritten } from './transcripts.ts';
 import { type MessagesUpdate, WorkConversations } from './WorkConversations.ts';
 
@@ -27,6 +27,8 @@ function emitChange(): void {
   if (rest <= 0) notifyNow();
   else nextNotification = setTimeout(notifyNow, rest);
 }
+
+agentSessionRuntime.subscribe(emitChange);
 
 let work = openDocument.work;
 let current = new WorkConversations(cleanRoot(work.projectRoot), emitChange);
@@ -54,7 +56,7 @@ globalThis.addEventListener?.('pagehide', () => void current.flush());
 globalThis.document?.addEventListener('visibilitychange', () => void (document.hidden && current.flush()));
 
 export const agentSessionStore = {
-  /** Listeners hear of changes at most once in 50 ms. */
+  /** Listeners hear of changes, also of what the tasks are doing, at most once in 50 ms. */
   subscribe: notifications.subscribe,
   /** The conversations of the project that is open now, for code that goes on after an `await`. */
   ofOpenWork: (): WorkConversations => current,

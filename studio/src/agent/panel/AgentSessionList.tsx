@@ -3,7 +3,7 @@ import { Plus, Trash2 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
-import { agentSessionRuntime, type AgentSessionMeta } from '../conversations/index.ts';
+import { agentSessionRuntime, agentSessionStore, type AgentSessionMeta } from '../conversations/index.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 
 /** A conversation is stored as "新对话 1" until the author's first words name it. */
@@ -52,7 +52,7 @@ interface SessionRowsProps {
 
 export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSwitched }: SessionRowsProps) {
   const { t } = useLanguage();
-  const states = useSyncExternalStore(agentSessionRuntime.subscribe, agentSessionRuntime.getAll);
+  const states = useSyncExternalStore(agentSessionStore.subscribe, agentSessionRuntime.getAll);
   const switchTo = (id: string) => {
     session.switchSession(id);
     onSwitched?.();

@@ -1,5 +1,5 @@
 /** The work as it was before a task and before each of its writing steps. Snapshots never change, so these are references. */
-import { isPlainObject, type PloqSnapshot } from '#schema';
+import { isPlainObject, type PloqChapter, type PloqSnapshot } from '#schema';
 import { checkpointFile } from '../conversations/agentFiles.ts';
 import { parseJson } from '../json.ts';
 
@@ -12,21 +12,40 @@ export interface TaskCheckpoints {
 /** The checkpoints of unfinished tasks, by task id. */
 export const openCheckpoints = new Map<string, TaskCheckpoints>();
 
-/** A snapshot's sections and chapters, each as its place in the file's `parts`. */
-type PackedSnapshot = Record<string, number | number[]>;
+/** A record whose parts, also those in lists, are places in the file's `parts`. */
+type PackedRecord = Record<string, number | number[]>;
 
-/** What snapshots share is written once; nothing is redacted, for it all goes back into the work. */
-export function packCheckpoints(taskId: string, { anchor, steps }: TaskCheckpoints): string {
+/** Gives each different part a place, in the order in which they come. */
+function createPlaces() {
   const places = new Map<unknown, number>();
-  const place = (part: unknown) => places.get(part) ?? places.set(part, places.size).size - 1;
-  const pack = (snapshot: PloqSnapshot): PackedSnapshot =>
+  const placeOf = (part: unknown) => places.get(part) ?? places.set(part, places.size).size - 1;
+  return { placeOf, list: () => [...places.keys()] };
+}
+
+/**
+ * What snapshots share is written once, down to the single node, for a task may change one chapter a hundred times. Nothing is
+ * redacted, for it all goes back into the work.
+ */
+export function packCheckpoints(taskId: string, { anchor, steps }: TaskCheckpoints): string {
+  const parts = createPlaces();
+  const chapters = createPlaces();
+  const pack = (record: object): PackedRecord =>
     Object.fromEntries(
-      Object.entries(snapshot)
+      Object.entries(record)
         .filter(([, part]) => part !== undefined)
-        .map(([key, part]) => [key, Array.isArray(part) ? part.map(place) : place(part)]),
+        .map(([key, part]) => [key, Array.isArray(part) ? part.map(parts.placeOf) : parts.placeOf(part)]),
     );
-  const packedSteps = Object.fromEntries([...steps].map(([id, snapshot]) => [id, pack(snapshot)]));
-  return JSON.stringify({ taskId, anchor: anchor && pack(anchor), steps: packedSteps, parts: [...places.keys()] });
+  const packSnapshot = ({ chapters: list, ...sections }: PloqSnapshot): PackedRecord => ({
+    ...pack(sections),
+    chapters: list.map(chapters.placeOf),
+  });
+  const packed = {
+    taskId,
+    anchor: anchor && packSnapshot(anchor),
+    steps: Object.fromEntries([...steps].map(([id, snapshot]) => [id, packSnapshot(snapshot)])),
+    chapters: chapters.list().map((chapter) => pack(chapter as PloqChapter)),
+  };
+  return JSON.stringify({ ...packed, parts: parts.list() });
 }
 
 export async function persistStepCheckpoints(projectRoot: string | null, taskId: string): Promise<void> {
@@ -44,14 +63,17 @@ export async function loadCheckpoint(
   if (open) return toolCallId ? (open.steps.get(toolCallId) ?? null) : open.anchor;
   const file = parseJson(await checkpointFile(projectRoot, taskId)?.read());
   if (!isPlainObject(file) || !isPlainObject(file.steps)) return null;
-  const { parts } = file;
+  const { parts, chapters } = file;
   const stored = toolCallId ? file.steps[toolCallId] : file.anchor;
   if (!isPlainObject(stored)) return null;
-  // Files without parts hold whole snapshots.
+  // Files without parts hold whole snapshots, and those without chapters have them among the parts.
   if (!Array.isArray(parts)) return stored as unknown as PloqSnapshot;
-  const sections = Object.entries(stored as PackedSnapshot).map(([key, at]) => [
-    key,
-    Array.isArray(at) ? at.map((index) => parts[index]) : parts[at],
-  ]);
-  return Object.fromEntries(sections) as PloqSnapshot;
+  const unpack = (record: PackedRecord) =>
+    Object.fromEntries(
+      Object.entries(record).map(([key, at]) => [key, Array.isArray(at) ? at.map((place) => parts[place]) : parts[at]]),
+    );
+  const snapshot = unpack(stored as PackedRecord);
+  if (Array.isArray(chapters))
+    snapshot.chapters = (stored.chapters as number[]).map((place) => unpack(chapters[place]));
+  return snapshot as unknown as PloqSnapshot;
 }

@@ -15,7 +15,7 @@ export function useAgentSession(options: AgentSessionOptions = {}): AgentSession
 
   const sessions = useSyncExternalStore(agentSessionStore.subscribe, agentSessionStore.getSessions);
   const activeSession = useSyncExternalStore(agentSessionStore.subscribe, agentSessionStore.getActiveSession);
-  const state = useSyncExternalStore(agentSessionRuntime.subscribe, () => agentSessionRuntime.get(activeSession.id));
+  const state = useSyncExternalStore(agentSessionStore.subscribe, () => agentSessionRuntime.get(activeSession.id));
   return {
     ...actions,
     sessions,
