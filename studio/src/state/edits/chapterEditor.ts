@@ -126,8 +126,8 @@ export class ChapterEditor {
     const chapter = work?.chapters[this.#chapterIndex];
     if (!chapter) return;
     const { connections, globalConnections } = edit(chapter, work.main.globalConnections);
-    const update = updateChapterConnectionsInSnapshot(work, this.#chapterIndex, connections, globalConnections);
-    this.#write(update.nextSnapshot, { description: '变更连线' });
+    const next = updateChapterConnectionsInSnapshot(work, this.#chapterIndex, connections, globalConnections);
+    this.#write(next, { description: '变更连线' });
   };
 
   updateNodePositions = (updates: NodePositionUpdates, meta?: DocumentEditMeta): void => {

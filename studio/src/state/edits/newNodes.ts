@@ -106,9 +106,6 @@ export interface NodeRequest {
 export interface NodeInsertion {
   nextSnapshot: PloqSnapshot;
   nodeUuid: string;
-  nodePos: PloqCanvasPosition;
-  newScene: PloqScene | null;
-  newInteraction: PloqInteraction | null;
 }
 
 export function insertNodeIntoSnapshot(
@@ -130,19 +127,13 @@ export function insertNodeIntoSnapshot(
   });
   const node = { chapter, nodeUuid, nodePos, initialFields };
   const themeLayout = resolveActiveTheme(snapshot.main.themes)?.layout;
-  const newInteraction = kind === 'interaction' ? buildNewInteractionNode({ ...node, themeLayout }) : null;
 
-  let next: PloqChapter = newInteraction
-    ? { ...chapter, interactions: [...chapter.interactions, newInteraction] }
-    : { ...chapter, scenes: withNewScene(chapter.scenes, buildNewSceneNode(node)) };
+  let next: PloqChapter =
+    kind === 'interaction'
+      ? { ...chapter, interactions: [...chapter.interactions, buildNewInteractionNode({ ...node, themeLayout })] }
+      : { ...chapter, scenes: withNewScene(chapter.scenes, buildNewSceneNode(node)) };
   if (mount) next = connect(next, mount.nodeId, mount.handleId, nodeUuid);
-  return {
-    nextSnapshot: { ...snapshot, chapters: snapshot.chapters.with(chapterIndex, next) },
-    nodeUuid,
-    nodePos,
-    newScene: next.scenes.find(({ id }) => id === nodeUuid) ?? null,
-    newInteraction,
-  };
+  return { nextSnapshot: { ...snapshot, chapters: snapshot.chapters.with(chapterIndex, next) }, nodeUuid };
 }
 
 export function allNodeIds({ chapters }: PloqSnapshot): Set<string> {

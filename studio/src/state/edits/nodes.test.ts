@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PloqSnapshot } from '#schema';
+import type { PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import { findStoryNode } from './connections.ts';
 import { choice, connect, lines, scene, story } from './testStory.ts';
 import { newCommercialPoint, reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import {
@@ -10,6 +11,7 @@ import {
   insertNodeIntoSnapshot,
   type InitialNodeFields,
   type NodeFields,
+  type NodeInsertion,
   removeNodesFromSnapshot,
   restoreDeletedNodesIntoSnapshot,
   updateChapterConnectionsInSnapshot,
@@ -86,6 +88,8 @@ test('the connections of an exit go with it', () => {
   expect(lines(last.main.globalConnections)).toEqual(['a at-5 z']);
 });
 
+const newNodeOf = ({ nextSnapshot, nodeUuid }: NodeInsertion) => findStoryNode(nextSnapshot.chapters[0]!, nodeUuid)!;
+
 test('a new node continues the exit that it comes from', () => {
   const interactions = [choice('c', ['abc'])];
   const scenes = [scene('a', [5], { number: '1.9', endingType: 'victory' })];
@@ -95,7 +99,7 @@ test('a new node continues the exit that it comes from', () => {
     connectFrom: { nodeId: 'a' },
     fields: { videoAssetId: 'clips/a.b.mp4' },
   })!;
-  expect(first.newScene).toMatchObject({ number: '2.0', label: 'a.b', slugline: 'a.b', canvasPosition: first.nodePos });
+  expect(newNodeOf(first)).toMatchObject({ number: '2.0', label: 'a.b', slugline: 'a.b' });
   const second = insertNodeIntoSnapshot(first.nextSnapshot, 0, { kind: 'interaction', connectFrom: { nodeId: 'a' } })!;
   const third = insertNodeIntoSnapshot(second.nextSnapshot, 0, {
     kind: 'scene',
@@ -103,9 +107,10 @@ test('a new node continues the exit that it comes from', () => {
   })!;
   expect(linesOf(third.nextSnapshot)).toEqual([`a h-default-a ${second.nodeUuid}`, `c option-abc ${third.nodeUuid}`]);
   expect(third.nextSnapshot.chapters[0]!.scenes[0]?.endingType).toBe('failure');
-  expect(second.newInteraction?.stage).toMatchObject({
+  const { stage } = newNodeOf(second) as PloqInteraction;
+  expect(stage).toMatchObject({
     outputs: [{ name: '分支 1' }],
-    entities: [{ triggerBinding: { outputId: second.newInteraction?.stage?.outputs[0]?.id } }],
+    entities: [{ triggerBinding: { outputId: stage?.outputs[0]?.id } }],
   });
   const unconnected = insertNodeIntoSnapshot(work, 0, { kind: 'scene', connectFrom: { nodeId: 'deleted meanwhile' } })!;
   expect(linesOf(unconnected.nextSnapshot)).toEqual(['c abc a']);
@@ -128,10 +133,10 @@ test.each<[InitialNodeFields, object]>([
     { label: 'clip.final', videoAssetId: 'clips/x.mp4' },
   ],
 ])('a first scene made with %j', (fields, expected) => {
-  const { newScene, nodeUuid } = insertNodeIntoSnapshot(story({}), 0, { kind: 'scene', fields })!;
+  const newScene = newNodeOf(insertNodeIntoSnapshot(story({}), 0, { kind: 'scene', fields })!) as PloqScene;
   expect(newScene).toMatchObject(expected);
-  const end = { id: `h-default-${nodeUuid}`, timestamp: newScene?.totalDuration, label: '场景完播' };
-  expect(newScene?.handles).toMatchObject([end]);
+  const end = { id: `h-default-${newScene.id}`, timestamp: newScene.totalDuration, label: '场景完播' };
+  expect(newScene.handles).toMatchObject([end]);
   expect(newScene).not.toHaveProperty('videoAssetName');
 });
 
@@ -139,10 +144,9 @@ test('new connections leave through an exit, and their scenes no longer end the 
   const work = story({
     scenes: [scene('a', [5], { endingType: 'victory' }), scene('b', [10], { endingType: 'victory' })],
   });
-  const { nextSnapshot, sourceIdsWithOutgoing } = updateChapterConnectionsInSnapshot(work, 0, connect(['a - b']));
-  expect(linesOf(nextSnapshot)).toEqual(['a h-default-a b']);
-  expect(nextSnapshot.chapters[0]!.scenes.map(({ endingType }) => endingType)).toEqual(['failure', 'victory']);
-  expect([...sourceIdsWithOutgoing]).toEqual(['a']);
+  const connected = updateChapterConnectionsInSnapshot(work, 0, connect(['a - b']));
+  expect(linesOf(connected)).toEqual(['a h-default-a b']);
+  expect(connected.chapters[0]!.scenes.map(({ endingType }) => endingType)).toEqual(['failure', 'victory']);
 });
 
 test('no edit leaves a good ending in mid-story', () => {
@@ -188,7 +192,7 @@ test('deleted nodes come back with their connections and unlock rules, once', ()
 
   // Since then the author has connected one exit elsewhere and removed the other.
   const [first] = work.chapters[0]!.scenes[0]!.handles;
-  const edited = update(updateChapterConnectionsInSnapshot(deleted, 0, connect(['a at-5 b'])).nextSnapshot, 'a', {
+  const edited = update(updateChapterConnectionsInSnapshot(deleted, 0, connect(['a at-5 b'])), 'a', {
     handles: [first!],
   });
   expect(linesOf(restoreDeletedNodesIntoSnapshot(edited, record)!.nextSnapshot)).toEqual([

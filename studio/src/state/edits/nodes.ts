@@ -118,15 +118,14 @@ export function updateChapterConnectionsInSnapshot(
   chapterIndex: number,
   connections: readonly PloqConnection[],
   globalConnections?: PloqConnection[] | null,
-): { nextSnapshot: PloqSnapshot; sourceIdsWithOutgoing: ReadonlySet<string> } {
-  const sourceIdsWithOutgoing = new Set(connections.map(({ source }) => source));
+): PloqSnapshot {
   const chapters = mapChanged(snapshot.chapters, (chapter) =>
     chapter === snapshot.chapters[chapterIndex]
       ? { ...chapter, ...attachEndExits(withoutVictories(chapter.scenes, connections), connections) }
       : chapter,
   );
   const main = globalConnections ? { ...snapshot.main, globalConnections } : snapshot.main;
-  return { nextSnapshot: { ...snapshot, main, chapters }, sourceIdsWithOutgoing };
+  return { ...snapshot, main, chapters };
 }
 
 // Many nodes at once, in whatever chapter they are
