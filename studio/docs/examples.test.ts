@@ -3,15 +3,13 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { execa } from 'execa';
 import { expect, onTestFinished, test } from 'vitest';
-import {
-  bundleExtensionEntry,
-  compileRuntimeExtension,
-  readRuntimeArtifactViews,
-} from '#studio/extensibility/compile/index.ts';
-import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
+import { bundleExtensionEntry } from '#studio/extensibility/compile/editorBundle.ts';
+import { compileRuntimeExtension } from '#studio/extensibility/compile/runtimeBundle.ts';
+import { readRuntimeArtifactViews } from '#studio/extensibility/compile/viewDeclarations.ts';
 import { extensionSdkDocs } from '#studio/layout/extension-help/documents.ts';
 import { buildCodeSample } from '#studio/layout/extension-help/gallery/codeSamples.ts';
 import { INITIAL_PARAMETERS, NAV_ITEMS } from '#studio/layout/extension-help/gallery/entries.ts';
+import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 

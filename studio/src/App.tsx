@@ -4,7 +4,7 @@ import { Notices } from './components/notice.tsx';
 import { ViewBoundary } from './components/ViewBoundary.tsx';
 import { useMcpBridgeEffect } from './mcp/requests.ts';
 import { isDesktopRuntime } from './platform/desktopBridge.ts';
-import { setDialogPush } from './registries/index.ts';
+import { setDialogPush } from './registries/dialogs.ts';
 import { useUpdateNotice } from './settings/window/UpdateNoticeDialog.tsx';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';

@@ -1,27 +1,27 @@
 import { type ReactNode, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
-import { DialogHost, DialogProvider } from './components/dialog/dialogs.tsx';
 import { installDesktopFetchProxy } from './auth/fetchProxy.ts';
+import { AuthProvider } from './auth/session/AuthProvider.tsx';
+import { installSessionReplacedWatcher } from './auth/session/sessionReplaced.ts';
+import { useUserStorage } from './auth/session/userStorage.ts';
+import { LoginModal } from './auth/sign-in/LoginModal.tsx';
+import { CreditsTopUpModal } from './auth/top-up/CreditsTopUpModal.tsx';
+import { closeAllDetachedWindows } from './components/detached-window/windows.ts';
+import { DialogHost, DialogProvider } from './components/dialog/dialogs.tsx';
+import { installCrashReporting } from './diagnostics/crashReporting.ts';
 import { I18nProvider, useLanguage } from './i18n/language.tsx';
-import { ProjectRootProvider } from './state/files/projectRoot.tsx';
-import { AuthProvider, installSessionReplacedWatcher, useUserStorage } from './auth/session/index.ts';
-import { LoginModal } from './auth/sign-in/index.ts';
-import { CreditsTopUpModal } from './auth/top-up/index.tsx';
-import { closeAllDetachedWindows } from './components/detached-window/index.ts';
-import { installCrashReporting } from './diagnostics/index.ts';
-import { installGpuDegradedNotice } from './shell/gpuNotice.ts';
-import {
-  registerBuiltinCommands,
-  registerBuiltinMenuCommands,
-  registerBuiltinOutlineCommands,
-  registerBuiltinResourcePoolCommands,
-} from './shell/builtin-commands/index.ts';
-import { registerBuiltinMenus } from './shell/builtinMenus.ts';
-import { commandRegistry, dialogRegistry, menuRegistry } from './registries/index.ts';
+import { commandRegistry, dialogRegistry, menuRegistry } from './registries/registries.ts';
+import { registerBuiltinCommands } from './shell/builtin-commands/canvas.ts';
+import { registerBuiltinOutlineCommands } from './shell/builtin-commands/outline.ts';
+import { registerBuiltinResourcePoolCommands } from './shell/builtin-commands/resourcePool.ts';
+import { registerBuiltinMenuCommands } from './shell/builtin-commands/topBar.ts';
 import { registerBuiltinDialogs } from './shell/builtinDialogs.ts';
+import { registerBuiltinMenus } from './shell/builtinMenus.ts';
+import { installGpuDegradedNotice } from './shell/gpuNotice.ts';
+import { ProjectRootProvider } from './state/files/projectRoot.tsx';
+import { initPerfProfile } from './state/performance/profile.ts';
 import { ShortcutProvider } from './state/shortcuts/ShortcutProvider.tsx';
-import { initPerfProfile } from './state/performance/index.ts';
 
 /** Starts the page. Later steps rely on earlier ones: what is registered is there before any view looks for it. */
 export function startStudio(): void {

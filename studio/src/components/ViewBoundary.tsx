@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import { Component, type ReactNode } from 'react';
+import { reportRendererError } from '#studio/diagnostics/crashReporting.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { reportRendererError } from '#studio/diagnostics/index.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { StudioButton } from './StudioButton.tsx';
 

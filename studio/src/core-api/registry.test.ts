@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { scene, story } from '#studio/state/edits/testStory.ts';
-import { editHistory } from '#studio/state/history/index.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { StudioApiRegistryImpl } from './registry.ts';

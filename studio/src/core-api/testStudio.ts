@@ -4,7 +4,7 @@ import type { PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
-import { loadStudioApis } from './index.ts';
+import { loadStudioApis } from './loadStudioApis.ts';
 
 /** The work is closed again when the test ends. */
 export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Dictionary, loadDictionary } from './index.ts';
+import { type Dictionary, loadDictionary } from './dictionaries.ts';
 import './workbenchTexts.ts';
 
 function texts(table: Dictionary, prefix = ''): Map<string, unknown> {

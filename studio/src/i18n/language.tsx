@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
-import { DICT, type Dictionary, type Lang, loadDictionary } from './index.ts';
+import { DICT, type Dictionary, type Lang, loadDictionary } from './dictionaries.ts';
 
 export type TextValues = Readonly<Record<string, string | number | undefined>>;
 

@@ -2,7 +2,7 @@
  * The main process, the workers and the compilers tell what they do and why they fail in Chinese alone. So does the account,
  * which is there before the page has its language.
  */
-import { REPORTS } from './index.ts';
+import { REPORTS } from './dictionaries.ts';
 import { currentLang, interpolate } from './language.tsx';
 
 interface KnownReport {

@@ -1,7 +1,7 @@
 /** What this window answers to outside AI clients. */
-import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
+import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
 import type { AgentChatRequest, AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { loadDictionary, REPORTS } from '#studio/i18n/index.ts';
+import { loadDictionary, REPORTS } from '#studio/i18n/dictionaries.ts';
 import { I18nProvider } from '#studio/i18n/language.tsx';
 import { errorText } from './errorText.ts';
 

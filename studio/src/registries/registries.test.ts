@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { CommandRegistry, DialogRegistry, evaluateWhen, MenuRegistry, type WhenClause } from './index.ts';
+import { CommandRegistry } from './commands.ts';
+import { DialogRegistry } from './dialogs.ts';
+import { MenuRegistry } from './menus.ts';
+import { evaluateWhen, type WhenClause } from './when.ts';
 
 test.each<[string, WhenClause[] | undefined, boolean]>([
   ['an absent list', undefined, true],

@@ -1,7 +1,7 @@
-import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { changeDraftsDirectory } from '#studio/state/saving/index.ts';
+import { changeDraftsDirectory } from '#studio/state/saving/projectFolder.ts';
 
 /** Lets the author choose the folder in which new works are made. */
 export async function changeDraftsLocation(t: TranslateFn): Promise<void> {

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import { NodeInspectorPanel } from '#studio/layout/inspector/node-pane/index.ts';
+import { NodeInspectorPanel } from '#studio/layout/inspector/node-pane/NodeInspectorPanel.tsx';
 import { MediaEditPanelHost } from '#studio/layout/media-edit/panelSlot.tsx';
 import { useView } from '#studio/state/view/viewState.ts';
 

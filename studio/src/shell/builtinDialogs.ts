@@ -1,7 +1,7 @@
 import { createElement, lazy } from 'react';
 import { CreditsLedgerDialog } from '#studio/auth/credits/CreditsLedgerDialog.tsx';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
-import type { DialogRegistry } from '#studio/registries/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import type { DialogRegistry } from '#studio/registries/dialogs.ts';
 import { AboutDialog } from '#studio/settings/window/AboutDialog.tsx';
 import { featurePanels } from '#studio/settings/window/panels.tsx';
 import { PerformanceSettingsDialog } from '#studio/settings/window/PerformanceSettingsDialog.tsx';

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { translate } from '#studio/i18n/language.tsx';
+import { MenuRegistry } from '#studio/registries/menus.ts';
+import type { EvalContext } from '#studio/registries/when.ts';
 import { IS_MAC } from '#studio/state/shortcuts/chords.ts';
 import { registerBuiltinMenus } from './builtinMenus.ts';
-import { type EvalContext, MenuRegistry } from '#studio/registries/index.ts';
 
 const menus = new MenuRegistry();
 registerBuiltinMenus(menus);

@@ -2,8 +2,9 @@
 import { Clapperboard, FolderPlus, GitBranch, MessageSquarePlus, Music, Play, Trash2 } from 'lucide-react';
 import { createElement, type ReactNode } from 'react';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
+import type { MenuItemDescriptor, MenuRegistry } from '#studio/registries/menus.ts';
+import type { EvalContext, WhenClause } from '#studio/registries/when.ts';
 import { IS_MAC } from '#studio/state/shortcuts/chords.ts';
-import type { EvalContext, MenuItemDescriptor, MenuRegistry, WhenClause } from '#studio/registries/index.ts';
 
 type Item = Omit<MenuItemDescriptor, 'menuId'>;
 type Options = Partial<Pick<Item, 'when' | 'enabledWhen' | 'icon' | 'danger'>>;

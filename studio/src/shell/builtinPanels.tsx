@@ -1,9 +1,9 @@
 import { Clapperboard, Scale } from 'lucide-react';
 import { lazy, Suspense } from 'react';
-import { IconFont } from '#studio/components/icons/index.ts';
+import { IconFont } from '#studio/components/icons/IconFont.tsx';
 import { StoryAssetsContent } from '#studio/layout/story-assets/StoryAssetsContent.tsx';
-import { VariablesPanel } from '#studio/layout/variables/index.ts';
-import type { PanelRegistry } from '#studio/registries/index.ts';
+import { VariablesPanel } from '#studio/layout/variables/VariablesPanel.tsx';
+import type { PanelRegistry } from '#studio/registries/views.ts';
 import { renderTargetTitle } from '#studio/state/view/renderTarget.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 import { WORK_SCREENS_PANEL_ID } from '#studio/state/view/workScreens.ts';

@@ -1,4 +1,4 @@
-import { editHistory } from '#studio/state/history/index.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 
 const undo = () => editHistory.undo();

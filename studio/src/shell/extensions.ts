@@ -1,6 +1,5 @@
 /** Starts and ends extensions with the window and its work. Loaded after the first paint; the compilers only when needed. */
-import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { provideUpperParts } from '#studio/extensibility/host/hostApi.ts';
 import * as lifecycle from '#studio/extensibility/lifecycle/lifecycle.ts';
@@ -22,7 +21,10 @@ const report = (error: unknown) =>
 startExtensions();
 
 function startExtensions(): void {
-  provideUpperParts(async () => ({ api: await loadStudioApis(), ui: await loadInspectorKit() }));
+  provideUpperParts(async () => ({
+    api: await loadStudioApis(),
+    ui: (await import('./inspectorKit.ts')).inspectorKit,
+  }));
   startRuntimeArtifactWorkspace();
   lifecycle.activateInstalledExtensions().catch(report);
   addEventListener('focus', () => void lifecycle.followInstalledExtensions().catch(report));
@@ -38,16 +40,6 @@ function startExtensions(): void {
   };
   openDocument.subscribe(follow);
   follow();
-}
-
-async function loadInspectorKit() {
-  const [{ PropertyRow, UnityComponent }, inspector] = await Promise.all([
-    import('#studio/components/inspector/index.ts'),
-    import('#studio/layout/inspector/index.ts'),
-  ]);
-  const { InspectorSchemaRenderer, InheritableSection, PropertyControlDispatcher, CascadingPropertyPipe } = inspector;
-  // prettier-ignore
-  return { InspectorSchemaRenderer, InheritableSection, PropertyControlDispatcher, PropertyRow, UnityComponent, CascadingPropertyPipe, StudioButton };
 }
 
 /** Starts a project's extensions, and gives the function that ends them. */

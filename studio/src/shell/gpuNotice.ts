@@ -1,6 +1,6 @@
-import { translate } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 
 /** Says why everything has become slow: the graphics driver failed, and only a restart brings it back. */
 export function installGpuDegradedNotice(): void {

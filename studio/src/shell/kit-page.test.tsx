@@ -2,23 +2,20 @@ import { ReactFlow } from '@xyflow/react';
 import { Copy, FolderOpen, Info, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { SettingsLayout } from '#studio/components/settings-frame/SettingsLayout.tsx';
+import { page } from 'vitest/browser';
 import { SourceHandle, TargetHandle } from '#studio/canvas-nodes/ConnectionHandles.tsx';
-import { InspectorGroupHeader, UnityComponent } from '#studio/components/inspector/index.ts';
-import { ConfirmDialog, DialogWindow } from '#studio/components/dialog/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
-import { ICON_NAMES, IconFont } from '#studio/components/icons/index.ts';
-import {
-  ColorPickerInput,
-  DebouncedNumberField,
-  DebouncedTextField,
-  NumericPresetInput,
-  SegmentedControl,
-  SliderInput,
-} from '#studio/components/inputs/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import { ICON_NAMES, IconFont } from '#studio/components/icons/IconFont.tsx';
+import { NumericPresetInput, SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { InspectorGroupHeader, UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { Notices, notify } from '#studio/components/notice.tsx';
+import { SettingsLayout } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 
 // Draws every widget in each of its states, to be looked at: the pictures lie in .cache/kit.

@@ -1,12 +1,12 @@
 /** What the window's root view keeps in step with the view outside it, and the keys of the whole workbench. */
 import { useEffect } from 'react';
-import { isScene } from '#studio/state/edits/connections.ts';
-import { syncStudioRevealContext } from '#studio/state/view/places.ts';
-import { updateCrashContext } from '#studio/diagnostics/index.ts';
+import { updateCrashContext } from '#studio/diagnostics/crashReporting.ts';
 import { getTopBarCommandHandlers } from '#studio/registries/handlers.ts';
-import { useShortcut, useShortcutReadOnly } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { projectSaveController } from '#studio/state/saving/index.ts';
 import { useWork } from '#studio/state/document/openWork.ts';
+import { isScene } from '#studio/state/edits/connections.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
+import { useShortcut, useShortcutReadOnly } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { syncStudioRevealContext } from '#studio/state/view/places.ts';
 import { useSelectedNode } from '#studio/state/view/selectedNode.ts';
 import {
   getView,

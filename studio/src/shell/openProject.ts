@@ -1,22 +1,22 @@
 /** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
 import { useEffect } from 'react';
-import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { translate } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
+import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueue } from '#studio/platform/queue.ts';
-import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
+import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import {
   createNewProjectFolder,
-  forgetEntryBaseline,
   type OpenedProject,
   openProjectFolderAtPath,
-  projectSaveController,
   renameOpenedProject,
-} from '#studio/state/saving/index.ts';
-import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
+} from '#studio/state/saving/projectFolder.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 
 const TITLE_DELAY_MS = 400;
 /** The main process gives up a page that it hasn't heard of for some seconds. */

@@ -1,19 +1,19 @@
 import { type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
 import { renderHook } from 'vitest-browser-react/pure';
+import { userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
+import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/context.ts';
 import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
-import { ProjectRootProvider, useProjectRoot } from '#studio/state/files/projectRoot.tsx';
-import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
-import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { readAllRecycleBinEntries } from '#studio/state/edits/recycleBin.ts';
-import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
 import { listProjects } from '#studio/state/document/browserStore.ts';
 import { openDocument, useShownWork } from '#studio/state/document/openWork.ts';
 import { usePloqProject } from '#studio/state/document/usePloqProject.ts';
+import { readAllRecycleBinEntries } from '#studio/state/edits/recycleBin.ts';
 import { restoreRecycleBinEntry, useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
+import { ProjectRootProvider, useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
+import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { useDocumentEditShortcuts } from './editHistoryHooks.ts';
 
 const files = new Map<string, string>();

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { projectSaveController } from '#studio/state/saving/index.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
 

@@ -1,15 +1,15 @@
 /** What is done with the open work as a whole: opened, closed, renamed, imported, exported. */
 import type { PloqMeta } from '#schema';
-import { translate } from '#studio/i18n/language.tsx';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
-import { errorText } from '#studio/platform/errorText.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { downloadPloq } from '#studio/state/document/publishing.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
-import { openExistingProjectFolder, parsePloqIntoNewProjectFolder } from '#studio/state/saving/index.ts';
+import { openExistingProjectFolder, parsePloqIntoNewProjectFolder } from '#studio/state/saving/projectFolder.ts';
 import { closeOpenWork, switchTo } from './openProject.ts';
 
 const report = (error: unknown) => void notify('error', errorText(error));

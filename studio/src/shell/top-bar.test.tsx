@@ -1,14 +1,15 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page, userEvent } from 'vitest/browser';
 import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
-import { registerBuiltinMenuCommands } from './builtin-commands/index.ts';
-import { registerBuiltinMenus } from './builtinMenus.ts';
-import { commandRegistry, menuRegistry, setDialogPush } from '#studio/registries/index.ts';
-import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { CommandPalette } from '#studio/layout/frame/top-bar/CommandPalette.tsx';
 import { ProjectTitleEditor } from '#studio/layout/frame/top-bar/ProjectTitleEditor.tsx';
 import { TopBar, type TopBarProps } from '#studio/layout/frame/top-bar/TopBar.tsx';
+import { setDialogPush } from '#studio/registries/dialogs.ts';
+import { commandRegistry, menuRegistry } from '#studio/registries/registries.ts';
+import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { registerBuiltinMenuCommands } from './builtin-commands/topBar.ts';
+import { registerBuiltinMenus } from './builtinMenus.ts';
 
 beforeAll(() => {
   registerBuiltinMenuCommands(commandRegistry);

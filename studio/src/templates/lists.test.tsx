@@ -1,8 +1,8 @@
 import { type ReactNode, useContext } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { AuthContext } from '#studio/auth/session/index.ts';
+import { page } from 'vitest/browser';
+import { AuthContext } from '#studio/auth/session/context.ts';
 import { WelcomeTemplatesSection } from './catalog/TemplatesSection.tsx';
 import { formatBytes } from './formatBytes.ts';
 import { WelcomeTemplateReviewSection } from './review/ReviewSection.tsx';

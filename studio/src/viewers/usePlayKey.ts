@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { topDialogZIndex } from '#studio/components/dialog/index.ts';
+import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
 import { isEditableTarget } from '#studio/state/shortcuts/dispatch.ts';
 
 /** Space plays and pauses while the calling view is shown, also after a click on one of its buttons. Elsewhere they keep the key. */

@@ -1,10 +1,11 @@
 /** How full the model's context is before anything is sent, by the estimates that the loop uses too. */
 import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '#studio/core-api/imageCodec.ts';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { parseAttachRefs } from '../attachments/mentions.ts';
-import { type AgentUiMessage, fallbackTranscriptFromUi } from '../conversations/index.ts';
+import type { AgentUiMessage } from '../conversations/records.ts';
+import { fallbackTranscriptFromUi } from '../conversations/transcripts.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
-import { systemPromptForMode } from '../skills/index.ts';
+import { systemPromptForMode } from '../skills/skills.ts';
 import { compactTokenLimitForWindow, contextWindowOf, estimateChatMessagesTokens, estimateTokens } from './tokens.ts';
 
 export interface HistoryUsage {

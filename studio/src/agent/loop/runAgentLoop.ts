@@ -7,7 +7,7 @@ import { answerOpenCalls, type ContextManager } from '../context/history.ts';
 import { compactTokenLimitForWindow, cutText, DEFAULT_CONTEXT_WINDOW_TOKENS } from '../context/tokens.ts';
 import { randomLetters } from '../ids.ts';
 import { parseJson } from '../json.ts';
-import type { AgentSkill } from '../skills/index.ts';
+import type { AgentSkill } from '../skills/skills.ts';
 import { CircuitBreaker, type CircuitTrip, toolSignature } from './circuitBreaker.ts';
 import type { AgentEventSink, TerminationKind } from './events.ts';
 import type { InputQueue } from './InputQueue.ts';

@@ -1,6 +1,6 @@
 /** The studio's tool operations as the model's tools. */
 import { isPlainObject } from '#schema';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
 import { errorText } from '#studio/platform/errorText.ts';

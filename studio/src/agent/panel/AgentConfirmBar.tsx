@@ -3,7 +3,7 @@ import type { PloqChapter } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
-import type { PendingConfirmation } from '../conversations/index.ts';
+import type { PendingConfirmation } from '../conversations/runState.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
 import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
 import type { AgentSessionActions } from '../task/controls.ts';

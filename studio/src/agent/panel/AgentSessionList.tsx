@@ -3,7 +3,9 @@ import { Plus, Trash2 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
-import { agentSessionRuntime, agentSessionStore, type AgentSessionMeta } from '../conversations/index.ts';
+import type { AgentSessionMeta } from '../conversations/records.ts';
+import { agentSessionRuntime } from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 
 /** A conversation is stored as "新对话 1" until the author's first words name it. */

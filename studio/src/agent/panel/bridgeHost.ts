@@ -2,7 +2,8 @@
 import type { AgentBridgeHost, AgentTaskResult } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import type { AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
+import { agentSessionRuntime } from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionActions } from '../task/controls.ts';
 
 const TASK_TIMEOUT_S = 120;

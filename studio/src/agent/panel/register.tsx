@@ -1,7 +1,7 @@
 import { lazy, Suspense } from 'react';
-import { IconFont } from '#studio/components/icons/index.ts';
+import { IconFont } from '#studio/components/icons/IconFont.tsx';
 import { AGENT_PANEL_ID } from '#studio/layout/frame/frame.tsx';
-import type { PanelRegistry } from '#studio/registries/index.ts';
+import type { PanelRegistry } from '#studio/registries/views.ts';
 import type { AgentPanelProps } from './AgentPanel.tsx';
 import { appendToDraft } from './composer/draft.ts';
 
@@ -25,5 +25,5 @@ export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
     appendToDraft((event as CustomEvent<{ text?: string }>).detail?.text ?? ''),
   );
   // Outside clients read and write conversations also while the panel is closed.
-  void import('../conversations/index.ts');
+  void import('../conversations/store.ts');
 }

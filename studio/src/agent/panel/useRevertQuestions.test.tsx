@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { agentSessionStore } from '../conversations/index.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import { noteTaskStart } from '../revert/handEdits.ts';
 import { useRevertQuestions } from './useRevertQuestions.tsx';
 

@@ -1,10 +1,10 @@
 /** A revert asks first whenever it takes more with it than what was clicked. */
 import { useMemo, useState } from 'react';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { translate } from '#studio/i18n/language.tsx';
-import { agentSessionStore } from '../conversations/index.ts';
-import { countRevertCascade, isWorkAsAgentLeftIt } from '../revert/index.ts';
-import { restoresSources, revertibleSteps } from '../revert/marks.ts';
+import { agentSessionStore } from '../conversations/store.ts';
+import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
+import { countRevertCascade, restoresSources, revertibleSteps } from '../revert/marks.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 
 interface Question {

@@ -1,7 +1,7 @@
 import { restoreTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
 import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 

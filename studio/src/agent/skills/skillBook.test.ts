@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { OFFICIAL_DOCS_CATALOG } from '#studio/core-api/help/catalog.ts';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openTestStudio } from '#studio/core-api/testStudio.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';
-import { STUDIO_BLUEPRINT_SKILL } from './index.ts';
+import { STUDIO_BLUEPRINT_SKILL } from './skills.ts';
 
 const cited = (pattern: RegExp) => [...STUDIO_BLUEPRINT_SKILL.systemPrompt.matchAll(pattern)];
 

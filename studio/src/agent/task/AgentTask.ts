@@ -33,7 +33,7 @@ import { isLocalLlmSource, localLlmConfigRead } from '../models/localConfig.ts';
 import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
 import { openCheckpoints, persistStepCheckpoints } from '../revert/checkpoints.ts';
 import { TaskTransaction } from '../revert/TaskTransaction.ts';
-import { skillForMode } from '../skills/index.ts';
+import { skillForMode } from '../skills/skills.ts';
 import { applyAgentEvent } from '../steps/reducer.ts';
 import { applySessionApprovals } from './approvals.ts';
 import type { AgentSendOptions, AgentSessionOptions } from './controls.ts';

@@ -1,12 +1,13 @@
 import { errorText } from '#studio/platform/errorText.ts';
 import { compactHistory } from '../context/compaction.ts';
 import { contextWindowOf } from '../context/tokens.ts';
-import { agentCompactBusy, agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
+import { agentCompactBusy, agentSessionRuntime } from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import { loadHistory, persistLoopTranscript } from '../conversations/transcripts.ts';
 import { newAgentId } from '../ids.ts';
 import { chooseAdapters } from '../models/adapters.ts';
 import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
-import { skillForMode } from '../skills/index.ts';
+import { skillForMode } from '../skills/skills.ts';
 import { withCompaction } from '../steps/reducer.ts';
 import type { AgentSessionOptions } from './controls.ts';
 

@@ -1,14 +1,13 @@
 /** What the panel tells the agent, and what it gets to work with. */
 import type { AgentSender } from '#studio/platform/desktopBridge.ts';
 import type {
-  AgentRunPhase,
   AgentSession,
   AgentSessionMeta,
   AgentUiMessage,
   ContextSize,
-  PendingConfirmation,
   ThinkingEffort,
-} from '../conversations/index.ts';
+} from '../conversations/records.ts';
+import type { AgentRunPhase, PendingConfirmation } from '../conversations/runState.ts';
 
 export interface AgentSessionOptions {
   modelKey?: string;

@@ -1,12 +1,7 @@
 /** What the author can do with the active conversation. */
 import { translate } from '#studio/i18n/language.tsx';
-import {
-  agentCompactBusy,
-  type AgentRunState,
-  agentSessionRuntime,
-  agentSessionStore,
-} from '../conversations/index.ts';
-import { runningTasks } from '../conversations/runState.ts';
+import { agentCompactBusy, type AgentRunState, agentSessionRuntime, runningTasks } from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import { revertModificationAt, revertStepAt } from '../revert/revert.ts';
 import { AgentTask } from './AgentTask.ts';
 import { categoryKeyForToolName } from './approvals.ts';

@@ -1,14 +1,15 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { editHistory } from '#studio/state/history/index.ts';
 import { logMoves } from '#studio/state/files/moveLog.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
 import { setView } from '#studio/state/view/viewState.ts';
-import { agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
+import { agentSessionRuntime } from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
-import { isWorkAsAgentLeftIt } from '../revert/index.ts';
+import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
 import type { AgentSessionOptions } from './controls.ts';
 import { createSessionActions } from './sessionActions.ts';
 

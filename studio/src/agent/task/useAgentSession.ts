@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
-import { agentCompactBusy, agentSessionRuntime, agentSessionStore } from '../conversations/index.ts';
+import { agentCompactBusy, agentSessionRuntime } from '../conversations/runState.ts';
+import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls, AgentSessionOptions } from './controls.ts';
 import { createSessionActions, forgetApprovals } from './sessionActions.ts';
 

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { type SettingsSection, SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { BillingKeysSettingsPanel } from '../billing-keys/BillingKeysSettingsPanel.tsx';
-import { useAuth } from '../session/index.ts';
+import { useAuth } from '../session/context.ts';
 import { AccountSecurityPanel } from './AccountSecurityPanel.tsx';
 import { AccountSettingsPanel } from './AccountSettingsPanel.tsx';
 

@@ -3,7 +3,7 @@ import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/Se
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { formatCreditsAmount } from '../amounts.ts';
-import { useAuth } from '../session/index.ts';
+import { useAuth } from '../session/context.ts';
 
 /** Who is signed in, and with how many credits. */
 export function AccountSettingsPanel() {

@@ -2,7 +2,7 @@ import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/Se
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { bindWechatAccount, getWechatBindUrl, unbindWechatAccount } from '../account/index.ts';
+import { bindWechatAccount, getWechatBindUrl, unbindWechatAccount } from '../account/accountApi.ts';
 import { changed, type Outcome, refusalOf, type SecurityForm } from './useAccountSecurity.ts';
 
 async function bind(): Promise<Outcome> {

@@ -2,17 +2,11 @@ import { type FormEvent, useState } from 'react';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import {
-  accountKindLabel,
-  bindAccount,
-  identifyAccount,
-  OtpInput,
-  PasswordField,
-  sendBindOtp,
-  updatePassword,
-  useCountdown,
-  usesOtp,
-} from '../account/index.ts';
+import { bindAccount, sendBindOtp, updatePassword } from '../account/accountApi.ts';
+import { accountKindLabel, identifyAccount, usesOtp } from '../account/accountRules.ts';
+import { OtpInput } from '../account/OtpInput.tsx';
+import { PasswordField } from '../account/PasswordField.tsx';
+import { useCountdown } from '../account/useCountdown.ts';
 import { CODE_LENGTH, RESEND_SECONDS } from '../sign-in/useLoginForm.ts';
 import { changed, type Outcome, refusalOf, type SecurityForm } from './useAccountSecurity.ts';
 

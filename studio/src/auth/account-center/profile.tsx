@@ -4,7 +4,8 @@ import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/Se
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { accountKindLabel, type AccountSecurity, identifyAccount, updateUsername, usesOtp } from '../account/index.ts';
+import { type AccountSecurity, updateUsername } from '../account/accountApi.ts';
+import { accountKindLabel, identifyAccount, usesOtp } from '../account/accountRules.ts';
 import { changed, type Outcome, refusalOf, type SecurityForm } from './useAccountSecurity.ts';
 
 export function SignInMethods({

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { errorText } from '#studio/platform/errorText.ts';
-import { type AccountSecurity, fetchAccountSecurity, type PostResult } from '../account/index.ts';
-import { useAuth } from '../session/index.ts';
+import { type AccountSecurity, fetchAccountSecurity, type PostResult } from '../account/accountApi.ts';
+import { useAuth } from '../session/context.ts';
 import { describeNoAnswer } from '../sign-in/loginSession.ts';
 
 /** What a request tells the user. `isChanged` has the account's record loaded again. */

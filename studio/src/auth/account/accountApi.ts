@@ -1,6 +1,6 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '../fetchProxy.ts';
-import type { AuthUser } from '../session/index.ts';
+import type { AuthUser } from '../session/context.ts';
 
 /** The backend's image of some digits, which show that a person asks for a code. */
 export interface CaptchaChallenge {

@@ -4,7 +4,7 @@ import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx'
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import {
   type BillingKey,
   type BillingKeyLedgerItem,

@@ -4,12 +4,12 @@ import { notify } from '#studio/components/notice.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
+import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useAuth } from '../session/index.ts';
+import { useAuth } from '../session/context.ts';
 import { BillingKeyRow } from './BillingKeyRow.tsx';
 import { type BillingKey, createBillingKey, fetchBillingKeys } from './billingKeys.ts';
 import { useAction } from './useAction.ts';
-import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
 export function BillingKeysSettingsPanel() {
   const { t } = useLanguage();

@@ -1,11 +1,11 @@
 import clsx from 'clsx';
 import { ChevronLeft, ChevronRight, RefreshCw, Search } from 'lucide-react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { SearchField } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { formatBalance } from '../amounts.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useAuth } from '../session/index.ts';
+import { formatBalance } from '../amounts.ts';
+import { useAuth } from '../session/context.ts';
 import { type CreditEntryKind, creditEntryKind, type CreditRecord, formatCreditDelta } from './creditRecords.ts';
 import { useCreditRecords } from './useCreditRecords.ts';
 

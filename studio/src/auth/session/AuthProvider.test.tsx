@@ -2,15 +2,10 @@ import { useEffect } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import type { DesktopToken } from '#studio/platform/desktopBridge.ts';
-import {
-  AuthProvider,
-  type AuthState,
-  type AuthUser,
-  getCurrentAuthUser,
-  installSessionReplacedWatcher,
-  SESSION_REPLACED_REASON,
-  useAuth,
-} from './index.ts';
+import { getCurrentAuthUser } from './account.ts';
+import { AuthProvider } from './AuthProvider.tsx';
+import { type AuthState, type AuthUser, useAuth } from './context.ts';
+import { installSessionReplacedWatcher, SESSION_REPLACED_REASON } from './sessionReplaced.ts';
 
 const lin = { userId: 'u1', nickname: '林', credits: 50 } as AuthUser;
 const signedIn = { success: true, user: lin };

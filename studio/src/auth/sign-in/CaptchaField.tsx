@@ -2,7 +2,8 @@ import { RefreshCw } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { type CaptchaChallenge, digitsOf, fetchCaptcha } from '../account/index.ts';
+import { type CaptchaChallenge, fetchCaptcha } from '../account/accountApi.ts';
+import { digitsOf } from '../account/OtpInput.tsx';
 
 export interface CaptchaFieldProps {
   value: string;

@@ -2,12 +2,13 @@ import { Lock, LoaderCircle, LogIn, Mail, MailCheck, MessageSquare, User } from 
 import { type FocusEventHandler, type ReactNode, useEffect, useRef } from 'react';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
 import { Banner } from '#studio/components/Banner.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { accountKindLabel, OtpInput } from '../account/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
-import { useAuth } from '../session/index.ts';
+import { accountKindLabel } from '../account/accountRules.ts';
+import { OtpInput } from '../account/OtpInput.tsx';
+import { useAuth } from '../session/context.ts';
 import { CaptchaField } from './CaptchaField.tsx';
 import { CODE_LENGTH, type LoginForm, useLoginForm } from './useLoginForm.ts';
 import { useWechatLogin } from './useWechatLogin.ts';

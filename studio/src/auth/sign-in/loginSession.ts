@@ -1,7 +1,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import type { LoginResponse, PostResult } from '../account/index.ts';
-import type { AuthState } from '../session/index.ts';
+import type { LoginResponse, PostResult } from '../account/accountApi.ts';
+import type { AuthState } from '../session/context.ts';
 
 const WEEK_SECONDS = 7 * 86_400;
 

@@ -1,9 +1,10 @@
 import { useEffect } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { AuthProvider, useAuth } from '../session/index.ts';
-import { LoginModal } from './index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { AuthProvider } from '../session/AuthProvider.tsx';
+import { useAuth } from '../session/context.ts';
+import { LoginModal } from './LoginModal.tsx';
 
 /** What the backend answers next on each path below "/api/auth/". */
 let answers: Record<string, object>;

@@ -1,15 +1,9 @@
 import { useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import {
-  accountKindLabel,
-  identifyAccount,
-  loginWithOtp,
-  loginWithPassword,
-  sendLoginOtp,
-  useCountdown,
-  usesOtp,
-} from '../account/index.ts';
-import { useAuth } from '../session/index.ts';
+import { loginWithOtp, loginWithPassword, sendLoginOtp } from '../account/accountApi.ts';
+import { accountKindLabel, identifyAccount, usesOtp } from '../account/accountRules.ts';
+import { useCountdown } from '../account/useCountdown.ts';
+import { useAuth } from '../session/context.ts';
 import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
 
 export const CODE_LENGTH = 6;

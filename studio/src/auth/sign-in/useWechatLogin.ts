@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { translate } from '#studio/i18n/language.tsx';
-import { getWechatLoginUrl, loginWithWechat } from '../account/index.ts';
-import { useAuth } from '../session/index.ts';
+import { getWechatLoginUrl, loginWithWechat } from '../account/accountApi.ts';
+import { useAuth } from '../session/context.ts';
 import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
 
 /** Only the desktop application can show WeChat's page and hear what comes of it. */

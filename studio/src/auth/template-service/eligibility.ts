@@ -1,7 +1,7 @@
 /** Whether the signed-in account may review or submit templates. Asked when it signs in and whenever the window gets the focus. */
 import { useEffect } from 'react';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
-import { useAuth } from '../session/index.ts';
+import { useAuth } from '../session/context.ts';
 import type { EligibilityAnswer } from './request.ts';
 
 interface Eligibility {

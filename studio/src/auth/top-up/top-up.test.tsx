@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { AuthProvider } from '../session/index.ts';
+import { page } from 'vitest/browser';
+import { AuthProvider } from '../session/AuthProvider.tsx';
 import { pickCreditPackSku } from './billing.ts';
-import { CreditsTopUpModal } from './index.tsx';
+import { CreditsTopUpModal } from './CreditsTopUpModal.tsx';
 
 const PACKS = [
   { skuId: 'large', credits: 1000, priceCents: 9800 },

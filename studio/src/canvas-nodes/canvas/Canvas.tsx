@@ -3,16 +3,20 @@ import clsx from 'clsx';
 import { memo, type MouseEvent, useCallback, useEffect, useMemo, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { CanvasCullingScope } from '../culling/index.ts';
-import { buildGraph, edgeTypes, getVisibleCanvasChapter } from '../graph/index.ts';
-import { canvasNodeTypes, MapViewContext } from '../nodes/index.ts';
-import { useCanvasConnectivity } from './useCanvasConnectivity.ts';
-import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
+import { CanvasCullingScope } from '../culling/softCulling.tsx';
+import { edgeTypes } from '../graph/CustomEdge.tsx';
+import { buildGraph, getVisibleCanvasChapter } from '../graph/model.ts';
+import { MapViewContext } from '../nodes/mapView.ts';
+import { canvasNodeTypes } from '../nodes/StoryNode.tsx';
 import { useCanvasAddBranch } from './addBranch.ts';
 import { AssetDropHintOverlay, useCanvasAssetDrop } from './assetDrop.tsx';
 import { useCanvasBatchDialogs } from './batchDialogs.tsx';
 import { useCanvasConnections } from './connections.ts';
+import { CanvasContextMenu, useCanvasContextMenu } from './contextMenu.tsx';
+import { CanvasChapterEmptyState, useEmptyChapterCanvas } from './emptyChapter.tsx';
+import { useCanvasFlowHandlers } from './flowHandlers.ts';
 import {
   CANVAS_VIRTUALIZE_NODE_LIMIT,
   CLICK_TOLERANCE,
@@ -22,9 +26,6 @@ import {
   PAN_ON_DRAG,
   PRO_OPTIONS,
 } from './flowOptions.ts';
-import { CanvasContextMenu, useCanvasContextMenu } from './contextMenu.tsx';
-import { CanvasChapterEmptyState, useEmptyChapterCanvas } from './emptyChapter.tsx';
-import { useCanvasFlowHandlers } from './flowHandlers.ts';
 import { useCanvasGestureFreeze } from './gestureFreeze.ts';
 import { useCanvasGraphSync } from './graphSync.ts';
 import { useCanvasKeyboardShortcuts } from './keyboardShortcuts.ts';
@@ -42,6 +43,7 @@ import { SnappingConnectionLine } from './snapping.tsx';
 import { ZoomTitleVars } from './titleZoom.tsx';
 import { CanvasToolbar } from './toolbar.tsx';
 import { forgetEstimatedHandles } from './undrawnNodes.ts';
+import { useCanvasConnectivity } from './useCanvasConnectivity.ts';
 import { CanvasViewport } from './viewport.tsx';
 
 /** The story graph of one chapter, where authors build their story. Another chapter needs another canvas. */

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 interface GroupNameBatchDialogProps {
   targetCount: number;

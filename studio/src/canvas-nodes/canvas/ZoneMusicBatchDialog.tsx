@@ -1,9 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import { createEmptyPloqResources, DEFAULT_ZONE_MUSIC, type PloqResources, type PloqZoneMusic } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { DebouncedNumberField, SliderInput } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 
 interface ZoneMusicBatchDialogProps {

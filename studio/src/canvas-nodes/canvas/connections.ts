@@ -1,10 +1,10 @@
 import type { OnConnect, OnConnectEnd, OnConnectStart } from '@xyflow/react';
 import { useEffect, useState } from 'react';
 import type { PloqConnection } from '#schema';
-import type { DeleteConnection } from '../graph/index.ts';
-import { removeVisibleCanvasConnection, replaceVisibleCanvasConnection } from '#studio/state/edits/connections.ts';
-import type { ConnectSource } from '#studio/registries/handlers.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import type { ConnectSource } from '#studio/registries/handlers.ts';
+import { removeVisibleCanvasConnection, replaceVisibleCanvasConnection } from '#studio/state/edits/connections.ts';
+import type { DeleteConnection } from '../graph/model.ts';
 import { cancelByKey } from './gestureCancel.ts';
 import { noteCanvasGestureEnd, noteCanvasGestureStart } from './gestureFlag.ts';
 import type { LiveCanvas } from './liveCanvas.ts';

@@ -1,12 +1,13 @@
 import { type MouseEvent, useEffect, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { findStoryNode, isScene } from '#studio/state/edits/connections.ts';
-import { getVisibleCanvasChapter, type StoryCanvasNode } from '../graph/index.ts';
-import { getView } from '#studio/state/view/viewState.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import { commandRegistry, menuRegistry, useRegistry } from '#studio/registries/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { commandRegistry, menuRegistry } from '#studio/registries/registries.ts';
+import { useRegistry } from '#studio/registries/Registry.ts';
+import { findStoryNode, isScene } from '#studio/state/edits/connections.ts';
+import { getView } from '#studio/state/view/viewState.ts';
+import { getVisibleCanvasChapter, type StoryCanvasNode } from '../graph/model.ts';
 import { findNodeElement } from './connections.ts';
 import type { CanvasMenu, LiveCanvas } from './liveCanvas.ts';
 

@@ -1,13 +1,14 @@
 import type { XYPosition } from '@xyflow/react';
+import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/index.ts';
-import { attachCloudAsset, classifyCloudMedia, readCloudAsset } from '../media/index.ts';
-import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
-import { notify } from '#studio/components/notice.tsx';
-import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/edits/placement.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/edits/placement.ts';
+import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
+import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/model.ts';
+import { attachCloudAsset, readCloudAsset } from '../media/cloudAsset.ts';
+import { classifyCloudMedia } from '../media/mediaKinds.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { showNewNodes } from './nodesInView.ts';
 

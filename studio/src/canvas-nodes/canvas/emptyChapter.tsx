@@ -1,9 +1,9 @@
 import { Clapperboard, Split } from 'lucide-react';
 import { useEffect } from 'react';
 import type { PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { getVisibleCanvasChapter } from '../graph/index.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { getVisibleCanvasChapter } from '../graph/model.ts';
 import type { FlowInstance } from './liveCanvas.ts';
 
 /** The view of an empty chapter stands still, at its origin. */

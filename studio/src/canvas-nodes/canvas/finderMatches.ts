@@ -1,5 +1,5 @@
 import { normalizeInteractionExits } from '#schema';
-import type { StoryCanvasNode } from '../graph/index.ts';
+import type { StoryCanvasNode } from '../graph/model.ts';
 
 /** The nodes that say the words somewhere, in the order of the canvas. */
 export function findNodes(nodes: readonly StoryCanvasNode[], query: string): StoryCanvasNode[] {

@@ -1,15 +1,15 @@
 import type { MouseEvent } from 'react';
 import { startTransition, useState } from 'react';
 import { translate } from '#studio/i18n/language.tsx';
-import type { StoryCanvasNode } from '../graph/index.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { selectNodes } from '#studio/state/view/viewState.ts';
+import type { StoryCanvasNode } from '../graph/model.ts';
 import type { createMenuHandlers } from './contextMenu.tsx';
 import { cancelByKey } from './gestureCancel.ts';
 import type { createGestureFreeze } from './gestureFreeze.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { type PositionsById, positionsOf } from './mergeGraph.ts';
-import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
-import { selectNodes } from '#studio/state/view/viewState.ts';
 
 interface FlowHandlersInput {
   canvas: LiveCanvas;

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
-import { refreshCulling } from '../culling/index.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import { refreshCulling } from '../culling/softCulling.tsx';
 import { noteCanvasGestureEnd, noteCanvasGestureStart } from './gestureFlag.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { PloqChapter } from '#schema';
-import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
-import { getView } from '#studio/state/view/viewState.ts';
-import { formatLayout } from '#studio/state/edits/placement.ts';
 import type { NodePositionUpdate } from '#studio/state/edits/chapterEditor.ts';
+import { formatLayout } from '#studio/state/edits/placement.ts';
+import { getView } from '#studio/state/view/viewState.ts';
+import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/model.ts';
 import { CANVAS_VIRTUALIZE_NODE_LIMIT } from './flowOptions.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { mergeEdges, mergeNodes, type PositionsById, positionsOf } from './mergeGraph.ts';

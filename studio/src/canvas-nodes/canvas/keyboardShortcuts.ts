@@ -1,8 +1,8 @@
 import type { PloqCanvasPosition } from '#schema';
-import { getView, selectNodes, useView } from '#studio/state/view/viewState.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
-import { editHistory } from '#studio/state/history/index.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { getView, selectNodes, useView } from '#studio/state/view/viewState.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { showNewNodes } from './nodesInView.ts';
 import type { CanvasProps } from './props.ts';

@@ -1,9 +1,9 @@
 import type { ReactFlowInstance } from '@xyflow/react';
 import { useLayoutEffect, useState } from 'react';
-import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
+import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import type { ConnectSource } from '#studio/registries/handlers.ts';
 import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
-import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
+import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/model.ts';
 import type { CanvasProps } from './props.ts';
 
 export type FlowInstance = ReactFlowInstance<StoryCanvasNode, StoryCanvasEdge>;

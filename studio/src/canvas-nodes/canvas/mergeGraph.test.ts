@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PloqSnapshot } from '#schema';
-import { buildGraph, type StoryCanvasNode } from '../graph/index.ts';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
+import { buildGraph, type StoryCanvasNode } from '../graph/model.ts';
 import { mergeEdges, mergeNodes, positionsOf } from './mergeGraph.ts';
 
 const at = (x: number) => ({ canvasPosition: { x, y: 0 } });

@@ -1,6 +1,6 @@
 /** The chapter is built anew after every edit; what looks the same keeps its object, and with it its card and its size. */
 import type { XYPosition } from '@xyflow/react';
-import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/index.ts';
+import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/model.ts';
 
 export type PositionsById = ReadonlyMap<string, XYPosition>;
 

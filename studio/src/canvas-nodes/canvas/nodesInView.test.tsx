@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scene, story } from '#studio/state/edits/testStory.ts';
-import { buildGraph } from '../graph/index.ts';
+import { buildGraph } from '../graph/model.ts';
 import { createLiveCanvas, type FlowInstance } from './liveCanvas.ts';
 import { positionsOf } from './mergeGraph.ts';
 import { followMovedNodes } from './nodesInView.ts';

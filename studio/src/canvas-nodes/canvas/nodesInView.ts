@@ -1,6 +1,6 @@
-import { interactionNodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
 import type { CanvasCommandHandlers } from '#studio/registries/handlers.ts';
-import type { StoryCanvasNode } from '../graph/index.ts';
+import { interactionNodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
+import type { StoryCanvasNode } from '../graph/model.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import type { PositionsById } from './mergeGraph.ts';
 

@@ -2,10 +2,9 @@ import clsx from 'clsx';
 import { Check, Film, MousePointerClick, Split, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { useUserStorage } from '#studio/auth/session/index.ts';
-import { getVisibleCanvasChapter } from '../graph/index.ts';
+import { useUserStorage } from '#studio/auth/session/userStorage.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { readFirstFlow } from '#studio/settings/onboarding/firstFlow.ts';
 import {
   CANVAS_CHECKLIST_HINT_ID,
@@ -15,6 +14,7 @@ import {
   markHintDone,
   subscribeOnboardingState,
 } from '#studio/settings/onboarding/state.ts';
+import { getVisibleCanvasChapter } from '../graph/model.ts';
 
 /** Whether the author has been through the first steps, or wants none of them. Remembered for each account. */
 export function useCanvasOnboardingGate() {

@@ -1,17 +1,17 @@
 import clsx from 'clsx';
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
 import { type KeyboardEvent, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { NODE_H, NODE_W } from '../graph/index.ts';
-import { useComposedText } from '#studio/components/inputs/index.ts';
+import { useComposedText } from '#studio/components/inputs/composedText.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
-import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
+import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { selectNodes } from '#studio/state/view/viewState.ts';
+import { NODE_H, NODE_W } from '../graph/model.ts';
 import { findNodes } from './finderMatches.ts';
 import type { FlowInstance, LiveCanvas } from './liveCanvas.ts';
-import { selectNodes } from '#studio/state/view/viewState.ts';
 import { chordHint } from './toolbar.tsx';
 
 const HIT_ZOOM = 0.95;

@@ -5,8 +5,8 @@
  */
 import { type Transform, useReactFlowStoreApi } from '@xyflow/react';
 import { useEffect } from 'react';
-import { setMountingAhead } from '../culling/index.ts';
-import { endHandleHover } from '../nodes/index.ts';
+import { setMountingAhead } from '../culling/softCulling.tsx';
+import { endHandleHover } from '../nodes/handleHover.tsx';
 
 /** In pixels of the screen. */
 const DRAWN_AHEAD = 100;

@@ -6,7 +6,7 @@ import {
   useReactFlow,
   type XYPosition,
 } from '@xyflow/react';
-import type { StoryCanvasNode } from '../graph/index.ts';
+import type { StoryCanvasNode } from '../graph/model.ts';
 
 type NodeBox = Pick<StoryCanvasNode, 'id' | 'position' | 'measured' | 'width' | 'height' | 'hidden'>;
 

@@ -1,7 +1,7 @@
 import { RotateCcw, Search } from 'lucide-react';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 
 interface CanvasToolbarProps {

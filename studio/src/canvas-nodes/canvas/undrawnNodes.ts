@@ -3,9 +3,9 @@
  * with the size and the exits that their cards will have; once a card is drawn, it is measured like any other.
  */
 import { type NodeHandle, Position } from '@xyflow/react';
-import type { StoryCanvasNode } from '../graph/index.ts';
 import { estimateNodeSize, exitRowCentre, orderedHandles } from '#studio/state/edits/placement.ts';
 import { mapChanged } from '#studio/state/edits/records.ts';
+import type { StoryCanvasNode } from '../graph/model.ts';
 
 export function withEstimatedCards(nodes: readonly StoryCanvasNode[]): StoryCanvasNode[] {
   return nodes.map((node) => {

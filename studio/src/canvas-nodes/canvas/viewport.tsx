@@ -1,8 +1,8 @@
 import { useNodesInitialized, useNodesStore, useReactFlow, useViewportStore } from '@xyflow/react';
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { refreshCulling } from '../culling/index.ts';
-import { NODE_H, NODE_W, type StoryCanvasEdge, type StoryCanvasNode } from '../graph/index.ts';
+import { refreshCulling } from '../culling/softCulling.tsx';
+import { NODE_H, NODE_W, type StoryCanvasEdge, type StoryCanvasNode } from '../graph/model.ts';
 
 const FOCUS_ZOOM = 1.05;
 const FOCUS_DURATION_MS = 320;

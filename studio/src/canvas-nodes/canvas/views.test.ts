@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PloqChapter } from '#schema';
-import { buildGraph } from '../graph/index.ts';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
+import { buildGraph } from '../graph/model.ts';
 import { findNodes } from './finderMatches.ts';
 import { findOpeningScene } from './openingScene.ts';
 import { pickConnectionDropTarget } from './snapping.tsx';

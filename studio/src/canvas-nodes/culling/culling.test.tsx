@@ -2,7 +2,8 @@ import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { selectNodes } from '#studio/state/view/viewState.ts';
 import { requestCull, requestMount } from './flexQueue.ts';
-import { CanvasCullingScope, NodeFlexLayer, useSoftCulling } from './index.ts';
+import { NodeFlexLayer } from './NodeFlexLayer.tsx';
+import { CanvasCullingScope, useSoftCulling } from './softCulling.tsx';
 
 afterEach(() => selectNodes([]));
 

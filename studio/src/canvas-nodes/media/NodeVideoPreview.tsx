@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { IconFont } from '#studio/components/icons/IconFont.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
-import { IconFont } from '#studio/components/icons/index.ts';
+import { useNodeVideoThumbnail } from '#studio/state/media/firstFrames.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { openAssetPreview } from '#studio/state/view/assetPreview.ts';
-import { useNodeVideoThumbnail } from '#studio/state/media/firstFrames.ts';
 import { useHoverPlayback } from './hoverPlayback.ts';
 import { NodeMediaEmptyHint } from './NodeMediaEmptyHint.tsx';
 import { PreviewControls } from './PreviewControls.tsx';

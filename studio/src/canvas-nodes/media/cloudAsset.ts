@@ -1,7 +1,8 @@
 import { isPlainObject } from '#schema';
-import { type CloudDownloadItem, enqueueDownloads, waitForTask } from '#studio/state/downloads/index.ts';
-import { translate } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { enqueueDownloads, waitForTask } from '#studio/state/downloads/queue.ts';
+import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import { classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
 import { bindNodeDownload, unbindNodeDownload } from './nodeDownloads.ts';
 

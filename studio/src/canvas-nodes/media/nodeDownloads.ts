@@ -5,7 +5,7 @@ import {
   type DownloadPhase,
   getDownloadTask,
   subscribeDownloadCenter,
-} from '#studio/state/downloads/index.ts';
+} from '#studio/state/downloads/store.ts';
 
 export interface NodeDownload {
   requestId: string;

@@ -1,7 +1,9 @@
 import clsx from 'clsx';
 import type { ComponentProps, ReactNode } from 'react';
-import type { StoryCanvasNode } from '../graph/index.ts';
-import { NodeDownloadBar, useAssetDropOnNode, useNodeDownload } from '../media/index.ts';
+import type { StoryCanvasNode } from '../graph/model.ts';
+import { useAssetDropOnNode } from '../media/assetDrop.ts';
+import { NodeDownloadBar } from '../media/NodeDownloadBar.tsx';
+import { useNodeDownload } from '../media/nodeDownloads.ts';
 import { GroupNameTag, ZoneMusicBadge } from './badges.tsx';
 import { HandleHoverCorridor, useHandleHoverGrace } from './handleHover.tsx';
 

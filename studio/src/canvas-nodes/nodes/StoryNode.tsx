@@ -1,11 +1,7 @@
 import type { NodeTypes } from '@xyflow/react';
 import { memo } from 'react';
-import {
-  type InteractionNodeData,
-  type SceneNodeData,
-  storyNodePropsEqual,
-  type StoryNodeProps,
-} from '../graph/index.ts';
+import type { InteractionNodeData, SceneNodeData } from '../graph/model.ts';
+import { type StoryNodeProps, storyNodePropsEqual } from '../graph/redraw.ts';
 import { MemoizedInteractionNode } from './InteractionNode.tsx';
 import { MemoizedSceneNode } from './SceneNode.tsx';
 

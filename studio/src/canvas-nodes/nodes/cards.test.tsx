@@ -1,14 +1,14 @@
 import { ReactFlow } from '@xyflow/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page, userEvent } from 'vitest/browser';
 import { Notices } from '#studio/components/notice.tsx';
+import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
+import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { ProjectRootContext } from '#studio/state/files/projectRoot.tsx';
 import { type CanvasNodeUpdate, CanvasNodeUpdateContext } from '../canvas/nodeUpdate.ts';
-import { setCanvasCommandHandlers } from '#studio/registries/handlers.ts';
-import { CanvasCullingScope } from '../culling/index.ts';
-import { buildGraph } from '../graph/index.ts';
-import { choice, scene, story } from '#studio/state/edits/testStory.ts';
+import { CanvasCullingScope } from '../culling/softCulling.tsx';
+import { buildGraph } from '../graph/model.ts';
 import { MapViewContext } from './mapView.ts';
 import { canvasNodeTypes } from './StoryNode.tsx';
 

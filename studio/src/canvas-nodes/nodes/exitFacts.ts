@@ -1,6 +1,6 @@
 /** What a branch asks for and what it changes, in a few characters each. */
 import type { PloqCondition, PloqVariableEffect } from '#schema';
-import type { InteractionNodeData } from '../graph/index.ts';
+import type { InteractionNodeData } from '../graph/model.ts';
 
 export interface VariableNames {
   nameOf: (variableName: string) => string;

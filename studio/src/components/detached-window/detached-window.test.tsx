@@ -1,15 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page } from 'vitest/browser';
 import { useWindowDocument } from '../windowDocument.ts';
+import { DetachedWindowPortal } from './DetachedWindowPortal.tsx';
 import {
   acquireDetachedWindow,
   closeAllDetachedWindows,
-  DetachedWindowPortal,
   getDetachedWindows,
   releaseDetachedWindow,
   subscribeDetachedWindows,
-} from './index.ts';
+} from './windows.ts';
 
 const SIZE = { width: 400, height: 500 };
 const acquire = (id: string) => acquireDetachedWindow(id, SIZE)!;

@@ -1,10 +1,13 @@
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { DropdownMenu } from '../dropdown/index.ts';
-import { SearchField } from '../inputs/index.ts';
-import { clampPos, ConfirmDialog, DialogWindow, topDialogZIndex } from './index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { DropdownMenu } from '../dropdown/DropdownMenu.tsx';
+import { SearchField } from '../inputs/SearchField.tsx';
+import { ConfirmDialog } from './ConfirmDialog.tsx';
+import { DialogWindow } from './DialogWindow.tsx';
+import { topDialogZIndex } from './layers.ts';
+import { clampPos } from './position.ts';
 
 afterEach(() => localStorage.clear());
 

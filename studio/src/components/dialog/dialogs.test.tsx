@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { ConfirmDialog } from './index.ts';
-import { DialogHost, DialogProvider, useDialog } from './dialogs.tsx';
+import { page } from 'vitest/browser';
 import { findSections, type SettingsSection } from '../settings-frame/SettingsLayout.tsx';
+import { ConfirmDialog } from './ConfirmDialog.tsx';
+import { DialogHost, DialogProvider, useDialog } from './dialogs.tsx';
 
 test('a dialog closes by its own buttons, once its opener has heard', async () => {
   const onConfirm = vi.fn<() => void>();

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { DropdownMenu, type DropdownMenuItem, OPEN_CLASS } from './index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { DropdownMenu } from './DropdownMenu.tsx';
+import type { DropdownMenuItem } from './DropdownMenuList.tsx';
+import { OPEN_CLASS } from './popupLayer.ts';
 
 const items: DropdownMenuItem[] = [
   { id: 'new', label: '新建', disabled: true },

@@ -1,8 +1,8 @@
 import clsx from 'clsx';
 import { useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { DropdownMenu } from '../dropdown/index.ts';
-import { SearchField } from '../inputs/index.ts';
+import { DropdownMenu } from '../dropdown/DropdownMenu.tsx';
+import { SearchField } from '../inputs/SearchField.tsx';
 import { StudioButton } from '../StudioButton.tsx';
 import { ICON_NAMES, IconFont } from './IconFont.tsx';
 

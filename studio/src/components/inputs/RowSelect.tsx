@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { ChevronDown } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { DropdownMenu } from '../dropdown/index.ts';
+import { DropdownMenu } from '../dropdown/DropdownMenu.tsx';
 
 export interface RowSelectOption<Value> {
   value: Value;

@@ -1,17 +1,13 @@
 import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import {
-  ColorPickerInput,
-  DebouncedNumberField,
-  DebouncedTextField,
-  parseToRgba,
-  rgbaToCss,
-  SearchField,
-  SliderInput,
-  UnityDurationInput,
-} from './index.ts';
+import { cdp, page, userEvent } from 'vitest/browser';
+import { ColorPickerInput } from './ColorPickerInput.tsx';
+import { parseToRgba, rgbaToCss } from './colors.ts';
+import { DebouncedNumberField, DebouncedTextField } from './DebouncedFields.tsx';
+import { SearchField } from './SearchField.tsx';
+import { SliderInput } from './SliderInput.tsx';
+import { UnityDurationInput } from './UnityDurationInput.tsx';
 
 const spy = <Value,>() => vi.fn<(value: Value) => void>();
 const PAUSE = 40;

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { DialogWindow } from '../dialog/index.ts';
-import { UnityComponent } from './index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { DialogWindow } from '../dialog/DialogWindow.tsx';
+import { UnityComponent } from './UnityComponent.tsx';
 
 test('a header click toggles the card, but not on what stands in the header', async () => {
   const onRemove = vi.fn<() => void>();

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { MarkdownViewer, renderMarkdownInnerHtml } from './index.ts';
+import { renderMarkdownInnerHtml } from './markdown.ts';
+import { MarkdownViewer } from './MarkdownViewer.tsx';
 
 test('nothing in a text can run, restyle the page or close its code block', () => {
   const run = vi.fn<() => void>();

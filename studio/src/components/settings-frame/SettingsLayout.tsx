@@ -1,8 +1,8 @@
 import clsx from 'clsx';
 import { type ComponentType, type ReactNode, useState } from 'react';
-import { DialogWindow, type DialogWindowProps } from '../dialog/index.ts';
-import { SearchField } from '../inputs/index.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { DialogWindow, type DialogWindowProps } from '../dialog/DialogWindow.tsx';
+import { SearchField } from '../inputs/SearchField.tsx';
 
 export interface SettingsSection {
   id: string;

@@ -1,7 +1,7 @@
 /** An outside client has no confirmation step of its own: before it runs extension code or changes mounts, the author is asked. */
 import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 

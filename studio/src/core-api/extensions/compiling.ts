@@ -1,15 +1,13 @@
 /** Turns a folder into something that runs: a record of the work for the player, or an active extension of the editor. */
-import type { CompileProfile } from '#studio/extensibility/compile/index.ts';
+import type { CompileProfile } from '#studio/extensibility/compile/runtimeBundle.ts';
 import { activateExtension } from '#studio/extensibility/host/activation.ts';
 import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';
 import { EDITOR_ENTRY, sdkTypingsFor } from '#studio/extensibility/lifecycle/creating.ts';
 import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { inCompileOrder, trackDevExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import {
-  EXTENSIONS_DEV_DIR,
-  grantDevExtensionConsent,
-  persistRuntimeArtifact,
-} from '#studio/extensibility/workspace/index.ts';
+import { grantDevExtensionConsent } from '#studio/extensibility/workspace/consent.ts';
+import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
+import { persistRuntimeArtifact } from '#studio/extensibility/workspace/registry.ts';
 import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import { syncRuntimeExtensionAssets } from '#studio/state/files/extensionSources.ts';

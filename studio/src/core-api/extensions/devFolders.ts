@@ -2,7 +2,8 @@
 import { VTS_ENGINE_VERSION } from '#schema';
 import { EDITOR_ENTRY, firstFilesOf, getDevExtensionTemplate } from '#studio/extensibility/lifecycle/creating.ts';
 import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
-import { EXTENSIONS_DEV_DIR, grantDevExtensionConsent } from '#studio/extensibility/workspace/index.ts';
+import { grantDevExtensionConsent } from '#studio/extensibility/workspace/consent.ts';
+import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
 import { type ExtensionManifest, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { normalizeRuntimePath } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';

@@ -1,8 +1,8 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
-import { hasDevExtensionConsent } from '#studio/extensibility/workspace/index.ts';
+import { hasDevExtensionConsent } from '#studio/extensibility/workspace/consent.ts';
 import { startRuntimeArtifactWorkspace } from '#studio/player-extensibility/saving/workspace.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';

@@ -8,7 +8,7 @@ import {
 } from '#core';
 import type { PloqExtensionBinding } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { approveExternalExtensionMutation as approve } from './approval.ts';
 

@@ -2,14 +2,10 @@
 import { z } from 'zod';
 import { getOfficialExtension, OFFICIAL_VOICE_ID } from '#core';
 import type { PloqExtensionBinding, PloqRuntimeExtension, PloqSnapshot } from '#schema';
-import {
-  COMMITTED,
-  findManaged,
-  inOneEdit,
-  mountingMeta,
-  resolveBindingView,
-  resolveOfficialView,
-} from '#studio/player-extensibility/mounts/index.ts';
+import { COMMITTED, inOneEdit, mountingMeta } from '#studio/player-extensibility/mounts/commit.ts';
+import { findManaged } from '#studio/player-extensibility/mounts/managed.ts';
+import { resolveBindingView } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import { resolveOfficialView } from '#studio/player-extensibility/mounts/occupancy.ts';
 import {
   findLayerBindings,
   mountInteractionLayer,

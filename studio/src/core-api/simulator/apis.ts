@@ -1,6 +1,6 @@
 /** Plays the work in the simulator, and tells what happened there. */
 import { z } from 'zod';
-import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
+import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { findStoryNode } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import {

@@ -10,7 +10,7 @@ import {
 } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { type StickerPatch, themeLayoutOfStage, updateStageEntity } from '#studio/state/stages/index.ts';
+import { type StickerPatch, themeLayoutOfStage, updateStageEntity } from '#studio/state/stages/stickers.ts';
 import { resolveTargetStage } from './targets.ts';
 
 export const targetSchema = z.object({

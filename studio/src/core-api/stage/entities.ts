@@ -17,7 +17,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '#studio/state/edits/records.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
-import { deleteStageEntity, type StickerPatch } from '#studio/state/stages/index.ts';
+import { deleteStageEntity, type StickerPatch } from '#studio/state/stages/stickers.ts';
 import { givenFields } from '../givenFields.ts';
 import { freeId, timeId, warningsOf, withCheckedMedia } from '../parameters.ts';
 import {

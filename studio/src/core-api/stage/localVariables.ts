@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { type StageSignalReceiver, type UniversalStageData, VariableValueSchema } from '#schema';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { deleteStageVariable, updateStageVariable } from '#studio/state/stages/index.ts';
+import { deleteStageVariable, updateStageVariable } from '#studio/state/stages/outputs.ts';
 import { givenFields } from '../givenFields.ts';
 import { freeId, timeId } from '../parameters.ts';
 import { normalizeVariableValue, validateTypedVariableValue, variableTypeSchema } from '../variables/references.ts';

@@ -4,7 +4,7 @@ import { removeInteractionStageOutput, withoutStageOutput } from '#core';
 import { PloqConditionSchema, PloqVariableEffectSchema } from '#schema';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { updateStageOutput } from '#studio/state/stages/index.ts';
+import { updateStageOutput } from '#studio/state/stages/outputs.ts';
 import { freeId, timeId } from '../parameters.ts';
 import { assertVariableReference } from '../variables/references.ts';
 import { editOrCreateStage, editStageIfAny, interactionOf, invalidArgument, targetSchema } from './editStage.ts';

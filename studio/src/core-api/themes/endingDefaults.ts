@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { EndingTypeSchema, UniversalStageDataSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
-import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/index.ts';
+import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/endings.ts';
 import { withCheckedMedia } from '../parameters.ts';
 
 export const endingDefaultsApis: StudioApiDefinition[] = [

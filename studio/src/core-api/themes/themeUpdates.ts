@@ -10,7 +10,7 @@ import {
 import { withoutField } from '#studio/state/edits/records.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
-import { copyVariantOf } from '#studio/state/stages/index.ts';
+import { copyVariantOf } from '#studio/state/stages/endings.ts';
 import { givenFields } from '../givenFields.ts';
 import { withCheckedMedia } from '../parameters.ts';
 import { findTargetTheme, readThemes, storeThemes, themeId, validTheme } from './themeList.ts';

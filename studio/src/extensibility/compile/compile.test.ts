@@ -3,7 +3,9 @@ import * as Vue from 'vue';
 import { renderToString } from 'vue/server-renderer';
 import { DEV_EXTENSION_TEMPLATES } from '../starters/catalogue.ts';
 import { toEnglish } from '../starters/english.ts';
-import { bundleExtensionEntry, compileRuntimeExtension, type SourceReader } from './index.ts';
+import type { SourceReader } from './bundler.ts';
+import { bundleExtensionEntry } from './editorBundle.ts';
+import { compileRuntimeExtension } from './runtimeBundle.ts';
 
 type Files = Record<string, string>;
 

@@ -1,17 +1,17 @@
 /** One extension with its README: an installed, built-in or offered one, or one that is written in the open project. */
 import { FolderOpen, Package, RefreshCw } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { MarkdownViewer } from '#studio/components/markdown/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { MarkdownViewer } from '#studio/components/markdown/MarkdownViewer.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, README_FILE } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
+import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import type { DevExtensionManifest } from '../lifecycle/devExtensions.ts';
 import { reloadDevExtension, reloadInstalledExtension } from '../lifecycle/lifecycle.ts';
-import { packageDevExtension } from '../workspace/index.ts';
+import { packageDevExtension } from '../workspace/devState.ts';
 
 interface DetailProps {
   manifest: DevExtensionManifest;

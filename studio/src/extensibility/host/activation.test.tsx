@@ -9,7 +9,7 @@ import {
   menuRegistry,
   panelRegistry,
   statusBarRegistry,
-} from '#studio/registries/index.ts';
+} from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';

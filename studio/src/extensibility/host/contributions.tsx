@@ -9,16 +9,12 @@ import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import type {
-  DialogDescriptor,
-  MenuItemDescriptor,
-  NodeComponentDescriptor,
-  PanelDescriptor,
-  StatusBarItemDescriptor,
-} from '#studio/registries/index.ts';
+import type { DialogDescriptor } from '#studio/registries/dialogs.ts';
+import type { MenuItemDescriptor } from '#studio/registries/menus.ts';
+import type { NodeComponentDescriptor, PanelDescriptor, StatusBarItemDescriptor } from '#studio/registries/views.ts';
 import { useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
-import { useView } from '#studio/state/view/viewState.ts';
 import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
+import { useView } from '#studio/state/view/viewState.ts';
 import { useLeftPanelProps } from './leftPanelProps.ts';
 
 function assertWhenLists({ id, when, enabledWhen }: { id: string; when?: unknown; enabledWhen?: unknown }): void {

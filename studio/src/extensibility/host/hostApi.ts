@@ -1,8 +1,15 @@
 /** What the code of an editor extension is given: its host object, and three globals of the page. */
 import * as React from 'react';
 import { ICON_NAMES, IconFont } from '#studio/components/icons/IconFont.tsx';
-import * as workbench from '#studio/registries/index.ts';
-import { patchExtensionState, readExtensionState } from '#studio/registries/signals/index.ts';
+import {
+  commandRegistry,
+  dialogRegistry,
+  menuRegistry,
+  nodeComponentRegistry,
+  panelRegistry,
+  statusBarRegistry,
+} from '#studio/registries/registries.ts';
+import { patchExtensionState, readExtensionState } from '#studio/registries/signals/extensionState.ts';
 import { wrapRegistryForExtension as own } from '../registries/ownership.ts';
 import { adoptDialog, adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatusBarItem } from './contributions.tsx';
 
@@ -33,12 +40,12 @@ export async function publishExtensionGlobals(): Promise<void> {
 export async function buildExtensionHostApi(id: string, isRunning: () => boolean) {
   const owner = { id, isRunning };
   return {
-    commandRegistry: own(workbench.commandRegistry, owner),
-    dialogRegistry: own(workbench.dialogRegistry, owner, adoptDialog),
-    panelRegistry: own(workbench.panelRegistry, owner, adoptPanel),
-    menuRegistry: own(workbench.menuRegistry, owner, adoptMenuItem),
-    statusBarRegistry: own(workbench.statusBarRegistry, owner, adoptStatusBarItem),
-    nodeComponentRegistry: own(workbench.nodeComponentRegistry, owner, adoptNodeComponent),
+    commandRegistry: own(commandRegistry, owner),
+    dialogRegistry: own(dialogRegistry, owner, adoptDialog),
+    panelRegistry: own(panelRegistry, owner, adoptPanel),
+    menuRegistry: own(menuRegistry, owner, adoptMenuItem),
+    statusBarRegistry: own(statusBarRegistry, owner, adoptStatusBarItem),
+    nodeComponentRegistry: own(nodeComponentRegistry, owner, adoptNodeComponent),
     readExtensionState,
     patchExtensionState,
     api: (await loadUpperParts()).api,

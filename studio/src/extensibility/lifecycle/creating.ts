@@ -5,7 +5,8 @@ import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplate } from '../starters/
 import { inAuthorsLanguage } from '../starters/english.ts';
 import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
 import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
-import { extensionsDevRoot, grantDevExtensionConsent, setDevExtensionEnabled } from '../workspace/index.ts';
+import { grantDevExtensionConsent } from '../workspace/consent.ts';
+import { extensionsDevRoot, setDevExtensionEnabled } from '../workspace/devState.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
 
 export const EDITOR_ENTRY = 'index.tsx';

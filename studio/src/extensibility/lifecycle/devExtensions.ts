@@ -2,12 +2,9 @@
 import { isPlainObject } from '#schema';
 import { type ExtensionManifest, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
-import {
-  extensionsDevRoot,
-  getRuntimeExtensionWorkspaceContext,
-  hasDevExtensionConsent,
-  readDevExtensionsState,
-} from '../workspace/index.ts';
+import { hasDevExtensionConsent } from '../workspace/consent.ts';
+import { extensionsDevRoot, readDevExtensionsState } from '../workspace/devState.ts';
+import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 
 /** As its author wrote it: only the id is sure, and the texts that the studio shows are texts. */
 export type DevExtensionManifest = Pick<ExtensionManifest, 'id'> & Partial<ExtensionManifest>;

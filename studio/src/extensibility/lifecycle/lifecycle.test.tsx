@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
-import { commandRegistry, panelRegistry } from '#studio/registries/index.ts';
+import { commandRegistry, panelRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
-import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import {
   registerRuntimeArtifactSink,
   registerRuntimeExtensionWorkspace,
   type RuntimeArtifactSink,
-} from '../workspace/index.ts';
+} from '../workspace/registry.ts';
 import { createDevExtension, listDevExtensions } from './devExtensions.ts';
 import * as lifecycle from './lifecycle.ts';
 

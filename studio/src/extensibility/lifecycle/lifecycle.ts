@@ -14,12 +14,9 @@ import {
   reportExtensionFailure,
   setExtensionActivationError,
 } from '../host/status.ts';
-import {
-  forgetProjectDevExtensions,
-  getRuntimeExtensionWorkspaceContext,
-  grantDevExtensionConsent,
-  knownDevExtensionIdsByProject,
-} from '../workspace/index.ts';
+import { grantDevExtensionConsent } from '../workspace/consent.ts';
+import { forgetProjectDevExtensions, knownDevExtensionIdsByProject } from '../workspace/devState.ts';
+import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
 import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
 

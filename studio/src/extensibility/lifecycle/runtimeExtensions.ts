@@ -1,20 +1,20 @@
 /** A runtime extension never runs in the studio's page: activating it is compiling it, and saving the result in the open work. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import { getExtensionsBridge, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { getExtensionsBridge, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { findDevExtensionDirectory, syncRuntimeExtensionAssets } from '#studio/state/files/extensionSources.ts';
 import { readRuntimeManifest, type RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import type { SourceReader } from '../compile/index.ts';
+import type { SourceReader } from '../compile/bundler.ts';
 import { deactivateExtension } from '../host/activation.ts';
+import { runtimeExtensionLabel } from '../workspace/devState.ts';
 import {
   getRuntimeExtensionWorkspaceContext,
   persistRuntimeArtifact,
-  runtimeExtensionLabel,
   waitForRuntimeExtensionWorkspaceContext,
-} from '../workspace/index.ts';
+} from '../workspace/registry.ts';
 import { type DevExtensionItem, parseManifestObject } from './devExtensions.ts';
 
 export async function loadRuntimeDev({ folderPath, manifest }: DevExtensionItem): Promise<void> {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import * as Vue from 'vue';
-import { compileRuntimeExtension } from '../compile/index.ts';
+import { compileRuntimeExtension } from '../compile/runtimeBundle.ts';
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplateId } from './catalogue.ts';
 
 /** Compiles a starter in the page and shows one of its views. Changes of the answered props reach the view. */

@@ -3,7 +3,7 @@ import type { PloqRuntimeExtension } from '#schema';
 import type { RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import type { CompileProfile, RuntimeArtifact } from '../compile/index.ts';
+import type { CompileProfile, RuntimeArtifact } from '../compile/runtimeBundle.ts';
 
 export interface RuntimeArtifactRequest {
   /** The project that the compile was made for. */

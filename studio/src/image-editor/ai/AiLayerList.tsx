@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, Eye, EyeOff } from 'lucide-react';
-import { DebouncedNumberField, RangeTrack } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField, RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { moveEditorLayer } from '../layers/order.ts';
 import { useEditor, useTexts } from '../views/context.ts';

@@ -1,6 +1,6 @@
 /** What the toolbar, the panels and the keys do to the edit as a whole. */
 import { translate } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { type EditorState, type EditorTab, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';

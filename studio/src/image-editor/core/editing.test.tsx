@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { editImage } from '#studio/core-api/image/edit.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { DEFAULT_ADJUST, DEFAULT_TRANSFORM } from '#studio/state/images/adjustments.ts';
 import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';

@@ -1,5 +1,5 @@
 /** The base image and the visible picture and text layers go out as a layered file. Effects and the drawing do not. */
-import { parseToRgba } from '#studio/components/inputs/index.ts';
+import { parseToRgba } from '#studio/components/inputs/colors.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';

@@ -1,6 +1,6 @@
 /** A layered file comes in: parsed in a worker, chosen from in the picker, placed in percent of its canvas. */
 import { clamp } from '#core';
-import { rgbaToCss } from '#studio/components/inputs/index.ts';
+import { rgbaToCss } from '#studio/components/inputs/colors.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';

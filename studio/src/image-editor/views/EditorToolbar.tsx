@@ -1,5 +1,5 @@
 import { ChevronDown, Copy, Image, Redo2, Save, Undo2, X } from 'lucide-react';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { canStep, stepHistory } from '../core/commands.ts';

@@ -1,7 +1,7 @@
 import { Film } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { createPortal } from 'react-dom';
-import { topDialogZIndex } from '#studio/components/dialog/index.ts';
+import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import {
   getFileExtension,
@@ -10,8 +10,8 @@ import {
   isStaticImageFile,
   matchesKindExtension,
 } from '#studio/state/files/assetKinds.ts';
-import { usePerfState } from '#studio/state/performance/index.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { AssetStill, ROW_STILL_WIDTH, type StillFile, useAssetStill } from './AssetStill.tsx';
 
 const HoverAnimationView = lazy(async () => ({

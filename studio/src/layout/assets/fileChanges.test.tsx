@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page } from 'vitest/browser';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
-import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { chapterEditorOf } from '#studio/state/edits/useChapterEditor.ts';
-import { editHistory } from '#studio/state/history/index.ts';
-import { projectSaveController } from '#studio/state/saving/index.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getStickerFormatClipboard, setStickerFormatClipboard } from '../stage-inspector/entities/styleClipboard.ts';
 import { type AssetPool, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';

@@ -1,11 +1,11 @@
 import { Image } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import type { PloqAssetFolder, PloqChapter } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { ChapterAccessControl } from '#studio/layout/commercial/TargetControls.tsx';
 

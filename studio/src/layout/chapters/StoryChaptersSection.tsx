@@ -1,13 +1,13 @@
 import { BookOpen, Image, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { PloqAssetFolder, PloqChapter } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { setOutlineCommandHandlers } from '#studio/registries/handlers.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
-import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { ChapterList } from './ChapterList.tsx';
 import { ChapterPropertiesDialog } from './ChapterPropertiesDialog.tsx';
 import { currentChapterLine } from './chapterTexts.ts';

@@ -1,10 +1,10 @@
 import { Lock } from 'lucide-react';
 import { useState } from 'react';
-import { ErrorLine } from '#studio/components/inspector/index.ts';
+import { ErrorLine } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { type CommercialDefaults, CommercialService } from '#studio/state/commercial/service.ts';
 import { useWork } from '#studio/state/document/openWork.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { CommercialPolicyFields, CountRow, defaultUnlockPolicy } from './PolicyFields.tsx';
 import { useRuleWriter } from './useRuleWriter.ts';
 

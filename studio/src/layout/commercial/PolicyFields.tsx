@@ -1,7 +1,9 @@
 import { useState } from 'react';
 import type { PloqCommercialPolicy } from '#schema';
-import { Checkbox, DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
 type Restricted = Extract<PloqCommercialPolicy, { mode: 'restricted' }>;

@@ -4,7 +4,7 @@ import { Lock } from 'lucide-react';
 import { useState } from 'react';
 import type { PloqCommercialPoint, PloqCommercialPolicy, PloqCommercialTarget, PloqSnapshot } from '#schema';
 import { resolvePopupZIndex, useOpenPopupFlag } from '#studio/components/dropdown/popupLayer.ts';
-import { ErrorLine } from '#studio/components/inspector/index.ts';
+import { ErrorLine } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { popupHost, useWindowDocument } from '#studio/components/windowDocument.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { PloqProp } from '#schema';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';

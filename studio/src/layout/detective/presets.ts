@@ -13,7 +13,8 @@ import {
   type StageOutput,
 } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
-import { type EditContext, RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
+import type { EditContext } from '#studio/player-extensibility/mounts/commit.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, makeNumbering } from '#studio/state/edits/ids.ts';
 import { copyRecord, shareUnchanged } from '#studio/state/edits/records.ts';

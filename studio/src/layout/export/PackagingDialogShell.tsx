@@ -1,8 +1,8 @@
 import { CircleAlert, CircleCheck, FolderOpen, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';

@@ -2,8 +2,10 @@
 import clsx from 'clsx';
 import { ArrowRight, Film, RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
-import { InspectorHelpPopover, PropertyRow } from '#studio/components/inspector/index.ts';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';

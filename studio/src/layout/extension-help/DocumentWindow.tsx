@@ -1,11 +1,11 @@
 import { Check, Copy } from 'lucide-react';
 import { type MouseEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { MarkdownViewer } from '#studio/components/markdown/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { MarkdownViewer } from '#studio/components/markdown/MarkdownViewer.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import {
   API_REFERENCE_DOC,
   documentPath,

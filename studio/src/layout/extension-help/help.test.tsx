@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page } from 'vitest/browser';
 import { addHeadingIds, renderMarkdownInnerHtml } from '#studio/components/markdown/markdown.ts';
 import { OFFICIAL_DOCS_CATALOG } from '#studio/core-api/help/catalog.ts';
 import { documentPath, extensionSdkDocs, readDocument, resolveDocumentLink } from './documents.ts';
+import { ExtensionApiReferenceDialog } from './ExtensionApiReferenceDialog.tsx';
 import { HelpUiComponentsDialog } from './gallery/HelpUiComponentsDialog.tsx';
-import { ExtensionApiReferenceDialog, HelpExtensionDocsDialog } from './index.ts';
+import { HelpExtensionDocsDialog } from './HelpExtensionDocsDialog.tsx';
 
 const draw = (markdown: string) =>
   new DOMParser().parseFromString(addHeadingIds(renderMarkdownInnerHtml(markdown)), 'text/html');

@@ -2,7 +2,7 @@ import { CloudUpload, Layers, RefreshCw, Store } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useSignedInUserId } from '#studio/auth/template-service/eligibility.ts';
 import { LoadingPanel } from '#studio/components/EmptyPanel.tsx';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getBuiltinExtensions } from './builtinCards.ts';

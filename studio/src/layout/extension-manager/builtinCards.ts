@@ -7,9 +7,9 @@ import {
 } from '#core';
 import { translate } from '#studio/i18n/language.tsx';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { officialName } from '#studio/player-extensibility/mounts/index.ts';
 import { officialGroupLabel } from '#studio/layout/player-shell/renderTargets.ts';
 import type { ExtensionManifest } from '#studio/platform/desktopBridge.ts';
+import { officialName } from '#studio/player-extensibility/mounts/officialTexts.ts';
 
 export interface BuiltinExtensionCard {
   manifest: ExtensionManifest;

@@ -1,9 +1,9 @@
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page } from 'vitest/browser';
 import { createMinimalPloqSnapshot } from '#schema';
-import { registerRuntimeExtensionWorkspace } from '#studio/extensibility/workspace/index.ts';
+import { registerRuntimeExtensionWorkspace } from '#studio/extensibility/workspace/registry.ts';
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';

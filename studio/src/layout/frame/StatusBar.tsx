@@ -1,16 +1,13 @@
 import clsx from 'clsx';
 import { BookOpen, ChevronUp } from 'lucide-react';
 import { formatBalance } from '#studio/auth/amounts.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
-import {
-  dialogRegistry,
-  evaluateWhen,
-  type StatusBarContext,
-  statusBarRegistry,
-  useRegistry,
-} from '#studio/registries/index.ts';
+import { dialogRegistry, statusBarRegistry } from '#studio/registries/registries.ts';
+import { useRegistry } from '#studio/registries/Registry.ts';
+import type { StatusBarContext } from '#studio/registries/views.ts';
+import { evaluateWhen } from '#studio/registries/when.ts';
 import { LOW_CREDITS_THRESHOLD } from './frame.tsx';
 
 export interface StatusBarProps {

@@ -1,10 +1,10 @@
 import clsx from 'clsx';
 import { Eye, Layers, Pencil, Sparkles } from 'lucide-react';
 import { type ReactNode, useEffectEvent, useLayoutEffect, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { IconFont } from '#studio/components/icons/index.ts';
+import { IconFont } from '#studio/components/icons/IconFont.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { ViewportTab } from '#studio/state/view/viewState.ts';
 import { IconChevronDown } from './frame.tsx';
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/context.ts';
 import { clearLogs, DEFAULT_MAX_LOGS, pushLog, setMaxLogs } from '#studio/diagnostics/consoleLog.ts';
 import type { ViewportTab } from '#studio/state/view/viewState.ts';
 import { ConsolePanel } from './ConsolePanel.tsx';

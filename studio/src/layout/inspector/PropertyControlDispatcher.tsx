@@ -1,25 +1,27 @@
 import type { ComponentType } from 'react';
-import { useLatest } from '#studio/components/useLatest.ts';
-import { ActionButtonsControl } from './host-controls/ActionButtonsControl.tsx';
-import { HostControlRenderer } from './host-controls/HostControlRenderer.tsx';
 import { isDisabled } from '#studio/components/inspector/context.ts';
-import {
-  AssetPickerFieldControl,
-  ColorFieldControl,
-  type FieldControlProps,
-  NumberFieldControl,
-  SegmentedFieldControl,
-  SelectFieldControl,
-  SliderFieldControl,
-  TextFieldControl,
-  TimeoutModeControl,
-  ToggleFieldControl,
-} from './declarative/controls/index.ts';
 import type {
   InspectorContext,
   PropertyControlSchema,
   PropertyControlType,
 } from '#studio/components/inspector/schema.ts';
+import { useLatest } from '#studio/components/useLatest.ts';
+import { AssetPickerFieldControl } from './declarative/controls/AssetPickerFieldControl.tsx';
+import {
+  SegmentedFieldControl,
+  SelectFieldControl,
+  ToggleFieldControl,
+} from './declarative/controls/ChoiceFieldControls.tsx';
+import type { FieldControlProps } from './declarative/controls/fieldControl.ts';
+import { TimeoutModeControl } from './declarative/controls/TimeoutModeControl.tsx';
+import {
+  ColorFieldControl,
+  NumberFieldControl,
+  SliderFieldControl,
+  TextFieldControl,
+} from './declarative/controls/TypedFieldControls.tsx';
+import { ActionButtonsControl } from './host-controls/ActionButtonsControl.tsx';
+import { HostControlRenderer } from './host-controls/HostControlRenderer.tsx';
 
 const FIELD_CONTROLS: Partial<Record<PropertyControlType, ComponentType<FieldControlProps>>> = {
   text: TextFieldControl,

@@ -1,14 +1,14 @@
 import { Film, Music } from 'lucide-react';
 import { useState } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page, userEvent } from 'vitest/browser';
 import { createStageBranch } from '#schema';
-import { RowSelect } from '#studio/components/inputs/index.ts';
-import { registerBuiltinHostInspectors } from './host-controls/index.ts';
-import type { ComponentSchema } from '#studio/components/inspector/index.ts';
-import { InspectorSchemaRenderer } from './index.ts';
-import { AddComponentMenu, MenuRow } from './node-cards/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
+import { registerBuiltinHostInspectors } from './host-controls/builtin.tsx';
+import { InspectorSchemaRenderer } from './InspectorSchemaRenderer.tsx';
+import { AddComponentMenu, MenuRow } from './node-cards/AddComponentMenu.tsx';
 
 // Draws every kind of property in its states, to be looked at: the pictures lie in .cache/kit.
 

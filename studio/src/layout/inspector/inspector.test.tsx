@@ -1,15 +1,10 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import {
-  changedFields,
-  changesFor,
-  type ComponentSchema,
-  type PropertyControlSchema,
-  setValueByPath,
-} from '#studio/components/inspector/index.ts';
-import { InspectorSchemaRenderer } from './index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { changedFields, changesFor, setValueByPath } from '#studio/components/inspector/paths.ts';
+import type { ComponentSchema, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
+import { InspectorSchemaRenderer } from './InspectorSchemaRenderer.tsx';
 
 type Fields = Record<string, unknown>;
 

@@ -1,5 +1,6 @@
-import { DebouncedNumberField, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import {
   ColorField,

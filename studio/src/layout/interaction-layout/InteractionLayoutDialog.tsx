@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { PloqResources } from '#schema';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { ButtonAppearanceSection } from './ButtonAppearanceSection.tsx';
 import { ContainerMenuSection } from './ContainerMenuSection.tsx';
 import { createLayoutDraft, LayoutDraftContext, type LayoutPatch, useLayoutText } from './layoutDraft.ts';

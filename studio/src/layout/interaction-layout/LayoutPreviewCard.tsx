@@ -1,7 +1,8 @@
 import { RotateCw } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { DEFAULT_INTERACTION_LAYOUT, type PloqResources } from '#schema';
-import { DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { DEVICE_PRESETS } from '#studio/layout/simulator/device-shell/devices.ts';
 import { useLayout, useLayoutText } from './layoutDraft.ts';

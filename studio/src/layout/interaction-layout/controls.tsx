@@ -1,15 +1,14 @@
 /** The rows of the layout dialog. Each reads and writes the field that it is given. */
 import type { ReactNode } from 'react';
 import type { InteractionAnchor, PloqResources } from '#schema';
-import {
-  Checkbox,
-  ColorPickerInput,
-  DebouncedNumberField,
-  RowSelect,
-  SegmentedControl,
-  SliderInput,
-} from '#studio/components/inputs/index.ts';
-import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { type FieldOf, useLayout, useLayoutDraft, useLayoutField, useLayoutText } from './layoutDraft.ts';

@@ -1,9 +1,13 @@
 import type { PloqButtonConfig, PloqSnapshot } from '#schema';
-import { ColorPickerInput, DebouncedTextField, RowSelect, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useStarMapEdit } from '#studio/layout/star-map/starMapFields.ts';
-import { moduleInspectorTracker } from '#studio/registries/signals/index.ts';
+import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 import { ReplaceablePage } from './ReplaceablePage.tsx';
 import { ShellPane } from './ShellPane.tsx';
 

@@ -1,7 +1,8 @@
 import { extControlItemId, type PloqSnapshot, resolveEscapeDialogSurfaceId } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { runtimeViewLabel, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
-import { moduleInspectorTracker } from '#studio/registries/signals/index.ts';
+import { runtimeViewLabel } from '#studio/player-extensibility/mounts/slots.ts';
+import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 import { SourceMenu } from './RenderSourceSelect.tsx';
 import { ShellPane } from './ShellPane.tsx';
 import { listSlotCandidates } from './shellViews.ts';

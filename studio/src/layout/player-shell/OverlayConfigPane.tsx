@@ -1,9 +1,9 @@
 import type { PloqSnapshot } from '#schema';
-import { Checkbox } from '#studio/components/inputs/index.ts';
-import { ErrorLine } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { ErrorLine } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useRefusal } from '#studio/layout/inspector/layers/cardParts.tsx';
-import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
 import { ShellPane } from './ShellPane.tsx';
 import { listSlotCandidates, setMounted } from './shellViews.ts';
 

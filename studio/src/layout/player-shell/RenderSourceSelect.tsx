@@ -1,11 +1,11 @@
 import { ChevronDown, Layers } from 'lucide-react';
 import type { PloqExtensionSlot, PloqSnapshot } from '#schema';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
 import { listSlotCandidates, setMounted, type SlotCandidate } from './shellViews.ts';
 
 const BUILTIN = '__builtin__';

@@ -3,7 +3,8 @@ import { getOfficialExtension, OFFICIAL_CHAPTERS_ID, OFFICIAL_STARCHART_ID, pars
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StarMapPane } from '#studio/layout/star-map/StarMapPane.tsx';
-import { officialName, runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/index.ts';
+import { officialName } from '#studio/player-extensibility/mounts/officialTexts.ts';
+import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 import { useShownWork } from '#studio/state/document/openWork.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { ChapterListConfigPane } from './ChapterListConfigPane.tsx';

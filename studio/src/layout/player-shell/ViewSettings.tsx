@@ -8,19 +8,17 @@ import type {
   PloqRuntimeExtension,
   PloqSnapshot,
 } from '#schema';
-import { ErrorLine } from '#studio/components/inspector/index.ts';
+import { ErrorLine } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { NoSchemaConfigNotice, useRefusal } from '#studio/layout/inspector/layers/cardParts.tsx';
 import { LayerInspectorRenderer } from '#studio/layout/inspector/layers/LayerInspectorRenderer.tsx';
-import {
-  hasViewConfigSchemas,
-  officialSchema,
-  RuntimeExtensionService,
-  slotLabelOf,
-  useExtensionViewMounts,
-} from '#studio/player-extensibility/mounts/index.ts';
 import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import { officialSchema } from '#studio/player-extensibility/mounts/officialTexts.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
+import { slotLabelOf } from '#studio/player-extensibility/mounts/slots.ts';
+import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import { hasViewConfigSchemas } from '#studio/player-extensibility/mounts/viewConfig.ts';
 import { officialViewSchema } from './renderTargets.ts';
 
 const textsOf = (t: TranslateFn) => (key: string, fallback: string, values?: { count: number }) =>

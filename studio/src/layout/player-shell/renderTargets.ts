@@ -8,18 +8,18 @@ import {
   type PloqExtensionView,
   type PloqSnapshot,
 } from '#schema';
-import type { DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import { officialName } from '#studio/player-extensibility/mounts/officialTexts.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import {
   MOUNT_SLOT_TYPES,
-  officialName,
-  runtimeExtensionDisplayName,
-  RuntimeExtensionService,
   runtimeViewLabel,
   slotLabelOf,
   viewsForSlot,
-} from '#studio/player-extensibility/mounts/index.ts';
-import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+} from '#studio/player-extensibility/mounts/slots.ts';
+import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 import { type BuiltinRenderTarget, RENDER_TARGET_BUILTINS } from '#studio/state/view/renderTarget.ts';
 
 export interface InspectSource {

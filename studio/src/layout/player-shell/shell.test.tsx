@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page, userEvent } from 'vitest/browser';
 import { OFFICIAL_DETECTIVE_ID, OFFICIAL_VOICE_ID } from '#core';
 import {
   CONTROL_ITEM_EVIDENCE,
@@ -9,12 +9,12 @@ import {
   type PloqRuntimeExtension,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { insertNodeIntoSnapshot } from '#studio/state/edits/newNodes.ts';
 import { collectLocalAssetReferences, remapAssetReferences } from '#studio/state/export/assetReferences.ts';
-import { editHistory } from '#studio/state/history/index.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { selectRenderTarget } from '#studio/state/view/renderTarget.ts';
 import {

@@ -10,15 +10,12 @@ import {
   resolveHudButtonSpan,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import {
-  createMountTarget,
-  type ExtensionViewMount,
-  type ExtensionViewMounts,
-  listSlotMounts,
-  officialName,
-  runtimeExtensionDisplayName,
-  viewsForSlot,
-} from '#studio/player-extensibility/mounts/index.ts';
+import { type ExtensionViewMount, listSlotMounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import { officialName } from '#studio/player-extensibility/mounts/officialTexts.ts';
+import { createMountTarget } from '#studio/player-extensibility/mounts/planning.ts';
+import { viewsForSlot } from '#studio/player-extensibility/mounts/slots.ts';
+import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 
 export interface SlotCandidate {
   id: string;

@@ -1,10 +1,12 @@
 import { ChevronDown, RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { moduleInspectorTracker, triggerSimulatorReload } from '#studio/registries/signals/index.ts';
-import type { AudioInputDevice } from '#studio/player-extensibility/voice/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { AudioInputDevice } from '#studio/player-extensibility/voice/microphones.ts';
+import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
+import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 
 export interface SimulatorDebugConfigMenuProps {
   autoTour: boolean;

@@ -1,19 +1,19 @@
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
-import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import {
   dispatchSimulatorCapturePrepare,
   registerSimulatorViewportControl,
 } from '#studio/core-api/simulatorControls.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
-import { useSimulatorReloadSignal } from '#studio/registries/signals/index.ts';
-import {
-  isVoiceInteractiveSnapshot,
-  releaseMicrophone,
-  useMicrophoneDevices,
-} from '#studio/player-extensibility/voice/index.ts';
-import { type DeviceType, type ScaleMode, type Size, UniversalDeviceSimulator } from './device-shell/index.ts';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { releaseMicrophone } from '#studio/player-extensibility/voice/microphoneStream.ts';
+import { useMicrophoneDevices } from '#studio/player-extensibility/voice/useMicrophoneDevices.ts';
+import { isVoiceInteractiveSnapshot } from '#studio/player-extensibility/voice/voiceUse.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { useSimulatorReloadSignal } from '#studio/registries/signals/simulator.ts';
+import type { DeviceType } from './device-shell/devices.ts';
+import type { ScaleMode, Size } from './device-shell/geometry.ts';
+import { UniversalDeviceSimulator } from './device-shell/UniversalDeviceSimulator.tsx';
 import { SimulatorPlayerFrame } from './PlayerFrame.tsx';
 import { removeFormerSaves, requestSandboxSaveClear, saveScopeOf } from './sandboxSaves.ts';
 import { choosePreset, resolveScreen, useSimulatorLocalState } from './settings.ts';

@@ -3,7 +3,7 @@ import { PLAYER_BRIDGE_SOURCE } from '#core';
 import { ingestPloqEntries, type PloqSnapshot } from '#schema';
 import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
-import { requestSandboxStartScene } from '#studio/registries/signals/index.ts';
+import { requestSandboxStartScene } from '#studio/registries/signals/simulator.ts';
 import { requestSandboxSaveClear } from './sandboxSaves.ts';
 import { StorySession, type StorySessionInput } from './StorySession.ts';
 

@@ -1,12 +1,13 @@
 import { createInitialVars, getUnifiedInteractionOptions, isOptionEnabled } from '#core';
 import { type PloqSnapshot, type VariableValue, withoutSources } from '#schema';
-import { isCloudDraft, remoteAddressOf } from '#studio/state/downloads/cloudDrafts.ts';
 import { pushSimulatorEvent } from '#studio/core-api/simulatorControls.ts';
-import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import { clearRuntimeState, consumeSandboxStartScene, setRuntimeState } from '#studio/registries/signals/index.ts';
-import { remapAssetReferences } from '#studio/state/export/assetReferences.ts';
 import { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
+import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { clearRuntimeState, setRuntimeState } from '#studio/registries/signals/runtimeState.ts';
+import { consumeSandboxStartScene } from '#studio/registries/signals/simulator.ts';
+import { isCloudDraft, remoteAddressOf } from '#studio/state/downloads/cloudDrafts.ts';
+import { remapAssetReferences } from '#studio/state/export/assetReferences.ts';
 import { consumeSandboxSaveClear, saveScopeOf } from './sandboxSaves.ts';
 import {
   describeChangeReason,

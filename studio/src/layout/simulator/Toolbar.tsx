@@ -1,11 +1,12 @@
 import { Maximize, Minimize, RotateCw } from 'lucide-react';
 import { useState } from 'react';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
 import { SimulatorDebugConfigMenu, type SimulatorDebugConfigMenuProps } from './DebugMenu.tsx';
+import { DEVICE_PRESETS } from './device-shell/devices.ts';
+import type { ScaleMode } from './device-shell/geometry.ts';
 import { readDeviceSide } from './settings.ts';
 
 export interface SimulatorToolbarProps extends SimulatorDebugConfigMenuProps {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { PloqScreenOrientation } from '#schema';
 import { toHalfWidth } from '#studio/components/keyboard.ts';
-import type { DevicePreset } from './device-shell/devices.ts';
-import { DEVICE_PRESETS, type ScaleMode } from './device-shell/index.ts';
+import { DEVICE_PRESETS, type DevicePreset } from './device-shell/devices.ts';
+import type { ScaleMode } from './device-shell/geometry.ts';
 
 export interface SimulatorSettings {
   /** The id of a device preset. */

@@ -1,7 +1,8 @@
 import { Palette } from 'lucide-react';
 import { useRef } from 'react';
 import type { PloqButtonConfig } from '#schema';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';

@@ -2,7 +2,7 @@ import { Check, Grid3x3, Maximize, Minus, Move, Plus, RotateCcw, SquarePlus, Typ
 import { type ReactNode, useRef, useState } from 'react';
 import type { StarChartEvent, StarChartProps } from '#core';
 import type { PloqSnapshot } from '#schema';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { IconButton, StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useOpenWork } from '#studio/state/document/openWork.ts';

@@ -11,7 +11,7 @@ import {
   resolveInspectViewTarget,
 } from '#studio/layout/player-shell/renderTargets.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
-import { moduleInspectorTracker } from '#studio/registries/signals/index.ts';
+import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 import { useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
 import { selectRenderTarget, useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { setView } from '#studio/state/view/viewState.ts';

@@ -1,10 +1,10 @@
 import { Contrast, RefreshCw } from 'lucide-react';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { describeRenderTarget, type RenderTargetEntry } from '#studio/layout/player-shell/renderTargets.ts';
 import { RenderSourceTrigger } from '#studio/layout/player-shell/RenderSourceSelect.tsx';
-import { moduleInspectorTracker } from '#studio/registries/signals/index.ts';
+import { describeRenderTarget, type RenderTargetEntry } from '#studio/layout/player-shell/renderTargets.ts';
+import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 import { selectRenderTarget } from '#studio/state/view/renderTarget.ts';
 
 export const VIEWPORT_BACKGROUNDS = { neutral: '中性深灰', black: '纯黑', white: '纯白', checker: '透明棋盘' };

@@ -1,7 +1,8 @@
 import type { StageEntityType } from '#schema';
-import { DropdownMenu, type DropdownMenuItem, type DropdownMenuProps } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu, type DropdownMenuProps } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { getStageSession } from '#studio/layout/stage/session/index.ts';
+import { getStageSession } from '#studio/layout/stage/session/session.ts';
 import { StageEntityIcon } from './entities/StageEntityIcon.tsx';
 
 const kind = (id: StageEntityType, label: string): DropdownMenuItem => ({

@@ -1,7 +1,7 @@
 import { Eye, Layers, Lock, Plus } from 'lucide-react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { useStageSession } from '#studio/layout/stage/session/index.ts';
+import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { AddStickerMenu } from './AddStickerMenu.tsx';
 import { stageKindOf } from './card/surroundings.ts';
 import { toggleAll } from './layerOrder.ts';

@@ -1,13 +1,14 @@
 import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { StageLocalVariable } from '#schema';
-import { Checkbox, DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
+import { getStageSession, useStageSession } from '#studio/layout/stage/session/session.ts';
 import { DeleteButton, optionsOf, Select } from './card/rows.tsx';
 
 const types = (t: TranslateFn) =>

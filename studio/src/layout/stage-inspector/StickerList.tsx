@@ -2,13 +2,14 @@ import clsx from 'clsx';
 import { CirclePlus, Eye, EyeOff, GripVertical, Lock, LockOpen } from 'lucide-react';
 import { type DragEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { StageEntity } from '#schema';
-import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
+import { getStageSession, useStageSession } from '#studio/layout/stage/session/session.ts';
 import { AddStickerMenu } from './AddStickerMenu.tsx';
 import { StageEntityCardBody } from './card/StageEntityCardBody.tsx';
-import { sortStageEntities, StageEntityIcon } from './entities/index.ts';
+import { sortStageEntities } from './entities/entityOrder.ts';
+import { StageEntityIcon } from './entities/StageEntityIcon.tsx';
 import { reorderStageEntities, resolveInsertion } from './layerOrder.ts';
 import { useStageEntityContextMenu } from './sticker-menu/useStickerMenu.tsx';
 

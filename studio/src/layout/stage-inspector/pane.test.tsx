@@ -1,12 +1,12 @@
 import { afterEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page, userEvent } from 'vitest/browser';
 import { ingestPloqEntries, StageEntitySchema } from '#schema';
 import { buildChapter, buildInteraction, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
-import { getStageSession } from '#studio/layout/stage/session/index.ts';
+import { getStageSession } from '#studio/layout/stage/session/session.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { createDefaultStageEntity } from '#studio/state/stages/index.ts';
+import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { setView } from '#studio/state/view/viewState.ts';
 import { StageInspectorPane } from './StageInspectorPane.tsx';

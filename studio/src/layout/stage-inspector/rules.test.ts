@@ -12,7 +12,8 @@ import {
 } from '#schema';
 import { buildStickerMentionText, stickerScopeLabel } from '#studio/core-api/mentions/stickers.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { createDefaultStageEntity, type StickerPatch, updateStageEntity } from '#studio/state/stages/index.ts';
+import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
+import { type StickerPatch, updateStageEntity } from '#studio/state/stages/stickers.ts';
 import { bootActionOf, wireBootAction } from './behaviour/bootWiring.ts';
 import { readNumber } from './card/edits.ts';
 import { bindingCandidateKey, stageVariableCandidates } from './card/variableCandidates.ts';

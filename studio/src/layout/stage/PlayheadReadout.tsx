@@ -1,4 +1,5 @@
-import { type StageTransportController, usePlayheadTime } from './session/index.ts';
+import type { StageTransportController } from './session/transport.ts';
+import { usePlayheadTime } from './session/usePlayhead.ts';
 
 export function PlayheadReadout({ source, digits = 1 }: { source: StageTransportController; digits?: number }) {
   return <span className="tabular-nums">{usePlayheadTime(source).toFixed(digits)}s</span>;

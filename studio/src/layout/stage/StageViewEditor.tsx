@@ -10,7 +10,7 @@ import { useStageKeys } from './keys.ts';
 import { StageLoadingScreenControls } from './loading-preview/StageLoadingScreenControls.tsx';
 import { useLoadingScreenPreview } from './loading-preview/useLoadingScreenPreview.ts';
 import { StageMonitorViewport } from './monitor/StageMonitorViewport.tsx';
-import { findFocusedSticker, getStageSession, useStageSession } from './session/index.ts';
+import { findFocusedSticker, getStageSession, useStageSession } from './session/session.ts';
 import { StageTimelineBar } from './timeline/StageTimelineBar.tsx';
 import { StagePlayView } from './trial/StagePlayView.tsx';
 import { monitorVariableValues } from './variables.ts';

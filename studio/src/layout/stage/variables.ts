@@ -3,8 +3,8 @@ import { useMemo } from 'react';
 import { endingSystemTextValues, type StageSystemTexts } from '#core';
 import { type PloqSnapshot, resolveEndingCopy, type StageLocalVariable, type VariableValue } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { copyVariantOf, findEndingScene, resolveEndingSeedPresentation } from '#studio/state/stages/index.ts';
-import { type StageSession, useStageSession } from './session/index.ts';
+import { copyVariantOf, findEndingScene, resolveEndingSeedPresentation } from '#studio/state/stages/endings.ts';
+import { type StageSession, useStageSession } from './session/session.ts';
 
 export type VariableValues = Readonly<Record<string, VariableValue>>;
 type StoryVariables = PloqSnapshot['variables']['importantInfo'];

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { isPlainObject } from '#schema';
-import { useUserStorage } from '#studio/auth/session/index.ts';
-import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { useUserStorage } from '#studio/auth/session/userStorage.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 
 function readCollapsed(storageKey: string): Record<string, unknown> {

@@ -1,6 +1,7 @@
 /** The chart's option dots and the lines between its nodes. */
-import { Checkbox, NumericPresetInput, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { NumericPresetInput, SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
 import {

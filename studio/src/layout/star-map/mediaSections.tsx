@@ -1,7 +1,7 @@
 /** The chart's shadows, what lies behind it, and what shows while the story goes back. */
 import { useState } from 'react';
-import { Checkbox } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
 import {

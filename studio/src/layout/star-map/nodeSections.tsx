@@ -1,6 +1,8 @@
 /** The chart's scene cards, the fog over those not reached yet, and the button that opens the chapters. */
-import { IconPicker } from '#studio/components/icons/index.ts';
-import { Checkbox, DebouncedRangeField, SegmentedControl } from '#studio/components/inputs/index.ts';
+import { IconPicker } from '#studio/components/icons/IconPicker.tsx';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { DebouncedRangeField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
 import {

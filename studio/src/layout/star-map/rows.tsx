@@ -1,17 +1,13 @@
 /** The rows of the star map's pane. Each reads and writes the field that it is given. */
 import type { ReactNode } from 'react';
 import type { PloqButtonConfig } from '#schema';
-import {
-  Checkbox,
-  ColorPickerInput,
-  DebouncedNumberField,
-  DebouncedTextField,
-  NumericPresetInput,
-  RowSelect,
-  SegmentedControl,
-  SliderInput,
-} from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { NumericPresetInput, SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { type FieldOf, useStarMap } from './starMapFields.ts';
 

@@ -1,9 +1,10 @@
 import { FolderTree, LayoutGrid, RefreshCw, Upload } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react';
-import { SearchField, SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';

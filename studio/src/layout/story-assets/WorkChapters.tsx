@@ -1,9 +1,9 @@
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { showChapter } from '#studio/state/view/navigation.ts';
 import { useView } from '#studio/state/view/viewState.ts';
-import { StoryChaptersSection } from '../chapters/index.ts';
+import { StoryChaptersSection } from '../chapters/StoryChaptersSection.tsx';
 
 /** The chapter list of the open work. */
 export function WorkChapters() {

@@ -1,10 +1,12 @@
 import type { PloqAssetFolder, PloqChangeToast } from '#schema';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedNumberField, RowSelect } from '#studio/components/inputs/index.ts';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
-import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
-import { CheckRow } from './CheckRow.tsx';
 import { changeToastOf, shownSeconds, toDurationMs } from '#studio/state/edits/inventory.ts';
+import { CheckRow } from './CheckRow.tsx';
 
 export interface ChangeToastSectionProps {
   value: PloqChangeToast | undefined;

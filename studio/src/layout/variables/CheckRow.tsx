@@ -1,5 +1,5 @@
-import { Checkbox } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 
 interface CheckRowProps {
   label: string;

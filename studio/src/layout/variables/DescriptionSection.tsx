@@ -1,5 +1,5 @@
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 
 interface DescriptionSectionProps {
   title: string;

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { PloqChangeToast, PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { VariablesUpdate } from '#studio/state/document/metaEdits.ts';
 import {

@@ -1,12 +1,14 @@
 import { useId } from 'react';
 import type { PloqProp } from '#schema';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
-import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { ITEMS, readNames } from '#studio/state/edits/inventory.ts';
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { CheckRow } from './CheckRow.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';
-import { ITEMS, readNames } from '#studio/state/edits/inventory.ts';
 import { type EntryEdits, InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
 
 export interface ItemsEditorPaneProps extends InventoryHost {

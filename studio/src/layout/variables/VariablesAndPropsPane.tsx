@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type InventoryKind } from '#studio/state/edits/inventory.ts';
 import { ItemsEditorPane, type ItemsEditorPaneProps } from './ItemsEditorPane.tsx';

@@ -1,10 +1,12 @@
 import type { PloqVariable } from '#schema';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { UnityDurationInput } from '#studio/components/inputs/UnityDurationInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedNumberField, DebouncedTextField, UnityDurationInput } from '#studio/components/inputs/index.ts';
-import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { shownNumber, VARIABLES } from '#studio/state/edits/inventory.ts';
 import { ChangeToastSection, type ChangeToastSectionProps } from './ChangeToastSection.tsx';
 import { DescriptionSection } from './DescriptionSection.tsx';
-import { shownNumber, VARIABLES } from '#studio/state/edits/inventory.ts';
 import { type EntryEdits, InventoryEditor, type InventoryHost } from './InventoryEditor.tsx';
 
 export interface VariablesEditorPaneProps extends InventoryHost {

@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import { afterAll, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { page, userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
-import { setDialogPush } from '#studio/registries/index.ts';
+import { StoryChaptersSection } from '#studio/layout/chapters/StoryChaptersSection.tsx';
+import { setDialogPush } from '#studio/registries/dialogs.ts';
+import { getOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { withoutProp, withoutVariable } from '#studio/state/document/variableDeletion.ts';
 import {
   addChapterToSnapshot,
@@ -12,9 +14,7 @@ import {
   reorderChaptersInSnapshot,
   updateChapterDataInSnapshot,
 } from '#studio/state/edits/chapters.ts';
-import { getOutlineCommandHandlers } from '#studio/registries/handlers.ts';
-import { StoryChaptersSection } from '#studio/layout/chapters/index.ts';
-import { VariablesAndPropsPane } from './index.ts';
+import { VariablesAndPropsPane } from './VariablesAndPropsPane.tsx';
 
 afterAll(() => setDialogPush(null));
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { Checkbox, SearchField } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { EndingSceneEntry } from './endingScreens.ts';

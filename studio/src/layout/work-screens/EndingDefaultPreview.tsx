@@ -5,7 +5,11 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { StageMonitorEntityLayer } from '#studio/layout/stage/entities/StageMonitorEntityLayer.tsx';
 import { monitorVariableValues } from '#studio/layout/stage/variables.ts';
 import { useShownWork } from '#studio/state/document/openWork.ts';
-import { copyVariantOf, resolveEditorEndingStage, resolveEndingSeedPresentation } from '#studio/state/stages/index.ts';
+import {
+  copyVariantOf,
+  resolveEditorEndingStage,
+  resolveEndingSeedPresentation,
+} from '#studio/state/stages/endings.ts';
 
 const PHONE = { short: 390, long: 844 };
 /** An upright phone as wide as the side bar would push everything else out of sight. */

@@ -1,14 +1,14 @@
 import { ChevronDown, ChevronRight, Palette } from 'lucide-react';
 import { useState } from 'react';
 import { type EndingType, resolveEndingCopy } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
-import { applyDefaultEndingStage, copyVariantOf } from '#studio/state/stages/index.ts';
+import { applyDefaultEndingStage, copyVariantOf } from '#studio/state/stages/endings.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { EndingDefaultApplyDialog } from './EndingDefaultApplyDialog.tsx';
 import { EndingDefaultPreview } from './EndingDefaultPreview.tsx';

@@ -1,7 +1,7 @@
 import { CircleCheck, type LucideIcon, Palette, Play, Undo2 } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useMemo, useState } from 'react';
 import type { EndingType } from '#schema';
-import { UnityComponent } from '#studio/components/inspector/index.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';

@@ -11,7 +11,7 @@ import {
   endingScenesOf,
   getActiveEndingTheme,
   patchActiveEndingTheme,
-} from '#studio/state/stages/index.ts';
+} from '#studio/state/stages/endings.ts';
 
 export interface EndingSceneEntry {
   id: string;

@@ -1,13 +1,17 @@
 import { useState } from 'react';
 import type { PloqMeta } from '#schema';
-import { DebouncedTextField, RowSelect, SegmentedControl, ToggleSwitch } from '#studio/components/inputs/index.ts';
-import { PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { ToggleSwitch } from '#studio/components/inputs/ToggleSwitch.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { withFields } from '#studio/state/edits/records.ts';
 import { cleanBundleId, fromDateTimeLocal, parseGenres, toDateTimeLocal } from './metaFields.ts';
-import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 
 const RATES = [
   { value: 1.25, label: '1.25x' },

@@ -1,11 +1,11 @@
 import { ChevronDown, ChevronUp, Image, Monitor, Settings, Smartphone } from 'lucide-react';
 import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react';
 import { type PloqMeta, resolveAssetUrl } from '#schema';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { commandRegistry } from '#studio/registries/index.ts';
+import { commandRegistry } from '#studio/registries/registries.ts';
 import { openDocument, useWork } from '#studio/state/document/openWork.ts';
 import { subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
 import { useLoadFailure } from '#studio/state/files/missingFiles.ts';

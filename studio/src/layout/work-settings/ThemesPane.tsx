@@ -1,12 +1,15 @@
 import { Info, Music, SlidersHorizontal } from 'lucide-react';
 import type { InteractionLayout, PloqTheme } from '#schema';
-import { Checkbox, ColorPickerInput, SegmentedControl, SliderInput } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { activeInteractionTheme, withThemeBgm, withThemeLayout } from '#studio/state/themes/edits.ts';
 import { THEME_PRESETS, type ThemePreset } from '#studio/state/themes/presets.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import {

@@ -1,8 +1,8 @@
 import clsx from 'clsx';
 import { Briefcase, Plug, Puzzle, ShieldCheck, Terminal, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';

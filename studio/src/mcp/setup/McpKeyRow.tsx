@@ -1,10 +1,10 @@
 import clsx from 'clsx';
 import { ChevronDown, KeyRound, ShieldOff } from 'lucide-react';
 import { useState } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { Banner } from '#studio/components/Banner.tsx';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { loadStudioApis } from '#studio/core-api/index.ts';
+import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiIdToToolName } from '#studio/core-api/toolDescriptors.ts';
 import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
 

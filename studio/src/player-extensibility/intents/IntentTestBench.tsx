@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import type { IntentMatch, OptionIntents } from '#core';
 import type { StandardPloqOption } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import type { IntentProbeResult, RemoteIntentResult } from './remoteMatching.ts';
-import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { IntentTestBenchVerdict } from './IntentTestBenchVerdict.tsx';
+import type { IntentProbeResult, RemoteIntentResult } from './remoteMatching.ts';
 import { resolveVerdict } from './verdict.ts';
 import { VoiceTrial, type VoiceTrialStep } from './VoiceTrial.tsx';
 

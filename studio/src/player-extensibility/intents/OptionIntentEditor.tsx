@@ -2,15 +2,15 @@ import { ChevronRight, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type { OptionIntentHints, OptionIntents } from '#core';
 import type { StandardPloqOption } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { type ExpansionResult, mergeExpansions } from './expansion.ts';
 import { parseList, parseSentences } from './typedHints.ts';
-import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
-import { errorText } from '#studio/platform/errorText.ts';
 
 export interface OptionIntentEditorProps {
   options: StandardPloqOption[];

@@ -1,9 +1,11 @@
 import { LoaderCircle, Mic } from 'lucide-react';
 import { useState } from 'react';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { getStoredMicrophoneId, saveVoiceDebugRecord, useVoiceHoldToTalk } from '../voice/index.ts';
+import { saveVoiceDebugRecord } from '../voice/debugRecords.ts';
+import { getStoredMicrophoneId } from '../voice/microphones.ts';
+import { useVoiceHoldToTalk } from '../voice/useVoiceHoldToTalk.ts';
 import { uploadAudioBlobToOss } from './audioUpload.ts';
 import type { IntentTestBenchProps } from './IntentTestBench.tsx';
 import { matchVoiceIntentRemotely, type RemoteVoiceIntentResult } from './remoteMatching.ts';

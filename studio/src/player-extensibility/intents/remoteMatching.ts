@@ -1,5 +1,5 @@
 import { describeSituation, type IntentCandidate, type IntentMatch, type IntentSituation, readChoice } from '#core';
-import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
+import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { askIntentBackend, type IntentFailure } from './backend.ts';
 
 interface RemoteMatchInput extends IntentSituation {

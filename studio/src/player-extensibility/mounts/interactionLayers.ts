@@ -1,13 +1,9 @@
 /** The game layers of an interaction: views of extensions that stand over its picture and answer for the player's buttons. */
 import { getOfficialExtension } from '#core';
 import type { ConfigSchema, PloqExtensionBinding, PloqSnapshot } from '#schema';
-import {
-  findSlotOccupiers,
-  readExtensionConfigSchema,
-  resolveBindingView,
-  resolveOfficialView,
-  runtimeExtensionDisplayName,
-} from './index.ts';
+import { resolveBindingView } from './nodeMounts.ts';
+import { findSlotOccupiers, resolveOfficialView } from './occupancy.ts';
+import { readExtensionConfigSchema, runtimeExtensionDisplayName } from './viewConfig.ts';
 
 export interface InteractionLayer {
   extensionId: string;

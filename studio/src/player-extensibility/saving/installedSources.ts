@@ -1,5 +1,5 @@
 /** The whole folder of an installed extension, so that the work can be taken up where it isn't installed. */
-import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/index.ts';
+import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';

@@ -1,7 +1,7 @@
 /** The record of a compiled extension, before it meets the work. */
 import { formatSchemaIssues, inChinese, type PloqRuntimeExtension, PloqRuntimeExtensionSchema } from '#schema';
-import { readRuntimeArtifactViews } from '#studio/extensibility/compile/index.ts';
-import type { RuntimeArtifactRequest } from '#studio/extensibility/workspace/index.ts';
+import { readRuntimeArtifactViews } from '#studio/extensibility/compile/viewDeclarations.ts';
+import type { RuntimeArtifactRequest } from '#studio/extensibility/workspace/registry.ts';
 import { jsonDigest } from '#studio/state/files/assetFiles.ts';
 import { type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
 import { readRuntimeManifest, type RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';

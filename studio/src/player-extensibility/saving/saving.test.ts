@@ -1,15 +1,17 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
-import { compileRuntimeExtension } from '#studio/extensibility/compile/index.ts';
+import { compileRuntimeExtension } from '#studio/extensibility/compile/runtimeBundle.ts';
+import {
+  readDevExtensionsState,
+  setDevExtensionEnabled,
+  setDevExtensionOrder,
+} from '#studio/extensibility/workspace/devState.ts';
 import {
   getRuntimeExtensionWorkspaceContext,
   persistRuntimeArtifact,
-  readDevExtensionsState,
   type RuntimeArtifactRequest,
-  setDevExtensionEnabled,
-  setDevExtensionOrder,
-} from '#studio/extensibility/workspace/index.ts';
+} from '#studio/extensibility/workspace/registry.ts';
 import { uint8ToBase64 } from '#studio/platform/base64.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';

@@ -1,12 +1,12 @@
 /** The one way in which a compiled runtime extension enters the work: with its sources, its mounts kept, and on the disk at once. */
 import { findAssetInAnyTree, type PloqRuntimeExtension } from '#schema';
-import { compileRuntimeExtension } from '#studio/extensibility/compile/index.ts';
 import { isDependencyPath } from '#studio/extensibility/compile/modulePaths.ts';
+import { compileRuntimeExtension } from '#studio/extensibility/compile/runtimeBundle.ts';
 import type {
   RuntimeArtifactRequest,
   RuntimeArtifactSink,
   WorkspaceProvider,
-} from '#studio/extensibility/workspace/index.ts';
+} from '#studio/extensibility/workspace/registry.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { createQueue } from '#studio/platform/queue.ts';
 import { shareUnchanged } from '#studio/state/edits/records.ts';

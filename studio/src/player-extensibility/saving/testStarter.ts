@@ -1,5 +1,5 @@
 import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
-import { compileRuntimeExtension } from '#studio/extensibility/compile/index.ts';
+import { compileRuntimeExtension } from '#studio/extensibility/compile/runtimeBundle.ts';
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplateId } from '#studio/extensibility/starters/catalogue.ts';
 import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import { carryOver } from './carryOver.ts';

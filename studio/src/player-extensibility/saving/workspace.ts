@@ -1,12 +1,12 @@
 /** Opens the window's work to the compilers of runtime extensions. What is heavy loads when the first one is saved or exported. */
-import { translateReport } from '#studio/i18n/reports.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import {
   registerRuntimeArtifactSink,
   registerRuntimeExtensionWorkspace,
   type RuntimeArtifactSink,
   type WorkspaceProvider,
-} from '#studio/extensibility/workspace/index.ts';
+} from '#studio/extensibility/workspace/registry.ts';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
 import { registerExtensionRelease } from '#studio/state/export/extensionRelease.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';

@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { clearLogs, getRecentLogs } from '#studio/diagnostics/index.ts';
+import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
+import { pickBestDefaultMicrophone } from './microphones.ts';
 import {
   getPrewarmedMicrophoneStream,
   isStreamLive,
-  pickBestDefaultMicrophone,
   prewarmMicrophone,
   releaseMicrophone,
-  useVoiceHoldToTalk,
-} from './index.ts';
+} from './microphoneStream.ts';
 import { toneStream } from './testMicrophone.ts';
+import { useVoiceHoldToTalk } from './useVoiceHoldToTalk.ts';
 
 const capture = vi.fn<typeof navigator.mediaDevices.getUserMedia>();
 beforeEach(() => {

@@ -1,11 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import {
-  consumeSandboxStartScene,
-  patchExtensionState,
-  readExtensionState,
-  requestSandboxStartScene,
-} from './index.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { patchExtensionState, readExtensionState } from './extensionState.ts';
+import { consumeSandboxStartScene, requestSandboxStartScene } from './simulator.ts';
 
 test('only a real change is heard, and late listeners wait for the next one', () => {
   const server = createSignalStore({ port: NaN }, { equals: (a, b) => Object.is(a.port, b.port) });

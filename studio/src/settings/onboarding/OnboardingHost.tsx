@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import {
   shownPanels,

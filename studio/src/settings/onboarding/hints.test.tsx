@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { loadDictionary } from '#studio/i18n/index.ts';
+import { loadDictionary } from '#studio/i18n/dictionaries.ts';
 import { lookup } from '#studio/i18n/language.tsx';
+import { BUILTIN_HINTS } from './hints/builtinHints.ts';
 import type { HintContext } from './hints/definition.ts';
-import { BUILTIN_HINTS } from './hints/index.ts';
 import { placeBubble } from './placement.ts';
 import { HintRegistry, hintRegistry } from './registry.ts';
 import { ScheduledHint } from './ScheduledHint.tsx';

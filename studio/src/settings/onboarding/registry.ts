@@ -1,5 +1,5 @@
+import { BUILTIN_HINTS } from './hints/builtinHints.ts';
 import type { HintDefinition } from './hints/definition.ts';
-import { BUILTIN_HINTS } from './hints/index.ts';
 
 export class HintRegistry {
   readonly #hints = new Map<string, HintDefinition>();

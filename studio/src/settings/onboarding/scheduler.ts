@@ -1,6 +1,6 @@
 /** Records what the author has done, and chooses the one bubble to show. */
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import type { HintContext, HintDefinition, HintTest } from './hints/definition.ts';
 import { findAnchor, watchPage } from './page.ts';
 import { hintRegistry } from './registry.ts';

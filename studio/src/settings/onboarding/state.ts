@@ -1,5 +1,5 @@
 /** What became of each onboarding hint, kept for each account in the page's storage. */
-import { scopedKeyFor } from '#studio/auth/session/index.ts';
+import { scopedKeyFor } from '#studio/auth/session/userStorage.ts';
 
 const STUDIO_APP_VERSION = '1.1.128';
 const ONBOARDING_STORAGE_KEY = 'vts-onboarding-state-v1';

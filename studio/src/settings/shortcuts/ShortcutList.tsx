@@ -1,7 +1,8 @@
 import { Mouse } from 'lucide-react';
 import { useState } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { Checkbox, SearchField } from '#studio/components/inputs/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { buildChordIndex } from '#studio/state/shortcuts/bindings.ts';

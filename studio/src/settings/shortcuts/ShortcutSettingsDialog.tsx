@@ -1,6 +1,6 @@
 import { Keyboard, RotateCcw } from 'lucide-react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { ToggleSwitch } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { ToggleSwitch } from '#studio/components/inputs/ToggleSwitch.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx';

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/context.ts';
 import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { ShortcutSettingsDialog } from './ShortcutSettingsDialog.tsx';

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { findSections, SettingsLayout, SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
-import { DetachedWindowPortal } from '#studio/components/detached-window/index.ts';
+import { DetachedWindowPortal } from '#studio/components/detached-window/DetachedWindowPortal.tsx';
 import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
+import { findSections, SettingsLayout, SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { settingsWindowTracker } from '#studio/registries/signals/trackers.ts';
 import { type SettingsHost, SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';

@@ -3,11 +3,11 @@ import { lazy, Suspense, useEffect } from 'react';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 
 // Needed at one start in many.
 const MarkdownViewer = lazy(async () => ({
-  default: (await import('#studio/components/markdown/index.ts')).MarkdownViewer,
+  default: (await import('#studio/components/markdown/MarkdownViewer.tsx')).MarkdownViewer,
 }));
 
 export interface UpdateNoticeDialogProps {

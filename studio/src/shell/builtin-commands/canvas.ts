@@ -1,16 +1,14 @@
 import type { PloqSnapshot } from '#schema';
+import type { CommandRegistry } from '#studio/registries/commands.ts';
 import {
   type CanvasCommandHandlers,
   type ConnectSource,
   getCanvasCommandHandlers,
 } from '#studio/registries/handlers.ts';
-import type { CommandRegistry, EvalContext } from '#studio/registries/index.ts';
-import {
-  appendAgentMention,
-  moduleInspectorTracker,
-  requestSandboxStartScene,
-  triggerSimulatorReload,
-} from '#studio/registries/signals/index.ts';
+import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
+import { requestSandboxStartScene, triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
+import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
+import type { EvalContext } from '#studio/registries/when.ts';
 
 /** What the canvas tells of the place where its menu was opened. */
 interface CanvasMenuContext {

@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import { CommandRegistry } from '#studio/registries/commands.ts';
 import { setCanvasCommandHandlers, setResourcePoolCommandHandlers } from '#studio/registries/handlers.ts';
-import { CommandRegistry, type EvalContext } from '#studio/registries/index.ts';
-import {
-  registerBuiltinCommands,
-  registerBuiltinOutlineCommands,
-  registerBuiltinResourcePoolCommands,
-} from './index.ts';
+import type { EvalContext } from '#studio/registries/when.ts';
+import { registerBuiltinCommands } from './canvas.ts';
+import { registerBuiltinOutlineCommands } from './outline.ts';
+import { registerBuiltinResourcePoolCommands } from './resourcePool.ts';
 
 const commands = new CommandRegistry();
 registerBuiltinCommands(commands);

@@ -1,6 +1,6 @@
+import type { CommandRegistry } from '#studio/registries/commands.ts';
 import { getOutlineCommandHandlers } from '#studio/registries/handlers.ts';
-import type { CommandRegistry } from '#studio/registries/index.ts';
-import { appendAgentMention } from '#studio/registries/signals/index.ts';
+import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 
 export function registerBuiltinOutlineCommands(registry: CommandRegistry): void {
   registry.register({

@@ -1,9 +1,10 @@
+import type { CommandRegistry } from '#studio/registries/commands.ts';
 import {
   getResourcePoolCommandHandlers,
   type ResourcePoolCommandContext,
   type ResourcePoolCommandHandlers,
 } from '#studio/registries/handlers.ts';
-import type { CommandRegistry, EvalContext } from '#studio/registries/index.ts';
+import type { EvalContext } from '#studio/registries/when.ts';
 
 const toMenuCtx = ({ node, depth }: EvalContext): ResourcePoolCommandContext => ({
   node: (node as ResourcePoolCommandContext['node'] | undefined) ?? null,

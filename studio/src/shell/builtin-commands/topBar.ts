@@ -1,5 +1,5 @@
+import type { CommandRegistry } from '#studio/registries/commands.ts';
 import { getTopBarCommandHandlers, type TopBarCommandHandlers } from '#studio/registries/handlers.ts';
-import type { CommandRegistry } from '#studio/registries/index.ts';
 
 /** Which handler serves which command. */
 const MENU_COMMANDS = {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { EditHistoryManager } from '../history/index.ts';
+import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { listProjects, persistPloq } from './browserStore.ts';
 import { BrowserWorks } from './browserWorks.ts';
 import { OpenDocument } from './openDocument.ts';

@@ -1,5 +1,6 @@
 import type { PloqSnapshot } from '#schema';
-import { editHistory, type EditHistoryManager } from '../history/index.ts';
+import { editHistory } from '../history/editHistory.ts';
+import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 
 export interface DocumentEditMeta {
   /** Names the undo step. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { EditHistoryManager } from '../history/index.ts';
+import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
 import { AGENT_STAGE_COALESCE_MS, OpenDocument } from './openDocument.ts';
 

@@ -6,9 +6,10 @@ import {
   ploqToVts,
   type VtsPackage,
 } from '#schema';
-import { editHistory, type EditHistoryManager } from '../history/index.ts';
-import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
+import { editHistory } from '../history/editHistory.ts';
+import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { LastingChanges } from './lastingChanges.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { type PloqSnapshot, withoutSources } from '#schema';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { clearBrowserPloqSidecars } from '../bundle/sidecars.ts';
 import { registerSaveRetryHandler, setSaveStatus } from '../saving/saveStatus.ts';

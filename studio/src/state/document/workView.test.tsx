@@ -1,13 +1,13 @@
 import { afterEach, expect, test } from 'vitest';
 import { renderHook } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot, resolveAssetUrl } from '#schema';
-import { editHistory } from '../history/index.ts';
-import { setActiveProjectRoot } from '../files/assetResolvers.ts';
 import { notifySidecarsChanged, sidecarUrls } from '../bundle/sidecars.ts';
 import { setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
-import { useProjectAssetResolvers } from './useProjectAssetResolvers.ts';
-import { openDocument, useOpenWork } from './openWork.ts';
+import { setActiveProjectRoot } from '../files/assetResolvers.ts';
+import { editHistory } from '../history/editHistory.ts';
 import { getView, selectNodes, setView, toggleConsole, toggleFocusMode, useView } from '../view/viewState.ts';
+import { openDocument, useOpenWork } from './openWork.ts';
+import { useProjectAssetResolvers } from './useProjectAssetResolvers.ts';
 
 const RAIN = '/works/rain';
 

@@ -1,21 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CloudDownloadProgress, CloudDownloadRequest } from '#studio/platform/desktopBridge.ts';
+import { beginExternalDownload, updateExternalDownload } from './external.ts';
 import {
   abortTask,
-  beginExternalDownload,
   cancelAllDownloads,
   clearFinishedDownloads,
   enqueueDownloads,
-  getDownloadTask,
-  listTasks,
   onDownloadSettled,
-  removeTasks,
   retryTask,
-  setCloudDownloadConcurrency,
-  updateExternalDownload,
   waitForTask,
-} from './index.ts';
+} from './queue.ts';
 import { restoreDownloads } from './queueFile.ts';
+import { getDownloadTask, listTasks, removeTasks, setCloudDownloadConcurrency } from './store.ts';
 
 const transfers: { request: CloudDownloadRequest; finish: () => void; fail: (error: Error) => void }[] = [];
 const files = new Map<string, string>();

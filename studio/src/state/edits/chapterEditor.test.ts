@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { EditHistoryManager } from '../history/index.ts';
 import { OpenDocument } from '../document/openDocument.ts';
+import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
 
 const measure = vi.fn<(address: string) => Promise<number | null>>();

@@ -1,11 +1,11 @@
 import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { resolveSceneVideoUrl } from '#schema';
-import { editHistory, type EditHistoryManager } from '../history/index.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { findStoryNode, type StoryNode } from './connections.ts';
-import { detectVideoDuration, roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { OpenWork } from '../document/openDocument.ts';
+import { editHistory } from '../history/editHistory.ts';
+import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
+import { detectVideoDuration, roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import {
   addChapterToSnapshot,
   deleteChapterFromSnapshot,
@@ -20,6 +20,7 @@ import {
   type NodeClipboardPayload,
   pasteClonedPayloadIntoSnapshot,
 } from './clipboard.ts';
+import { findStoryNode, type StoryNode } from './connections.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,

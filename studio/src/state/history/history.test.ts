@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { EditHistoryManager } from './index.ts';
+import { EditHistoryManager } from './EditHistoryManager.ts';
 
 let text = '';
 let history = new EditHistoryManager();

@@ -1,9 +1,10 @@
 import { strToU8, zipSync } from 'fflate';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot, resolveAssetUrl, setLocalPathResolver } from '#schema';
-import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../files/assetResolvers.ts';
-import { isCloudDraft, setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
+import { isCloudDraft, setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
+import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../files/assetResolvers.ts';
+import { toProjectFileUrl } from './projectFileUrl.ts';
 import {
   createNewProjectFolder,
   openProjectFolderAtPath,
@@ -11,9 +12,8 @@ import {
   preloadCloudDraftManifest,
   renameOpenedProject,
   saveSnapshotToProjectFolder,
-  toProjectFileUrl,
   writeImportedSidecars,
-} from './index.ts';
+} from './projectFolder.ts';
 
 type Entries = Record<string, string>;
 

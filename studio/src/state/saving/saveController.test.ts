@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { openDocument } from '../document/openWork.ts';
-import { editHistory } from '../history/index.ts';
+import { editHistory } from '../history/editHistory.ts';
 import { clampSaveDelay, createProjectSaveController, projectSaveController } from './saveController.ts';
 import { getSaveStatus, registerSaveRetryHandler, setSaveStatus, triggerSaveRetry } from './saveStatus.ts';
 

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { userEvent } from 'vitest/browser';
+import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/context.ts';
+import { acquireDetachedWindow, closeAllDetachedWindows } from '#studio/components/detached-window/windows.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
-import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/index.ts';
-import { acquireDetachedWindow, closeAllDetachedWindows } from '#studio/components/detached-window/index.ts';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import {
   type ShortcutContextValue,
   ShortcutProvider,

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useAuth } from '#studio/auth/session/context.ts';
+import { subscribeDetachedWindows } from '#studio/components/detached-window/windows.ts';
 import { useDialog } from '#studio/components/dialog/dialogs.tsx';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { subscribeDetachedWindows } from '#studio/components/detached-window/index.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { buildChordIndex, findConflicts, type ShortcutBindings, type ShortcutOverrides } from './bindings.ts';
 import { formatChord } from './chords.ts';

@@ -1,7 +1,7 @@
 /** Where chords are kept: the user's own on this device and with the account, the site's on the backend alone. */
-import { throwOnOutage } from '#studio/auth/outage.ts';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
-import { scopedKeyFor } from '#studio/auth/session/index.ts';
+import { throwOnOutage } from '#studio/auth/outage.ts';
+import { scopedKeyFor } from '#studio/auth/session/userStorage.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { ShortcutOverrides } from './bindings.ts';
 

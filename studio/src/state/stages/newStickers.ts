@@ -10,7 +10,7 @@ import {
   type StageVisualConfig,
 } from '#schema';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
-import { DICT } from '#studio/i18n/index.ts';
+import { DICT } from '#studio/i18n/dictionaries.ts';
 import { lookup, translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '../edits/records.ts';
 

@@ -15,21 +15,11 @@ import {
   buildWork,
 } from '#schema/testing/work-builder.ts';
 import { withoutField } from '../edits/records.ts';
-import {
-  applyDefaultEndingStage,
-  cloneStageEntity,
-  createDefaultStageEntity,
-  deleteStageEntity,
-  extractCurrentStageData,
-  nextCopyName,
-  parseStage,
-  type StageAddress,
-  type StickerChange,
-  updateStageEntity,
-  updateStageOutput,
-  updateStageSessionSnapshot,
-  withBoundOutput,
-} from './index.ts';
+import { applyDefaultEndingStage, type StageAddress } from './endings.ts';
+import { cloneStageEntity, createDefaultStageEntity, nextCopyName } from './newStickers.ts';
+import { updateStageOutput, withBoundOutput } from './outputs.ts';
+import { extractCurrentStageData, parseStage, updateStageSessionSnapshot } from './stageData.ts';
+import { deleteStageEntity, type StickerChange, updateStageEntity } from './stickers.ts';
 
 const stageOf = (...entities: object[]) => UniversalStageDataSchema.parse({ entities });
 const SETTING = { boxes: resolveStageLayoutBoxes(1000, 500), themeLayout: undefined };

@@ -5,7 +5,7 @@
 import { useEffect } from 'react';
 import type { EndingType, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { triggerSimulatorReload } from '#studio/registries/signals/index.ts';
+import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { openDocument } from '../document/openWork.ts';
 import { findStoryNode, isScene, type StoryNode } from '../edits/connections.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openDocument } from '../document/openWork.ts';
 import { scene, story } from '../edits/testStory.ts';
 import { chapterEditorOf, keepSelectionInStep } from '../edits/useChapterEditor.ts';
-import { editHistory } from '../history/index.ts';
+import { editHistory } from '../history/editHistory.ts';
 import * as navigation from './navigation.ts';
 import { workContextOfPanels } from './panelContext.ts';
 import { findSelectedNode } from './selectedNode.ts';

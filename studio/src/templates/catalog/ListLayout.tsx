@@ -2,7 +2,7 @@
 import { ChevronLeft, ChevronRight, type LucideIcon, RefreshCw } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
-import { SearchField } from '#studio/components/inputs/index.ts';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CardGrid } from '../start-page/CardGrid.tsx';

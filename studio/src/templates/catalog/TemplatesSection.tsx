@@ -1,6 +1,6 @@
 import { LayoutTemplate } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import {
   type CatalogItem,
   loadTemplateCatalog,

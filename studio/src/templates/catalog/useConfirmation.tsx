@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CatalogItem } from '#studio/auth/template-service/catalog.ts';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { formatBytes } from '../formatBytes.ts';
 import type { IsCurrent } from './useTemplateList.ts';

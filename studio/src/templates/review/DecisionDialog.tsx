@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { Banner } from '#studio/components/Banner.tsx';
 import { useTemplateReviewEligibilityState } from '#studio/auth/template-service/eligibility.ts';
 import { TemplateApiError } from '#studio/auth/template-service/request.ts';
 import { type ReviewAction, type ReviewItem, templateReviewApi } from '#studio/auth/template-service/review.ts';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { Banner } from '#studio/components/Banner.tsx';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';

@@ -1,7 +1,7 @@
 import { Clapperboard, Search } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useMemo } from 'react';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { SearchField } from '#studio/components/inputs/index.ts';
 import type { RecentProject } from '#studio/platform/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { WelcomeProjectCard } from './cards.tsx';

@@ -1,10 +1,10 @@
 import { ChevronRight, Ellipsis, User } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { formatCreditsAmount } from '#studio/auth/amounts.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { type AuthUser, useAuth } from '#studio/auth/session/context.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 /** The signed-in user. Its three states have the same height, so nothing below moves when the session check ends. */
 export function WelcomeUserCard() {

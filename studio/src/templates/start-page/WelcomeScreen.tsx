@@ -1,9 +1,9 @@
 import clsx from 'clsx';
 import { type ChangeEvent, type CSSProperties, lazy, Suspense, useMemo, useRef, useState } from 'react';
-import { Banner } from '#studio/components/Banner.tsx';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { useTemplateReviewEligibilityState } from '#studio/auth/template-service/eligibility.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { Banner } from '#studio/components/Banner.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { useSettingsHintContext } from '#studio/registries/signals/trackers.ts';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import type { TemplatesHintData } from '../catalog/TemplatesSection.tsx';

@@ -1,15 +1,15 @@
 import clsx from 'clsx';
 import { Clapperboard, Cloud, type LucideIcon, Trash2 } from 'lucide-react';
 import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useId, useReducer, useState } from 'react';
+import { IconButton } from '#studio/components/StudioButton.tsx';
+import type { Lang } from '#studio/i18n/dictionaries.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { RecentProject } from '#studio/platform/desktopBridge.ts';
 import {
   getCloudDraftManifest,
   listPendingCloudAssets,
   subscribeCloudDraftManifests,
 } from '#studio/state/downloads/cloudDrafts.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import type { Lang } from '#studio/i18n/index.ts';
-import { IconButton } from '#studio/components/StudioButton.tsx';
-import type { RecentProject } from '#studio/platform/desktopBridge.ts';
 
 interface PosterProps {
   coverUrl?: string;

@@ -1,12 +1,12 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { toast } from 'sonner';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
+import { page, userEvent } from 'vitest/browser';
 import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { Notices } from '#studio/components/notice.tsx';
 import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
-import { setDialogPush } from '#studio/registries/index.ts';
+import { setDialogPush } from '#studio/registries/dialogs.ts';
+import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import { WelcomeCorvellinaSection } from './CorvellinaSection.tsx';
 import { WelcomeTrashSection } from './TrashSection.tsx';

@@ -1,9 +1,12 @@
 /** What the start page knows and does: every way to an open work, the recent works and the trash. */
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
+import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from '#studio/components/windowControls.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import {
   changeDraftsDirectory,
   createNewProjectFolder,
@@ -13,10 +16,7 @@ import {
   openProjectFolderAtPath,
   parsePloqIntoNewProjectFolder,
 } from '#studio/state/saving/projectFolder.ts';
-import { errorText } from '#studio/platform/errorText.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
-import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from '#studio/components/windowControls.ts';
-import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
 
 /** A work is being created, opened or imported. */
 export type BusyAction = 'new' | 'open' | 'parse';

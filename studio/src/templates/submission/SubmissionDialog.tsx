@@ -1,8 +1,8 @@
 import { CircleCheck } from 'lucide-react';
 import { useState } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { Checkbox } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';

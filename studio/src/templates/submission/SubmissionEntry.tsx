@@ -2,7 +2,7 @@ import { lazy, Suspense, useEffect, useState } from 'react';
 import { useSignedInUserId, useTemplateEligibility } from '#studio/auth/template-service/eligibility.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
-import { commandRegistry, menuRegistry } from '#studio/registries/index.ts';
+import { commandRegistry, menuRegistry } from '#studio/registries/registries.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 

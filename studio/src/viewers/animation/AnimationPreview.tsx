@@ -1,6 +1,6 @@
 import { Code, Eye, Grid3x3, Moon, Sparkles, Sun } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useRef, useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getFileExtension } from '#studio/state/files/assetKinds.ts';

@@ -1,6 +1,6 @@
 import { Pause, Play, Repeat, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';

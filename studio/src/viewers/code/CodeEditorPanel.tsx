@@ -1,7 +1,7 @@
 import { Check, Copy, FileCode } from 'lucide-react';
 import { use, useDeferredValue, useMemo, useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
-import { MarkdownViewer } from '#studio/components/markdown/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { MarkdownViewer } from '#studio/components/markdown/MarkdownViewer.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CODE_LANG_BY_EXT, fileNameOf, getFileExtension } from '#studio/state/files/assetKinds.ts';

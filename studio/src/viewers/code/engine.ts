@@ -1,4 +1,4 @@
-import type { Lang } from '#studio/i18n/index.ts';
+import type { Lang } from '#studio/i18n/dictionaries.ts';
 import type * as Monaco from './monaco.ts';
 
 export type CodeEngine = typeof Monaco;

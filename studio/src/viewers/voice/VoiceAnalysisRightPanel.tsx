@@ -12,7 +12,7 @@ import {
   Terminal,
 } from 'lucide-react';
 import { useState } from 'react';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { FactRows, VoiceCard } from './VoiceCard.tsx';
 import type { VoiceFacts } from './voiceFacts.ts';

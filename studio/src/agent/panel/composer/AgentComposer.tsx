@@ -1,7 +1,7 @@
 import { ArrowUp, AtSign, LoaderCircle, Paperclip, Square, TriangleAlert } from 'lucide-react';
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { formatBalance } from '#studio/auth/amounts.ts';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';

@@ -1,6 +1,6 @@
 import { ChevronDown, MessageCircle, ShieldCheck, ShieldQuestionMark } from 'lucide-react';
 import { memo } from 'react';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { AgentSettings, SettingsProps } from '../settings.ts';

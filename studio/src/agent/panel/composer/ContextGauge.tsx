@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import { useEffect, useState } from 'react';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -11,7 +11,8 @@ import {
   type HistoryUsage,
   measureHistory,
 } from '../../context/usage.ts';
-import { agentSessionStore, loadTranscript } from '../../conversations/index.ts';
+import { agentSessionStore } from '../../conversations/store.ts';
+import { loadTranscript } from '../../conversations/transcripts.ts';
 
 /** Measured again when a message comes or goes and when a task or compaction ends, never for a key or a chunk. */
 export function useHistoryUsage(

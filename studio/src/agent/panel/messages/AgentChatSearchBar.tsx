@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
-import { useComposedText } from '#studio/components/inputs/index.ts';
+import { useComposedText } from '#studio/components/inputs/composedText.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';

@@ -1,14 +1,15 @@
 import clsx from 'clsx';
 import { Bot, ChevronDown, Undo2, X } from 'lucide-react';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
-import { renderChatMarkdown } from '#studio/components/markdown/index.ts';
+import { renderChatMarkdown } from '#studio/components/markdown/markdown.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import { parseAttachRefs } from '../../attachments/mentions.ts';
 import { visibleUserText } from '../../attachments/visibleText.ts';
-import type { AgentRunPhase, AgentUiMessage } from '../../conversations/index.ts';
-import { hasRevertData } from '../../revert/index.ts';
+import type { AgentUiMessage } from '../../conversations/records.ts';
+import type { AgentRunPhase } from '../../conversations/runState.ts';
+import { hasRevertData } from '../../revert/marks.ts';
 import { AgentAttachPreview } from '../composer/AgentAttachPreview.tsx';
 import { AgentToolStepsBlock } from './AgentToolStepsBlock.tsx';
 import { AgentTurnStatusBar, TurnCredits } from './AgentTurnStatusBar.tsx';

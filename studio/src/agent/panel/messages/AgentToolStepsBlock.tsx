@@ -2,7 +2,7 @@ import { Archive, Check, ChevronDown, CircleAlert, LoaderCircle } from 'lucide-r
 import { memo, useState } from 'react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import type { AgentToolStep } from '../../conversations/index.ts';
+import type { AgentToolStep } from '../../conversations/records.ts';
 
 interface StepsProps {
   steps: readonly AgentToolStep[];

@@ -2,7 +2,7 @@ import clsx from 'clsx';
 import { useEffect, useState } from 'react';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
-import type { AgentRunPhase } from '../../conversations/index.ts';
+import type { AgentRunPhase } from '../../conversations/runState.ts';
 
 function formatElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));

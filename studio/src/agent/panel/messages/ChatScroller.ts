@@ -1,5 +1,5 @@
 /** Which turns of a conversation are shown, and where the list stands: at the newest, or where the author reads. */
-import { settleMedia } from '#studio/components/detached-window/index.ts';
+import { settleMedia } from '#studio/components/detached-window/scroll.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { turnStarts } from './chatText.ts';
 

@@ -2,7 +2,7 @@ import { type RefObject, useDeferredValue, useEffect, useMemo, useState } from '
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { agentChatSearchTracker } from '#studio/registries/signals/trackers.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import type { AgentUiMessage } from '../../conversations/index.ts';
+import type { AgentUiMessage } from '../../conversations/records.ts';
 import { findChatMatches } from './chatText.ts';
 
 export type AgentChatSearch = ReturnType<typeof useAgentChatSearch>;

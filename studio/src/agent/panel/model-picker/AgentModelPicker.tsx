@@ -1,9 +1,9 @@
 import clsx from 'clsx';
 import { Check, ChevronDown, ChevronLeft, Cpu, RefreshCw, SlidersHorizontal } from 'lucide-react';
 import { memo, useState } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';

@@ -1,6 +1,6 @@
 import { Info } from 'lucide-react';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import type { SettingsProps } from '../settings.ts';
 import type { AgentModel } from './useModels.ts';

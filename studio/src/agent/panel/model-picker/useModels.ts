@@ -1,7 +1,7 @@
 /** The models that the author can choose from: the backend's, or their own endpoint. */
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { throwOnOutage } from '#studio/auth/outage.ts';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';

@@ -1,7 +1,7 @@
 /** Shapes the four tone curves, one at a time, and draws each through the table that the bake uses. */
 import { type MouseEvent, type PointerEvent, useState } from 'react';
 import { clamp } from '#core';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { followPointer } from '#studio/layout/stage/followPointer.ts';
 import {

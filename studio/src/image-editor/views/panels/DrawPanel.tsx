@@ -12,7 +12,8 @@ import {
   Undo2,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { RangeTrack, SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { deleteLayer } from '../../core/layerEdits.ts';
 import { type Drawing, type DrawShape, hasDrawing } from '../../layers/drawing.ts';

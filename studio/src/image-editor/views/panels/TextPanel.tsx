@@ -1,6 +1,9 @@
 import clsx from 'clsx';
 import { Eye, EyeOff, Plus, Type, X } from 'lucide-react';
-import { ColorPickerInput, RangeTrack, RowSelect, useComposedText } from '#studio/components/inputs/index.ts';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { useComposedText } from '#studio/components/inputs/composedText.ts';
+import { RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { ExtractButton, ExtractResults } from '../../ai/TextExtraction.tsx';
 import { toggleBackgroundVisibility } from '../../core/commands.ts';

@@ -2,7 +2,7 @@
 import clsx from 'clsx';
 import { RotateCcw } from 'lucide-react';
 import type { ComponentProps, CSSProperties, ReactNode } from 'react';
-import { RangeTrack } from '#studio/components/inputs/index.ts';
+import { RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 
 /** A label, with a value at the right, over its control. */

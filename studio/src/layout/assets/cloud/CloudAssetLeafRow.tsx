@@ -4,7 +4,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { enqueueDownloads } from '#studio/state/downloads/index.ts';
+import { enqueueDownloads } from '#studio/state/downloads/queue.ts';
 import { formatMediaDuration } from '#studio/state/media/formatMedia.ts';
 import { previewRemote } from '#studio/state/view/preview.ts';
 import { DWELL_MS } from '../AssetStill.tsx';

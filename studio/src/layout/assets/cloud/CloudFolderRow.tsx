@@ -4,7 +4,7 @@ import { ChevronRight, Download, Image, KeyRound, LoaderCircle } from 'lucide-re
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { getFolderIconUrl } from '../fileIcons.ts';
 import { indentOf, RowIcon } from '../FolderTrees.tsx';
 import { ROW_HEIGHT } from '../tree/AssetTreeRow.tsx';

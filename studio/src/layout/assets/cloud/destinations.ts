@@ -1,5 +1,5 @@
 /** Under which name, and in which folder below "assets", a cloud asset comes into a project. */
-import type { CloudDownloadItem } from '#studio/state/downloads/index.ts';
+import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import {
   canvasSource,
   type CloudAssetItem,

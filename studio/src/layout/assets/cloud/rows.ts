@@ -1,7 +1,8 @@
 /** The open part of the cloud tree as one flat list, of which only the rows in view are drawn. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
-import { type CloudDownloadItem, enqueueDownloads } from '#studio/state/downloads/index.ts';
+import { enqueueDownloads } from '#studio/state/downloads/queue.ts';
+import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import {
   canvasSource,
   type CloudAssetItem,

@@ -9,13 +9,15 @@ import {
   abortTask,
   cancelAllDownloads,
   clearFinishedDownloads,
-  type CloudDownloadTask,
   isClearable,
-  isUnfinished,
   retryTask,
+} from '#studio/state/downloads/queue.ts';
+import {
+  type CloudDownloadTask,
+  isUnfinished,
   tasksForProject,
   useCloudDownloadCenter,
-} from '#studio/state/downloads/index.ts';
+} from '#studio/state/downloads/store.ts';
 import { formatFileSize } from '#studio/state/media/formatMedia.ts';
 
 /** A folder of the cloud can bring thousands of tasks. */

@@ -1,5 +1,6 @@
 import { Bot, Copy, Eraser, Folder, Sparkles, Trash2 } from 'lucide-react';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
 import { IS_MAC } from '#studio/state/shortcuts/chords.ts';

@@ -1,8 +1,8 @@
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { nextTask } from '#studio/platform/nextTask.ts';
-import { commandRegistry, menuRegistry } from '#studio/registries/index.ts';
+import { commandRegistry, menuRegistry } from '#studio/registries/registries.ts';
 import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
 import type { FsTreeNode } from '../fsTree.ts';
 

@@ -1,9 +1,10 @@
 import { LogIn, Package, Smartphone } from 'lucide-react';
 import { useCallback, useState } from 'react';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { Banner } from '#studio/components/Banner.tsx';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type AndroidBaseVariant, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import {
@@ -16,7 +17,6 @@ import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { ToDetails, TranscodeCard } from '../sections.tsx';
-import { useAnswer } from '#studio/components/useAnswer.ts';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
 import { AndroidPackageOverviewCard } from './AndroidPackageOverviewCard.tsx';

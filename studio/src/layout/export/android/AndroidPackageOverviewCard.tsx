@@ -1,7 +1,7 @@
 import { Check, CircleAlert, KeyRound, TriangleAlert, User } from 'lucide-react';
-import { useAuth } from '#studio/auth/session/index.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { AndroidBaseVariant } from '#studio/platform/desktopBridge.ts';
 import type { AndroidSection } from '#studio/state/export/packagingConfig.ts';

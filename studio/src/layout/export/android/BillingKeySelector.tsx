@@ -1,12 +1,12 @@
 import { KeyRound } from 'lucide-react';
-import { Banner } from '#studio/components/Banner.tsx';
 import { type BillingKey, fetchBillingKeys } from '#studio/auth/billing-keys/billingKeys.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { Banner } from '#studio/components/Banner.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
-import { Card } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { Card } from '../sections.tsx';
 
 const optionOf = (t: TranslateFn, { id, label, keyMasked: key, walletCredits: credits, status }: BillingKey) => {
   const name = label || t('packaging.billing.unnamed', '未命名秘钥');

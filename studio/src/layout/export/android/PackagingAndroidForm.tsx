@@ -1,9 +1,14 @@
 import clsx from 'clsx';
 import { Check, RefreshCw, Smartphone, TriangleAlert } from 'lucide-react';
 import type { PloqSnapshot } from '#schema';
-import { Checkbox, DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
-import { InspectorHelpPopover, PropertyRow, UnityComponent } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -15,7 +20,6 @@ import {
 } from '#studio/state/export/packagingConfig.ts';
 import { BuildTranscodeHelp } from '../BuildTranscodePicker.tsx';
 import { AppNameRow, Card, PackagingSplashSection, SectionTranscodePicker } from '../sections.tsx';
-import { useAnswer } from '#studio/components/useAnswer.ts';
 import type { PackagingSettings } from '../usePackagingConfig.ts';
 import { PackagingSigningSection } from './PackagingSigningSection.tsx';
 

@@ -1,8 +1,8 @@
 import { Check, Copy, Sparkles, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';

@@ -1,8 +1,10 @@
 import { AppWindow, FolderOpen, ShieldCheck, X } from 'lucide-react';
 import { useState } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
-import { Checkbox, DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { InspectorHelpPopover, PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';

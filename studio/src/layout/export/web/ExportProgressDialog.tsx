@@ -4,7 +4,8 @@ import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { type BuildDistResult, exportPloqToBuildFolder } from '#studio/state/export/index.ts';
+import type { BuildDistResult } from '#studio/state/export/buildDist.ts';
+import { exportPloqToBuildFolder } from '#studio/state/export/exportBundle.ts';
 import { buildUnderJob } from '#studio/state/export/packagedBuild.ts';
 import { checkAndroidPackageCancellation, withPackagingJob } from '#studio/state/export/packagingJob.ts';
 import {

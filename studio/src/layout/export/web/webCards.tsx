@@ -1,20 +1,21 @@
 import { Folder, Settings } from 'lucide-react';
 import type { PloqSnapshot } from '#schema';
-import { RowSelect } from '#studio/components/inputs/index.ts';
-import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useAnswer } from '#studio/components/useAnswer.ts';
 import { isMac } from '#studio/components/windowControls.ts';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import type { BuildDistResult, BuildTarget } from '#studio/state/export/index.ts';
+import type { BuildDistResult } from '#studio/state/export/buildDist.ts';
+import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import type { PackagingSplash } from '#studio/state/export/packagingConfig.ts';
 import { buildTranscodePreset, type BuildTranscodeSelection } from '#studio/state/export/recipes.ts';
 import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
 import { BuildTranscodeHelp, BuildTranscodePicker } from '../BuildTranscodePicker.tsx';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
 import { Card, Fact, ToDetails } from '../sections.tsx';
-import { useAnswer } from '#studio/components/useAnswer.ts';
 
 export interface WebChoices {
   target: BuildTarget;

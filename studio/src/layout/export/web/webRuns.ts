@@ -2,7 +2,9 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
 import type { PackagingLogLine } from '#studio/platform/desktopBridge.ts';
-import type { BuildDistResult, BuildTarget, ExportProgressEvent } from '#studio/state/export/index.ts';
+import type { BuildDistResult } from '#studio/state/export/buildDist.ts';
+import type { ExportProgressEvent } from '#studio/state/export/exportProgress.ts';
+import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
 import { type RunUpdate, success, warning } from '../usePackagingRun.ts';
 

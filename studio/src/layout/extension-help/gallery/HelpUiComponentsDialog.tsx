@@ -1,7 +1,7 @@
 import { Check, Code, Copy, Play, Sparkles } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Checkbox } from '#studio/components/inputs/index.ts';
-import { MarkdownViewer } from '#studio/components/markdown/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { MarkdownViewer } from '#studio/components/markdown/MarkdownViewer.tsx';
 import { SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';

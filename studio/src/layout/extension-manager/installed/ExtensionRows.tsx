@@ -1,13 +1,13 @@
 import { ArrowRight, Check, ChevronDown, ChevronUp } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { OFFICIAL_DETECTIVE_ID } from '#core';
-import { Checkbox } from '#studio/components/inputs/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
-import { runtimeExtensionLabel } from '#studio/extensibility/workspace/index.ts';
-import { errorText } from '#studio/platform/errorText.ts';
+import { runtimeExtensionLabel } from '#studio/extensibility/workspace/devState.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import type { BuiltinExtensionCard } from '../builtinCards.ts';
 import type { ListedExtension } from '../useExtensionLists.ts';
 import { activationFailureHint } from './activationHint.ts';

@@ -7,10 +7,11 @@ import {
   reloadInstalledExtension,
   stopExtension,
 } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import { getRuntimeExtensionWorkspaceContext, setDevExtensionEnabled } from '#studio/extensibility/workspace/index.ts';
+import { setDevExtensionEnabled } from '#studio/extensibility/workspace/devState.ts';
+import { getRuntimeExtensionWorkspaceContext } from '#studio/extensibility/workspace/registry.ts';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
-import { RuntimeExtensionService } from '#studio/player-extensibility/mounts/index.ts';
+import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import type { ListedExtension } from '../useExtensionLists.ts';
 

@@ -2,12 +2,13 @@ import { CloudOff, PackageOpen, RefreshCw, SearchX, Sparkles } from 'lucide-reac
 import { useState } from 'react';
 import { EXTENSION_SLOT_TAGS } from '#schema';
 import { EmptyPanel } from '#studio/components/EmptyPanel.tsx';
-import { RowSelect, SearchField } from '#studio/components/inputs/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { displayManifest } from '../builtinCards.ts';
 import { SlotTagBadges, SlotTagChips } from '../SlotTags.tsx';

@@ -1,7 +1,7 @@
 import { Info, PackagePlus } from 'lucide-react';
 import { type ChangeEvent, useCallback, useEffect, useState } from 'react';
 import { EmptyPanel } from '#studio/components/EmptyPanel.tsx';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';

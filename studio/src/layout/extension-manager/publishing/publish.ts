@@ -1,6 +1,6 @@
 /** From an extension of the author's to a submission that waits for review. */
 import { deriveExtensionSlotTags, type ExtensionSlotTag } from '#schema';
-import { packageDevExtension, runtimeExtensionLabel } from '#studio/extensibility/workspace/index.ts';
+import { packageDevExtension, runtimeExtensionLabel } from '#studio/extensibility/workspace/devState.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { type ExtensionManifest, getExtensionsBridge, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';

@@ -1,9 +1,11 @@
 import { useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DetachedWindowPortal } from '#studio/components/detached-window/index.ts';
+import { DetachedWindowPortal } from '#studio/components/detached-window/DetachedWindowPortal.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
-import { type PanelDescriptor, panelRegistry, useRegistry } from '#studio/registries/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { panelRegistry } from '#studio/registries/registries.ts';
+import { useRegistry } from '#studio/registries/Registry.ts';
 import { agentPanelDetachTracker } from '#studio/registries/signals/trackers.ts';
+import type { PanelDescriptor } from '#studio/registries/views.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { exitFocusMode, useView } from '#studio/state/view/viewState.ts';
 import { AGENT_PANEL_ID, AGENT_SIDEBAR_STORAGE_KEY } from '../frame.tsx';

@@ -2,13 +2,10 @@ import { useLayoutEffect, useState } from 'react';
 import { OFFICIAL_DETECTIVE_ID } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import {
-  evaluateWhen,
-  type PanelContext,
-  type PanelDescriptor,
-  panelRegistry,
-  useRegistry,
-} from '#studio/registries/index.ts';
+import { panelRegistry } from '#studio/registries/registries.ts';
+import { useRegistry } from '#studio/registries/Registry.ts';
+import type { PanelContext, PanelDescriptor } from '#studio/registries/views.ts';
+import { evaluateWhen } from '#studio/registries/when.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { handleLeftActiveTabChange } from '#studio/state/view/navigation.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';

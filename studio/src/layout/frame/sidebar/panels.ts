@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { evaluateWhen, type PanelContext, type PanelDescriptor } from '#studio/registries/index.ts';
+import type { PanelContext, PanelDescriptor } from '#studio/registries/views.ts';
+import { evaluateWhen } from '#studio/registries/when.ts';
 import { useDocumentView } from '#studio/state/document/openWork.ts';
 import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
 import { useView } from '#studio/state/view/viewState.ts';

@@ -1,13 +1,15 @@
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import { closeAllDetachedWindows, getDetachedWindows } from '#studio/components/detached-window/index.ts';
-import { type PanelDescriptor, panelRegistry } from '#studio/registries/index.ts';
+import { page, userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { closeAllDetachedWindows, getDetachedWindows } from '#studio/components/detached-window/windows.ts';
+import { panelRegistry } from '#studio/registries/registries.ts';
+import type { PanelDescriptor } from '#studio/registries/views.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
-import { AgentSidebar, LeftSidebar } from './index.ts';
+import { AgentSidebar } from './AgentSidebar.tsx';
+import { LeftSidebar } from './LeftSidebar.tsx';
 
 const added: string[] = [];
 

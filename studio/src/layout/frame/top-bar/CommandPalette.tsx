@@ -1,10 +1,10 @@
 import clsx from 'clsx';
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { useComposedText } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { useComposedText } from '#studio/components/inputs/composedText.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { LISTBOX_ID, optionId } from '../frame.tsx';
 import type { MenuEntry } from './menuEntries.ts';
 

@@ -1,8 +1,9 @@
 import { Apple, FolderArchive, Globe, Monitor, Smartphone, Upload } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { IconChevronDown } from '../frame.tsx';
 
 export interface ExportMenuButtonProps {

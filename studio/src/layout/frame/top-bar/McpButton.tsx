@@ -1,11 +1,11 @@
 import clsx from 'clsx';
 import { Plug } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 
 /** Leads to the set-up of outside AI clients, and tells whether they can reach the studio. */
 export function McpButton({ projectRoot }: { projectRoot: string | null }) {

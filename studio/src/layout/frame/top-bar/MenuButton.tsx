@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { IconChevronDown } from '../frame.tsx';
 

@@ -1,12 +1,13 @@
 import { ChevronLeft, Menu, Search } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
-import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { appLogoUrl } from '#studio/components/appLogo.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { commandRegistry, dialogRegistry, menuRegistry, useRegistry } from '#studio/registries/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { commandRegistry, dialogRegistry, menuRegistry } from '#studio/registries/registries.ts';
+import { useRegistry } from '#studio/registries/Registry.ts';
 import { useShortcut, useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { CloudDraftBadge } from './CloudDraftBadge.tsx';
 import { CommandPalette } from './CommandPalette.tsx';

@@ -1,7 +1,7 @@
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 
 /** A newer version of the studio, from its discovery until it is installed. */
 export function UpdateButton() {

@@ -1,11 +1,11 @@
 import { Clock, Coins, LogOut, Shield, User } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { formatCreditsAmount } from '#studio/auth/amounts.ts';
+import { type AuthUser, useAuth } from '#studio/auth/session/context.ts';
 import { useDialog } from '#studio/components/dialog/dialogs.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { type AuthUser, useAuth } from '#studio/auth/session/index.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { getTopBarCommandHandlers } from '#studio/registries/handlers.ts';
 import { IconChevronDown } from '../frame.tsx';
 

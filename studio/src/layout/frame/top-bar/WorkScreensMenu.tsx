@@ -1,7 +1,7 @@
 import { CircleCheck, LayoutTemplate, Play, RotateCcw } from 'lucide-react';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { focusWorkScreen, type WorkScreen } from '#studio/state/view/workScreens.ts';
 
 /** Leads to the screens that frame the story: before it starts, and after its good and bad endings. */

@@ -1,7 +1,7 @@
-import type { Lang } from '#studio/i18n/index.ts';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
+import type { Lang } from '#studio/i18n/dictionaries.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
-import type { DropdownMenuItem } from '#studio/components/dropdown/index.ts';
-import type { ResolvedMenuItem } from '#studio/registries/index.ts';
+import type { ResolvedMenuItem } from '#studio/registries/menus.ts';
 
 /** A row of the top bar's menu, and of the command palette. */
 export interface MenuEntry extends DropdownMenuItem {

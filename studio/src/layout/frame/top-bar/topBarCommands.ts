@@ -1,10 +1,10 @@
 import { type RefObject, useEffect } from 'react';
+import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { useDialog } from '#studio/components/dialog/dialogs.tsx';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { getCurrentAuthUser } from '#studio/auth/session/index.ts';
 import { notify } from '#studio/components/notice.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { setTopBarCommandHandlers, type TopBarCommandHandlers } from '#studio/registries/handlers.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { changeDraftsLocation, showFolder } from '#studio/settings/draftsLocation.ts';
 import { resetOnboardingState } from '#studio/settings/onboarding/state.ts';
 import { SETTINGS_SECTIONS, settingsStore } from '#studio/settings/window/sections.ts';

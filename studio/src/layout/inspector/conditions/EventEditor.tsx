@@ -1,9 +1,10 @@
 import { Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedNumberField, DebouncedTextField, RowSelect } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { revealStudioLocation } from '#studio/state/view/places.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
 import type { EventEdits } from './optionEvents.ts';

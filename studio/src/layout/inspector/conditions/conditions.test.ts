@@ -1,13 +1,9 @@
 import { expect, test } from 'vitest';
 import { type PloqCondition, type StageOutput, StageOutputSchema, UniversalStageDataSchema } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import {
-  buildVariableDisplayNames,
-  createOptionEventMutations,
-  describeCondition,
-  describeEffect,
-  extractVariableOptions,
-} from './index.ts';
+import { createOptionEventMutations } from './optionEvents.ts';
+import { describeCondition, describeEffect } from './summaries.ts';
+import { buildVariableDisplayNames, extractVariableOptions } from './targets.ts';
 
 const variables = {
   importantInfo: [

@@ -1,10 +1,12 @@
-import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { IconPicker } from '#studio/components/icons/index.ts';
-import { ColorPickerInput, DebouncedTextField, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import { IconPicker } from '#studio/components/icons/IconPicker.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
-import { allowedModesFromConfig, type HudButtonStyle, readHudButtonStyle } from './hudButtonStyle.ts';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
+import { allowedModesFromConfig, type HudButtonStyle, readHudButtonStyle } from './hudButtonStyle.ts';
 
 const MODE_LABELS = {
   icon: ['图标', '使用官方图标库的图标（宿主统一绘制）'],

@@ -1,17 +1,9 @@
 import { judgeLocalMatch, matchIntentLocally, resolveLeadThreshold } from '#core';
-import { matchIntentRemotely } from '#studio/player-extensibility/intents/remoteMatching.ts';
-import {
-  expandUtterances,
-  type IntentProbeResult,
-  mergeExpansions,
-} from '#studio/player-extensibility/intents/index.ts';
-import {
-  asRecord,
-  hintsOf,
-  type HostActionArgs,
-  registerHostInspectorAction,
-} from '#studio/registries/host-inspector/index.ts';
-import type { InspectorContext } from '#studio/components/inspector/index.ts';
+import type { InspectorContext } from '#studio/components/inspector/schema.ts';
+import { expandUtterances, mergeExpansions } from '#studio/player-extensibility/intents/expansion.ts';
+import { type IntentProbeResult, matchIntentRemotely } from '#studio/player-extensibility/intents/remoteMatching.ts';
+import { asRecord, hintsOf } from '#studio/registries/host-inspector/hostContext.ts';
+import { type HostActionArgs, registerHostInspectorAction } from '#studio/registries/host-inspector/registry.ts';
 
 /** Finds out which option a sentence means: by plain rules, and by a language model where those are not sure. */
 async function runProbe(args: HostActionArgs): Promise<IntentProbeResult> {

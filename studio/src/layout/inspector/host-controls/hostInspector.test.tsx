@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import type { InspectorActionSchema, PropertyControlSchema } from '#studio/components/inspector/index.ts';
-import { InspectorSchemaRenderer } from '../index.ts';
-import { readHudButtonStyle, registerBuiltinHostInspectors } from './index.ts';
-import { registerHostInspectorAction, runHostInspectorAction } from '#studio/registries/host-inspector/index.ts';
+import { page } from 'vitest/browser';
+import type { InspectorActionSchema, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
+import { registerHostInspectorAction, runHostInspectorAction } from '#studio/registries/host-inspector/registry.ts';
+import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
+import { registerBuiltinHostInspectors } from './builtin.tsx';
+import { readHudButtonStyle } from './hudButtonStyle.ts';
 
 registerBuiltinHostInspectors();
 

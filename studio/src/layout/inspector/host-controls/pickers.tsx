@@ -1,8 +1,8 @@
 import { getPropCategoryLabel } from '#schema';
-import { translate } from '#studio/i18n/language.tsx';
-import { IconPicker } from '#studio/components/icons/index.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { IconPicker } from '#studio/components/icons/IconPicker.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
 
 interface PickerDropdownProps {

@@ -2,15 +2,10 @@ import { AudioLines, FolderTree, GitBranch, Music, WandSparkles } from 'lucide-r
 import type { ReactNode } from 'react';
 import type { PloqInteraction } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { AddComponentMenu, MenuRow, type MenuRowProps } from '../node-cards/AddComponentMenu.tsx';
+import { createNodeGroupPatch, isGrouped } from '../node-cards/nodeGroup.tsx';
+import { ZONE_MUSIC_MOUNT_PATCH } from '../node-cards/zoneMusic.ts';
 import type { UpdateNode } from '../nodeUpdate.ts';
-import {
-  AddComponentMenu,
-  createNodeGroupPatch,
-  isGrouped,
-  MenuRow,
-  type MenuRowProps,
-  ZONE_MUSIC_MOUNT_PATCH,
-} from '../node-cards/index.ts';
 import type { InteractionNodeMutations } from './mutations.ts';
 
 interface InteractionAddComponentDropdownProps {

@@ -2,10 +2,11 @@ import { Plus } from 'lucide-react';
 import { type ReactNode, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { normalizeInteractionExits, type UniversalStageData } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { type BranchTargets, createOptionEventMutations } from '../conditions/index.ts';
 import { InspectorGroupHeader } from '#studio/components/inspector/UnityComponent.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { createOptionEventMutations } from '../conditions/optionEvents.ts';
+import type { BranchTargets } from '../conditions/targets.ts';
 import type { InteractionNodeMutations } from './mutations.ts';
 import { StageOutputBranchRow } from './StageOutputBranchRow.tsx';
 

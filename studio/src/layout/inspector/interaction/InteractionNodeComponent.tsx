@@ -1,24 +1,21 @@
 import { useMemo, useState } from 'react';
 import type { PloqInteraction, PloqResources, PloqSnapshot, PloqTheme } from '#schema';
+import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CommercialExitControl } from '#studio/layout/commercial/TargetControls.tsx';
-import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { hasInteractionLayer } from '#studio/player-extensibility/mounts/nodeMounts.ts';
-import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/index.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { buildVariableDisplayNames, extractVariableOptions } from '../conditions/targets.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
-import { InteractionLayerCards, InteractionLayerMenu } from '../layers/index.ts';
+import { InteractionLayerCards } from '../layers/InteractionLayerCards.tsx';
+import { InteractionLayerMenu } from '../layers/InteractionLayerMenu.tsx';
+import { CinematicFxEditor } from '../node-cards/CinematicFxEditor.tsx';
+import { useContributedSchemas } from '../node-cards/contributedSchemas.ts';
+import { createNodeGroupComponentSchema, getChapterExistingGroupNames, isGrouped } from '../node-cards/nodeGroup.tsx';
+import { createZoneMusicComponentSchema } from '../node-cards/zoneMusic.ts';
 import type { UpdateNode } from '../nodeUpdate.ts';
-import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
-import {
-  CinematicFxEditor,
-  createNodeGroupComponentSchema,
-  createZoneMusicComponentSchema,
-  getChapterExistingGroupNames,
-  isGrouped,
-  useContributedSchemas,
-} from '../node-cards/index.ts';
-import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { InteractionAddComponentDropdown } from './InteractionAddComponentDropdown.tsx';
 import { InteractionBranchesSection } from './InteractionBranchesSection.tsx';
 import { createInteractionNodeMutations } from './mutations.ts';

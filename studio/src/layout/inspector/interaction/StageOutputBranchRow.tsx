@@ -1,12 +1,14 @@
 import { ArrowDown, ArrowUp, type LucideIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { UnifiedLogicalExit } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { type BranchTargets, type OptionEvents, OptionEventsPanel } from '../conditions/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { OptionEvents } from '../conditions/optionEvents.ts';
+import { OptionEventsPanel } from '../conditions/OptionEventsPanel.tsx';
+import type { BranchTargets } from '../conditions/targets.ts';
 
 export interface StageOutputBranchRowProps {
   exit: UnifiedLogicalExit;

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqInteraction, PloqPropSchema, PloqVariableSchema } from '#schema';
-import { editHistory } from '#studio/state/history/index.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { inspectNewInteraction } from '../node-pane/testInspector.tsx';
 
 beforeAll(() => page.viewport(340, 900));

@@ -1,15 +1,11 @@
 import { useMemo } from 'react';
 import type { PloqResources, PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import {
-  type ExtensionViewMounts,
-  officialHelp,
-  officialName,
-  officialSchema,
-} from '#studio/player-extensibility/mounts/index.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
-import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import type { InteractionLayer } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import { officialHelp, officialName, officialSchema } from '#studio/player-extensibility/mounts/officialTexts.ts';
+import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
 import { LayerInspectorRenderer } from './LayerInspectorRenderer.tsx';
 
 const ABNORMAL_STATUS_TEXT = {

@@ -1,12 +1,14 @@
 import { X } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { type ConfigField, type ConfigTableColumn, isPlainObject } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedNumberField, DebouncedTextField, RowSelect, ToggleSwitch } from '#studio/components/inputs/index.ts';
-import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
-import { asText } from '../declarative/controls/index.ts';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { ToggleSwitch } from '#studio/components/inputs/ToggleSwitch.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import type { InteractionExit } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import { asText } from '../declarative/controls/fieldControl.ts';
 
 type Row = Record<string, unknown>;
 

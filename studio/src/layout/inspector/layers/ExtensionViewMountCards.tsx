@@ -1,23 +1,22 @@
 import type { PloqExtensionView, PloqResources, PloqRuntimeExtension, PloqSnapshot } from '#schema';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { RowSelect } from '#studio/components/inputs/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
-import {
-  createMountTarget,
-  defaultConfigFromSchema,
-  type ExtensionViewMount,
-  type ExtensionViewMounts,
-  readExtensionConfigSchema,
-  type RuntimeExtensionService,
-  runtimeExtensionDisplayName,
-  switchableViewsForBinding,
-  viewConfigFor,
-  viewsForSlot,
-} from '#studio/player-extensibility/mounts/index.ts';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
-import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { defaultConfigFromSchema } from '#studio/player-extensibility/mounts/configFields.ts';
 import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import type { ExtensionViewMount } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import { createMountTarget, switchableViewsForBinding } from '#studio/player-extensibility/mounts/planning.ts';
+import type * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
+import { viewsForSlot } from '#studio/player-extensibility/mounts/slots.ts';
+import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import {
+  readExtensionConfigSchema,
+  runtimeExtensionDisplayName,
+  viewConfigFor,
+} from '#studio/player-extensibility/mounts/viewConfig.ts';
+import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
 import { LayerInspectorRenderer } from './LayerInspectorRenderer.tsx';
 
 interface CardProps {

@@ -1,9 +1,10 @@
 import { useMemo } from 'react';
 import type { PloqResources, PloqSnapshot } from '#schema';
-import { listExtensionViewMounts, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
+import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import { listExtensionViewMounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
 import { CustomInteractionLayerCard } from './CustomInteractionLayerCard.tsx';
 import { NewMountCard, PendingMountCard } from './ExtensionViewMountCards.tsx';
-import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
 
 export interface InteractionLayerCardsProps {
   nodeId: string;

@@ -1,11 +1,12 @@
 import { Gamepad2 } from 'lucide-react';
 import { listOfficialExtensions } from '#core';
 import type { PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { notify } from '#studio/components/notice.tsx';
-import { officialName, useExtensionViewMounts } from '#studio/player-extensibility/mounts/index.ts';
-import { MenuRow } from '../node-cards/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { listInteractionLayers } from '#studio/player-extensibility/mounts/interactionLayers.ts';
+import { officialName } from '#studio/player-extensibility/mounts/officialTexts.ts';
+import { useExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import { MenuRow } from '../node-cards/AddComponentMenu.tsx';
 import { buildExtensionMountMenuEntries, type ExtensionMountMenuEntry, pickExtensionMount } from './mountActions.ts';
 import { SearchableMenuList } from './SearchableMenuList.tsx';
 

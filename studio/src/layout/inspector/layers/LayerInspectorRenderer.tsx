@@ -1,16 +1,13 @@
 import { useMemo } from 'react';
 import type { ConfigSchema, PloqResources, PloqSnapshot } from '#schema';
+import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
-import { openDocument } from '#studio/state/document/openWork.ts';
+import { collectInteractionExits, findInteractionNode } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import type * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
-import {
-  collectInteractionExits,
-  findInteractionNode,
-  type RuntimeExtensionService,
-} from '#studio/player-extensibility/mounts/index.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import { attachChapterInfo } from '../interaction/nodeFacts.ts';
-import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 import { fieldToProperty, LayerFieldsContext, withWholeVectors } from './configProperties.tsx';
 
 export interface LayerInspectorRendererProps {

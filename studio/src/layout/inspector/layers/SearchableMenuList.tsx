@@ -1,9 +1,9 @@
 import clsx from 'clsx';
 import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { SearchField } from '#studio/components/inputs/index.ts';
+import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
-import { MenuRow } from '../node-cards/index.ts';
+import { MenuRow } from '../node-cards/AddComponentMenu.tsx';
 
 export interface SearchableMenuItem {
   id: string;

@@ -2,10 +2,10 @@
 import { createContext, useContext } from 'react';
 import type { ConfigField, ConfigSchema } from '#schema';
 import { parseToRgba, rgbaToCss } from '#studio/components/inputs/colors.ts';
-import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
-import type { InteractionExit } from '#studio/player-extensibility/mounts/index.ts';
-import { ColorFieldControl } from '../declarative/controls/index.ts';
 import type { CustomControlProps, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
+import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import type { InteractionExit } from '#studio/player-extensibility/mounts/nodeMounts.ts';
+import { ColorFieldControl } from '../declarative/controls/TypedFieldControls.tsx';
 import { ExtensionConfigTableField } from './ExtensionConfigTableField.tsx';
 
 /** What rows with a control of their own know of the view. */

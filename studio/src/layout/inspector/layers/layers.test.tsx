@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
-import { editHistory } from '#studio/state/history/index.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { inspectNewInteraction } from '../node-pane/testInspector.tsx';
 
 beforeAll(() => page.viewport(340, 900));

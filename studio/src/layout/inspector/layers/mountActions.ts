@@ -2,12 +2,12 @@
 import type { PloqExtensionView, PloqRuntimeExtension } from '#schema';
 import {
   createMountTarget,
-  type ExtensionViewMounts,
   isViewTargetBound,
   type MountTarget,
-  runtimeExtensionDisplayName,
-  viewsForSlot,
-} from '#studio/player-extensibility/mounts/index.ts';
+} from '#studio/player-extensibility/mounts/planning.ts';
+import { viewsForSlot } from '#studio/player-extensibility/mounts/slots.ts';
+import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
+import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 
 export type ExtensionMountAction =
   | { kind: 'mount'; target: MountTarget }

@@ -3,7 +3,7 @@ import clsx from 'clsx';
 import type { LucideIcon } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { getSemanticBadgeStyle, type SemanticRole } from '#core';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 
 export interface AddComponentMenuSection {

@@ -1,10 +1,10 @@
 import { isContinuousPreset, listCinematicPresets } from '#core';
 import type { CinematicFx, CinematicIntensity, CinematicPreset } from '#schema';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { RowSelect } from '#studio/components/inputs/index.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
 import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
-import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 
 /** A moment of a node at which an effect can play. */
 export type FxSlot = keyof CinematicFx;

@@ -1,5 +1,7 @@
-import { evaluateWhen, nodeComponentRegistry, useRegistry } from '#studio/registries/index.ts';
 import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
+import { nodeComponentRegistry } from '#studio/registries/registries.ts';
+import { useRegistry } from '#studio/registries/Registry.ts';
+import { evaluateWhen } from '#studio/registries/when.ts';
 
 /** The cards that extensions add to a node. */
 export function useContributedSchemas(nodeKind: 'scene' | 'interaction', data: object): ComponentSchema[] {

@@ -1,13 +1,13 @@
 import { ChevronDown } from 'lucide-react';
 import type { PloqSnapshot } from '#schema';
-import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
-import { findStoryNode } from '#studio/state/edits/connections.ts';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { resolveOptions, resolvePropertyHelp } from '#studio/components/inspector/context.ts';
-import { asText } from '../declarative/controls/fieldControl.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { ComponentSchema, CustomControlProps } from '#studio/components/inspector/schema.ts';
+import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import { findStoryNode } from '#studio/state/edits/connections.ts';
+import { asText } from '../declarative/controls/fieldControl.ts';
 
 export const createNodeGroupPatch = () => ({ groupName: translate('inspector.nodeGroup.new_name', '新分组') });
 

@@ -1,14 +1,14 @@
 import { Trash2 } from 'lucide-react';
 import { useRef } from 'react';
 import type { PloqMeta, PloqResources, PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
-import { InteractionNodeComponent } from '../interaction/index.ts';
+import { InteractionNodeComponent } from '../interaction/InteractionNodeComponent.tsx';
 import { createNodeUpdate, type UpdateNodeById } from '../nodeUpdate.ts';
-import { SceneNodeComponent } from '../scene/index.ts';
+import { SceneNodeComponent } from '../scene/SceneNodeComponent.tsx';
 import { usePinnedHeadings } from './pinnedHeadings.ts';
 
 export interface InspectorPaneProps {

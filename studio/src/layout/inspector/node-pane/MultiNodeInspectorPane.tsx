@@ -2,11 +2,11 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { CheckSquare, FolderPlus, Music, Trash2, X } from 'lucide-react';
 import { useMemo, useRef } from 'react';
 import type { PloqChapter, PloqSnapshot } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { getCanvasCommandHandlers } from '#studio/registries/handlers.ts';
-import { dialogRegistry } from '#studio/registries/index.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
 
 export interface MultiNodeInspectorPaneProps {
   selectedNodeIds: readonly string[];

@@ -7,7 +7,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { chapterEditorOf, keepSelectionInStep } from '#studio/state/edits/useChapterEditor.ts';
 import { ProjectRootProvider } from '#studio/state/files/projectRoot.tsx';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
-import { NodeInspectorPanel } from './index.ts';
+import { NodeInspectorPanel } from './NodeInspectorPanel.tsx';
 
 function Inspector() {
   useEffect(() => keepSelectionInStep(), []);

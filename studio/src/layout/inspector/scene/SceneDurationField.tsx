@@ -1,14 +1,14 @@
 import clsx from 'clsx';
 import { useEffect, useState } from 'react';
 import { type PloqResources, resolveSceneVideoUrl } from '#schema';
-import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { asText, firstNumber } from '../declarative/controls/fieldControl.ts';
-import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { CustomControlProps } from '#studio/components/inspector/schema.ts';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/state/media/durationProbe.ts';
+import { asText, firstNumber } from '../declarative/controls/fieldControl.ts';
+import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
 
 const SCENE_DURATION_PRESETS = [5, 10, 15, 30] as const;
 

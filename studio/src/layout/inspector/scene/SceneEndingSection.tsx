@@ -1,9 +1,9 @@
 import { Palette, Skull, Trophy } from 'lucide-react';
 import type { EndingType, PloqScene } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
-import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
+import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 
 export interface SceneEndingSectionProps {
   endingType: EndingType | undefined;

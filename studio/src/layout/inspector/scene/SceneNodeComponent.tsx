@@ -1,28 +1,26 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useMemo } from 'react';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
+import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
+import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { isScene } from '#studio/state/edits/connections.ts';
-import { focusWorkScreen } from '#studio/state/view/workScreens.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
+import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
+import { focusWorkScreen } from '#studio/state/view/workScreens.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
-import type { UpdateNode } from '../nodeUpdate.ts';
-import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
+import { AddComponentMenu, MenuRow } from '../node-cards/AddComponentMenu.tsx';
+import { CinematicFxEditor } from '../node-cards/CinematicFxEditor.tsx';
+import { useContributedSchemas } from '../node-cards/contributedSchemas.ts';
 import {
-  AddComponentMenu,
-  createNodeGroupPatch,
-  CinematicFxEditor,
   createNodeGroupComponentSchema,
-  createZoneMusicComponentSchema,
+  createNodeGroupPatch,
   getChapterExistingGroupNames,
   isGrouped,
-  useContributedSchemas,
-  MenuRow,
-  ZONE_MUSIC_MOUNT_PATCH,
-} from '../node-cards/index.ts';
-import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
+} from '../node-cards/nodeGroup.tsx';
+import { createZoneMusicComponentSchema, ZONE_MUSIC_MOUNT_PATCH } from '../node-cards/zoneMusic.ts';
+import type { UpdateNode } from '../nodeUpdate.ts';
 import { SceneBasicFields } from './SceneBasicFields.tsx';
 import { SceneEndingSection } from './SceneEndingSection.tsx';
 import { createTimelineHandle, midVideoHandles } from './timelineHandles.ts';

@@ -1,9 +1,11 @@
 import type { PloqHandle } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
-import { DebouncedTextField, SliderInput, UnityDurationInput } from '#studio/components/inputs/index.ts';
-import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { UnityDurationInput } from '#studio/components/inputs/UnityDurationInput.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
+import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
 import { roundTime, withLoopDuration, withTriggerTime } from './timelineHandles.ts';
 
 /** Time and loop depend on each other, so an edit starts from both as they are by then. */

@@ -1,4 +1,5 @@
-import { RowSelect, SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import type { BuildPresetId } from '#studio/state/export/recipes.ts';
 import { type BatchChoice, batchKindOf } from './batchItems.ts';

@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { FolderOpen, Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getProjectBridge, type HardwareProbeResult } from '#studio/platform/desktopBridge.ts';

@@ -8,7 +8,9 @@ import {
   type StudioVoiceToken,
 } from '#core';
 import type { PloqSnapshot } from '#schema';
+import type { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { uploadAudioBlobToOss } from '#studio/player-extensibility/intents/audioUpload.ts';
 import {
@@ -17,17 +19,15 @@ import {
   type RemoteVoiceIntentResult,
 } from '#studio/player-extensibility/intents/remoteMatching.ts';
 import {
-  getPrewarmedMicrophoneStream,
-  getStoredMicrophoneId,
-  prewarmMicrophone,
-  recordVoice,
   resolveHumanReadableVariables,
   saveVoiceDebugRecord,
-  SILENT_LEVELS,
-  type VoiceRecording,
-} from '#studio/player-extensibility/voice/index.ts';
-import type { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
-import { translate } from '#studio/i18n/language.tsx';
+} from '#studio/player-extensibility/voice/debugRecords.ts';
+import { getStoredMicrophoneId } from '#studio/player-extensibility/voice/microphones.ts';
+import {
+  getPrewarmedMicrophoneStream,
+  prewarmMicrophone,
+} from '#studio/player-extensibility/voice/microphoneStream.ts';
+import { recordVoice, SILENT_LEVELS, type VoiceRecording } from '#studio/player-extensibility/voice/recording.ts';
 import {
   findSpokenQuestion,
   judgeRemoteAnswer,

@@ -3,10 +3,10 @@ import { userEvent } from 'vitest/browser';
 import { OFFICIAL_VOICE_ID, type StudioVoiceToken } from '#core';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildInteraction, buildWork } from '#schema/testing/work-builder.ts';
-import { clearLogs, getRecentLogs } from '#studio/diagnostics/index.ts';
-import { releaseMicrophone } from '#studio/player-extensibility/voice/index.ts';
-import { SimulatorVoiceSession } from './SimulatorVoiceSession.ts';
+import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
+import { releaseMicrophone } from '#studio/player-extensibility/voice/microphoneStream.ts';
 import { toneStream } from '#studio/player-extensibility/voice/testMicrophone.ts';
+import { SimulatorVoiceSession } from './SimulatorVoiceSession.ts';
 
 const exit = (id: string, name: string) => ({ id, name, requiredConditions: [], variableEffects: [] });
 const button = (id: string) => ({ id: `b-${id}`, type: 'button', triggerBinding: { mode: 'output', outputId: id } });

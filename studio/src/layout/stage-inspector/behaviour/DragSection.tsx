@@ -7,8 +7,10 @@ import {
   StageRadialPivotSchema,
   StageTargetZoneSchema,
 } from '#schema';
-import { Checkbox, DebouncedRangeField, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { DebouncedRangeField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
 import { type Edit, editField, type StickerSectionProps } from '../card/edits.ts';

@@ -1,8 +1,8 @@
 import type { StageEntity } from '#schema';
-import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { useStageSession } from '#studio/layout/stage/session/index.ts';
+import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { editField, type StickerSectionProps } from '../card/edits.ts';
 import { Measure, Note, optionsOf, Section, SelectRow } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';

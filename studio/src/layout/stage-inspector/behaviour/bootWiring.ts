@@ -7,7 +7,7 @@ import {
   type StageSignalReceiver,
   StageSignalReceiverSchema,
 } from '#schema';
-import type { StickerPatch } from '#studio/state/stages/index.ts';
+import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import { applyChange } from '../card/edits.ts';
 import { actionsOf, withActions } from '../signals/actionList.ts';
 

@@ -1,5 +1,5 @@
 import type { StageMultiCondition, StageVariableCondition, VariableValue } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editList, readNumber } from '../card/edits.ts';

@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import type { StageEntity } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageSession } from '#studio/layout/stage/session/index.ts';
+import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { StageInspectorActionSection } from '../behaviour/ClickActionSection.tsx';
 import { StageInspectorDraggableSection } from '../behaviour/DragSection.tsx';
 import { StageInspectorVisibilitySection } from '../behaviour/VisibilitySection.tsx';

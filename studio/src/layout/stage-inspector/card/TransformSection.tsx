@@ -1,10 +1,10 @@
 import { resolveEntityTargetBox, setStageEntityResponsiveSizing } from '#core';
 import type { StageEntity } from '#schema';
-import { Checkbox } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
-import type { StickerPatch } from '#studio/state/stages/index.ts';
+import { getStageSession, useStageSession } from '#studio/layout/stage/session/session.ts';
+import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import { canvasRatioOf } from '../kinds/CanvasInspector.tsx';
 import type { StickerSectionProps } from './edits.ts';
 import { Measure, Section, SelectRow } from './rows.tsx';

@@ -4,7 +4,7 @@
  */
 import type { StageEntity } from '#schema';
 import { toHalfWidth } from '#studio/components/keyboard.ts';
-import type { StickerChange } from '#studio/state/stages/index.ts';
+import type { StickerChange } from '#studio/state/stages/stickers.ts';
 
 export type UpdateSticker = (change: StickerChange) => void;
 

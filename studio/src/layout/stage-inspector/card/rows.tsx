@@ -2,15 +2,11 @@
 import clsx from 'clsx';
 import { Check, Info, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import {
-  ColorPickerInput,
-  DebouncedNumberField,
-  type DebouncedNumberFieldProps,
-  RowSelect,
-  type RowSelectOption,
-  type RowSelectProps,
-} from '#studio/components/inputs/index.ts';
-import { PropertyRow, UnityComponent, type UnityComponentProps } from '#studio/components/inspector/index.ts';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedNumberField, type DebouncedNumberFieldProps } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect, type RowSelectOption, type RowSelectProps } from '#studio/components/inputs/RowSelect.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
+import { UnityComponent, type UnityComponentProps } from '#studio/components/inspector/UnityComponent.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker, type VideoAssetPickerProps } from '#studio/layout/assets/VideoAssetPicker.tsx';

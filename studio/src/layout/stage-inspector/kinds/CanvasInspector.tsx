@@ -1,9 +1,9 @@
 import { StageCanvasConfigSchema, type StageCanvasPresetRatio, type StageEntity } from '#schema';
-import { SliderInput } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
-import type { StickerPatch } from '#studio/state/stages/index.ts';
+import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import type { StickerSectionProps } from '../card/edits.ts';
 import { Note, optionsOf, Section } from '../card/rows.tsx';
 

@@ -1,6 +1,8 @@
 import { type StageEntity, type StageNumericInput, type StageProgressConfig, StageProgressConfigSchema } from '#schema';
-import { ColorPickerInput, DebouncedNumberField, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editField, type StickerSectionProps } from '../card/edits.ts';

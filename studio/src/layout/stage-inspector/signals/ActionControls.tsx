@@ -1,7 +1,7 @@
 /** The settings of each type of action. */
 import type { ComponentType } from 'react';
 import { pickEntryScene, type StageActionType, type StageEntity, type StageReceiverActionItem } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
 import { applyChange, type Edit, editField } from '../card/edits.ts';

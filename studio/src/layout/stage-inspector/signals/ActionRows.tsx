@@ -1,5 +1,5 @@
 import { BOOT_PLUGIN_ID, type StageEntity, type StageReceiverActionItem, type StageSignalReceiver } from '#schema';
-import type { RowSelectOption } from '#studio/components/inputs/index.ts';
+import type { RowSelectOption } from '#studio/components/inputs/RowSelect.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editList } from '../card/edits.ts';
 import { DeleteButton, ListHead, optionsOf, Select } from '../card/rows.tsx';

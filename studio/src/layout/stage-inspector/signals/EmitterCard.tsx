@@ -1,5 +1,6 @@
 import type { StageSignalEmitter } from '#schema';
-import { Checkbox, DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editField } from '../card/edits.ts';
 import { DeleteButton, Measure, Note, optionsOf, Select } from '../card/rows.tsx';

@@ -1,6 +1,6 @@
 import clsx from 'clsx';
 import type { StageEntity, StageListenSourceType, StageSignalReceiver } from '#schema';
-import { Checkbox } from '#studio/components/inputs/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { createCondition, StageMultiConditionEditor, StageVariableConditionControl } from '../behaviour/conditions.tsx';
 import { type Edit, editField, MAX_SECONDS } from '../card/edits.ts';

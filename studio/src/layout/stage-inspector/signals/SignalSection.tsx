@@ -2,7 +2,7 @@ import { Radio, Sparkles } from 'lucide-react';
 import { useMemo } from 'react';
 import { type StageSignalEmitter, StageSignalEmitterSchema, type StageSignalReceiver } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageSession } from '#studio/layout/stage/session/index.ts';
+import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { editList, type StickerSectionProps } from '../card/edits.ts';
 import { ListHead, Note, Section } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';

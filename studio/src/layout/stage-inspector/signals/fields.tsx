@@ -1,7 +1,7 @@
 /** What emitters and actions both edit. */
 import clsx from 'clsx';
 import type { VariableValue } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, MAX_SECONDS, readNumber } from '../card/edits.ts';
 import { Measure, optionsOf, Select } from '../card/rows.tsx';

@@ -1,5 +1,5 @@
 import { buttonSizeFromLayout, type InteractionLayout, resolveStickerVisual, type StageEntity } from '#schema';
-import type { StickerPatch } from '#studio/state/stages/index.ts';
+import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import type { StickerStyle } from '../entities/styleClipboard.ts';
 
 /** The look and size of a sticker as they show: the theme's, for a button that follows it. */

@@ -2,10 +2,10 @@
 import { Bot, ClipboardPaste, Copy, Paintbrush, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { StageEntity } from '#schema';
-import { DropdownMenu } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { buildStickerMentionText, stickerScopeLabel } from '#studio/core-api/mentions/stickers.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { getStageSession, useStageSession } from '#studio/layout/stage/session/index.ts';
+import { getStageSession, useStageSession } from '#studio/layout/stage/session/session.ts';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { stickerMentionTracker } from '#studio/registries/signals/trackers.ts';
 import { isEditableTarget, isKeyOfOverlay } from '#studio/state/shortcuts/dispatch.ts';

@@ -1,10 +1,11 @@
 import { ChevronDown, Layers, RotateCcw, Save, Trash2 } from 'lucide-react';
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import { useStagePresets } from '../presets/useStagePresets.tsx';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import { useStageViewEditorLayoutActions } from './layoutActions.tsx';
 
 /** The menu with the presets, and with the actions that replace the whole layout. */

@@ -2,17 +2,15 @@ import { ChevronRight, Clock, Pencil, Play, RefreshCw, RotateCw, Skull, Trophy }
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { getSemanticBadgeStyle } from '#core';
 import type { EndingType } from '#schema';
-import { RowSelect, SegmentedControl } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import {
-  type ScaleMode,
-  TEST_DEVICE_PRESETS,
-  type TestDevicePreset,
-} from '#studio/layout/simulator/device-shell/index.ts';
+import { TEST_DEVICE_PRESETS, type TestDevicePreset } from '#studio/layout/simulator/device-shell/devices.ts';
+import type { ScaleMode } from '#studio/layout/simulator/device-shell/geometry.ts';
 import { setView, type StageTarget } from '#studio/state/view/viewState.ts';
 import { PlayheadReadout } from '../PlayheadReadout.tsx';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import { getStageLayoutRestoreKind } from './layoutActions.tsx';
 
 interface StageBreadcrumbProps {

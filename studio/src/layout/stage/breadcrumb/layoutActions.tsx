@@ -2,7 +2,7 @@
 import { RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { type PloqSnapshot, resolveEndingCopy, type UniversalStageData } from '#schema';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -11,10 +11,10 @@ import {
   copyVariantOf,
   findEndingScene,
   resolveEndingSeedPresentation,
-  restoreLoadingScreenLayout,
-} from '#studio/state/stages/index.ts';
+} from '#studio/state/stages/endings.ts';
+import { restoreLoadingScreenLayout } from '#studio/state/stages/loadingScreen.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 
 type RestoreKind = 'loading' | 'ending';
 

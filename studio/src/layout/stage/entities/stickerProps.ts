@@ -1,5 +1,5 @@
 import type { StickerLook } from '#core';
-import type { StickerChange } from '#studio/state/stages/index.ts';
+import type { StickerChange } from '#studio/state/stages/stickers.ts';
 import type { StageTransportController } from '../session/transport.ts';
 
 /** What stickers have of the stage editor. In a mere preview they have none. */

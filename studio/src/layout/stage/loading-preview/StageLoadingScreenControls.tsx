@@ -1,7 +1,8 @@
 import { Check, ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
-import { RangeTrack, RowSelect } from '#studio/components/inputs/index.ts';
-import { InspectorHelpPopover } from '#studio/components/inspector/index.ts';
+import { RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { loadingPreviewStates } from '#studio/state/export/loadingScreen.ts';

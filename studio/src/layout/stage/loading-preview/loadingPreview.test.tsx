@@ -3,7 +3,7 @@ import { renderHook } from 'vitest-browser-react/pure';
 import { BOOT_PLUGIN_ID, createMinimalPloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
-import { getStageSession } from '../session/index.ts';
+import { getStageSession } from '../session/session.ts';
 import { useLoadingScreenPreview } from './useLoadingScreenPreview.ts';
 
 const transport = getStageSession().transportController;

@@ -5,7 +5,7 @@ import {
   type LoadingPreviewState,
   previewHostVariables,
 } from '#studio/state/export/loadingScreen.ts';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import { type LoadingEvent, NOT_STARTED, stepLoadingSimulation, TICK_MS } from './simulation.ts';
 
 const CLOCK_END_TOLERANCE_SEC = 0.05;

@@ -3,7 +3,7 @@ import type { StageBox } from '#core';
 import { notify } from '#studio/components/notice.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
-import { getStageSession, useStageSession } from '../session/index.ts';
+import { getStageSession, useStageSession } from '../session/session.ts';
 
 /** The film or picture under the stickers. It is stretched over the content box, which has its proportions. */
 export function StageMonitorVideoLayer({ contentBox, scale }: { contentBox: StageBox; scale: number }) {

@@ -17,7 +17,8 @@ import { StageMonitorEntityLabel } from '#studio/layout/stage-inspector/entities
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { hasEditablePoints } from '../entities/StagePolygonEntity.tsx';
 import { followPointer } from '../followPointer.ts';
-import { getStageSession, useStageSession, useTransportState } from '../session/index.ts';
+import { getStageSession, useStageSession } from '../session/session.ts';
+import { useTransportState } from '../session/usePlayhead.ts';
 import { computeCorridorGizmoGeometry } from './corridor.ts';
 import { type DragMode, editTargetZone, getTargetZone, type Handle, HANDLES, type TargetZone } from './drag.ts';
 import type { Hand } from './hand.ts';

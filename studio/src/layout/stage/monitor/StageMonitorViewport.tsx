@@ -6,7 +6,7 @@ import type { Size } from '#studio/layout/simulator/device-shell/geometry.ts';
 import { useStageEntityContextMenu } from '#studio/layout/stage-inspector/sticker-menu/useStickerMenu.tsx';
 import { type LayerEditor, StageMonitorEntityLayer } from '../entities/StageMonitorEntityLayer.tsx';
 import { useStageKeys } from '../keys.ts';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import { useStageSystemTexts, type VariableValues } from '../variables.ts';
 import { StageMonitorVideoLayer } from './Background.tsx';
 import { createHand } from './hand.ts';

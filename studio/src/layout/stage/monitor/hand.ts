@@ -2,9 +2,9 @@ import type { PointerEvent } from 'react';
 import type { StageBox } from '#core';
 import type { StageEntity } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import type { StickerPatch } from '#studio/state/stages/index.ts';
+import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import { followPointer } from '../followPointer.ts';
-import { getStageSession } from '../session/index.ts';
+import { getStageSession } from '../session/session.ts';
 import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNAP_LINES } from './drag.ts';
 
 /** Screen pixels by which a click may slip. */

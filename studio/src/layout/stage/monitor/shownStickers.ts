@@ -3,7 +3,7 @@ import { useMemo, useState, useSyncExternalStore } from 'react';
 import { evaluateStageCondition, isEntityInTimeWindow, presentOnSurface, type StageSurface } from '#core';
 import type { InteractionLayout, StageEntity } from '#schema';
 import { isStillBackground } from '../session/background.ts';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import type { VariableValues } from '../variables.ts';
 
 /**

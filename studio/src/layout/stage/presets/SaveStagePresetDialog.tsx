@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';

@@ -1,12 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import type { EndingType } from '#schema';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { stageKindOf } from '#studio/layout/stage-inspector/card/surroundings.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { appendStageDataContents, findEndingScene } from '#studio/state/stages/index.ts';
-import { getStageSession, type StageSession, useStageSession } from '../session/index.ts';
+import { findEndingScene } from '#studio/state/stages/endings.ts';
+import { appendStageDataContents } from '#studio/state/stages/insertion.ts';
+import { getStageSession, type StageSession, useStageSession } from '../session/session.ts';
 import {
   listEndingPresets,
   listStagePresets,

@@ -5,7 +5,7 @@ import { withLoopDuration, withTriggerTime } from '#studio/layout/inspector/scen
 import { round2 } from '#studio/state/edits/endExits.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
-import { findTargetChapter, type StageAddress } from '#studio/state/stages/index.ts';
+import { findTargetChapter, type StageAddress } from '#studio/state/stages/endings.ts';
 
 type Target = StageAddress | null;
 type Snapshot = PloqSnapshot | null;

@@ -3,15 +3,14 @@ import type { UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { shareUnchanged } from '#studio/state/edits/records.ts';
+import { extractStageExternalExits, resolveAllStageExits } from '#studio/state/stages/outputs.ts';
 import {
   extractCurrentStageData,
-  extractStageExternalExits,
   findTargetInteraction,
-  resolveAllStageExits,
   type StageUpdater,
-  themeLayoutOfStage,
   updateStageSessionSnapshot,
-} from '#studio/state/stages/index.ts';
+} from '#studio/state/stages/stageData.ts';
+import { themeLayoutOfStage } from '#studio/state/stages/stickers.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import {
   collectUpstreamSceneCandidates,

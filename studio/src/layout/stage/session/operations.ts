@@ -3,14 +3,29 @@ import { removeInteractionStageOutput, resolveEntityTargetBox, withoutStageOutpu
 import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable, StageOutput } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { WorkChange } from '#studio/state/document/openWork.ts';
-import * as edits from '#studio/state/stages/index.ts';
+import { cloneStageEntity, createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
+import {
+  addStageVariable,
+  createDefaultStageOutput,
+  deleteStageVariable,
+  updateStageOutput,
+  updateStageVariable,
+  withBoundOutput,
+} from '#studio/state/stages/outputs.ts';
+import type { StageUpdater } from '#studio/state/stages/stageData.ts';
+import {
+  deleteStageEntity,
+  type StickerChange,
+  type StickerSetting,
+  updateStageEntity,
+} from '#studio/state/stages/stickers.ts';
 import { getView, setView, type StageTarget } from '#studio/state/view/viewState.ts';
 
 export interface EditedStage {
   target: StageTarget | null;
-  updateCurrentStage: (updater: edits.StageUpdater) => void;
+  updateCurrentStage: (updater: StageUpdater) => void;
   onUpdateSnapshot: (change: WorkChange) => void;
-  getSetting: () => edits.StickerSetting;
+  getSetting: () => StickerSetting;
 }
 
 const setSelectedEntityId = (selectedEntityId: string | null): void => setView({ selectedEntityId });
@@ -44,40 +59,38 @@ export function createStageOperations({
 
     addEntity: (type: StageEntityType, anchorMode?: StageAnchorMode) =>
       addAndSelect((stickers) => {
-        const sticker = edits.createDefaultStageEntity(type, stickers.length, stickers);
+        const sticker = createDefaultStageEntity(type, stickers.length, stickers);
         const fillsScreen = isLoadingScreen && type === 'video';
         return { ...sticker, anchorMode: anchorMode ?? (fillsScreen ? 'device' : sticker.anchorMode) };
       }),
-    updateEntity: (id: string, change: edits.StickerChange) =>
-      update((stage) => edits.updateStageEntity(stage, id, change, getSetting())),
+    updateEntity: (id: string, change: StickerChange) =>
+      update((stage) => updateStageEntity(stage, id, change, getSetting())),
     deleteEntity: (id: string) => {
-      update((stage) => edits.deleteStageEntity(stage, id));
+      update((stage) => deleteStageEntity(stage, id));
       if (getView().selectedEntityId === id) setSelectedEntityId(null);
     },
     duplicateEntity: (id: string) =>
       addAndSelect((stickers) => {
         const source = stickers.find((sticker) => sticker.id === id);
         return (
-          source &&
-          edits.cloneStageEntity(source, stickers, resolveEntityTargetBox(source, getSetting().boxes, stickers))
+          source && cloneStageEntity(source, stickers, resolveEntityTargetBox(source, getSetting().boxes, stickers))
         );
       }),
 
     addOutput: (name: string): string => {
       refuseOnLoadingScreen();
-      let output = edits.createDefaultStageOutput(name);
+      let output = createDefaultStageOutput(name);
       update((stage) => {
-        output = edits.createDefaultStageOutput(name, stage.outputs);
+        output = createDefaultStageOutput(name, stage.outputs);
         return { ...stage, outputs: [...stage.outputs, output] };
       });
       return output.id;
     },
     createAndBindOutput: (stickerId: string, name: string) => {
       refuseOnLoadingScreen();
-      update((stage) => edits.withBoundOutput(stage, stickerId, name));
+      update((stage) => withBoundOutput(stage, stickerId, name));
     },
-    updateOutput: (id: string, patch: Partial<StageOutput>) =>
-      update((stage) => edits.updateStageOutput(stage, id, patch)),
+    updateOutput: (id: string, patch: Partial<StageOutput>) => update((stage) => updateStageOutput(stage, id, patch)),
     /** An interaction's output takes its connections along. */
     deleteOutput: (id: string) => {
       if (target?.targetType === 'interaction')
@@ -87,9 +100,9 @@ export function createStageOperations({
     },
 
     addLocalVariable: (name: string, type?: StageLocalVariable['type'], value?: StageLocalVariable['defaultValue']) =>
-      update((stage) => edits.addStageVariable(stage, name, type, value)),
+      update((stage) => addStageVariable(stage, name, type, value)),
     updateLocalVariable: (name: string, patch: Partial<StageLocalVariable>) =>
-      update((stage) => edits.updateStageVariable(stage, name, patch)),
-    deleteLocalVariable: (name: string) => update((stage) => edits.deleteStageVariable(stage, name)),
+      update((stage) => updateStageVariable(stage, name, patch)),
+    deleteLocalVariable: (name: string) => update((stage) => deleteStageVariable(stage, name)),
   };
 }

@@ -4,7 +4,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { parseStage, type StageUpdater } from '#studio/state/stages/index.ts';
+import { parseStage, type StageUpdater } from '#studio/state/stages/stageData.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import { presetWrites } from './presetWrites.ts';
 

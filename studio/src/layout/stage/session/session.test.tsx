@@ -13,7 +13,8 @@ import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
-import { getStageSession as session, StageTransportController } from './index.ts';
+import { getStageSession as session } from './session.ts';
+import { StageTransportController } from './transport.ts';
 
 afterEach(() => openDocument.close());
 

@@ -13,7 +13,7 @@ import {
   useRef,
 } from 'react';
 import { clamp } from '#core';
-import type { StageTransportController } from '../session/index.ts';
+import type { StageTransportController } from '../session/transport.ts';
 import { followPlayhead } from './cursor.ts';
 import { formatRulerTime, type TimelineBlock, type TimelineRow, TRIGGER_ROW_HEIGHT } from './model.ts';
 import { type GridScroll, START_LEFT, TRAILING_PADDING } from './useZoom.ts';

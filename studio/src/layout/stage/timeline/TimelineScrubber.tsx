@@ -1,10 +1,10 @@
 import { type MouseEvent, type PointerEvent, useCallback, useMemo, useRef, useState } from 'react';
 import { clamp } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageKeys } from '../keys.ts';
 import { followPointer } from '../followPointer.ts';
+import { useStageKeys } from '../keys.ts';
 import { isStillBackground } from '../session/background.ts';
-import { getStageSession, type StageSession, useStageSession } from '../session/index.ts';
+import { getStageSession, type StageSession, useStageSession } from '../session/session.ts';
 import { draggedBlock, MediaBlock, PlaceholderBlock, StickerBlock } from './blocks.tsx';
 import { Grid } from './Grid.tsx';
 import {

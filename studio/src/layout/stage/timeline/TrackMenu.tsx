@@ -1,6 +1,7 @@
-import { DropdownMenu, type DropdownMenuItem } from '#studio/components/dropdown/index.ts';
+import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import { entityIdFromActionId, type TimelineRow, trackKeyFromRowId, trackKeyOfEntity } from './model.ts';
 
 export interface TrackMenuRequest {

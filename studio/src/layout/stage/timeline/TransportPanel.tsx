@@ -1,12 +1,9 @@
 import { Maximize2, Pause, Play, SkipBack, StepBack, StepForward, ZoomIn, ZoomOut } from 'lucide-react';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import {
-  type StageTransportController,
-  usePlayheadTime,
-  useStageSession,
-  useTransportState,
-} from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
+import type { StageTransportController } from '../session/transport.ts';
+import { usePlayheadTime, useTransportState } from '../session/usePlayhead.ts';
 import { formatTime, FPS, frameAt } from './model.ts';
 import type { TimelineZoom } from './useZoom.ts';
 

@@ -6,7 +6,7 @@ import { resolveAssetUrl } from '#schema';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isStillBackground } from '../session/background.ts';
-import { useStageSession } from '../session/index.ts';
+import { useStageSession } from '../session/session.ts';
 import { cutFilmstrip, type FilmstripSpec, planFilmstripFrames, resolveMediaTrackPresentation } from './filmstrip.ts';
 import { formatTime, stickerTags } from './model.ts';
 

@@ -1,4 +1,4 @@
-import type { StageTransportController } from '../session/index.ts';
+import type { StageTransportController } from '../session/transport.ts';
 
 /** How far the cursor runs ahead of the last report. */
 const MAX_LEAD_SEC = 0.12;

@@ -7,7 +7,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
 import { cutSceneVideo, splitSceneInWork } from '#studio/state/edits/splitScene.ts';
-import type { StageSession } from '../session/index.ts';
+import type { StageSession } from '../session/session.ts';
 
 /** One cut at a time: a second would be made of the film that the first replaces. */
 export const isSplitting = createSignalStore(false);

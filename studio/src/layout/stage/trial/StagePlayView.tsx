@@ -3,12 +3,12 @@ import { useMemo, useRef, useState } from 'react';
 import { createEmptyPloqResources } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { UniversalDeviceSimulator } from '#studio/layout/simulator/device-shell/index.ts';
+import { UniversalDeviceSimulator } from '#studio/layout/simulator/device-shell/UniversalDeviceSimulator.tsx';
 import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
 import { compileStageMediaPreview } from '#studio/state/export/loadingScreen.ts';
-import { findTargetInteraction } from '#studio/state/stages/index.ts';
-import { useStageSession } from '../session/index.ts';
+import { findTargetInteraction } from '#studio/state/stages/stageData.ts';
+import { useStageSession } from '../session/session.ts';
 import { trialGlobalVariables, useStageSystemTexts, type VariableValues } from '../variables.ts';
 import { type TrialHost, type TrialPayload, useStagePreview } from './useStagePreview.ts';
 

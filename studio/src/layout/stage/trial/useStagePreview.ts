@@ -3,7 +3,7 @@ import type { StagePreviewEvent, StagePreviewPayload } from '#core';
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { getStageSession } from '../session/index.ts';
+import { getStageSession } from '../session/session.ts';
 import { StagePreviewBridgeDriver } from './bridgeDriver.ts';
 
 const READY_TIMEOUT_MS = 15_000;

@@ -1,10 +1,10 @@
 import clsx from 'clsx';
 import { KeyRound } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { useAuth } from '#studio/auth/session/index.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { Banner } from '#studio/components/Banner.tsx';
-import { DialogWindow } from '#studio/components/dialog/index.ts';
-import { RowSelect } from '#studio/components/inputs/index.ts';
+import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';

@@ -1,4 +1,6 @@
-import { SegmentedControl, RowSelect, ToggleSwitch } from '#studio/components/inputs/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { ToggleSwitch } from '#studio/components/inputs/ToggleSwitch.tsx';
 import { resolveOptions, resolvePropertyHelp } from '#studio/components/inspector/context.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { SelectOptionItem } from '#studio/components/inspector/schema.ts';

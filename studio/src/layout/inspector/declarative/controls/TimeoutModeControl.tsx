@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type FieldControlProps, firstNumber } from './fieldControl.ts';
 import { PresetChipRow } from './PresetChipRow.tsx';

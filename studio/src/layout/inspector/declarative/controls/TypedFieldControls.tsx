@@ -1,9 +1,6 @@
-import {
-  ColorPickerInput,
-  DebouncedNumberField,
-  DebouncedTextField,
-  SliderInput,
-} from '#studio/components/inputs/index.ts';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
 import { resolvePropertyHelp } from '#studio/components/inspector/context.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { asText, type FieldControlProps, firstNumber, textOrDefault } from './fieldControl.ts';

@@ -1,6 +1,6 @@
 import { StageAnimatedPropsSchema, type StageEntity } from '#schema';
-import { DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { editField, type StickerSectionProps } from '../../card/edits.ts';
 import { AssetRow, ColorRow, Section, SelectRow } from '../../card/rows.tsx';

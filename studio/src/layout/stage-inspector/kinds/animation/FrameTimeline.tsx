@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, Gauge, Play, Repeat } from 'lucide-react';
 import type { PointerEvent } from 'react';
 import { clamp } from '#core';
 import type { StageSegmentedConfig } from '#schema';
-import { useBufferedEdit } from '#studio/components/inputs/index.ts';
+import { useBufferedEdit } from '#studio/components/inputs/bufferedEdit.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { Measure } from '../../card/rows.tsx';

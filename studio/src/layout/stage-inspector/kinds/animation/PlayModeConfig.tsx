@@ -1,6 +1,6 @@
 import { detectAnimationFormat } from '#core';
 import { resolveAssetUrl, type StageAnimatedProps, type StageEntity } from '#schema';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';
 import { MAX_SECONDS } from '../../card/edits.ts';

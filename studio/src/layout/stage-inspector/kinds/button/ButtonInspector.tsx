@@ -8,13 +8,13 @@ import {
   resolveStickerVisual,
   type StageVisualConfig,
 } from '#schema';
-import { ConfirmDialog } from '#studio/components/dialog/index.ts';
-import { SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useStageSession } from '#studio/layout/stage/session/index.ts';
+import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { useView } from '#studio/state/view/viewState.ts';
 import type { StickerSectionProps } from '../../card/edits.ts';

@@ -1,6 +1,7 @@
 import { type StageDataBinding, type StageEntity, type StageSystemTextKey, StageSystemTextKeySchema } from '#schema';
-import { DebouncedTextField, SegmentedControl } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { editField, type StickerSectionProps } from '../../card/edits.ts';
 import { Note, Section, SelectRow } from '../../card/rows.tsx';

@@ -1,5 +1,7 @@
-import { Checkbox, ColorPickerInput, NumericPresetInput } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { NumericPresetInput } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateSticker } from '../../card/edits.ts';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { resolveAssetUrl, type StageVisualConfig } from '#schema';
-import { DebouncedNumberField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateSticker } from '../../card/edits.ts';
 import { Note } from '../../card/rows.tsx';

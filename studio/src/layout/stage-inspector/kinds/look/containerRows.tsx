@@ -1,12 +1,10 @@
 import type { StageVisualConfig } from '#schema';
-import {
-  Checkbox,
-  ColorPickerInput,
-  DebouncedRangeField,
-  NumericPresetInput,
-  SliderInput,
-} from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
+import { NumericPresetInput } from '#studio/components/inputs/choices.tsx';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedRangeField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { SliderInput } from '#studio/components/inputs/SliderInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateSticker } from '../../card/edits.ts';

@@ -1,11 +1,7 @@
 /** Pictures and clips come from an asset, or from a variable that holds an address. */
 import { type StageEntity, StageVideoConfigSchema } from '#schema';
-import {
-  changedFields,
-  type ComponentSchema,
-  type InspectorContext,
-  type SelectOptionItem,
-} from '#studio/components/inspector/index.ts';
+import { changedFields } from '#studio/components/inspector/paths.ts';
+import type { ComponentSchema, InspectorContext, SelectOptionItem } from '#studio/components/inspector/schema.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { InspectorSchemaRenderer } from '#studio/layout/inspector/InspectorSchemaRenderer.tsx';
 import { editField, type StickerSectionProps } from '../../card/edits.ts';

@@ -4,7 +4,7 @@ import { clamp, FLOW_GLOW_EFFECTS, pointsToSvgPolygonString } from '#core';
 import type { FlowGlowConfig } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StageFlowGlowOverlay } from '#studio/layout/stage/entities/StageFlowGlowOverlay.tsx';
-import { usePerfState } from '#studio/state/performance/index.ts';
+import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { Note } from '../../card/rows.tsx';
 import { useCardsInView, useIsInForeground, useSpotlight } from './spotlight.ts';
 

@@ -1,6 +1,6 @@
 import type { FlowGlowConfig } from '#schema';
-import { ColorPickerInput } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type Edit, editField } from '../../card/edits.ts';
 import { Fold, Measure, Section } from '../../card/rows.tsx';

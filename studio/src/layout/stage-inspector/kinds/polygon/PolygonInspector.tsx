@@ -1,7 +1,8 @@
 import { Circle, CircleCheck, Lock, LockOpen } from 'lucide-react';
 import type { StagePolygonPoint } from '#schema';
-import { ColorPickerInput, DebouncedTextField } from '#studio/components/inputs/index.ts';
-import { PropertyRow } from '#studio/components/inspector/index.ts';
+import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
+import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
+import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '#studio/layout/inspector/declarative/controls/PresetChipRow.tsx';

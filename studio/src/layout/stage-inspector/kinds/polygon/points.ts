@@ -1,7 +1,7 @@
 /** The vertices of a polygon, as shares of its box from the top left corner. */
 import { type StageEntity, StagePolygonConfigSchema, type StagePolygonPoint } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
-import { squareOutline } from '#studio/state/stages/index.ts';
+import { squareOutline } from '#studio/state/stages/newStickers.ts';
 
 export const MIN_POINTS = 3;
 

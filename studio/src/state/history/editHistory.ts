@@ -1,6 +1,4 @@
 import { EditHistoryManager } from './EditHistoryManager.ts';
 
-export * from './EditHistoryManager.ts';
-
 /** The undo history of the open work. */
 export const editHistory = new EditHistoryManager();

@@ -3,13 +3,6 @@ import { DialogRegistry } from './dialogs.ts';
 import { MenuRegistry } from './menus.ts';
 import { NodeComponentRegistry, PanelRegistry, StatusBarRegistry } from './views.ts';
 
-export * from './when.ts';
-export * from './Registry.ts';
-export * from './commands.ts';
-export * from './dialogs.ts';
-export * from './menus.ts';
-export * from './views.ts';
-
 // Everything the workbench shows or runs is a contribution in one of these, the studio's own as well as the extensions'.
 export const nodeComponentRegistry = new NodeComponentRegistry();
 export const commandRegistry = new CommandRegistry();

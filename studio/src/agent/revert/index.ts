@@ -1,2 +1,0 @@
-export { isWorkAsAgentLeftIt } from './handEdits.ts';
-export { countRevertCascade, hasRevertData } from './marks.ts';

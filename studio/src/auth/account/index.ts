@@ -1,5 +1,0 @@
-export * from './accountApi.ts';
-export * from './accountRules.ts';
-export * from './OtpInput.tsx';
-export * from './PasswordField.tsx';
-export * from './useCountdown.ts';

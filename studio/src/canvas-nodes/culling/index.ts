@@ -1,3 +1,0 @@
-export * from './flexQueue.ts';
-export * from './NodeFlexLayer.tsx';
-export * from './softCulling.tsx';

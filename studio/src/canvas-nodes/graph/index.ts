@@ -1,3 +1,0 @@
-export * from './CustomEdge.tsx';
-export * from './model.ts';
-export * from './redraw.ts';

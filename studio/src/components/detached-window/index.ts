@@ -1,3 +1,0 @@
-export * from './windows.ts';
-export { settleMedia } from './scroll.ts';
-export * from './DetachedWindowPortal.tsx';

@@ -1,2 +1,0 @@
-export * from './IconFont.tsx';
-export * from './IconPicker.tsx';

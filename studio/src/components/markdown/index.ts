@@ -1,2 +1,0 @@
-export { renderChatMarkdown, renderMarkdownInnerHtml } from './markdown.ts';
-export * from './MarkdownViewer.tsx';

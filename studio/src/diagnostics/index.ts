@@ -1,2 +1,0 @@
-export { clearLogs, getRecentLogs } from './consoleLog.ts';
-export { installCrashReporting, reportRendererError, updateCrashContext } from './crashReporting.ts';

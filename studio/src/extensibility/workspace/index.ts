@@ -1,3 +1,0 @@
-export * from './devState.ts';
-export * from './registry.ts';
-export * from './consent.ts';

@@ -1,4 +1,0 @@
-export * from './ActivityBar.tsx';
-export * from './SidebarShell.tsx';
-export * from './LeftSidebar.tsx';
-export * from './AgentSidebar.tsx';

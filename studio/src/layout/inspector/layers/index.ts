@@ -1,2 +1,0 @@
-export * from './InteractionLayerCards.tsx';
-export * from './InteractionLayerMenu.tsx';

@@ -1,3 +1,0 @@
-export * from './InspectorPane.tsx';
-export * from './MultiNodeInspectorPane.tsx';
-export * from './NodeInspectorPanel.tsx';

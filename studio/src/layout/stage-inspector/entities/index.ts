@@ -1,4 +1,0 @@
-export * from './StageEntityIcon.tsx';
-export * from './entityOrder.ts';
-export * from './bootActions.ts';
-export * from './styleClipboard.ts';

@@ -1,3 +1,0 @@
-export * from './external.ts';
-export * from './queue.ts';
-export * from './store.ts';

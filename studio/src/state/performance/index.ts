@@ -1,2 +1,0 @@
-export * from './knobs.ts';
-export { initPerfProfile } from './profile.ts';
