@@ -16,6 +16,8 @@ import { readInstalledSourceFile } from './sourceReader.ts';
 
 const EXTENSIONS_DIR = 'extensions';
 const EXTENSIONS_STATE_FILE = 'extensions-state.json';
+/** Far more than an extension can use: of its files the studio reads none above 8 MiB. */
+const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
 const LEFTOVER = /^(.+)\.(upgrade|backup)-\d+-\d+$/;
 
 type State = Omit<InstalledExtension, 'manifest'>;
@@ -67,12 +69,14 @@ export class ExtensionStore {
       const staging = join(this.root, `incoming.upgrade-${stamp}`);
       try {
         await mkdir(staging, { recursive: true });
-        await unpackArchive(zipPath, staging).catch((cause: NodeJS.ErrnoException) => {
-          // A failure of the disk doesn't mean that the package is damaged.
-          throw cause.syscall
-            ? cause
-            : new Error(`扩展包已损坏或含有不安全的路径，无法安装（${cause.message}）`, { cause });
-        });
+        await unpackArchive(zipPath, staging, { maxBytes: MAX_UNPACKED_BYTES }).catch(
+          (cause: NodeJS.ErrnoException) => {
+            // A failure of the disk doesn't mean that the package is damaged.
+            throw cause.syscall
+              ? cause
+              : new Error(`扩展包已损坏、过大或含有不安全的路径，无法安装（${cause.message}）`, { cause });
+          },
+        );
         const manifest = await readPackageManifest(staging);
         const { id } = manifest;
         if (expectedId !== undefined && id !== expectedId) {

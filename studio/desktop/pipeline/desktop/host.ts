@@ -128,7 +128,7 @@ async function downloadAndExtract(item: Partial<PlayerHostManifestItem>, cache: 
     const looks = { name: '基座', sizeText: megabytes(size ?? 0, 0), percents: { download: 80, verify: 88 } };
     await downloadBase(request, { path: `player-host/${fileName}`, size, sha256, ...looks }, archive);
     onProgress({ phase: 'extract', percent: 92, detail: '正在解压基座' });
-    await unpackArchive(archive, payload, signal);
+    await unpackArchive(archive, payload, { signal });
     checkAbort(signal);
     await rm(cache, { recursive: true, force: true });
     await rename(payload, cache);
