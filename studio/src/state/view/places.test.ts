@@ -17,6 +17,8 @@ test.each([
   ['超时时间怎么设置', 'inspector'],
   ['倒计时条的颜色', 'inspector-layout'],
   ['结局主题怎么改', 'settings-themes-ending'],
+  ['结局在哪', 'settings-themes-ending'],
+  ['BGM', 'inspector'],
   ['素材预览', 'viewport-preview'],
   ['进入画面排版', 'viewport-stage'],
   ['Where are the variables?', 'state-variables'],
@@ -36,6 +38,10 @@ test('a place is shown only when it can be, and the answer says how to get there
   expect(revealStudioLocation('节点属性')).toMatchObject({
     opened: false,
     hint: expect.stringContaining('先在画布点中'),
+  });
+  expect(revealStudioLocation('素材预览')).toMatchObject({
+    opened: false,
+    hint: expect.stringContaining('双击一个素材'),
   });
   syncStudioRevealContext({ workbenchReady: false, hasSelectedNode: false });
   expect(revealStudioLocation('节点属性')).toMatchObject({ opened: false, hint: expect.stringContaining('开始页') });

@@ -1,6 +1,7 @@
 /** Places of the studio in the words that authors use for them, and the request to show one. */
 import { translate } from '#studio/i18n/language.tsx';
 import type { StudioLocation } from './navigation.ts';
+import { getView } from './viewState.ts';
 
 export const REVEAL_STUDIO_LOCATION_EVENT = 'vts:reveal-studio-location';
 
@@ -114,10 +115,12 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
       '坏结局',
       '通关画面',
       '失败画面',
+      '结局',
       '开始与结局',
       'start & endings',
       'start screen',
       'ending screen',
+      'endings',
     ],
   },
   'settings-markdown': {
@@ -125,7 +128,7 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     hint: '左侧栏「作品与资产」→ 顶部的「目录树列表视图」，点文档即可打开',
     leftPanelId: OUTLINE,
     paneTabId: 'markdown',
-    aliases: ['剧本文档', 'markdown', '大纲文稿', 'script documents'],
+    aliases: ['剧本文档', '剧本', 'markdown', '大纲文稿', 'script documents', 'script'],
   },
   extensions: {
     label: '扩展',
@@ -151,6 +154,12 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
       '倒计时',
       '倒计时秒数',
       '条件与效果',
+      '条件',
+      '效果',
+      '选项',
+      '分支',
+      '背景音乐',
+      'bgm',
       '交互提示',
       '选项文本',
       '中途触发',
@@ -159,6 +168,9 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
       'countdown',
       'conditions',
       'effects',
+      'choices',
+      'branches',
+      'background music',
     ],
   },
   'inspector-layout': {
@@ -185,7 +197,7 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     label: '蓝图',
     hint: '中间视口切到「蓝图」',
     viewportTab: 'blueprint',
-    aliases: ['蓝图', '画布', 'blueprint', 'canvas'],
+    aliases: ['蓝图', '画布', '场景', 'blueprint', 'canvas', 'scenes'],
   },
   'viewport-play': {
     label: '试玩',
@@ -254,7 +266,7 @@ export interface StudioRevealOutcome {
 export function revealStudioLocation(words: string): StudioRevealOutcome {
   const place = resolveStudioLocation(words);
   if (!place) {
-    const hint = '手册没有这个落点。不要编造菜单名，按产品地图卡片口头指路即可。';
+    const hint = '这个名称没有可以直接打开的面板。不要编造菜单名，按产品地图卡片口头指路即可。';
     return { opened: false, label: words.trim(), hint };
   }
   // By the names on the author's screen.
@@ -265,7 +277,8 @@ export function revealStudioLocation(words: string): StudioRevealOutcome {
     const startFirst = '当前还在开始页，工作台尚未打开。先新建或打开作品，再打开这个面板。';
     return { opened: false, label, hint: startFirst };
   }
-  if (place.requiresSelectedNode && !revealContext.hasSelectedNode) return { opened: false, label, hint };
+  const isEmpty = place.viewportTab === 'preview' && !getView().previewAsset;
+  if (isEmpty || (place.requiresSelectedNode && !revealContext.hasSelectedNode)) return { opened: false, label, hint };
   globalThis.window?.dispatchEvent(new CustomEvent(REVEAL_STUDIO_LOCATION_EVENT, { detail: place }));
   return { opened: true, label, hint };
 }
