@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { OFFICIAL_VOICE_ID } from '#core';
+import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { choice, connect, lines, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
 
@@ -32,7 +33,7 @@ test('handles stay in order within the scene; the end exit stays, and a removed 
 });
 
 test('a layer is mounted, set up key by key, and unmounted', async () => {
-  const { call, refusal, work } = setUp();
+  const { call, refusal, work, context } = setUp();
   const layer = { extensionId: OFFICIAL_VOICE_ID, nodeId: 'ask' };
   const layers = async () =>
     (await call('interaction.getInteractionDetails', { interactionId: 'ask' })).interactionLayers;
@@ -47,6 +48,10 @@ test('a layer is mounted, set up key by key, and unmounted', async () => {
   expect(await layers()).toMatchObject([{ ...layer, enabled: true, config: { freezeMode: 'none', align: 'left' } }]);
   expect(await refusal('interaction.setLayerConfig', { ...layer, config: { align: 'up' } })).toContain(
     'RUNTIME_CONFIG_INVALID',
+  );
+  context.edit((now) => ({ ...now, runtimeExtensions: [createTestExtension('dice', ['roll'])] }), { description: '' });
+  expect(await refusal('interaction.mountLayer', { extensionId: 'dice', nodeId: 'ask' })).toContain(
+    `已由 ${OFFICIAL_VOICE_ID}`,
   );
   expect(await call('interaction.unmountLayer', layer)).toMatchObject({ removed: 1 });
   expect(await layers()).toEqual([]);

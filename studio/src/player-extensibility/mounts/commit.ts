@@ -44,7 +44,7 @@ export function commit(
 ) {
   return inOneEdit(context, { ...mountingMeta(extensionId), ...meta }, (edit) => {
     const draft = edit.getSnapshot();
-    const knownWarnings = inspectManaged(draft);
+    const knownWarnings = inspectManaged(draft, extensionId);
     const managed = findManaged(draft, extensionId);
     storeBindings(draft, managed, change(managed, draft));
     validateChange(draft, extensionId, knownWarnings);

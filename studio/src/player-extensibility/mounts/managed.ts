@@ -53,8 +53,8 @@ export interface ExtensionWarning {
   relatedExtensionId?: string;
 }
 
-/** All that is wrong with the mounts of a work. */
-export function inspectManaged(snapshot: PloqSnapshot): ExtensionWarning[] {
+/** All that is wrong with the mounts of a work. Of two that claim one place, it is the `changed` extension's that is in the wrong. */
+export function inspectManaged(snapshot: PloqSnapshot, changed?: string): ExtensionWarning[] {
   const warnings: ExtensionWarning[] = [];
   const holders = new Map<string, { extensionId: string; bindingId: string }>();
   const nodeIds = interactionNodeIds(snapshot);
@@ -93,12 +93,15 @@ export function inspectManaged(snapshot: PloqSnapshot): ExtensionWarning[] {
     }
   };
 
-  for (const { id, enabled, views, bindings } of snapshot.runtimeExtensions ?? []) {
-    if (enabled !== false) inspect(id, views, bindings);
-  }
-  for (const { id, bindings } of snapshot.officialExtensions ?? []) {
-    const definition = getOfficialExtension(id);
-    if (definition) inspect(id, definition.views, bindings);
+  const ordinary = (snapshot.runtimeExtensions ?? []).filter(({ enabled }) => enabled !== false);
+  const official = (snapshot.officialExtensions ?? []).map(({ id, bindings }) => ({
+    id,
+    bindings,
+    views: getOfficialExtension(id)?.views,
+  }));
+  const isChanged = ({ id }: { id: string }) => Number(id === changed);
+  for (const { id, views, bindings } of [...ordinary, ...official].toSorted((a, b) => isChanged(a) - isChanged(b))) {
+    if (views) inspect(id, views, bindings);
     else {
       const message = `官方扩展 ${id} 不在当前宿主目录中`;
       warnings.push({ code: 'RUNTIME_OFFICIAL_CATALOG_MISSING', message, extensionId: id });
@@ -118,7 +121,7 @@ export function validateChange(
 ): void {
   const keyOf = ({ code, message, bindingId }: ExtensionWarning) => JSON.stringify([code, message, bindingId]);
   const known = new Set(knownWarnings.map(keyOf));
-  const warnings = inspectManaged(snapshot).filter(
+  const warnings = inspectManaged(snapshot, extensionId).filter(
     (warning) =>
       (warning.extensionId === extensionId || warning.relatedExtensionId === extensionId) && !known.has(keyOf(warning)),
   );
