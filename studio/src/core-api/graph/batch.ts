@@ -2,7 +2,7 @@
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
-import { enforceSingleEntry } from '#studio/state/edits/sceneRoles.ts';
+import { enforceSingleEntry, ensureFallbackEntry } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { type ChapterDraft, type FoundChapter, type InChapter, patchChapter, requireChapter } from './chapterAccess.ts';
@@ -133,7 +133,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   applyMergeConnections(draft, scenes, request.mergeConnections ?? []);
 
   const entry = scenes.find(({ isEntry }) => isEntry);
-  if (entry) chapter.scenes = enforceSingleEntry(chapter.scenes, entry.id);
+  chapter.scenes = entry ? enforceSingleEntry(chapter.scenes, entry.id) : ensureFallbackEntry(chapter.scenes);
   return { createdSceneIds: scenes.map(({ id }) => id), createdInteractionId: interaction?.id };
 }
 

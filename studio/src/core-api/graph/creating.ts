@@ -3,10 +3,11 @@ import type { PloqCanvasPosition } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
 import { applyPlacementMoves, type PlacementPlan, planNodePlacement } from '#studio/state/edits/insertion.ts';
+import { withNewScene } from '#studio/state/edits/newNodes.ts';
 import { interactionNodeSize, type NodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
-import { enforceSingleEntry } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { warningsOf } from '../parameters.ts';
 import {
   type ChapterDraft,
   type FoundChapter,
@@ -16,7 +17,7 @@ import {
   requireNode,
   requireText,
 } from './chapterAccess.ts';
-import { buildInteraction, buildScene, measureVideo, type SceneFields } from './nodeBuilders.ts';
+import { buildInteraction, buildScene, measureVideo, notVictorious, type SceneFields } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
 import {
   type Mount,
@@ -82,16 +83,16 @@ export async function createScene(params: Joining & SceneFields, context: Studio
   const fields = { ...params, label, durationSeconds: seconds };
   const scene = buildScene({ work: found.snapshot, chapter: found.chapter }, fields, site.plan.position);
   patchChapter(found, `创建场景节点: ${label}`, context, (draft) => {
-    const scenes = [...draft.chapter.scenes, scene];
-    draft.chapter.scenes = scene.isEntry ? enforceSingleEntry(scenes, scene.id) : scenes;
+    draft.chapter.scenes = withNewScene(draft.chapter.scenes, scene);
     if (!scene.isEntry) join(draft, scene.id, site);
   });
-  return {
-    sceneId: scene.id,
-    scene,
-    placement: summarizePlacement(site.plan),
-    ...(warning && { warnings: [warning] }),
-  };
+  // A scene that leads on is no ending, whatever was asked for.
+  const stored = requireChapter(index, context).chapter.scenes.find(({ id }) => id === scene.id) ?? scene;
+  const warnings = [
+    ...(warning ? [warning] : []),
+    ...(stored.endingType === scene.endingType ? [] : [notVictorious(scene.id)]),
+  ];
+  return { sceneId: scene.id, scene: stored, placement: summarizePlacement(site.plan), ...warningsOf(warnings) };
 }
 
 interface InteractionRequest extends Joining {

@@ -12,7 +12,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
 import { type InChapter, patchChapter, requireChapter, requireListedNode, requireNode } from './chapterAccess.ts';
-import { assertDuration } from './nodeBuilders.ts';
+import { assertDuration, notVictorious } from './nodeBuilders.ts';
 import { leavesThrough, normalizeOutgoingHandle, removeConnections, upsertConnection } from './slots.ts';
 
 interface Ends extends InChapter {
@@ -84,9 +84,7 @@ export function updateNode(params: NodeUpdate, context: StudioExecutionContext) 
   return {
     nodeId: node.id,
     changedFields: names.filter((name) => !isRefused(name)),
-    ...(names.some(isRefused) && {
-      warnings: [`场景 ${node.id} 之后还有剧情，不能设为 victory，endingType 仍为 failure`],
-    }),
+    ...(names.some(isRefused) && { warnings: [notVictorious(node.id)] }),
   };
 }
 

@@ -50,6 +50,22 @@ test('an inserted node splits the connection and pushes what follows, but never 
   expect(work().chapters[0]!.scenes.map(({ canvasPosition }) => canvasPosition?.x)).toEqual([0, 720, 1080, 360]);
 });
 
+test('a chapter that was emptied starts with the next scene, and one that leads on is no ending', async () => {
+  const { call, work } = openTestStudio(story({ scenes: [entry('a')] }));
+  await call('graph.deleteNodes', { nodeIds: ['a'] });
+  await call('graph.batchCreateStoryBranch', { scenes: [{ name: 'first' }, { name: 'last' }] });
+  const [first, last] = work().chapters[0]!.scenes;
+  expect([first!.isEntry, last!.isEntry]).toEqual([true, false]);
+  const between = { label: 'between', insertIntoNodeId: last!.id, endingType: 'victory' };
+  expect(await call('graph.createScene', between)).toMatchObject({
+    scene: { endingType: 'failure' },
+    warnings: [expect.stringContaining('仍为 failure')],
+  });
+
+  await call('graph.deleteNodes', { nodeIds: work().chapters[0]!.scenes.map(({ id }) => id) });
+  expect(await call('graph.createScene', { label: 'anew' })).toMatchObject({ scene: { isEntry: true } });
+});
+
 test('a slot leads to one node, however it was written and in whichever chapter that node is', async () => {
   const first = { scenes: [entry('a'), next('b')], interactions: [choice('q', ['go'])], connections: ['q stage-go a'] };
   const { call, refusal, work } = openTestStudio(withCrossing(story(first, { scenes: [entry('far')] }), 'b at-10 far'));

@@ -62,6 +62,9 @@ export function buildScene(
   });
 }
 
+export const notVictorious = (sceneId: string): string =>
+  `场景 ${sceneId} 之后还有剧情，不能设为 victory，endingType 仍为 failure`;
+
 export const newOptionId = (position: number): string => `opt-${position + 1}-${randomDigits(7)}`;
 
 interface InteractionFields {

@@ -83,7 +83,7 @@ export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): s
   if (occupied && !link.replaceExisting) {
     throw new StudioApiError(
       'CONNECTION_CONFLICT',
-      `节点 ${source} 的出口 ${sourceHandle} 已连接 ${occupied.target}；改接 ${target} 请显式传入 replaceExisting: true`,
+      `节点 ${source} 的出口 ${sourceHandle} 已连接 ${occupied.target}；改接 ${target} 请用 graph_connectNodes 显式传入 replaceExisting: true，或先用 graph_disconnectNodes 断开原连线`,
     );
   }
   if (occupied || present[0]?.sourceHandle !== sourceHandle) {

@@ -140,7 +140,8 @@ export function allNodeIds({ chapters }: PloqSnapshot): Set<string> {
   return new Set(chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id)));
 }
 
-function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): PloqScene[] {
+/** A new entry takes the place of the old one, and the first scene of a chapter without any becomes it. */
+export function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): PloqScene[] {
   const all = [...scenes, scene];
   return scene.isEntry ? enforceSingleEntry(all, scene.id) : ensureFallbackEntry(all);
 }
