@@ -1,4 +1,5 @@
 import { roundTo } from '#core';
+import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { getLruEntry } from '#studio/platform/lru.ts';
 import { visibleUserText } from '../attachments/visibleText.ts';
 import { cutText } from '../context/tokens.ts';
@@ -7,7 +8,7 @@ import { checkpointFile } from './agentFiles.ts';
 import type { AgentSession, AgentSessionMeta, AgentUiMessage } from './records.ts';
 import { agentSessionRuntime, runningTasks } from './runState.ts';
 import { ConversationStorage } from './storage.ts';
-import { deleteTranscript } from './transcripts.ts';
+import { appendUserNote, changeTranscript, deleteTranscript } from './transcripts.ts';
 
 export type MessagesUpdate = (messages: AgentUiMessage[]) => AgentUiMessage[];
 
@@ -71,6 +72,10 @@ export class WorkConversations {
     this.#activeId = '';
     this.#activate(activeId);
     this.#indexRead = this.#readIndex();
+    void this.#storage.takeReports(async (reports) => {
+      for (const report of reports) await this.leaveReport(report);
+      await this.flush();
+    });
   }
 
   getSessions(): AgentSessionMeta[] {
@@ -79,6 +84,10 @@ export class WorkConversations {
 
   getActiveSessionId(): string {
     return this.#activeId;
+  }
+
+  listedOrActive(sessionId: string | undefined): string {
+    return sessionId && this.#find(sessionId) ? sessionId : this.#activeId;
   }
 
   /** Gives the same object until the record or its messages change. */
@@ -155,6 +164,16 @@ export class WorkConversations {
     this.#contents.set(sessionId, messages);
     this.#due.add(sessionId);
     this.#changeRecord(sessionId, (record) => recomputeMeta(record, messages));
+  }
+
+  /** Nobody answers it, but the conversation's next task knows it. */
+  async leaveReport({ text, sender, sessionId: asked }: AgentReport): Promise<void> {
+    await this.#indexRead;
+    const sessionId = this.listedOrActive(asked);
+    await this.readSessionMessages(sessionId);
+    this.updateSessionMessages(sessionId, (messages) => [...messages, { role: 'user', text, sender }]);
+    if (sessionId !== this.#activeId) agentSessionRuntime.update(sessionId, { needsReview: true });
+    await changeTranscript(this.root, sessionId, (stored) => appendUserNote(stored, text));
   }
 
   /** Does every due write now. */

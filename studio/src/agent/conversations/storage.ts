@@ -1,6 +1,8 @@
 /** Where the conversations of one project lie: in its folder, or without one in the page's storage, which also mirrors the list. */
 import { isPlainObject } from '#schema';
+import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { createQueues } from '#studio/platform/queue.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { parseJson } from '../json.ts';
 import { type AgentFile, agentFile, safeFileName } from './agentFiles.ts';
@@ -54,6 +56,8 @@ async function readList(file: AgentFile): Promise<unknown> {
     return [];
   }
 }
+
+const reportTurns = createQueues();
 
 export class ConversationStorage {
   readonly #root: string | null;
@@ -111,6 +115,25 @@ export class ConversationStorage {
     const file = this.#fileOf(sessionId);
     if (file) void file.remove();
     else globalThis.localStorage?.removeItem(this.#keyOf(sessionId));
+  }
+
+  /** For conversations that are closed, or open in another window: they take it at their next opening. */
+  addReport(report: AgentReport): Promise<void> {
+    return this.#changeReports((reports, file) => file.write(JSON.stringify([...reports, report])));
+  }
+
+  takeReports(take: (reports: AgentReport[]) => Promise<void>): Promise<void> {
+    return this.#changeReports(async (reports, file) => {
+      if (reports.length === 0) return;
+      await take(reports);
+      await file.remove();
+    });
+  }
+
+  #changeReports(change: (reports: AgentReport[], file: AgentFile) => Promise<void>): Promise<void> {
+    const file = agentFile(this.#root, 'agent-reports.json');
+    if (!file) return Promise.resolve();
+    return reportTurns(file.path, async () => change(entriesWith<AgentReport>(await readList(file), 'text'), file));
   }
 
   /** Older lists carry each conversation inside its record. */

@@ -6,6 +6,7 @@ import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { agentFilesWritten, cleanRoot } from './agentFiles.ts';
 import type { AgentUiMessage } from './records.ts';
 import { agentSessionRuntime, runningTasks } from './runState.ts';
+import { ConversationStorage } from './storage.ts';
 import { transcriptsWritten } from './transcripts.ts';
 import { type MessagesUpdate, WorkConversations } from './WorkConversations.ts';
 
@@ -77,4 +78,8 @@ agentBridgeDispatcher.setConversations({
   getSessionMessages: agentSessionStore.getSessionMessages,
   appendMessages: (sessionId, added) =>
     current.updateSessionMessages(sessionId, (messages) => [...messages, ...(added as AgentUiMessage[])]),
+  leaveReport(projectRoot, report) {
+    const root = cleanRoot(projectRoot);
+    return root === current.root ? current.leaveReport(report) : new ConversationStorage(root).addReport(report);
+  },
 });

@@ -4,6 +4,7 @@ import type { AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
+import type { WorkConversations } from '../conversations/WorkConversations.ts';
 import type { AgentSessionActions } from '../task/controls.ts';
 
 const TASK_TIMEOUT_S = 120;
@@ -14,7 +15,13 @@ type Actions = Pick<AgentSessionActions, 'send' | 'steer' | 'switchSession'>;
 
 const refusal = (output: string): AgentTaskResult => ({ taskId: '', status: 'error', output });
 
-function taskResult(sessionId: string, taskId: string, seconds: number, lateText: string): Promise<AgentTaskResult> {
+function taskResult(
+  conversations: WorkConversations,
+  sessionId: string,
+  taskId: string,
+  seconds: number,
+  lateText: string,
+): Promise<AgentTaskResult> {
   return new Promise((resolve) => {
     const finish = (result: AgentTaskResult) => {
       unsubscribe();
@@ -22,7 +29,7 @@ function taskResult(sessionId: string, taskId: string, seconds: number, lateText
       resolve(result);
     };
     const look = () => {
-      const answer = agentSessionStore
+      const answer = conversations
         .getSessionMessages(sessionId)
         .findLast((message) => message.role === 'assistant' && message.taskId === taskId);
       if (!answer?.status) return;
@@ -41,9 +48,10 @@ function taskResult(sessionId: string, taskId: string, seconds: number, lateText
 export function createBridgeHost({ send, steer, switchSession }: Actions): AgentBridgeHost {
   async function run(request: AgentTaskRequest, lateText: string): Promise<AgentTaskResult> {
     const { prompt, sender = DEFAULT_SENDER, wait, timeoutSeconds = TASK_TIMEOUT_S } = request;
-    const sessionId = request.sessionId || agentSessionStore.getActiveSessionId();
-    if (!agentSessionStore.getSessions().some(({ id }) => id === sessionId)) return refusal(`会话不存在：${sessionId}`);
-    if (sessionId !== agentSessionStore.getActiveSessionId()) switchSession(sessionId);
+    const conversations = agentSessionStore.ofOpenWork();
+    const sessionId = request.sessionId || conversations.getActiveSessionId();
+    if (!conversations.getSessions().some(({ id }) => id === sessionId)) return refusal(`会话不存在：${sessionId}`);
+    if (sessionId !== conversations.getActiveSessionId()) switchSession(sessionId);
 
     const accepted = await new Promise<string | AgentTaskResult>((onAccepted) => {
       send(prompt, { sender, onAccepted }).then(
@@ -54,7 +62,7 @@ export function createBridgeHost({ send, steer, switchSession }: Actions): Agent
     if (typeof accepted !== 'string') return accepted;
     if (wait === false)
       return { taskId: 'async_dispatched', status: 'success', output: '任务已成功投递至内部 Agent 执行队列' };
-    return taskResult(sessionId, accepted, Math.min(600, Math.max(1, timeoutSeconds)), lateText);
+    return taskResult(conversations, sessionId, accepted, Math.min(600, Math.max(1, timeoutSeconds)), lateText);
   }
 
   return {
@@ -66,5 +74,6 @@ export function createBridgeHost({ send, steer, switchSession }: Actions): Agent
       return { sessionId, status, reply: output };
     },
     steer: (_taskId, instruction) => steer(instruction),
+    report: ({ text, ...to }) => send(text, to),
   };
 }

@@ -77,8 +77,8 @@ export class AgentTask implements SessionTaskHandlers {
   readonly #work = openDocument.work;
   readonly #chapter = new TaskChapter(this.#work);
   readonly #conversations = agentSessionStore.ofOpenWork();
-  readonly #sessionId = this.#conversations.getActiveSessionId();
-  readonly #watchdog = createStallWatchdog(this.#sessionId);
+  readonly #sessionId: string;
+  readonly #watchdog: ReturnType<typeof createStallWatchdog>;
   /** Fires at the task's end, whatever that is. */
   readonly #ended = new AbortController();
   readonly #queue = new InputQueue();
@@ -93,7 +93,9 @@ export class AgentTask implements SessionTaskHandlers {
   #pending: AgentToolCall[] = [];
   #hasWritten = false;
 
-  constructor(text: string, options: AgentSessionOptions) {
+  constructor(sessionId: string, text: string, options: AgentSessionOptions) {
+    this.#sessionId = sessionId;
+    this.#watchdog = createStallWatchdog(sessionId);
     this.#text = text;
     this.#options = options;
     const label = translate('agent.undo.task', '智能体任务: {text}', { text: cutText(text, 30) });

@@ -20,6 +20,8 @@ export interface AgentSessionOptions {
 
 export interface AgentSendOptions {
   sender?: AgentSender;
+  /** Instead of the active conversation, which also stands in for one that is gone. */
+  sessionId?: string;
   /** The text was taken, by a new task or by the running one. */
   onAccepted?: (taskId: string) => void;
 }

@@ -11,27 +11,28 @@ import type { AgentSendOptions, AgentSessionActions, AgentSessionOptions } from 
 const activeId = agentSessionStore.getActiveSessionId;
 const activeTask = () => runningTasks.get(activeId());
 const activeState = () => agentSessionRuntime.get(activeId());
-const setRunState = (changes: Partial<AgentRunState>) => agentSessionRuntime.update(activeId(), changes);
+const setRunState = (changes: Partial<AgentRunState>, sessionId = activeId()) =>
+  agentSessionRuntime.update(sessionId, changes);
 
 let approvals = { sessionId: '', keys: new Set<string>() };
 
 export const forgetApprovals = (): void => approvals.keys.clear();
 
-/** The calls that the author has allowed for good. They hold for one conversation, and not in the mode that always asks. */
-function approvalKeys({ approvalsReviewer }: AgentSessionOptions): Set<string> {
-  if (approvalsReviewer === 'user') return new Set();
-  if (approvals.sessionId !== activeId()) approvals = { sessionId: activeId(), keys: new Set() };
+/** The calls that the author has allowed for good. They hold for the active conversation, and not in the mode that always asks. */
+function approvalKeys({ approvalsReviewer }: AgentSessionOptions, sessionId = activeId()): Set<string> {
+  if (approvalsReviewer === 'user' || sessionId !== activeId()) return new Set();
+  if (approvals.sessionId !== sessionId) approvals = { sessionId, keys: new Set() };
   return approvals.keys;
 }
 
-function steer(text: string, { sender, onAccepted }: AgentSendOptions = {}): boolean {
-  const queueId = activeTask()?.enqueueSteering(text);
+function steer(text: string, { sender, onAccepted, sessionId = activeId() }: AgentSendOptions = {}): boolean {
+  const queueId = runningTasks.get(sessionId)?.enqueueSteering(text);
   if (!queueId) return false;
-  agentSessionStore.updateSessionMessages(activeId(), (messages) => [
+  agentSessionStore.updateSessionMessages(sessionId, (messages) => [
     ...messages,
     { role: 'user', text: text.trim(), sender, queueId, queueState: 'queued' },
   ]);
-  onAccepted?.(activeState().taskId ?? '');
+  onAccepted?.(agentSessionRuntime.get(sessionId).taskId ?? '');
   return true;
 }
 
@@ -46,24 +47,26 @@ export const createSessionActions = (getOptions: () => AgentSessionOptions): Age
   async send(input, sendOptions = {}) {
     const text = input.trim();
     if (!text) return false;
+    const sessionId = agentSessionStore.ofOpenWork().listedOrActive(sendOptions.sessionId);
     if (agentCompactBusy.get()) {
-      setRunState({ error: translate('agent.task.busy_compacting', '会话压缩中，暂时无法发送，请稍候重试') });
+      const error = translate('agent.task.busy_compacting', '会话压缩中，暂时无法发送，请稍候重试');
+      setRunState({ error }, sessionId);
       return false;
     }
-    if (activeState().running) {
-      setRunState({ error: null });
-      if (steer(text, sendOptions)) return true;
+    if (agentSessionRuntime.get(sessionId).running) {
+      setRunState({ error: null }, sessionId);
+      if (steer(text, { ...sendOptions, sessionId })) return true;
       const error =
-        activeState().error ??
+        agentSessionRuntime.get(sessionId).error ??
         translate(
           'agent.task.not_taken',
           '当前任务未接收本次输入（可能已无响应）。可按 Esc 或点停止按钮中断任务后重试',
         );
-      setRunState({ error });
+      setRunState({ error }, sessionId);
       return false;
     }
     const options = getOptions();
-    await new AgentTask(text, options).start(approvalKeys(options), sendOptions);
+    await new AgentTask(sessionId, text, options).start(approvalKeys(options, sessionId), sendOptions);
     return true;
   },
   stop: () => activeTask()?.stop(),

@@ -1,14 +1,17 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { logMoves } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { setView } from '#studio/state/view/viewState.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
+import { createBridgeHost } from '../panel/bridgeHost.ts';
 import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
 import type { AgentSessionOptions } from './controls.ts';
 import { createSessionActions } from './sessionActions.ts';
@@ -233,18 +236,46 @@ test('a stop ends a task at any moment, and an image that is gone fails only its
   expect(scenes()).toEqual(['甲']);
 });
 
-test('closing the work stops its task; its conversation stays in its own folder', async () => {
-  const running = ask('慢慢来', { calls: [add('甲')], pauseMs: 300 });
+test('closing the work stops its task, and who waits for it hears so; its conversation stays in its own folder', async () => {
+  backend.scriptAgent([{ calls: [add('甲')], pauseMs: 300 }]);
+  const running = createBridgeHost(agent).dispatchTask({ prompt: '慢慢来' });
   await expect.poll(() => requests('chat').length, { interval: 5 }).toBeGreaterThan(0);
   const file = `${root()}/.HV/agent-sessions/${agentSessionStore.getActiveSessionId()}.json`;
   openDocument.open(createMinimalPloqSnapshot(), '/works/next');
-  await running;
+  expect(await running).toMatchObject({ status: 'interrupted', output: '（任务已被中止）' });
   await expect.poll(() => disk.get(file)).toContain('interrupted');
   expect([scenes(), messages(), [...disk.keys()].filter((path) => path.startsWith('/works/next'))]).toEqual([
     [],
     [],
     [],
   ]);
+});
+
+test('the report of a long job reaches the conversation that asked, wherever the author is by then', async () => {
+  const leave = agentBridgeDispatcher.registerHost(createBridgeHost(agent));
+  const asking = agentSessionStore.getActiveSessionId();
+  const textsOf = (id: string) => agentSessionStore.getSessionMessages(id).map(({ text }) => text);
+  await ask('分层', { text: '已提交' });
+  const context = { projectRoot: root(), caller: { source: 'agent', id: asking } } as StudioExecutionContext;
+  const report = (text: string) => agentBridgeDispatcher.report(text, 'AI 分层任务', context);
+
+  const shown = agent.createSession();
+  backend.scriptAgent([{ text: '铺好了' }]);
+  await report('第一张好了');
+  expect([agentSessionStore.getActiveSessionId(), messages()]).toEqual([shown, []]);
+  expect(textsOf(asking)).toEqual(['分层', '已提交', '第一张好了', '铺好了']);
+
+  const work = openDocument.current;
+  openDocument.open(createMinimalPloqSnapshot(), '/works/next');
+  await Promise.all([report('第二张好了'), report('第三张好了')]);
+  expect([messages(), requests('chat').length]).toEqual([[], 2]);
+  openDocument.open(work, root());
+  await expect.poll(() => textsOf(asking).slice(4)).toEqual(['第二张好了', '第三张好了']);
+  await expect.poll(() => disk.has(`${root()}/.HV/agent-reports.json`)).toBe(false);
+  agent.switchSession(asking);
+  await ask('铺吧', { text: '好' });
+  expect(JSON.stringify(requests('chat').at(-1))).toMatch(/第二张好了.*第三张好了/);
+  leave();
 });
 
 test('a compaction by hand shortens the next request; clearing leaves no file of the tasks', async () => {

@@ -8,6 +8,7 @@ test('a request that no panel runs is written down and answered as an error', as
     getActiveSessionId: () => 'active',
     getSessionMessages: (id) => stored[id] ?? [],
     appendMessages: (id, messages) => (stored[id] = messages),
+    leaveReport: async () => {},
   });
   const host = (steers: boolean) => ({ steer: () => steers }) as unknown as AgentBridgeHost;
   const leaveFirst = dispatcher.registerHost(host(false));

@@ -1,5 +1,7 @@
 /** How requests from outside the agent panel reach the agent: those of outside clients, and reports of long jobs. */
 import type { AgentChatRequest, AgentSender, AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
 export type AgentTurnStatus = 'success' | 'interrupted' | 'error';
 
@@ -22,6 +24,16 @@ export interface AgentBridgeHost {
   chat: (request: AgentChatRequest) => Promise<AgentChatResult>;
   /** False when no task runs. */
   steer: (taskId: string, instruction: string) => boolean;
+  /** False when the agent can't take it now. */
+  report: (report: AgentReport) => Promise<boolean>;
+}
+
+/** How a long job ended, told to the agent. */
+export interface AgentReport {
+  text: string;
+  sender: AgentSender;
+  /** The conversation that asked for the job. An outside client has none. */
+  sessionId?: string;
 }
 
 export interface BridgeMessage {
@@ -37,6 +49,8 @@ export interface AgentConversations {
   getActiveSessionId: () => string;
   getSessionMessages: (sessionId: string) => readonly BridgeMessage[];
   appendMessages: (sessionId: string, messages: BridgeMessage[]) => void;
+  /** Nobody answers it, but the conversation's next task knows it. The work may be closed. */
+  leaveReport: (projectRoot: string, report: AgentReport) => Promise<void>;
 }
 
 const DEFAULT_SENDER: AgentSender = { type: 'external_agent', name: 'MCP External Agent' };
@@ -80,6 +94,15 @@ export class AgentBridgeDispatcher {
       { role: 'assistant', text },
     ]);
     return { sessionId, status: 'error', reply: sessionId ? '已接收讨论消息并同步至工程会话。' : `${NO_PANEL}。` };
+  }
+
+  /** The author may have gone to another conversation or work while the job ran: that one is none of its business. */
+  async report(text: string, jobName: string, { projectRoot, caller }: StudioExecutionContext): Promise<void> {
+    const sender = { type: 'external_agent', name: jobName };
+    const report = { text, sender, sessionId: caller.id };
+    const isOpen = projectRoot === (openDocument.work.projectRoot ?? '');
+    if (isOpen && (await this.#host?.report(report))) return;
+    await this.#conversations?.leaveReport(projectRoot, report);
   }
 
   steer(taskId: string, instruction: string): boolean {

@@ -8,9 +8,7 @@ import { getSeparationTask, separateLayers } from './separation.ts';
 const context = { projectRoot: '/film' } as StudioExecutionContext;
 
 test('the watch and a query share one saving, the backend gets its receipt and the agent the news', async () => {
-  const chat = vi
-    .spyOn(agentBridgeDispatcher, 'chat')
-    .mockResolvedValue({ sessionId: '', status: 'success', reply: '' });
+  const report = vi.spyOn(agentBridgeDispatcher, 'report').mockResolvedValue();
   const { files, answers, push, namesIn } = stubProject();
   const picture = await encodeCanvas(createPen(8, 8).canvas);
   const submit = vi.fn(() => ({ taskId: 'poster' }));
@@ -35,7 +33,7 @@ test('the watch and a query share one saving, the backend gets its receipt and t
   push({ topic: 'task:poster', type: 'result', payload: { layerImages: ['https://cdn/0', 'https://cdn/1'] } });
   const directory = 'assets/images/edited/海报.v2-分层';
   expect(await query).toMatchObject({ status: 'done', directory, layers: [{ isBase: true }, { name: '海报.v2-2' }] });
-  await expect.poll(() => chat.mock.calls[0]?.[0].message).toContain(`  - ${directory}/海报.v2-1.png`);
+  await expect.poll(() => report.mock.calls[0]?.[0]).toContain(`  - ${directory}/海报.v2-1.png`);
   expect(namesIn(`/film/${directory}`)).toHaveLength(2);
   expect(claim).toHaveBeenCalledOnce();
 });

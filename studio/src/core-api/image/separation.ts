@@ -35,7 +35,7 @@ export async function separateLayers(request: { path: string; prompt?: string },
   const taskId = await submitDecompose({ image, sourceName: fileNameOf(path), prompt: request.prompt });
   const source = { path, projectRoot: context.projectRoot };
   separationContext.set(taskId, source);
-  watchAndNotify(taskId, source).catch((error: unknown) => console.warn('[image] 未能通知智能体:', error));
+  watchAndNotify(taskId, source, context).catch((error: unknown) => console.warn('[image] 未能通知智能体:', error));
   return { taskId };
 }
 
@@ -88,7 +88,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
 const text = (key: string, fallback: string, values?: TextValues) =>
   translate(`canvas.image_node.ai_report.${key}`, fallback, values);
 
-async function watchAndNotify(taskId: string, source: Source): Promise<void> {
+async function watchAndNotify(taskId: string, source: Source, context: StudioExecutionContext): Promise<void> {
   const message = await pollDecompose(taskId)
     .then(async (result) => describeLayers(source.path, await materializeResult(taskId, result, source, null)))
     .catch((error: unknown) =>
@@ -97,10 +97,7 @@ async function watchAndNotify(taskId: string, source: Source): Promise<void> {
         reason: errorText(error) || text('unknown_reason', '未知原因'),
       }),
     );
-  await agentBridgeDispatcher.chat({
-    message,
-    sender: { type: 'external_agent', name: text('sender', 'AI 分层任务') },
-  });
+  await agentBridgeDispatcher.report(message, text('sender', 'AI 分层任务'), context);
 }
 
 const describeLayers = (path: string, { layers, directory, assetPaths, localizeFailed }: Separated): string =>

@@ -8,7 +8,7 @@ vi.mock('#studio/state/export/desktopPackage.ts');
 
 test('one task runs at a time, can be asked about, and tells the agent how it ended', async () => {
   const pipeline = vi.mocked(runDesktopPackagingPipeline);
-  const chat = vi.spyOn(agentBridgeDispatcher, 'chat');
+  const report = vi.spyOn(agentBridgeDispatcher, 'report');
   let fail: (error: Error) => void = () => undefined;
   pipeline.mockImplementationOnce(({ onProgress }) => {
     onProgress({ stage: 'transcoding', percent: 40, title: '转码', log: { kind: 'info', text: '一' } });
@@ -40,7 +40,7 @@ test('one task runs at a time, can be asked about, and tells the agent how it en
   });
   await call('project.packageDesktopApp', request);
   await expect
-    .poll(() => chat.mock.calls.map(([{ message }]) => message))
+    .poll(() => report.mock.calls.map(([text]) => text))
     .toEqual([
       expect.stringContaining('【桌面打包未成功】'),
       expect.stringContaining('主程序：out/game.exe\n请把结果'),

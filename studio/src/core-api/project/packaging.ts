@@ -48,7 +48,7 @@ export function startDesktopPackaging(
   const started = { taskId: crypto.randomUUID(), status: 'running', platform: params.platform } as const;
   const task = { ...started, stage: null, percent: 0, title: '正在准备打包...', logs: [], startedAt: Date.now() };
   packagingTasks.set(task.taskId, task);
-  void run(task, context.projectRoot, snapshot, params).then(() => notifyAgent(task));
+  void run(task, context.projectRoot, snapshot, params).then(() => notifyAgent(task, context));
   return started;
 }
 
@@ -96,7 +96,7 @@ async function run(task: DesktopPackagingTask, projectRoot: string, snapshot: Pl
   task.finishedAt = Date.now();
 }
 
-async function notifyAgent(task: DesktopPackagingTask): Promise<void> {
+async function notifyAgent(task: DesktopPackagingTask, context: StudioExecutionContext): Promise<void> {
   const { platform, status, outputDir, executablePath, installerPath, error } = task;
   const lines =
     status === 'done'
@@ -108,6 +108,6 @@ async function notifyAgent(task: DesktopPackagingTask): Promise<void> {
         ]
       : [`【桌面打包未成功】平台 ${platform}，状态 ${status}：${error || '未知原因'}。请如实告知用户。`];
   await agentBridgeDispatcher
-    .chat({ message: lines.join('\n'), sender: { type: 'external_agent', name: '桌面打包任务' } })
+    .report(lines.join('\n'), '桌面打包任务', context)
     .catch((failure: unknown) => console.warn('[packaging]', failure));
 }
