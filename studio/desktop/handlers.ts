@@ -25,6 +25,7 @@ import { registerProjectFsHandlers } from './project/fileHandlers.ts';
 import type { Studio } from './studio.ts';
 import { registerSurfaceCaptureHandlers } from './surfaceCapture.ts';
 import { registerTemplateDownloadHandlers, registerTemplateTransferHandlers } from './templates/handlers.ts';
+import { takeDamagedSettings } from './userSettings.ts';
 
 export function registerHandlers(studio: Studio): void {
   registerBackendHandlers(studio);
@@ -105,6 +106,7 @@ function registerApplicationHandlers(studio: Studio): void {
     app.relaunch();
     return true;
   });
+  channels.handle('app:take-damaged-settings', () => takeDamagedSettings());
   channels.handle('app:get-extension-sdk-docs-root', () => extensionSdkDocsRoot);
   channels.handle('window:is-fullscreen', async (from) => (await from.state()).fullScreen);
 }

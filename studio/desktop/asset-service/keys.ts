@@ -6,6 +6,7 @@ import { createQueue } from '../bridge/queue.ts';
 import type { CanvasAssetKey } from '../bridge/records.ts';
 import { errorCode } from '../project/strictWrite.ts';
 import type { Secrets } from '../runtime/index.ts';
+import { keepDamaged } from '../userSettings.ts';
 
 const MAX_KEYS = 10;
 const MAX_NAME_LENGTH = 60;
@@ -102,7 +103,6 @@ export class AssetServiceKeys {
     return { keyPrefix, keyEnc, keyPlain: keyEnc ? undefined : secret };
   }
 
-  /** Only a missing file is empty. A damaged one is moved aside, so that the next save doesn't take its keys away. */
   async #loadStored(): Promise<StoredKey[]> {
     try {
       // A few hundred bytes, read for every download: waiting for the disk's threads would take far longer.
@@ -113,7 +113,8 @@ export class AssetServiceKeys {
       if (errorCode(error) === 'ENOENT') return [];
       if (!(error instanceof SyntaxError)) throw error;
     }
-    await rename(this.#path, `${this.#path}.damaged-${Date.now()}`);
+    await keepDamaged(this.#path);
+    await this.#saveStored([]);
     return [];
   }
 

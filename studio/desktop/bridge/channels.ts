@@ -364,6 +364,8 @@ export const BRIDGE = {
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),
   onGpuCompositingDegraded: event('gpu:compositing-degraded'),
   relaunchApp: call('app:relaunch', type<() => boolean>),
+  /** Copies of damaged settings files that were made since a page last asked. */
+  takeDamagedSettings: call('app:take-damaged-settings', type<() => string[]>),
   getExtensionSdkDocsRoot: call('app:get-extension-sdk-docs-root', type<() => string>),
   getLogDir: call('app:get-log-dir', type<() => string>),
 

@@ -4,6 +4,7 @@ import { buffer } from 'node:stream/consumers';
 import { expect, test, vi } from 'vitest';
 import yazl from 'yazl';
 import { filesIn, folderWith, putFiles } from '../project/testFolder.ts';
+import { takeDamagedSettings } from '../userSettings.ts';
 import * as packages from './packages.ts';
 import { EXTENSION_SOURCE_FILE_LIMIT, readInstalledSourceDirectory, readInstalledSourceFile } from './sourceReader.ts';
 import { ExtensionStore } from './store.ts';
@@ -62,6 +63,17 @@ test('an upgrade replaces the files and keeps switch and place; uninstalling lea
   await store.uninstallExtension(ID);
   expect(await readdir(store.root)).toEqual([]);
   expect(await readFile(join(userData, 'extensions-state.json'), 'utf8')).not.toContain(ID);
+});
+
+test('a damaged record of the switches leaves every extension off, and stays beside the new one', async () => {
+  const { userData, store } = await storeWithGame();
+  await store.setExtensionEnabled(ID, false);
+  await truncate(join(userData, 'extensions-state.json'), 30);
+  const [first] = await store.listInstalledExtensions();
+  expect(first?.enabled).toBe(false);
+  expect(await new ExtensionStore(userData).listInstalledExtensions()).toEqual([first]);
+  const kept = takeDamagedSettings();
+  expect([kept.length, await readFile(kept[0]!, 'utf8')]).toEqual([1, expect.stringMatching(/^\{/)]);
 });
 
 test.for<[string, Record<string, string>, object?]>([

@@ -9,8 +9,9 @@ import {
   MANIFEST_FILE,
 } from '../bridge/extensions.ts';
 import { createQueue } from '../bridge/queue.ts';
-import { nullWhenMissing, pathExists, readJsonRecord } from '../project/projectFs.ts';
+import { nullWhenMissing, pathExists } from '../project/projectFs.ts';
 import { writeFileAtomicStrict } from '../project/strictWrite.ts';
+import { readSettings } from '../userSettings.ts';
 import { isExtensionId, isValidManifest, parseManifest, readManifest } from './manifest.ts';
 import { readInstalledSourceFile } from './sourceReader.ts';
 
@@ -150,7 +151,9 @@ export class ExtensionStore {
   }
 
   async #readStates(): Promise<StateMap> {
-    return normalizeStateMap(await readJsonRecord(this.#stateFile));
+    // An editor extension runs with all of the studio's rights: one that may have been off stays off.
+    const allOff = async () => Object.fromEntries((await this.#folderNames()).map((id) => [id, false]));
+    return normalizeStateMap(await readSettings(this.#stateFile, allOff));
   }
 
   #writeStates(states: StateMap): Promise<void> {

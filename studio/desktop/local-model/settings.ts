@@ -3,8 +3,8 @@ import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DEFAULT_LOCAL_LLM_CONFIG, type LocalLlmConfigInput, type LocalLlmPublicConfig } from '../bridge/localModel.ts';
 import { createQueue } from '../bridge/queue.ts';
-import { readJsonRecord } from '../project/projectFs.ts';
 import type { Secrets } from '../runtime/index.ts';
+import { readSettings } from '../userSettings.ts';
 
 type Stored = Record<string, unknown>;
 
@@ -31,14 +31,14 @@ export class LocalModelSettings {
 
   read(): Promise<{ config: LocalLlmPublicConfig; key: string }> {
     return this.#inOrder(async () => {
-      const stored = (await readJsonRecord(this.#path)) ?? {};
+      const stored = (await readSettings(this.#path)) ?? {};
       return { config: this.#toPublic(stored), key: this.#keyOf(stored) };
     });
   }
 
   save(input: LocalLlmConfigInput): Promise<LocalLlmPublicConfig> {
     return this.#inOrder(async () => {
-      const stored = (await readJsonRecord(this.#path)) ?? {};
+      const stored = (await readSettings(this.#path)) ?? {};
       const endpoint = endpointOf({
         source: input.source === 'local' || input.source === 'cloud' ? input.source : stored.source,
         displayName: input.displayName ?? stored.displayName,
@@ -57,7 +57,7 @@ export class LocalModelSettings {
   clearKey(): Promise<LocalLlmPublicConfig> {
     return this.#inOrder(async () => {
       this.#temporaryKey = '';
-      const stored = await readJsonRecord(this.#path);
+      const stored = await readSettings(this.#path);
       return stored ? this.#write({ ...stored, apiKeyEnc: undefined, apiKeyPlain: undefined }) : this.#toPublic({});
     });
   }

@@ -4,6 +4,7 @@ import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { createSubfolder, pathExists, readJsonRecord, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
+import { readSettings, writeSettings } from '../userSettings.ts';
 
 export const SYSTEM_DIR = '.HV';
 /** Its presence makes a folder a project of the studio. */
@@ -37,13 +38,17 @@ export class ProjectMetaFiles {
   }
 
   readLocalState(projectRoot: string): Promise<LocalState> {
-    return this.#inOrder(projectRoot, () => this.#readLocalState(projectRoot));
+    return this.#inOrder(projectRoot, async () => {
+      await this.migrateLegacySystemFiles(projectRoot);
+      return (await readJsonRecord(join(projectRoot, SYSTEM_DIR, LOCAL_STATE_FILE))) ?? {};
+    });
   }
 
   patchLocalState(projectRoot: string, patch: LocalState): Promise<void> {
     return this.#inOrder(projectRoot, async () => {
-      const state = await this.#readLocalState(projectRoot);
-      await writeJson(join(projectRoot, SYSTEM_DIR, LOCAL_STATE_FILE), { ...state, ...patch });
+      await this.migrateLegacySystemFiles(projectRoot);
+      const file = join(projectRoot, SYSTEM_DIR, LOCAL_STATE_FILE);
+      await writeSettings(file, { ...(await readSettings(file)), ...patch });
     });
   }
 
@@ -53,11 +58,6 @@ export class ProjectMetaFiles {
     });
     await this.writeProjectMeta(projectRoot, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
     return projectRoot;
-  }
-
-  async #readLocalState(projectRoot: string): Promise<LocalState> {
-    await this.migrateLegacySystemFiles(projectRoot);
-    return (await readJsonRecord(join(projectRoot, SYSTEM_DIR, LOCAL_STATE_FILE))) ?? {};
   }
 
   /** Older versions kept both files at the project's root. */

@@ -2,7 +2,8 @@ import { basename, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import type { FileOperations } from './fileOperations.ts';
-import { pathExists, readJsonRecord, writeJson } from './projectFs.ts';
+import { readSettings, writeSettings } from '../userSettings.ts';
+import { pathExists } from './projectFs.ts';
 import type { ProjectMetaFiles } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 
@@ -70,7 +71,7 @@ export class RecentProjects {
       const lastOpenedAt = Date.now();
       const others = (await this.getRecentProjectEntries()).filter((entry) => !isSame(entry.path, path));
       const projects = [{ path: resolve(path), title, lastOpenedAt }, ...others].slice(0, RECENT_PROJECTS_LIMIT);
-      await writeJson(this.#recentFile, { projects });
+      await writeSettings(this.#recentFile, { projects });
       return lastOpenedAt;
     });
   }
@@ -78,7 +79,7 @@ export class RecentProjects {
   removeRecentProject(path: string): Promise<void> {
     return this.#inRecentOrder(async () => {
       const projects = (await this.getRecentProjectEntries()).filter((entry) => !isSame(entry.path, path));
-      await writeJson(this.#recentFile, { projects });
+      await writeSettings(this.#recentFile, { projects });
     });
   }
 
@@ -201,7 +202,7 @@ export class RecentProjects {
   }
 
   #writeTrash(projects: TrashedProject[]): Promise<void> {
-    return writeJson(this.#trashFile, { projects });
+    return writeSettings(this.#trashFile, { projects });
   }
 
   async #titleInMeta(projectRoot: string): Promise<string | undefined> {
@@ -210,9 +211,9 @@ export class RecentProjects {
   }
 }
 
-/** Entries with a path; a missing or damaged list is an empty one. */
+/** Entries with a path. */
 async function readProjects(file: string): Promise<{ path: string }[]> {
-  const projects = (await readJsonRecord(file))?.projects;
+  const projects = (await readSettings(file))?.projects;
   if (!Array.isArray(projects)) return [];
   return projects.filter((entry): entry is { path: string } => typeof entry?.path === 'string');
 }

@@ -2,9 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { PickFileOptions } from '../bridge/records.ts';
 import type { Application, ChooserOptions, DesktopWindow, SystemServices } from '../runtime/index.ts';
-import { readJsonRecord, writeJson } from './projectFs.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { say } from '../language.ts';
+import { readSettings, writeSettings } from '../userSettings.ts';
 
 const APP_SETTINGS_FILE = 'app-settings.json';
 
@@ -25,7 +25,7 @@ export class UserFolders {
 
   /** The folder may be missing, or on a drive that isn't there: it is made with the first work in it. */
   async getDraftsDirectory(): Promise<string> {
-    const { draftsDirectory } = (await readJsonRecord(this.#settingsFile)) ?? {};
+    const { draftsDirectory } = (await readSettings(this.#settingsFile)) ?? {};
     const isSet = typeof draftsDirectory === 'string' && draftsDirectory !== '';
     return isSet ? draftsDirectory : join(this.app.userFolder('documents'), 'Vantoro Projects');
   }
@@ -35,7 +35,7 @@ export class UserFolders {
     return this.#inOrder(async () => {
       if (!this.#pickedDraftsDirs.has(folder)) throw new Error('草稿保存位置只能由用户选择');
       await mkdir(folder, { recursive: true });
-      await writeJson(this.#settingsFile, { ...(await readJsonRecord(this.#settingsFile)), draftsDirectory: folder });
+      await writeSettings(this.#settingsFile, { ...(await readSettings(this.#settingsFile)), draftsDirectory: folder });
       return folder;
     });
   }

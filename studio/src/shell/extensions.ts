@@ -8,6 +8,7 @@ import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { startRuntimeArtifactWorkspace } from '#studio/player-extensibility/saving/workspace.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { tellOfDamagedSettings } from './damagedSettings.ts';
 
 const RELOAD_DELAY_MS = 150;
 
@@ -26,7 +27,8 @@ function startExtensions(): void {
     ui: (await import('./inspectorKit.ts')).inspectorKit,
   }));
   startRuntimeArtifactWorkspace();
-  lifecycle.activateInstalledExtensions().catch(report);
+  // The list of extensions is the last of the settings that a start reads.
+  void lifecycle.activateInstalledExtensions().catch(report).then(tellOfDamagedSettings);
   addEventListener('focus', () => void lifecycle.followInstalledExtensions().catch(report));
 
   let followed: { work: unknown; bundleId?: string; leave?: () => void } | undefined;

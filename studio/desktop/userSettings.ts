@@ -1,0 +1,42 @@
+/** The user's own settings and lists: a JSON file for each subject in the user-data folder. */
+import { copyFile } from 'node:fs/promises';
+import { createQueues } from './bridge/queue.ts';
+import { pathExists, readJsonRecord, writeJson } from './project/projectFs.ts';
+
+type Settings = Record<string, unknown>;
+
+/** Where the system refuses to replace a file it is written in place, and half of it must not pass for damage. */
+const inFileOrder = createQueues();
+let damaged: string[] = [];
+
+/** Null for a missing file. A damaged one starts anew with what `begin` gives. */
+export const readSettings = (
+  path: string,
+  begin: () => Settings | Promise<Settings> = () => ({}),
+): Promise<Settings | null> =>
+  inFileOrder(path, async () => {
+    const settings = await readJsonRecord(path);
+    if (settings || !(await pathExists(path))) return settings;
+    const fresh = await begin();
+    await keepDamaged(path);
+    await writeJson(path, fresh);
+    return fresh;
+  });
+
+export const writeSettings = (path: string, settings: Settings): Promise<void> =>
+  inFileOrder(path, () => writeJson(path, settings));
+
+/** Before another takes its place: much of it may still be read by eye. */
+export async function keepDamaged(path: string): Promise<void> {
+  const kept = `${path}.damaged-${Date.now()}`;
+  await copyFile(path, kept);
+  console.warn('[settings] 设置文件已损坏，原文件保留在:', kept);
+  damaged.push(kept);
+}
+
+/** The copies of damaged files that were made since somebody last asked. */
+export function takeDamagedSettings(): string[] {
+  const taken = damaged;
+  damaged = [];
+  return taken;
+}
