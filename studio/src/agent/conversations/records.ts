@@ -25,6 +25,8 @@ export interface AgentToolStep {
   finishedAt?: number;
   /** The step changed the work, and the work as it was before is kept. */
   hasCheckpoint?: boolean;
+  /** When it first did, in milliseconds since 1970. */
+  changedAt?: number;
   reverted?: boolean;
   /** A compaction is listed with the steps but is no operation. */
   kind?: 'compact';

@@ -5,7 +5,10 @@ import { translate } from '#studio/i18n/language.tsx';
 import { agentSessionStore } from '../conversations/store.ts';
 import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
 import { countRevertCascade, restoresSources, revertibleSteps } from '../revert/marks.ts';
+import { findOtherWork } from '../revert/otherWork.ts';
+import { notifyRevertFailed, revertOfStep, revertOfTurn } from '../revert/revert.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
+import { shownTitle } from './AgentSessionList.tsx';
 
 interface Question {
   title: string;
@@ -13,10 +16,14 @@ interface Question {
   detail: string;
   takesMore: boolean;
   restoresSources: boolean;
+  /** Whatever was written since then goes. */
+  restoredAt: number | undefined;
 }
 
 interface AskedQuestion extends Question {
   sessionId: string;
+  /** The titles of other conversations whose changes go too. */
+  others: string[];
   mayDropHandEdits: boolean;
   revert: () => unknown;
 }
@@ -28,16 +35,24 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
   if (asked && asked.sessionId !== activeSessionId) setAsked(null);
 
   const handlers = useMemo(() => {
-    function revertAfterAsking(index: number, question: Question, revert: () => unknown): void {
+    async function revertAfterAsking(index: number, question: Question, revert: () => unknown): Promise<void> {
       const { id: sessionId, messages } = agentSessionStore.getActiveSession();
+      const found = await findOtherWork(agentSessionStore.ofOpenWork(), question.restoredAt);
+      if (agentSessionStore.getActiveSessionId() !== sessionId) return;
+      const others = found.map(({ title }) => shownTitle(title));
       const mayDropHandEdits = question.restoresSources || !isWorkAsAgentLeftIt(messages[index]?.taskId);
-      if (question.takesMore || mayDropHandEdits) setAsked({ ...question, sessionId, mayDropHandEdits, revert });
+      if (question.takesMore || others.length > 0 || mayDropHandEdits)
+        setAsked({ ...question, sessionId, others, mayDropHandEdits, revert });
       else revert();
     }
     return {
-      onRevertTurn: (index: number) => revertAfterAsking(index, turnQuestion(index), () => revertModification(index)),
-      onRevertStep: (index: number, toolCallId: string) =>
-        revertAfterAsking(index, stepQuestion(index, toolCallId), () => revertStep(index, toolCallId)),
+      onRevertTurn: (index: number): void => {
+        revertAfterAsking(index, turnQuestion(index), () => revertModification(index)).catch(notifyRevertFailed);
+      },
+      onRevertStep: (index: number, toolCallId: string): void => {
+        const question = stepQuestion(index, toolCallId);
+        revertAfterAsking(index, question, () => revertStep(index, toolCallId)).catch(notifyRevertFailed);
+      },
     };
   }, [revertModification, revertStep]);
 
@@ -46,7 +61,18 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
       open
       danger
       title={asked.title}
-      message={asked.message}
+      message={
+        <>
+          {asked.message}
+          {asked.others.length > 0 && (
+            <strong className="mt-2 block">
+              {translate('agent.revert.other_work', '其他对话此后的改动也会一并撤销：{titles}', {
+                titles: asked.others.map((title) => `「${title}」`).join(''),
+              })}
+            </strong>
+          )}
+        </>
+      }
       detail={asked.detail}
       note={
         asked.mayDropHandEdits && translate('agent.revert.hand_edits', '此后你手动做的修改（如果有）也会一并还原。')
@@ -80,6 +106,7 @@ function turnQuestion(index: number): Question {
     ),
     takesMore: turns > 0,
     restoresSources: restoresSources(messages, index),
+    restoredAt: revertOfTurn(index)?.takenAt,
   };
 }
 
@@ -105,5 +132,6 @@ function stepQuestion(index: number, toolCallId: string): Question {
     ),
     takesMore: scope !== '',
     restoresSources: restoresSources(messages, index + 1),
+    restoredAt: revertOfStep(index, toolCallId)?.takenAt,
   };
 }

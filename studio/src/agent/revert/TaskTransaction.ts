@@ -9,14 +9,16 @@ import { noteAgentWrite, noteTaskStart } from './handEdits.ts';
 export class TaskTransaction {
   readonly checkpoints: TaskCheckpoints;
   readonly #work: OpenWork;
+  readonly #sessionId: string;
   readonly #undoStep: { description: string; coalesceKey: string; coalesceWindowMs: number };
 
-  constructor(work: OpenWork, taskId: string, description: string) {
+  constructor(work: OpenWork, sessionId: string, taskId: string, description: string) {
     this.#work = work;
+    this.#sessionId = sessionId;
     this.#undoStep = { description, coalesceKey: taskId, coalesceWindowMs: Infinity };
     this.checkpoints = { anchor: work.current, steps: new Map() };
     openCheckpoints.set(taskId, this.checkpoints);
-    noteTaskStart(taskId, work.current);
+    noteTaskStart(sessionId, taskId, work.current);
   }
 
   /** False when the work stayed as it was. */
@@ -24,7 +26,7 @@ export class TaskTransaction {
     const before = this.#work.current;
     if (!before || !this.#work.edit(change, this.#undoStep)) return false;
     if (!this.checkpoints.steps.has(toolCallId)) this.checkpoints.steps.set(toolCallId, before);
-    noteAgentWrite(before, this.#work.current);
+    noteAgentWrite(this.#sessionId, before, this.#work.current);
     return true;
   }
 }

@@ -1,19 +1,24 @@
-/** Tells whether taking a task back would also drop edits that were not the agent's. */
+/** Tells whether taking a task back would also drop edits that its conversation did not make. */
 import type { PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
 let leftByAgent: WeakRef<PloqSnapshot> | null = null;
-/** The tasks since whose start only the agent has written. */
-const undisturbed = new Set<string | undefined>();
+/** The tasks since whose start only their own conversation has written, each with that conversation. */
+const undisturbed = new Map<string | undefined, string>();
 
-export function noteAgentWrite(before: PloqSnapshot | null, after: PloqSnapshot | null): void {
+function follow(before: PloqSnapshot | null, after: PloqSnapshot | null): void {
   if (before !== leftByAgent?.deref()) undisturbed.clear();
   leftByAgent = after && new WeakRef(after);
 }
 
-export function noteTaskStart(taskId: string, snapshot: PloqSnapshot | null): void {
-  noteAgentWrite(snapshot, snapshot);
-  undisturbed.add(taskId);
+export function noteAgentWrite(sessionId: string, before: PloqSnapshot | null, after: PloqSnapshot | null): void {
+  follow(before, after);
+  for (const [taskId, owner] of undisturbed) if (owner !== sessionId) undisturbed.delete(taskId);
+}
+
+export function noteTaskStart(sessionId: string, taskId: string, snapshot: PloqSnapshot | null): void {
+  follow(snapshot, snapshot);
+  undisturbed.set(taskId, sessionId);
 }
 
 /** False also when that can't be known, as after a restart. */

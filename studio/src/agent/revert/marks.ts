@@ -1,6 +1,14 @@
 /** Which tasks and steps a revert takes with it: whatever was built on what it removes. */
 import type { AgentUiMessage } from '../conversations/records.ts';
 
+/** What a revert takes back in one conversation. */
+export interface TakenBack {
+  /** The tasks that are taken back whole, oldest first. */
+  tasks: AgentUiMessage[];
+  /** The steps of a task that stays otherwise. */
+  steps?: { taskId: string | undefined; ids: string[] };
+}
+
 export const changedWork = (message: AgentUiMessage): boolean =>
   Boolean(message.hasModifications || message.preModificationSnapshot);
 
@@ -23,7 +31,28 @@ export function revertibleSteps({ toolCalls = [], isReverted }: AgentUiMessage, 
   return !isReverted && ids.includes(toolCallId) ? ids.slice(ids.indexOf(toolCallId)) : [];
 }
 
-export const markStepsReverted = (message: AgentUiMessage, ids: readonly string[]): AgentUiMessage => ({
-  ...message,
-  toolCalls: message.toolCalls?.map((step) => (ids.includes(step.toolCallId) ? { ...step, reverted: true } : step)),
-});
+/** What a conversation has written into the work since a moment. */
+export function changesSince(messages: readonly AgentUiMessage[], moment: number): TakenBack {
+  const changed = messages.filter((message) => hasRevertData(message) && changedWork(message) && !message.isReverted);
+  const tasks = changed.filter(({ startedAt = 0 }) => startedAt >= moment);
+  const underWay = changed.findLast((message) => !tasks.includes(message));
+  const ids = (underWay?.toolCalls ?? [])
+    .filter(({ hasCheckpoint, reverted, changedAt = 0 }) => hasCheckpoint && !reverted && changedAt >= moment)
+    .map(({ toolCallId }) => toolCallId);
+  return { tasks, ...(ids.length > 0 && { steps: { taskId: underWay?.taskId, ids } }) };
+}
+
+export const markReverted = (messages: readonly AgentUiMessage[], { tasks, steps }: TakenBack): AgentUiMessage[] =>
+  messages.map((message) => {
+    if (message.role !== 'assistant') return message;
+    if (tasks.some(({ taskId }) => taskId === message.taskId)) return { ...message, isReverted: true };
+    if (!steps || steps.taskId !== message.taskId) return message;
+    const toolCalls = message.toolCalls?.map((step) =>
+      steps.ids.includes(step.toolCallId) ? { ...step, reverted: true } : step,
+    );
+    return { ...message, toolCalls };
+  });
+
+/** Whose results the model must no longer count on. */
+export const revertedCalls = ({ tasks, steps }: TakenBack): Set<string | undefined> =>
+  new Set([...(steps?.ids ?? []), ...tasks.flatMap(({ toolCalls = [] }) => toolCalls.map((step) => step.toolCallId))]);

@@ -99,7 +99,7 @@ export class AgentTask implements SessionTaskHandlers {
     this.#text = text;
     this.#options = options;
     const label = translate('agent.undo.task', '智能体任务: {text}', { text: cutText(text, 30) });
-    this.#transaction = new TaskTransaction(this.#work, this.#id, label);
+    this.#transaction = new TaskTransaction(this.#work, sessionId, this.#id, label);
   }
 
   /** Done when the task has ended or waits for the author. */
@@ -208,7 +208,9 @@ export class AgentTask implements SessionTaskHandlers {
       hasModifications: true,
       preModificationSnapshot: this.#conversations.root ? undefined : this.#transaction.checkpoints.anchor,
       toolCalls: message.toolCalls?.map((step) =>
-        step.toolCallId === toolCallId ? { ...step, hasCheckpoint: true } : step,
+        step.toolCallId === toolCallId && !step.hasCheckpoint
+          ? { ...step, hasCheckpoint: true, changedAt: Date.now() }
+          : step,
       ),
     }));
   }

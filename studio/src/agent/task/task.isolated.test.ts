@@ -149,6 +149,48 @@ test('a task goes on in its chapter while the author looks at another', async ()
   expect(scenes()).toEqual(['甲', '乙', '丙']);
 });
 
+test('a revert takes back what other conversations have written since, and nothing that they wrote before', async () => {
+  const first = agentSessionStore.getActiveSessionId();
+  backend.scriptAgent([
+    { calls: [add('甲')] },
+    { calls: [add('丙')], pauseMs: 500 },
+    { calls: [add('乙')] },
+    {},
+    { calls: [remove] },
+    {},
+    { calls: [add('丁')] },
+    {},
+  ]);
+  const long = agent.send('加甲和丙');
+  await expect.poll(() => requests('chat').length).toBe(2);
+  const second = agent.createSession();
+  await agent.send('加乙');
+  expect(isWorkAsAgentLeftIt(answer().taskId)).toBe(true);
+  await long;
+  expect([scenes(), isWorkAsAgentLeftIt(answer().taskId)]).toEqual([['甲', '乙', '丙'], false]);
+  expect(await agent.revertModification(1)).toBe(false);
+  expect(notify).toHaveBeenCalledWith('error', expect.stringContaining('「加甲和丙」的任务还在运行'));
+
+  agent.switchSession(first);
+  await agent.resolvePending('reject');
+  agent.createSession();
+  await agent.send('加丁');
+  agent.switchSession(second);
+  expect([await agent.revertModification(1), scenes()]).toEqual([true, ['甲']]);
+  const stateOf = ({ id }: { id: string }) => {
+    const { isReverted, toolCalls } = agentSessionStore.getSessionMessages(id)[1]!;
+    return [isReverted, toolCalls!.map(({ reverted }) => reverted)];
+  };
+  expect(agentSessionStore.getSessions().map(stateOf)).toEqual([
+    [true, [undefined]],
+    [true, [undefined]],
+    [undefined, [undefined, true, undefined]],
+  ]);
+  agent.switchSession(first);
+  await ask('还在吗', {});
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/甲.*已被用户撤销.*用户撤销了部分/);
+});
+
 test('a revert without its checkpoint says so and marks nothing', async () => {
   await ask('加', { calls: [add('甲')] }, {});
   disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);
