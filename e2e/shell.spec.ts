@@ -93,9 +93,10 @@ test('links and navigations never replace the page; web addresses go to the syst
 }) => {
   await page.evaluate(() => {
     document.body.innerHTML =
-      '<a href="https://a.example/">here</a> <a href="https://b.example/" target="_blank">new</a>';
+      '<a href="">draft</a> <a href="https://a.example/">here</a> <a href="https://b.example/" target="_blank">new</a>';
     (globalThis as { edits?: number }).edits = 1;
   });
+  await page.getByText('draft').click();
   await page.getByText('here').click();
   await page.getByText('new').click();
   await expect.poll(() => studio.opened).toEqual(['https://a.example/', 'https://b.example/']);
@@ -123,10 +124,24 @@ test('a frame opens no windows and leads the page nowhere; its web links go to t
   });
   await expect.poll(() => studio.opened).toEqual(['https://a.example/']);
   expect(await obeysReloadKey(frame)).toBe(false);
-  await frame.evaluate(() => void (top!.location.href = 'about:blank'));
+  for (const address of ['about:blank', 'https://b.example/?data', 'http://studio.localhost/index.html?newWindow=1']) {
+    await frame.evaluate((target) => void (top!.location.href = target), address);
+    // The page has to be asked before it would go.
+    await page.waitForTimeout(300);
+  }
   await page.evaluate(() => history.back());
   await expect.poll(() => page.context().pages().length).toBe(1);
   expect(await page.evaluate(() => (globalThis as { edits?: number }).edits)).toBe(1);
+  expect(studio.opened).toEqual(['https://a.example/']);
+
+  // A page of the studio's own origin could reach the bridge of the page around it.
+  const refused = page.waitForEvent('requestfailed');
+  await frame.evaluate(() => {
+    const nested = document.createElement('iframe');
+    nested.src = 'http://studio.localhost/index.html';
+    document.body.append(nested);
+  });
+  expect((await refused).url()).toBe('http://studio.localhost/index.html');
 });
 
 test('a panel pops out into a window of its own, which goes with its owner', async ({ page, studio }) => {

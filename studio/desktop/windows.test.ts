@@ -95,13 +95,8 @@ test('after a close the newest window left counts as the last focused one', asyn
   expect([windows.lastFocusedWindow, windows.allWindows.size]).toEqual([null, 0]);
 });
 
-test('the page may only be the studio page, and hands web addresses to the system', async () => {
+test('the page hands web addresses to the system', async () => {
   const window = await open();
-  const { mayNavigate } = window.options;
-  expect(mayNavigate?.('http://studio.localhost/index.html?newWindow=1#x')).toBe(true);
-  for (const address of ['https://a.example/', 'vantoro-local://local/a.html', 'http://studio.localhost/assets/a.js']) {
-    expect(mayNavigate?.(address)).toBe(false);
-  }
   for (const address of ['HTTPS://a.example/', 'file:///etc/passwd', 'javascript:alert(1)']) {
     window.emit('open-refused', { address, name: '' });
   }

@@ -56,7 +56,6 @@ export class StudioWindows {
       show: false,
       frame: 'overlay',
       kind: 'studio',
-      mayNavigate: (address) => isStudioPage(address, pageOrigin),
       popOuts: {
         prefix: DETACHED_FRAME_PREFIX,
         options: (name, features) => buildDetachedWindowOptions(features, name, icon),

@@ -34,6 +34,8 @@ export class BrowserWindow implements DesktopWindow {
   isDestroyed = false;
   hasPage = true;
   address: string;
+  /** The address that the main process has sent the page to, until the page shows it. */
+  destination: string | undefined;
   /** Settles when the window that is being opened from this one exists. Without its opener it would be lost. */
   opening: Promise<unknown> | undefined;
   /** The page shows an alert or a confirm box. Until that is answered the page is silent, but doesn't hang. */
@@ -60,14 +62,30 @@ export class BrowserWindow implements DesktopWindow {
     readonly isPopOut = false,
   ) {
     this.address = options.address ?? '';
+    this.destination = options.address;
   }
 
   emit(event: string, detail?: unknown): void {
     this.events.emit(event, detail);
   }
 
+  /**
+   * A studio page holds unsaved edits, and shows texts and, in frames, code of other people. Neither may lead it away, so the
+   * page goes only where the main process sends it.
+   */
+  mayGoTo(address: string): boolean {
+    const { kind = 'studio' } = this.options;
+    return kind === 'studio' ? address === this.destination : /^https?:/i.test(address);
+  }
+
+  arriveAt(address: string): void {
+    this.address = address;
+    this.destination = undefined;
+  }
+
   async load(address: string): Promise<void> {
     this.address = address;
+    this.destination = address;
     try {
       const { errorText } = await this.page.session.send('Page.navigate', { url: address });
       // A navigation that another one overtakes has not failed.

@@ -256,8 +256,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const page = this.pageOf(attached);
     const { name, features } = owner.lastPopOut;
     const options = owner.options.popOuts?.options(name, features) ?? { width: 0, height: 0 };
-    // The opener has written this page's content, which loading any address would wipe out.
-    const window = new BrowserWindow({ ...options, kind: 'studio', mayNavigate: () => false }, page, true);
+    const window = new BrowserWindow({ ...options, kind: 'studio' }, page, true);
     this.open.set(page.targetId, window);
     await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, null);
     // The browser moves a window that opens left of or above the main screen.

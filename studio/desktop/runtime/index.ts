@@ -85,7 +85,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   /** Only "studio" pages get the bridge and the custom addresses; "outside" pages have a storage of their own. */
   kind?: 'studio' | 'plain' | 'outside';
   popOuts?: { prefix: string; options(name: string, features: string): WindowOptions };
-  /** Asked before every navigation of the window's page, redirects included. */
+  /** Asked before every navigation of an outside page, redirects included. Studio pages don't navigate by themselves. */
   mayNavigate?: (address: string) => boolean;
 }
 export interface Windows {

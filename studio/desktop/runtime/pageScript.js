@@ -334,10 +334,10 @@
     const openLink = (event) => {
       const link = linkOf(event);
       if (!link || event.defaultPrevented) return;
-      const asksForWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-      if (!asksForWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return;
+      const leadsWithin = link.hash && link.href.replace(link.hash, '') === location.href.replace(location.hash, '');
+      if (leadsWithin) return;
       event.preventDefault();
-      tellWindow('open', { address: link.href, name: link.target });
+      if (link.origin !== location.origin) tellWindow('open', { address: link.href, name: link.target });
     };
     addEventListener('click', openLink);
     addEventListener('auxclick', openLink);

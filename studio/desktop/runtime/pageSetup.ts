@@ -25,8 +25,8 @@ export interface PageSettings {
 
 export const HTML_ADDRESS = 'data:text/html;charset=utf-8,';
 
-/** A reload or a navigation announces itself this shortly before "beforeunload"; a close doesn't. */
-const ANNOUNCED_MS = 1000;
+/** Before "beforeunload" a reload or a navigation is announced, up to this long when the page is busy; a close isn't. */
+const ANNOUNCED_MS = 10_000;
 
 export async function prepareWindow(
   window: BrowserWindow,
@@ -37,7 +37,7 @@ export async function prepareWindow(
   const { background = '#121214', kind = 'studio' } = window.options;
   const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16));
   reportPage(window);
-  answerDialogs(window);
+  answerDialogs(window, settings.isPackaged);
   session.on('Debugger.paused', (pause) => {
     answerPaths(window, pause)
       .catch((error: unknown) => console.warn('[runtime] finding the path of a file failed:', error))
@@ -63,7 +63,7 @@ function reportPage(window: BrowserWindow): void {
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return;
     isFilled = frame.url !== 'about:blank' && !frame.url.startsWith(EMPTY_PAGE);
-    if (isFilled) window.address = frame.url;
+    if (isFilled) window.arriveAt(frame.url);
     window.hasPage = true;
   });
   session.on('Page.windowOpen', ({ windowName, windowFeatures }) => {
@@ -81,24 +81,23 @@ function reportPage(window: BrowserWindow): void {
   });
 }
 
-function answerDialogs(window: BrowserWindow): void {
+function answerDialogs(window: BrowserWindow, isPackaged: boolean): void {
   const { session, targetId } = window.page;
   let navigating = 0;
   let destination = '';
-  const announce = (address: string) => {
+  const announce = (address: string, isReload: boolean) => {
     navigating = Date.now();
-    destination = address;
+    destination = address.split('#')[0]!;
+    // In development a page loads itself anew when its code has changed.
+    if (isReload && !isPackaged) window.destination = destination;
   };
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
     // A change of the hash alone doesn't leave the page.
-    if (frameId === targetId && !/sameDocument/i.test(navigationType)) announce(url);
+    if (frameId === targetId && !/sameDocument/i.test(navigationType))
+      announce(url, navigationType.startsWith('reload'));
   });
-  session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
-    if (frameId === targetId && disposition === 'currentTab') announce(url);
-  });
-  // The navigation has ended or was refused, so a "beforeunload" that follows belongs to a close.
-  session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (frameId === targetId) navigating = 0;
+  session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition, reason }) => {
+    if (frameId === targetId && disposition === 'currentTab') announce(url, reason === 'reload');
   });
   session.on('Page.frameNavigated', ({ frame }) => {
     if (!frame.parentId) navigating = 0;
@@ -112,8 +111,9 @@ function answerDialogs(window: BrowserWindow): void {
     // Alert, confirm and prompt stay with the user, and so does the page's own question before it leaves.
     if (type !== 'beforeunload' || window.isLeaving) return;
     const isNavigation = Date.now() - navigating < ANNOUNCED_MS;
-    // Only web addresses are agreed to: nothing could refuse a blank page later, and the present page would be lost.
-    const accept = isNavigation && /^https?:/i.test(destination);
+    // A "beforeunload" that follows belongs to a close.
+    navigating = 0;
+    const accept = isNavigation && window.mayGoTo(destination);
     void session
       .send('Page.handleJavaScriptDialog', { accept })
       .catch(() => {})
@@ -166,14 +166,11 @@ async function prepareDocuments(
   ]);
 }
 
-/** The window's own page may only be what `mayNavigate` allows; frames show our addresses and nothing else. */
 function guardOf(window: BrowserWindow, loopback: Loopback): DocumentGuard {
-  return (address, frameId) => {
-    if (frameId !== window.page.targetId) return loopback.isOurs(address);
-    const isAllowed = window.options.mayNavigate?.(address) ?? loopback.isOurs(address);
-    if (!isAllowed && !loopback.isOurs(address)) window.emit('open-refused', { address, name: '' });
-    return isAllowed;
-  };
+  const { targetId } = window.page;
+  // Frames show the custom addresses and nothing else: a studio page in a frame could reach the bridge of the page around it.
+  return (address, frameId) =>
+    frameId === targetId ? window.mayGoTo(address) : loopback.isOurs(address) && !address.startsWith(`${PAGE_ORIGIN}/`);
 }
 
 /** A plain page opens no windows either, and says which it wanted. */
