@@ -1,11 +1,11 @@
 import clsx from 'clsx';
 import { memo, type Ref, useMemo } from 'react';
-import { addHeadingIds, renderMarkdownInnerHtml } from './markdown.ts';
+import { renderDocument, renderMarkdownInnerHtml } from './markdown.ts';
 
 export interface MarkdownViewerProps {
   content: string;
-  /** Lets links within the text jump to its headings. */
-  withHeadingIds?: boolean;
+  /** For the studio's own documents: their headings can be jumped to, and the caller follows the links between them. */
+  isDocument?: boolean;
   className?: string;
   /** The container. */
   ref?: Ref<HTMLDivElement>;
@@ -13,13 +13,13 @@ export interface MarkdownViewerProps {
 
 export const MarkdownViewer = memo(function MarkdownViewer({
   content,
-  withHeadingIds = false,
+  isDocument = false,
   className,
   ref,
 }: MarkdownViewerProps) {
-  const html = useMemo(() => {
-    const rendered = renderMarkdownInnerHtml(content);
-    return { __html: withHeadingIds ? addHeadingIds(rendered) : rendered };
-  }, [content, withHeadingIds]);
+  const html = useMemo(
+    () => ({ __html: isDocument ? renderDocument(content) : renderMarkdownInnerHtml(content) }),
+    [content, isDocument],
+  );
   return <div ref={ref} className={clsx('md-viewer', className)} dangerouslySetInnerHTML={html} />;
 });

@@ -9,6 +9,8 @@ const TOKENS = [
   ['keyword', String.raw`\b(?:${KEYWORDS})\b`],
   ['name', String.raw`\b[\w$]+(?=\()`],
 ] as const;
+/** Matches the classes of tokens. */
+export const HIGHLIGHTED = new RegExp(`^code-(?:${TOKENS.map(([kind]) => kind).join('|')})$`);
 const TOKEN = new RegExp(TOKENS.map(([kind, pattern]) => `(?<${kind}>${pattern})`).join('|'), 'gm');
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };

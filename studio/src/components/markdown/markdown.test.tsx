@@ -10,12 +10,14 @@ test('nothing in a text can run, restyle the page or close its code block', () =
   host.innerHTML = renderMarkdownInnerHtml(`
 <img src="x:" onerror="run()"><style>* { display: none }</style><script>run()</script>
 [link](javascript:run())
+[draft]() [page](?a=1) <a href="/index.html">start</a>
+<div class="fixed inset-0" popover>cover</div><button command="show-modal" commandfor="d">open</button><dialog id="d">cover</dialog>
 
 \`\`\`ts
 const a = "</code><b>"; // if
 \`\`\`
 `);
-  expect(host.querySelector('script, style, b, [onerror], [href]')).toBeNull();
+  expect(host.querySelector('script, style, b, button, dialog, .fixed, [popover], [onerror], [href]')).toBeNull();
   expect([...host.querySelectorAll('pre span')].map(({ className, textContent }) => [className, textContent])).toEqual([
     ['code-keyword', 'const'],
     ['code-text', '"</code><b>"'],
@@ -24,6 +26,6 @@ const a = "</code><b>"; // if
 });
 
 test('headings can be jumped to', async () => {
-  const { container } = await render(<MarkdownViewer withHeadingIds content={'# 快速 Start!\n## Same\n## Same'} />);
+  const { container } = await render(<MarkdownViewer isDocument content={'# 快速 Start!\n## Same\n## Same'} />);
   expect([...container.querySelectorAll('[id]')].map(({ id }) => id)).toEqual(['快速-start', 'same', 'same-1']);
 });

@@ -1,14 +1,16 @@
 import DOMPurify from 'dompurify';
 import { Marked, type RendererObject } from 'marked';
-import { highlightCode } from './highlightCode.ts';
+import { HIGHLIGHTED, highlightCode } from './highlightCode.ts';
 
 const code: RendererObject['code'] = ({ text, lang }) =>
   `<pre><code>${lang ? highlightCode(text) : escapeText(text)}</code></pre>\n`;
 
 const marked = new Marked({ gfm: true, renderer: { code } });
 
+const OUTSIDE = /^(?:https?:\/\/|mailto:)/i;
+
 const outsideLink = (href: string, label: string) =>
-  /^(?:https?:\/\/|mailto:)/i.test(href)
+  OUTSIDE.test(href)
     ? `<a href="${escapeText(href).replaceAll('"', '&quot;')}" target="_blank" rel="noreferrer">${label}</a>`
     : label;
 
@@ -26,21 +28,39 @@ const chatMarked = new Marked({
 
 const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;');
 
-/** Texts of others: whatever could run, or change how the rest of the page looks, is taken out. */
+/** Takes out whatever could run, cover the rest of the page or change how the page looks. */
+function renderText(markdown: string): Element {
+  const text = DOMPurify.sanitize(marked.parse(markdown, { async: false }), {
+    FORBID_TAGS: ['style', 'form', 'button', 'dialog'],
+    FORBID_ATTR: ['style', 'popover'],
+    RETURN_DOM: true,
+  })!;
+  for (const element of text.querySelectorAll('[class]')) {
+    if (!HIGHLIGHTED.test(element.getAttribute('class')!)) element.removeAttribute('class');
+  }
+  return text;
+}
+
+/** For texts of others. Relative links are taken out, since they would name pages of the studio. */
 export function renderMarkdownInnerHtml(markdown: string): string {
-  return DOMPurify.sanitize(marked.parse(markdown, { async: false }), {
-    FORBID_TAGS: ['style', 'form'],
-    FORBID_ATTR: ['style'],
-  });
+  const text = renderText(markdown);
+  for (const link of text.querySelectorAll('[href]')) {
+    const address = link.getAttribute('href')!;
+    if (!address.startsWith('#') && !OUTSIDE.test(address)) link.removeAttribute('href');
+  }
+  return text.innerHTML;
 }
 
 /** A model's answer, which must not fetch anything: markup is shown as text, pictures as links. */
 export const renderChatMarkdown = (markdown: string): string =>
   DOMPurify.sanitize(chatMarked.parse(markdown, { async: false }), { ADD_ATTR: ['target'] });
 
-/** "Getting started!" becomes "getting-started"; a heading that comes again is numbered. */
-export function addHeadingIds(html: string): string {
-  const content = new DOMParser().parseFromString(html, 'text/html').body;
+/**
+ * For the studio's own documents, which link to each other. Headings get ids: "Getting started!" becomes "getting-started", and
+ * a heading that comes again is numbered.
+ */
+export function renderDocument(markdown: string): string {
+  const content = renderText(markdown);
   const uses = new Map<string, number>();
   for (const heading of content.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
     const slug = slugOf(heading.textContent);

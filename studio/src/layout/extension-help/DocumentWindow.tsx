@@ -74,7 +74,7 @@ function DocumentText({ place, contentRef }: Pick<DocumentWindowProps, 'place' |
   }, [place, contentRef]);
   return (
     <div ref={contentRef} className="settings-content">
-      <MarkdownViewer content={place.doc.content} withHeadingIds />
+      <MarkdownViewer content={place.doc.content} isDocument />
     </div>
   );
 }

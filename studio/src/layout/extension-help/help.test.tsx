@@ -1,15 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page } from 'vitest/browser';
-import { addHeadingIds, renderMarkdownInnerHtml } from '#studio/components/markdown/markdown.ts';
+import { renderDocument } from '#studio/components/markdown/markdown.ts';
 import { OFFICIAL_DOCS_CATALOG } from '#studio/core-api/help/catalog.ts';
 import { documentPath, extensionSdkDocs, readDocument, resolveDocumentLink } from './documents.ts';
 import { ExtensionApiReferenceDialog } from './ExtensionApiReferenceDialog.tsx';
 import { HelpUiComponentsDialog } from './gallery/HelpUiComponentsDialog.tsx';
 import { HelpExtensionDocsDialog } from './HelpExtensionDocsDialog.tsx';
 
-const draw = (markdown: string) =>
-  new DOMParser().parseFromString(addHeadingIds(renderMarkdownInnerHtml(markdown)), 'text/html');
+const draw = (markdown: string) => new DOMParser().parseFromString(renderDocument(markdown), 'text/html');
 
 test('the help catalog names these documents, and every link between them arrives', () => {
   const catalogued = OFFICIAL_DOCS_CATALOG.map(({ repoPath }) => repoPath).filter((path) =>
