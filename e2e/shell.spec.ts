@@ -38,8 +38,9 @@ test('pages reach the main process, and hear why it refuses', async ({ page }) =
 });
 
 test('pages load what belongs to their work and nothing else; frames get no bridge', async ({ page, studio }) => {
-  await page.evaluate(() => vantoroDesktop!.perfLog.openSession('x'));
-  const file = join(studio.userData, 'logs/perf/雨 #1?.txt');
+  const work = studio.copySample();
+  await page.evaluate((folder) => vantoroDesktop!.project.watchDir(folder), work);
+  const file = join(work, '雨 #1?.txt');
   const token = join(studio.userData, 'desktop-token.json');
   writeFileSync(file, 'hello');
   writeFileSync(token, '{}');

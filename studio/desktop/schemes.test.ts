@@ -11,13 +11,14 @@ import { ServedFiles } from './servedFiles.ts';
 let folder: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'schemes-'));
-  for (const name of ['user-data/runtime', 'film/assets', 'player/assets', 'player-old']) {
+  for (const name of ['film/.HV/certs', 'film/.HV/cache', 'film/assets', 'player/assets', 'player-old']) {
     await mkdir(join(folder, name), { recursive: true });
   }
   await writeFile(join(folder, 'film/assets/雨 #1?.MP4'), '0123456789');
   await writeFile(join(folder, 'film/empty.txt'), '');
   await writeFile(join(folder, 'secret.txt'), 'secret');
-  await writeFile(join(folder, 'user-data/runtime/token.json'), 'secret');
+  await writeFile(join(folder, 'film/.HV/certs/release.key'), 'secret');
+  await writeFile(join(folder, 'film/.HV/cache/cover.webp'), 'cover');
   await symlink(join(folder, 'secret.txt'), join(folder, 'film/link.txt'));
   await writeFile(join(folder, 'player/index.html'), 'player');
   await writeFile(join(folder, 'player-old/index.html'), 'old');
@@ -43,15 +44,14 @@ test.each([
   expect(byteRange(header, size)).toEqual({ start, end });
 });
 
-test('files of the disk are served by range, when pages may see them', async () => {
+test('the files of the work that a window shows are served by range; its keys and all else are not', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const runtime = fakeRuntime();
-  const served = new ServedFiles(join(folder, 'user-data'));
-  served.allow(join(folder, 'film'));
+  const served = new ServedFiles({ shownRoots: (windowId) => (windowId === 1 ? [join(folder, 'film')] : []) });
   registerLocalAssetProtocol(runtime, served);
-  const load = async (path: string, range?: string) => {
-    const address = `vantoro-local://local${path}`;
-    return read(await runtime.schemeHandlers.get('vantoro-local')!({ address, method: 'GET', headers: { range } }));
+  const load = async (path: string, range?: string, from = { windowId: 1, isFrame: true }) => {
+    const request = { address: `vantoro-local://local${path}`, method: 'GET', headers: { range }, ...from };
+    return read(await runtime.schemeHandlers.get('vantoro-local')!(request));
   };
   const film = `${folder}/film`;
   const clip = `${film}/assets/${encodeURIComponent('雨 #1?.MP4')}`;
@@ -60,9 +60,17 @@ test('files of the disk are served by range, when pages may see them', async () 
   expect(await load(`${film}/empty.txt`)).toMatchObject({ status: 200, 'Content-Length': 0 });
   expect(await load(`${film}/empty.txt`, 'bytes=0-')).toMatchObject({ status: 416, 'Content-Range': 'bytes */0' });
   const others = [`${film}/assets`, `${film}/gone.png`, `${film}/link.txt`, `${folder}/secret.txt`, '/%zz'];
-  others.push(`${folder}/user-data/runtime/token.json`);
+  others.push(`${film}/.HV/certs/release.key`, `${film}/.HV/cache/../certs/release.key`);
   const statuses = await Promise.all(others.map(async (path) => (await load(path)).status));
   expect(statuses).toEqual(others.map(() => 404));
+  expect(await load(`${film}/.HV/cache/cover.webp`)).toMatchObject({ status: 200, body: 'cover' });
+
+  // What the user picks in a page is for that page alone, not for the code in its frames.
+  served.give(2, join(folder, 'secret.txt'));
+  const askers = [1, 2].flatMap((windowId) => [true, false].map((isFrame) => ({ windowId, isFrame })));
+  const given = await Promise.all(askers.map((from) => load(`${folder}/secret.txt`, undefined, from)));
+  expect(given.map(({ status }) => status)).toEqual([404, 404, 404, 200]);
+  expect((await load(clip, undefined, { windowId: 2, isFrame: true })).status).toBe(404);
 });
 
 test.each([

@@ -144,11 +144,11 @@ async function fetchPatiently(address: URL, attempts = 40): Promise<Response> {
 }
 
 export function registerLocalAssetProtocol({ schemes }: DesktopRuntime, served: ServedFiles): void {
-  schemes.handle('vantoro-local', async ({ address, method, headers }) => {
+  schemes.handle('vantoro-local', async ({ address, method, headers, ...from }) => {
     if (method === 'OPTIONS') return RANGES_ALLOWED;
     try {
       const path = decodeURIComponent(new URL(address).pathname).replace(/^\/(?=[a-z]:\/)/i, '');
-      const file = await served.find(path);
+      const file = await served.find(path, from);
       if (file) return await answerFile(file, LOCAL_ASSET_MIME_MAP, headers.range);
       console.warn('[main] vantoro-local 协议拒绝读取作品以外的文件:', path);
     } catch (error) {
@@ -174,7 +174,10 @@ export function registerPlayerProtocol({ app, schemes }: DesktopRuntime): void {
 }
 
 /** Files of a built page. A missing path without an ending is one of the page's own routes. */
-export async function serveFromFolder(root: string, { address, headers }: SchemeRequest): Promise<SchemeAnswer> {
+export async function serveFromFolder(
+  root: string,
+  { address, headers }: Pick<SchemeRequest, 'address' | 'headers'>,
+): Promise<SchemeAnswer> {
   const path = decodeURIComponent(new URL(address).pathname).replace(/^[/\\]+/, '');
   const asked = resolve(root, path || 'index.html');
   if (asked !== root && !asked.startsWith(root + sep)) return { status: 403, body: 'Forbidden' };

@@ -1,47 +1,35 @@
-import { realpathSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
+import type { OpenProjects } from './project/dirWatcher.ts';
+import { staysInProject } from './project/projectFs.ts';
+import type { SchemeRequest } from './runtime/index.ts';
+
+/** The other hidden folders of a project hold keys, conversations and the settings of other programs. */
+const SHOWN_FOLDERS = ['', '.HV/cache', '.HV/edits'];
 
 /**
- * What pages may load from the disk by its path: open projects, the application's own folders and what the user chose in a
- * dialog or dropped. Everything else looks like a missing file, to the code of extensions too.
+ * What pages may load from the disk by its path: the project that their window shows, and to the page itself what the user
+ * chose in it or dropped. Everything else looks like a missing file. Frames run the code of works and extensions.
  */
 export class ServedFiles {
-  private readonly allowed = new Set<string>();
-  private readonly closed: ReadonlySet<string>;
-  private readonly settingsFolder: string;
+  /** By window. */
+  readonly #given = new Map<number, Set<string>>();
 
-  /** The user-data folder counts but for what lies directly in it, sign-in and service keys, the browser's profile and the MCP bridge's token. */
-  constructor(userDataFolder: string) {
-    this.settingsFolder = resolvedNow(userDataFolder);
-    this.closed = new Set(['browser', 'runtime'].map((name) => join(this.settingsFolder, name)));
-    this.allowed.add(this.settingsFolder);
+  constructor(private readonly projects: Pick<OpenProjects, 'shownRoots'>) {}
+
+  give(windowId: number, path: string): void {
+    this.#given.set(windowId, (this.#given.get(windowId) ?? new Set()).add(resolve(path)));
   }
 
-  /** A folder counts with everything in it. */
-  allow(path: string): void {
-    this.allowed.add(resolvedNow(path));
-  }
-
-  /** The file itself, links resolved, or null when pages may not see it. */
-  async find(asked: string): Promise<string | null> {
-    const file = await realpath(asked);
-    if (this.allowed.has(file)) return file;
-    if (dirname(file) === this.settingsFolder) return null;
-    for (let path = dirname(file); !this.closed.has(path); path = dirname(path)) {
-      if (this.allowed.has(path)) return file;
-      if (path === dirname(path)) break;
+  /** The file itself, links resolved, or null when the page may not see it. */
+  async find(
+    asked: string,
+    { windowId, isFrame }: Pick<SchemeRequest, 'windowId' | 'isFrame'>,
+  ): Promise<string | null> {
+    if (!isFrame && this.#given.get(windowId)?.has(resolve(asked))) return realpath(asked);
+    for (const root of this.projects.shownRoots(windowId)) {
+      for (const folder of SHOWN_FOLDERS) if (await staysInProject(join(root, folder), asked)) return realpath(asked);
     }
     return null;
-  }
-}
-
-function resolvedNow(path: string): string {
-  try {
-    // As the asynchronous one does, this names the file as the disk has it, letter case included.
-    return realpathSync.native(path);
-  } catch {
-    // It will be made later.
-    return resolve(path);
   }
 }

@@ -43,8 +43,8 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     hardware,
   });
   const flush = new CloseFlush(runtime, savesEnd);
-  const served = new ServedFiles(app.userDataFolder);
-  served.allow(app.resourcesFolder);
+  const project = createProjectServices(runtime);
+  const served = new ServedFiles(project.open);
   const windows = new StudioWindows({
     runtime,
     flush,
@@ -57,7 +57,6 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   const taskEvents = new TaskEventBus(VTS_API_BASE, tokens, (event) =>
     windows.broadcast('vts:task-event', event as TaskEvent),
   );
-  const project = createProjectServices(runtime);
   const mcpBridge = new McpBridgeServerManager({
     runtime,
     windows,

@@ -13,7 +13,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   runtime = fakeRuntime();
   const flush = new CloseFlush(runtime);
-  const served = new ServedFiles(runtime.app.userDataFolder);
+  const served = new ServedFiles({ shownRoots: () => [] });
   const openProjectOf = () => '/works/rain';
   const settings = { icon: undefined, isGpuDisabled: false, reportCrash, openProjectOf };
   windows = new StudioWindows({ runtime, flush, served, ...settings });

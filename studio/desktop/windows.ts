@@ -69,7 +69,7 @@ export class StudioWindows {
       if (/^https?:/i.test(address)) runtime.system.openAddress(address).catch(warnNotOpened);
     });
     // What the user dropped or picked in the page is on show at once.
-    window.on('files-given', (paths) => paths.filter(Boolean).forEach((path) => served.allow(path)));
+    window.on('files-given', (paths) => paths.filter(Boolean).forEach((path) => served.give(window.id, path)));
     window.on('pop-out', (child) => trackDetachedChild(window, child));
     return window;
   }

@@ -101,9 +101,16 @@ export class OpenProjects {
     return watching?.[1].root ?? null;
   }
 
+  /** The projects whose files a window shows. A page draws its next work before it has that folder watched. */
+  shownRoots(windowId: number): string[] {
+    const opening = [...this.#openings].find(([window]) => window.id === windowId);
+    return [this.getOpenedProjectRoot(windowId), opening?.[1].root].filter((root) => typeof root === 'string');
+  }
+
   /** Without a working watcher the project is open all the same; its page only hears of no changes. */
   async watchProjectDir(from: DesktopWindow, projectRoot: string): Promise<void> {
     this.unwatchProjectDir(from);
+    this.#openings.delete(from);
     this.#forgetWhenClosed(from);
     const watcher: Watcher = {
       root: projectRoot,
@@ -182,7 +189,6 @@ export class OpenProjects {
 
   unwatchProjectDir(from: DesktopWindow): void {
     this.#registered.delete(from.id);
-    this.#openings.delete(from);
     const watcher = this.#watchers.get(from);
     if (!watcher) return;
     this.#watchers.delete(from);
@@ -195,7 +201,10 @@ export class OpenProjects {
   #forgetWhenClosed(from: DesktopWindow): void {
     if (this.#known.has(from)) return;
     this.#known.add(from);
-    from.on('closed', () => this.unwatchProjectDir(from));
+    from.on('closed', () => {
+      this.#openings.delete(from);
+      this.unwatchProjectDir(from);
+    });
   }
 
   #noteChange(from: DesktopWindow, watcher: Watcher, path: string): void {

@@ -15,7 +15,7 @@ async function studioOn(files: Files = {}) {
   const disk = await folderWith(files);
   const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
   const project = createProjectServices(runtime);
-  registerProjectFsHandlers({ runtime, project, served: new ServedFiles(join(disk, 'user')) });
+  registerProjectFsHandlers({ runtime, project, served: new ServedFiles(project.open) });
   const from = new FakeWindow();
   const at = (path: string) => join(disk, path);
   const ask = (verb: string, ...args: unknown[]) => runtime.call(from, `project:${verb}`, ...args);

@@ -11,7 +11,6 @@ import { messageOf } from '../unknownValues.ts';
 interface Needs {
   runtime: DesktopRuntime;
   project: ProjectServices;
-  /** What pages may show: the projects that they open and the files that the user picks. */
   served: ServedFiles;
 }
 
@@ -35,21 +34,20 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   channels.handle('project:pick-export-directory', (from, path) => folders.pickExportDirectory(from, path));
   channels.handle('project:pick-single-file', async (from, options) => {
     const file = await folders.pickSingleFile(from, options);
-    if (file) served.allow(file);
+    if (file) served.give(from.id, file);
     return file;
   });
-  channels.handle('project:create-folder', async (_, parentDir, title, projectMeta) => {
+  channels.handle('project:create-folder', async (from, parentDir, title, projectMeta) => {
     if (!projectFs.isPathInsideRoot(await folders.getDraftsDirectory(), parentDir)) {
       throw new Error('只能在草稿目录下新建作品');
     }
     const path = await meta.createProjectFolder(parentDir, title, projectMeta);
-    served.allow(path);
+    await open.claim(from, path);
     return path;
   });
   channels.handle('project:pick-existing-folder', async (from) => {
     const path = await folders.pickFolder(say('打开作品'), from);
     if (!path) return null;
-    served.allow(path);
     return { path, meta: await meta.readProjectMeta(path) };
   });
 
@@ -61,10 +59,7 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   channels.handle('project:patch-local-state', async (_, projectRoot, patch) =>
     meta.patchLocalState(await guard.assertWritableProjectPath(projectRoot, '本地状态'), patch),
   );
-  channels.handle('project:watch-dir', (from, projectRoot) => {
-    served.allow(projectRoot);
-    return open.watchProjectDir(from, projectRoot);
-  });
+  channels.handle('project:watch-dir', (from, projectRoot) => open.watchProjectDir(from, projectRoot));
   channels.handle('project:unwatch-dir', (from) => open.unwatchProjectDir(from));
 }
 
@@ -137,7 +132,7 @@ async function openInFileManager(system: SystemServices, asked: string): Promise
   await (isPlainFolder ? system.openFile(path) : system.showInFileManager(path));
 }
 
-function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open }, served }: Needs): void {
+function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open } }: Needs): void {
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
     try {
       return await commitSnapshot(
@@ -156,7 +151,6 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
     await refuseWhileOpenIn(await open.claim(from, root));
-    served.allow(root);
     return recoverSnapshot(root);
   });
 }

@@ -140,6 +140,8 @@ export async function resolveLinks(path: string): Promise<string> {
 
 /** False for a link that leads out of the project, or into one of its hidden folders. */
 export async function staysInProject(projectRoot: string, path: string): Promise<boolean> {
+  // Even looking up a path on another machine would sign the user in there.
+  if (!isPathInsideRoot(projectRoot, path)) return false;
   const [root, real] = await Promise.all([resolveLinks(projectRoot), resolveLinks(path)]);
   return isPathInsideRoot(root, real) && !real.slice(root.length).includes(`${sep}.`);
 }

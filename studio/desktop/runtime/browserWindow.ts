@@ -59,7 +59,8 @@ export class BrowserWindow implements DesktopWindow {
   constructor(
     readonly options: WindowOptions,
     public page: Page,
-    readonly isPopOut = false,
+    /** Of a pop-out: the window whose page has opened it. */
+    readonly owner?: BrowserWindow,
   ) {
     this.address = options.address ?? '';
     this.destination = options.address;

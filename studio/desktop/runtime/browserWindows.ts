@@ -256,7 +256,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const page = this.pageOf(attached);
     const { name, features } = owner.lastPopOut;
     const options = owner.options.popOuts?.options(name, features) ?? { width: 0, height: 0 };
-    const window = new BrowserWindow({ ...options, kind: 'studio' }, page, true);
+    const window = new BrowserWindow({ ...options, kind: 'studio' }, page, owner);
     this.open.set(page.targetId, window);
     await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, null);
     // The browser moves a window that opens left of or above the main screen.
@@ -300,7 +300,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
 
   /** Loads a page anew after its process has died. One that dies again at once is left to the user. */
   private async bringBack(window: BrowserWindow): Promise<void> {
-    if (window.isPopOut) return window.destroy();
+    if (window.owner) return window.destroy();
     const isSecond = Date.now() - (this.lastCrashes.get(window) ?? -Infinity) < RESTART_PAUSE_MS;
     this.lastCrashes.set(window, Date.now());
     if (!isSecond && window.options.kind !== 'outside') await window.load(window.address);
@@ -309,7 +309,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   /** Starts the browser anew after a crash, with the same windows on the same pages. */
   private async reopen(reason: string): Promise<void> {
     if (this.gpuCrashes >= GPU_CRASHES) this.browserSettings.disableGpu = true;
-    const isOwn = (window: BrowserWindow) => window.options.kind !== 'outside' && !window.isPopOut;
+    const isOwn = (window: BrowserWindow) => window.options.kind !== 'outside' && !window.owner;
     const kept = this.all.filter(isOwn);
     for (const [id, window] of this.open) if (!isOwn(window)) this.closed(id);
     this.open.clear();

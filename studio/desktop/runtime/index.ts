@@ -169,6 +169,10 @@ export interface SchemeRequest {
   address: string;
   method: string;
   headers: Record<string, string | undefined>;
+  /** The studio window whose page asks. For a pop-out this is the owner. */
+  windowId: number;
+  /** Whether the request comes from a frame in the page, and not from the page itself. */
+  isFrame: boolean;
 }
 export interface SchemeAnswer {
   status: number;

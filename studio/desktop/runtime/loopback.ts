@@ -15,8 +15,13 @@ export const PAGE_ORIGIN = 'http://studio.localhost';
 const PAGE_SCHEME = 'page';
 const KEY_HEADER = 'x-runtime-key';
 
-/** Asked for every document that a page or one of its frames is about to show. */
-export type DocumentGuard = (address: string, frameId: string) => boolean;
+export interface InterceptedPage {
+  windowId: number;
+  /** The page's main frame. All others show something inside the page. */
+  frameId: string;
+  /** Asked for every document that the page or a frame in it is about to show. */
+  mayShow(address: string, frameId: string): boolean;
+}
 
 export class Loopback {
   private readonly key = randomBytes(32);
@@ -80,9 +85,9 @@ export class Loopback {
    * Sends a page's requests for our addresses here; the page sees neither port nor key. Never do this for the browser as
    * a whole: pages that are not ours would then be answered as well.
    */
-  async intercept(session: Session, mayShow: DocumentGuard): Promise<void> {
+  async intercept(session: Session, page: InterceptedPage): Promise<void> {
     session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType }) => {
-      if (resourceType === 'Document' && !mayShow(request.url, frameId)) {
+      if (resourceType === 'Document' && !page.mayShow(request.url, frameId)) {
         session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         return;
       }
@@ -94,7 +99,9 @@ export class Loopback {
       }
       const headers = Object.entries(request.headers).map(([name, value]) => ({ name, value }));
       headers.push({ name: KEY_HEADER, value: this.key.toString('hex') });
-      session.tell('Fetch.continueRequest', { requestId, url: `http://127.0.0.1:${this.port}${path}`, headers });
+      const asker = `${page.windowId}/${frameId === page.frameId ? 'page' : 'frame'}`;
+      const url = `http://127.0.0.1:${this.port}/${asker}${path}`;
+      session.tell('Fetch.continueRequest', { requestId, url, headers });
     });
     const ours = this.schemes.flatMap((scheme) => [`${scheme}://*`, `http://*.${scheme}.localhost/*`]);
     const led = [...this.leads.keys()].map((prefix) => `${prefix}*`);
@@ -126,12 +133,15 @@ export class Loopback {
       response.writeHead(403).end();
       return;
     }
-    const [, scheme = '', rest = ''] = /^\/([^/]+)\/(.*)$/.exec(request.url ?? '') ?? [];
+    const [, id, asker, scheme = '', rest = ''] = /^\/(\d+)\/(\w+)\/([^/]+)\/(.*)$/.exec(request.url ?? '') ?? [];
     try {
       const address = `${scheme}://${rest}`;
       const headers = request.headers as Record<string, string>;
       const handler = this.handlers.get(scheme);
-      const answer = (await handler?.({ address, method: request.method ?? 'GET', headers })) ?? { status: 404 };
+      const from = { windowId: Number(id), isFrame: asker === 'frame' };
+      const answer = (await handler?.({ address, method: request.method ?? 'GET', headers, ...from })) ?? {
+        status: 404,
+      };
       // Media must not fill the disk cache.
       response.writeHead(answer.status, { 'Cache-Control': 'no-store', ...answer.headers });
       const { body } = answer;

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { EMPTY_PAGE } from './browserProcess.ts';
 import type { BrowserWindow, Page } from './browserWindow.ts';
 import { answerPaths } from './filePaths.ts';
-import { type DocumentGuard, type Loopback, PAGE_ORIGIN } from './loopback.ts';
+import { type InterceptedPage, type Loopback, PAGE_ORIGIN } from './loopback.ts';
 import pageScript from './pageScript.js?raw';
 import type { PipeClient, Session } from './pipeClient.ts';
 
@@ -159,18 +159,24 @@ async function prepareDocuments(
     }
   });
   await Promise.all([
-    loopback.intercept(session, guardOf(window, loopback)),
+    loopback.intercept(session, interceptedPage(window, loopback)),
     session.send('Page.enable'),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ]);
 }
 
-function guardOf(window: BrowserWindow, loopback: Loopback): DocumentGuard {
+function interceptedPage(window: BrowserWindow, loopback: Loopback): InterceptedPage {
   const { targetId } = window.page;
-  // Frames show the custom addresses and nothing else: a studio page in a frame could reach the bridge of the page around it.
-  return (address, frameId) =>
-    frameId === targetId ? window.mayGoTo(address) : loopback.isOurs(address) && !address.startsWith(`${PAGE_ORIGIN}/`);
+  return {
+    windowId: (window.owner ?? window).id,
+    frameId: targetId,
+    // Frames show the custom addresses and nothing else: a studio page in a frame could reach the bridge of the page around it.
+    mayShow: (address, frameId) =>
+      frameId === targetId
+        ? window.mayGoTo(address)
+        : loopback.isOurs(address) && !address.startsWith(`${PAGE_ORIGIN}/`),
+  };
 }
 
 /** A plain page opens no windows either, and says which it wanted. */
