@@ -1,6 +1,7 @@
 // The author's picture as the square PNG that packages want.
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import { withMediaOnly } from './ffmpegJob.ts';
 import { getFfmpegPath } from './ffmpegProgram.ts';
 import { runProgram } from './installation.ts';
 import { isShippableSource } from './shippedFiles.ts';
@@ -40,7 +41,11 @@ async function convert(source: Buffer, size: number): Promise<Buffer | null> {
   const filter = `crop=min(iw\\,ih):min(iw\\,ih),scale=${size}:${size}:flags=lanczos`;
   const args = ['-y', '-i', 'pipe:0', '-vf', filter, '-frames:v', '1', '-f', 'image2pipe', '-vcodec', 'png', 'pipe:1'];
   try {
-    const run = runProgram(getFfmpegPath(), args, { encoding: 'buffer', maxBuffer: 2 ** 24, windowsHide: true });
+    const run = runProgram(getFfmpegPath(), withMediaOnly(args), {
+      encoding: 'buffer',
+      maxBuffer: 2 ** 24,
+      windowsHide: true,
+    });
     // ffmpeg stops reading when it has its frame or has given up; its exit tells which.
     run.child.stdin?.on('error', () => undefined).end(source);
     const { stdout } = await run;

@@ -63,6 +63,20 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
 /** Asked for a moment beyond the end, ffmpeg writes a file without a picture and calls it a success. */
 const wroteNoFrame = (log: string): boolean => /^frame=\s*0$/.test(log.match(/frame=\s*\d+/g)?.at(-1) ?? '');
 
+/** ffmpeg's names of the formats whose files hold the media themselves. */
+const FORMATS = [
+  'mov,matroska,avi,flv,asf,mpegts,mpeg,mpegvideo,m4v,h264,hevc,ivf,mxf,dv,nut,rm,ogg,mp3,wav,w64,flac,aac,aiff,caf,au,amr',
+  'ac3,eac3,dts,ape,wv,tta,gif,apng,webp,image2,image2pipe',
+  'png jpeg webp bmp gif tiff svg psd jpegxl j2k qoi'.replace(/\w+/g, '$&_pipe').replaceAll(' ', ','),
+].join(',');
+
+/**
+ * A file that is called a film may be a playlist. Its entries could bring private files into the work, or have the system sign
+ * in to a stranger's server.
+ */
+export const withMediaOnly = (args: string[]): string[] =>
+  args.flatMap((arg) => (arg === '-i' ? ['-format_whitelist', FORMATS, arg] : [arg]));
+
 /** Runs ffmpeg. Rejects only when the program cannot be started. */
 export function runFfmpeg(
   args: string[],
@@ -70,7 +84,10 @@ export function runFfmpeg(
   onOutput?: (part: string) => void,
 ): Promise<{ status: number | null; log: string }> {
   return new Promise((resolve, reject) => {
-    const child = spawn(getFfmpegPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
+    const child = spawn(getFfmpegPath(), withMediaOnly(args), {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      windowsHide: true,
+    });
     endWithStudio(child);
     if (child.pid) letPagesGoFirst(child.pid);
     let log = '';
@@ -79,7 +96,10 @@ export function runFfmpeg(
       onOutput?.(part);
     });
     child.on('error', reject);
-    child.on('close', (status) => resolve({ status, log }));
+    child.on('close', (status) => {
+      // ffmpeg lists all the formats here, which would fill the whole message.
+      resolve({ status, log: log.replace(/Format not on whitelist.*/, 'Unsupported media format') });
+    });
     cancelToken?.onCancel(() => child.kill('SIGKILL'));
   });
 }

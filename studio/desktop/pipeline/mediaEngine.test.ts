@@ -68,6 +68,21 @@ test('a thumbnail is made once for all who ask, and again only for another conte
   });
 });
 
+test('neither a playlist that calls itself a film nor a path brings in the films of another work', async () => {
+  const { root, ask } = await workWithFilm();
+  const others = join(root, '../others');
+  await putFiles(others, { '.HV/project.json': '{}' });
+  execFileSync('ffmpeg', ['-v', 'error', '-i', join(root, 'film.mkv'), join(others, 'film.ts')]);
+  await putFiles(root, { 'film.mp4': `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${others}/film.ts\n` });
+  for (const [film, reason] of [
+    ['film.mp4', 'Unsupported media format'],
+    ['../others/film.ts', '越出允许的作品目录'],
+  ]) {
+    await expect(ask('slice-video-segment', film, 'a.mp4', {})).rejects.toThrow(reason);
+    await expect(ask('extract-video-frame', film, 'a.jpg')).rejects.toThrow(reason);
+  }
+});
+
 test('a film that fades in shows what comes after the black, and one that stays black is black', async () => {
   const { root, ask } = await workWithFilm();
   const fade = (name: string, filter: string) =>

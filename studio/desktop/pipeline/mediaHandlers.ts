@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { staysInProject } from '../project/projectFs.ts';
 import type { ProjectServices } from '../project/services.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { cancelActiveExport } from './buildCancellation.ts';
@@ -31,6 +32,13 @@ export async function prepareMediaEngine(): Promise<void> {
   await findHardwareAccelerators();
 }
 
+/** A story from elsewhere can name any path, and what is made of the file there would go out with the work. */
+async function ownMedium(projectRoot: string, path: string, label: string): Promise<string> {
+  const source = resolve(projectRoot, path);
+  if (!(await staysInProject(projectRoot, source))) throw new Error(`${label} 越出允许的作品目录`);
+  return source;
+}
+
 /** The channels that make pictures and clips of a project's media. Each keeps to the project's own files. */
 export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices): void {
   const { channels } = runtime;
@@ -39,19 +47,19 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
 
   channels.handle('project:extract-video-frame', async (_, projectRoot, videoPath, outputPath, options = {}) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '截取视频封面');
-    const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
+    const video = await ownMedium(root, videoPath, '视频源文件');
     await guard.assertWritableProjectPath(resolve(root, outputPath), '封面输出路径');
     return getVideoCoverArtifact(root, video, outputPath, options);
   });
   channels.handle('project:slice-video-segment', async (_, projectRoot, videoPath, outputPath, options = {}) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '切分视频片段');
-    const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
+    const video = await ownMedium(root, videoPath, '视频源文件');
     await guard.assertWritableProjectPath(resolve(root, outputPath), '切片输出路径');
     return getVideoSegmentArtifact(root, video, options);
   });
   channels.handle('project:sample-vision-frames', async (_, projectRoot, videoPath, timestamps, quality = 'hd') => {
     const root = await guard.assertWritableProjectPath(projectRoot, '视频点抽帧');
-    const video = await guard.assertWritableProjectPath(resolve(root, videoPath), '视频源文件');
+    const video = await ownMedium(root, videoPath, '视频源文件');
     return sampleVisionFrames(root, video, timestamps, isVisionFrameQuality(quality) ? quality : 'hd');
   });
 
@@ -73,7 +81,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
 
   channels.handle('project:get-or-generate-thumbnail', async (_, projectRoot, assetPath, options = {}) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '缩略图缓存');
-    await guard.assertWritableProjectPath(resolve(root, assetPath), '缩略图源文件');
+    await ownMedium(root, assetPath, '缩略图源文件');
     return getProjectThumbnail(root, assetPath, options);
   });
   channels.handle('project:cancel-thumbnails', (_, projectRoot) =>
