@@ -119,7 +119,14 @@ async function exportInPage({ root, files, target }: { root: string; files: stri
     await project.writeTextFile(`${dist}/${name}`, '{"resources": {}}');
   }
   await project.installWebPlayerShell(dist, 'Work');
-  const names = { title: 'Work', appName: 'Work', packageName: 'org.example.work', versionName: '1', versionCode: 1 };
+  const names = {
+    title: 'Work',
+    appName: 'Work',
+    packageName: 'org.example.work',
+    versionName: '1',
+    versionCode: 1,
+    appConfig: {},
+  };
   const packagers = {
     web: () => project.packageWebZip(root, dist, 'Work', `${root}/out`),
     android: () => project.packageAndroidApk(root, dist, names),

@@ -93,6 +93,8 @@ test('the website plays to both endings from a sub-folder, and holds nothing but
   expect(names.filter((name) => /^\.|app-config/.test(name))).toEqual([]);
   expect(names).toEqual(expect.arrayContaining(['Vantoro Web Launcher.exe', '双击启动(Windows).bat']));
   expect(readFileSync(join(work, '.HV/media-recipe.json'), 'utf8')).toContain('"customVideoCq": 20');
+  expect(existsSync(join(work, 'build/dist/app-config.json'))).toBe(false);
+  await expect(page.getByRole('dialog')).toContainText(join(work, `build/${TITLE}-Web独立播放版`));
 
   await button(page, '完成').click();
   await openExport(page, /Web 网页发布包/);

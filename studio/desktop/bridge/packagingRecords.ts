@@ -40,6 +40,8 @@ export interface WebArchive {
   zipPath: string;
   fileName: string;
   sizeBytes: number;
+  /** The website itself, ready to run, when it went to a folder of the author's choice. */
+  folder?: string;
 }
 
 // ---- Android
@@ -58,6 +60,8 @@ export interface AndroidPackagingConfig {
   /** A picture's path in the project. */
   appIconAssetId?: string;
   signing?: { mode: string };
+  /** What the player in the app reads as its "app-config.json". */
+  appConfig: object;
 }
 
 export interface AndroidPackagingResult {

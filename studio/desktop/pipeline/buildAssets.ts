@@ -1,7 +1,7 @@
 // Puts the media that a story uses into `build/dist/assets`, named after their content.
 import { constants } from 'node:fs';
 import { copyFile, link, mkdir, rename, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
@@ -20,7 +20,7 @@ import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } f
 import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
 import { type PackagingJobLease } from './packagingJobs.ts';
-import type { PrepareBuildMedia } from './prepareBuildMedia.ts';
+import { asItIs, type PrepareBuildMedia } from './prepareBuildMedia.ts';
 import { isShippableSource } from './shippedFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
@@ -85,6 +85,8 @@ class AssetExport {
     const result = this.#result;
     if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
     await mkdir(this.#assetsDir, { recursive: true });
+    // While an older studio made an Android package, this file held the key by which the author is billed.
+    await rmWithRetry(join(this.#distDir, 'app-config.json'));
     void cleanupLegacyBuildCache(this.projectRoot, this.needs.log);
     this.#previous = await readBuildManifest(this.#distDir);
 
@@ -176,10 +178,14 @@ class AssetExport {
     return Boolean(state?.isFile()) && state?.size === size && size > 0;
   }
 
-  /** Results of earlier builds stay as long as they are whole: other settings may come back. */
+  /**
+   * What earlier builds have converted stays as long as it is whole, since their settings may come back. Originals go: it costs
+   * nothing to place them again.
+   */
   async #finish(): Promise<void> {
     for (const [key, asset] of Object.entries(this.#previous)) {
-      if (!(key in this.#manifest) && (await this.#isIntact(asset))) this.#manifest[key] = asset;
+      const isOriginal = key === computeOptimizationCacheKey(asset.resourceId, asItIs(extname(String(asset.fileName))));
+      if (!isOriginal && !(key in this.#manifest) && (await this.#isIntact(asset))) this.#manifest[key] = asset;
     }
     await writeBuildManifest(this.#distDir, this.#manifest);
     const names = new Set(Object.values(this.#manifest).map(({ fileName }) => fileName));

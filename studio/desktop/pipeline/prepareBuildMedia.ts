@@ -46,6 +46,9 @@ interface MediaJob {
   run(outputPath: string, notify: Notify): Promise<TranscodeResult>;
 }
 
+/** The cache options of a file that is not converted. */
+export const asItIs = (ending: string) => ({ mediaKind: 'other', targetExt: ending, operation: 'audio-v2' });
+
 /** By conversion: an export may wait for one that a cancelled export began, and is told how far that is. */
 const listeners = new Map<string, Notify>();
 
@@ -57,7 +60,7 @@ export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativeP
     return {
       targetExt: rawExt,
       rawExt,
-      cacheOptions: { mediaKind: 'other', targetExt: rawExt, operation: 'audio-v2' },
+      cacheOptions: asItIs(rawExt),
       async process(_projectRoot, notify) {
         notify('正在打包资源...');
         return undefined;

@@ -40,8 +40,8 @@ export async function listShippedFiles(distDir: string, target: 'web' | 'android
     if (/^assets\/[0-9a-f]{64}(?:\.|$)/.test(path)) return media.has(path);
     // The build's own records, and what a write that was cut off has left.
     if (/(?:^|\/)\.|\.(?:tmp|bak)-\d+-/.test(path)) return false;
-    // It holds the key by which the author is billed.
-    if (path === 'app-config.json') return target === 'android';
+    // The config of an Android package, left by an older studio, holds the key by which the author is billed.
+    if (path === 'app-config.json') return false;
     if (path === 'splash-custom.png') return splash?.customImage === path;
     return target === 'web' || !WEBSITE_ONLY.has(path.split('/')[0]!);
   });

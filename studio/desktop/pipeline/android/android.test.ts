@@ -12,6 +12,7 @@ import { executeAndroidPackaging } from './run.ts';
 
 const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
 const LAST = 'build/apk/Rain-1.0.apk';
+const CONFIG = { projectKey: 'key' };
 
 async function packaging() {
   const root = await folderWith({
@@ -22,7 +23,13 @@ async function packaging() {
   const app = { isPackaged: false, resourcesFolder, userDataFolder: root };
   const run = (changes: Partial<AndroidPackagingConfig>, cancelAt = Infinity) => {
     const job = new AbortController();
-    const config = { appName: 'Rain', packageName: 'org.example.rain', versionName: '1.0', ...changes };
+    const config = {
+      appName: 'Rain',
+      packageName: 'org.example.rain',
+      versionName: '1.0',
+      appConfig: CONFIG,
+      ...changes,
+    };
     const notify = ({ percent }: { percent: number }) => percent >= cancelAt && job.abort();
     return executeAndroidPackaging(app, root, join(root, 'build/dist'), config, notify, job.signal);
   };
@@ -37,8 +44,9 @@ test('a diagnostic package has a name of its own, and can have a very long one',
   const badging = execFileSync('aapt', ['dump', 'badging', finalApkPath], { encoding: 'utf8' });
   expect(badging).toContain(`application-label:'${appName}'`);
   expect(badging).toContain('application-debuggable');
-  const page = strFromU8(unzipSync(await readFile(finalApkPath))['assets/public/index.html']!);
-  expect(page).toMatch(/VantoroMediaDiagnostic[^]*<\/head>/);
+  const files = unzipSync(await readFile(finalApkPath));
+  expect(strFromU8(files['assets/public/index.html']!)).toMatch(/VantoroMediaDiagnostic[^]*<\/head>/);
+  expect(JSON.parse(strFromU8(files['assets/public/app-config.json']!))).toEqual(CONFIG);
 });
 
 test('neither a cancellation nor an icon that is the key touches the last package', async () => {

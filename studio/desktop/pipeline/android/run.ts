@@ -154,9 +154,12 @@ class AndroidPackage {
       throw new Error(`作品共 ${megabytes(bytes, 0)} MB，超过 Android 安装包 4 GB 的上限，请选择更小的转码档位。`);
     }
     for (const file of files) {
-      const isStored = MEDIA_ENDINGS.has(extname(file).toLowerCase()) || file === 'app-config.json';
+      const isStored = MEDIA_ENDINGS.has(extname(file).toLowerCase());
       this.#entries.set(WEB_FOLDER + file, { content: join(distDir, file), deflate: !isStored });
     }
+    // The config holds the key by which the author is billed. No folder gets a copy that could go online.
+    const appConfig = Buffer.from(JSON.stringify(this.config.appConfig, null, 2));
+    this.#entries.set(`${WEB_FOLDER}app-config.json`, { content: appConfig });
     if (this.config.baseVariant === 'diagnostic') await this.#addDiagnostics();
 
     const { packageName: appId, appName } = this.config;

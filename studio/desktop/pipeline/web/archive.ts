@@ -50,7 +50,8 @@ export function packageProjectWebZip(
     if (delivery) await assertWebExportIdle(delivery);
     checkAbort(signal);
     await publishWebExport([...(delivery ? [replacement(staging, delivery)] : []), replacement(stagedZip, zipPath)]);
-    return { success: true, zipPath: withSlashes(zipPath), fileName, sizeBytes: size };
+    const folder = delivery && withSlashes(delivery);
+    return { success: true, zipPath: withSlashes(zipPath), fileName, sizeBytes: size, ...(folder && { folder }) };
   };
 
   return deliveries(output, async () => {

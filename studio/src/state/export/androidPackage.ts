@@ -46,48 +46,41 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
     await build(options, jobId);
 
     const bridge = getProjectBridge();
-    const configPath = `${projectRoot}/build/dist/app-config.json`;
     const appConfig = appConfigOf(options, projectKey);
-    await bridge.writeTextFile(configPath, JSON.stringify(appConfig, null, 2));
-    try {
-      checkAndroidPackageCancellation(signal);
-      const turn =
-        appConfig.screenOrientation === 'landscape'
-          ? translate('export_log.landscape', '横屏 (sensorLandscape)')
-          : translate('export_log.portrait', '竖屏 (sensorPortrait)');
-      onProgress({
-        stage: 'pack_bundle',
-        percent: 60,
-        title: translate('export_log.writing_apps_settings', '正在生成应用环境配置...'),
-        detail: translate('export_log.screen_orientation', '屏幕方向: 智能{turn}', { turn }),
-        log: info(translate('export_log.screen_orientation_2', '已锁定屏幕方向: {turn}', { turn })),
-      });
-      const answer = await withJobProgress(bridge.onAndroidPackageProgress, jobId, onProgress, () =>
-        bridge.packageAndroidApk(projectRoot, 'build/dist', { ...config.android, baseVariant }, jobId),
+    checkAndroidPackageCancellation(signal);
+    const turn =
+      appConfig.screenOrientation === 'landscape'
+        ? translate('export_log.landscape', '横屏 (sensorLandscape)')
+        : translate('export_log.portrait', '竖屏 (sensorPortrait)');
+    onProgress({
+      stage: 'pack_bundle',
+      percent: 60,
+      title: translate('export_log.writing_apps_settings', '正在生成应用环境配置...'),
+      detail: translate('export_log.screen_orientation', '屏幕方向: 智能{turn}', { turn }),
+      log: info(translate('export_log.screen_orientation_2', '已锁定屏幕方向: {turn}', { turn })),
+    });
+    const answer = await withJobProgress(bridge.onAndroidPackageProgress, jobId, onProgress, () =>
+      bridge.packageAndroidApk(projectRoot, 'build/dist', { ...config.android, baseVariant, appConfig }, jobId),
+    );
+    if (!answer.success)
+      throw new Error(
+        answer.error || translate('export_log.android_package_couldnt', 'Android 基座物理注入与签名失败'),
       );
-      if (!answer.success)
-        throw new Error(
-          answer.error || translate('export_log.android_package_couldnt', 'Android 基座物理注入与签名失败'),
-        );
-      if (usesPickedKeystore(config.android.signing)) {
-        onProgress({
-          stage: 'sign_apk',
-          percent: 99,
-          title: translate('export_log.about_signing', '签名提示'),
-          log: {
-            kind: 'warn',
-            text: translate(
-              'packaging.signing.picked_note',
-              '所选证书文件仅作记录：安装包仍由工程自己的证书（.HV/certs）签名。',
-            ),
-          },
-        });
-      }
-      return answer.finalApkPath;
-    } finally {
-      // The file holds a billing key for this package alone, while tools and other exports read the folder.
-      await bridge.deletePath(configPath);
+    if (usesPickedKeystore(config.android.signing)) {
+      onProgress({
+        stage: 'sign_apk',
+        percent: 99,
+        title: translate('export_log.about_signing', '签名提示'),
+        log: {
+          kind: 'warn',
+          text: translate(
+            'packaging.signing.picked_note',
+            '所选证书文件仅作记录：安装包仍由工程自己的证书（.HV/certs）签名。',
+          ),
+        },
+      });
     }
+    return answer.finalApkPath;
   });
 }
 

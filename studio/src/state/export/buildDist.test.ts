@@ -71,6 +71,7 @@ function startMainProcess(files: Record<string, string> = {}) {
       zipPath: `${ROOT}/build/rain.zip`,
       fileName: 'rain.zip',
       sizeBytes: 9,
+      folder: '/out/rain',
     })),
   };
   vi.stubGlobal('vantoroDesktop', { project });
@@ -109,7 +110,7 @@ test('a build holds what players reach, its media by content, the player and one
   expect(ingestPloqEntries(Object.fromEntries(texts)).chapters[0]!.scenes).toHaveLength(1);
 
   expect(result).toMatchObject({
-    targetDir: DIST.slice(0, -1),
+    targetDir: '/out/rain',
     zipFileName: 'rain.zip',
     assetCount: 1,
     webPlayerInstalled: true,

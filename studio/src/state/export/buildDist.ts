@@ -113,7 +113,8 @@ export async function exportBuildDistToFolder(
   });
   assertGoingOn(signal);
   return {
-    targetDir: build.folder,
+    // The build's own folder also holds the media of earlier exports, which should not go online.
+    targetDir: archive?.folder ? normalizeNativePath(archive.folder) : build.folder,
     ...(archive && { zipPath: archive.zipPath, zipFileName: archive.fileName, zipSizeBytes: archive.sizeBytes }),
     assetCount: assets.entries.length,
     failedAssets: assets.failures,

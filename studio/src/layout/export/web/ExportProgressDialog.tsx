@@ -61,7 +61,7 @@ function WebsiteExport(props: ExportDialogProps) {
           log: info(t('export_log.exporting_build_dist', '开始导出构建文件 (build/dist/)...')),
         });
         void saveSharedTranscodeRecipe(projectRoot, transcode);
-        const options = { target, splash: config.splash, outputDirectory: directory || undefined };
+        const options = { target, splash: config.splash, outputDirectory: directory || `${projectRoot}/build` };
         const built = await withPackagingJob('desktop', signal, (jobId) =>
           buildUnderJob({ projectRoot, snapshot, signal }, jobId, transcode, options, (event) =>
             report(progressUpdate(event)),
