@@ -19,7 +19,7 @@ test('each file that arrived becomes a scene, and the others are named', async (
     importPaths: vi.fn<(paths: string[], folder: string) => Promise<typeof imported>>().mockResolvedValue(imported),
   };
   vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
-  const addNode = vi.fn<ChapterEditor['addNode']>();
+  const addNode = vi.fn<ChapterEditor['addNode']>(() => 'made');
   const editor = { addNode } as unknown as ChapterEditor;
   const canvas = createLiveCanvas(() => ({ projectRoot: '/work', editor }) as CanvasProps);
   const screen = await render(<Notices />);

@@ -1,4 +1,5 @@
 import type { XYPosition } from '@xyflow/react';
+import type { PloqChapter } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
@@ -11,6 +12,7 @@ import { attachCloudAsset, readCloudAsset } from '../media/cloudAsset.ts';
 import { classifyCloudMedia } from '../media/mediaKinds.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { showNewNodes } from './nodesInView.ts';
+import type { CanvasProps } from './props.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
 /** Vector drawings are no pictures of a scene. */
@@ -85,11 +87,13 @@ async function dropProjectAsset(
   { assetId, name, duration, kind }: DroppedAssets,
   position: XYPosition,
 ): Promise<void> {
-  const { editor } = canvas;
+  const shown = canvas.props();
+  const { editor } = shown;
+  const chapterUnitId = getVisibleCanvasChapter(shown.snapshot)?.unitId;
   if (kind === 'video') {
-    const totalDuration = duration || (await measureVideo(canvas, assetId));
+    const totalDuration = duration || (await measureVideo(shown, assetId));
     const fields = { videoAssetId: assetId, videoAssetName: name, ...lasting(totalDuration) };
-    editor.addNode({ kind: 'scene', position, fields });
+    editor.addNode({ kind: 'scene', chapterUnitId, position, fields });
     notify('success', translate('canvas.drop.made_video', '已生成场景并关联视频: {name}', { name: name || assetId }));
   } else if (kind === 'image') {
     editor.addNode({ kind: 'scene', position, fields: { coverAssetId: assetId, videoAssetName: name } });
@@ -99,34 +103,39 @@ async function dropProjectAsset(
 
 const lasting = (seconds: number) => (seconds > 0 ? { totalDuration: Math.round(seconds * 100) / 100 } : {});
 
-function measureVideo({ props }: LiveCanvas, assetId: string): Promise<number> {
-  const { projectRoot, snapshot } = props();
+function measureVideo({ projectRoot, snapshot }: CanvasProps, assetId: string): Promise<number> {
   return measureSceneVideo(snapshot?.resources, projectRoot, assetId);
 }
 
 async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {
-  const { projectRoot, editor } = canvas.props();
+  // The author may go to another chapter or work while the files are copied.
+  const shown = canvas.props();
+  const { projectRoot, editor } = shown;
   if (!projectRoot || !isDesktopRuntime()) return;
   const bridge = getProjectBridge();
   const paths = files.map((file) => bridge.getPathForFile(file)).filter(isSceneMedium);
   if (paths.length === 0) return;
+  const chapter = getVisibleCanvasChapter(shown.snapshot);
   try {
     const imported = await bridge.importPaths(paths, projectRoot);
-    const start = findRoomForRow(canvas, imported.paths.length, position);
+    const start = findRoomForRow(chapter, imported.paths.length, position);
     const unreadable: string[] = [];
+    let count = 0;
     const oneStep = { coalesceKey: `drop:${imported.paths[0]}`, coalesceWindowMs: Infinity };
     for (const [index, path] of imported.paths.entries()) {
       const relative = toPosixRelative(path, projectRoot);
       const videoAssetName = relative.split('/').at(-1)!;
-      const seconds = isVideo(relative) ? await measureVideo(canvas, relative) : undefined;
+      const seconds = isVideo(relative) ? await measureVideo(shown, relative) : undefined;
       if (seconds === 0) unreadable.push(videoAssetName);
       const media =
         seconds === undefined ? { coverAssetId: relative } : { videoAssetId: relative, ...lasting(seconds) };
       const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
-      const id = editor.addNode({ kind: 'scene', position: place, fields: { ...media, videoAssetName } }, oneStep);
+      const fields = { ...media, videoAssetName };
+      const request = { kind: 'scene', chapterUnitId: chapter?.unitId, position: place, fields } as const;
+      const id = editor.addNode(request, oneStep);
+      if (id && seconds !== 0) count++;
       if (id && index === 0) showNewNodes(canvas, [id]);
     }
-    const count = imported.paths.length - unreadable.length;
     if (count > 0)
       notify('success', translate('canvas.drop.made_all', '已导入 {count} 个素材并生成场景节点', { count }));
     if (unreadable.length > 0)
@@ -147,8 +156,7 @@ const notifyFailure = (reason: string): void =>
   void notify('error', translate('canvas.drop.failed', '导入素材失败: {reason}', { reason }));
 
 /** Placed one by one, files dropped on other cards would be scattered among them: the whole row moves up or down. */
-function findRoomForRow({ props }: LiveCanvas, count: number, { x, y }: XYPosition): XYPosition {
-  const chapter = getVisibleCanvasChapter(props().snapshot);
+function findRoomForRow(chapter: PloqChapter | null, count: number, { x, y }: XYPosition): XYPosition {
   const taken = chapter ? chapterNodeRects(chapter) : [];
   const steps = Math.max(0, count - 1);
   const row = { x, width: NODE_W + steps * FILE_STEP.x, height: NODE_H + steps * FILE_STEP.y };

@@ -50,6 +50,15 @@ const undoSteps = () => {
   return labels;
 };
 
+test('a node whose film took long to import goes into the chapter in which it was asked for', () => {
+  const { unitId: chapterUnitId } = work().chapters[0]!;
+  editor.addChapter();
+  selected = { nodeIds: ['shown'], chapterIndex: 1 };
+  const added = editor.addNode({ kind: 'scene', chapterUnitId })!;
+  expect([work().chapters[0]!.scenes.at(-1)?.id, selected.nodeIds]).toEqual([added, ['shown']]);
+  expect(editor.addNode({ kind: 'scene', chapterUnitId: 'deleted' })).toBeUndefined();
+});
+
 test('edits build on each other and on those of other writers, drawn or not', () => {
   const first = editor.addNode({ kind: 'scene' })!;
   document.work.edit(() => ({ ...work(), markdown: 'written elsewhere' }));

@@ -115,10 +115,14 @@ export class ChapterEditor {
   /** Answers its id. */
   addNode = (request: NodeRequest, meta?: DocumentEditMeta): string | undefined => {
     const work = this.#work;
-    const insertion = work && insertNodeIntoSnapshot(work, this.#chapterIndex, request);
+    const { chapterUnitId } = request;
+    const index = chapterUnitId
+      ? (work?.chapters.findIndex(({ unitId }) => unitId === chapterUnitId) ?? -1)
+      : this.#chapterIndex;
+    const insertion = work && insertNodeIntoSnapshot(work, index, request);
     if (!insertion) return undefined;
     this.#write(insertion.nextSnapshot, { description: '创建节点', ...meta });
-    this.#input.selectNodes([insertion.nodeUuid]);
+    if (index === this.#chapterIndex) this.#input.selectNodes([insertion.nodeUuid]);
     return insertion.nodeUuid;
   };
 

@@ -97,6 +97,8 @@ export function buildNewInteractionNode({
 
 export interface NodeRequest {
   kind: 'scene' | 'interaction';
+  /** The chapter that was shown when a long import began. By default the node goes into the one that is shown now. */
+  chapterUnitId?: string | undefined;
   /** The exit that the node continues. */
   connectFrom?: { nodeId: string; handleId?: string | null } | undefined;
   position?: PloqCanvasPosition | undefined;
