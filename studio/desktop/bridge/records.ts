@@ -66,7 +66,7 @@ export interface TrashedProject extends RecentProject {
 
 export interface SnapshotRecovery {
   action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
-  /** Where in the work the story files lie that the last good copy has replaced. */
+  /** Where in the work the story files lie that this has replaced. */
   originals?: string;
 }
 

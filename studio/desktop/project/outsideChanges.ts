@@ -1,40 +1,53 @@
-// Story files that somebody else has written while the studio had their work open: a sync, version control, an editor.
-import fs from 'node:fs/promises';
+// Finds the story files that somebody else has written while the studio had their work open: a sync, version control, an
+// editor, or a studio on another computer. Nothing in the work's folder can tell whose a file is, since a sync brings all
+// of the folder along, hidden copies included.
+import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { readOwnFile } from './storyFiles.ts';
 
-/** How the studio last saw each work's story files, by their paths. */
-const seen = new Map<string, Map<string, string | null>>();
-
-async function look(projectRoot: string, path: string): Promise<string | null> {
-  const state = await fs.lstat(join(projectRoot, path)).catch(() => null);
-  return state && [state.ino, state.size, state.mtimeMs].join(' ');
-}
-
-/** Says that a work is being opened, and which files it reads. */
-export async function beginWatch(projectRoot: string, paths: string[]): Promise<void> {
-  seen.set(projectRoot, new Map());
-  await noteOwnFiles(projectRoot, paths);
-}
-
-export async function noteOwnFiles(projectRoot: string, paths: string[]): Promise<void> {
-  const files = seen.get(projectRoot);
-  await Promise.all(paths.map(async (path) => files?.set(path, await look(projectRoot, path))));
-}
-
 /**
- * Finds the files whose content the studio has neither read nor written. Content that `lastGood` has a copy of doesn't
- * count.
+ * Digests of the texts that this studio itself has read from and written to each work's story files, by their paths. A
+ * file has two of them while a save is under way, and after one that failed: it may hold the old or the new text.
  */
-export async function findOutsideChanges(projectRoot: string, lastGood: string, paths: string[]): Promise<string[]> {
-  const files = seen.get(projectRoot);
-  if (!files) return [];
-  const isChanged = async (path: string) => {
-    const now = await look(projectRoot, path);
-    if (now === null || now === files.get(path)) return false;
-    const [live, copy] = await Promise.all([projectRoot, lastGood].map((folder) => readOwnFile(join(folder, path))));
-    return Boolean(live) && !(copy && live?.equals(copy));
+const own = new Map<string, Map<string, string[]>>();
+
+/** SHA-1 is the quickest, and a work is opened while its author waits. Nobody gains by two texts with one digest. */
+const digest = (content: string | Uint8Array): string => createHash('sha1').update(content).digest('base64');
+
+export const isWatched = (projectRoot: string): boolean => own.has(projectRoot);
+
+/** Takes the files for the studio's own as they lie in the work, or in a copy of it. */
+export async function beginWatch(projectRoot: string, paths: string[], folder = projectRoot): Promise<void> {
+  const files = new Map<string, string[]>();
+  const look = async (path: string) => {
+    // A file that can't be read now counts as somebody else's: a save that replaces it keeps it.
+    const content = await readOwnFile(join(folder, path)).catch(() => null);
+    if (content) files.set(path, [digest(content)]);
   };
-  const changed = await Promise.all(paths.map(isChanged));
-  return paths.filter((_, index) => changed[index]);
+  await Promise.all(paths.map(look));
+  own.set(projectRoot, files);
+}
+
+/** To be called before a text is written to a story file, and for a text that is kept elsewhere. */
+export function noteOwnText(projectRoot: string, path: string, text: string | Uint8Array): void {
+  const files = own.get(projectRoot);
+  files?.set(path, [...(files.get(path) ?? []), digest(text)]);
+}
+
+/** To be called once a save is complete: the files hold the texts that were noted last. */
+export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
+  const files = own.get(projectRoot);
+  for (const path of paths) files?.set(path, files.get(path)?.slice(-1) ?? []);
+}
+
+/** Finds the files whose content the studio has neither read nor written. */
+export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<string[]> {
+  const files = own.get(projectRoot);
+  if (!files) return [];
+  const isForeign = async (path: string) => {
+    const content = await readOwnFile(join(projectRoot, path));
+    return content !== null && !files.get(path)?.includes(digest(content));
+  };
+  const foreign = await Promise.all(paths.map(isForeign));
+  return paths.filter((_, index) => foreign[index]);
 }

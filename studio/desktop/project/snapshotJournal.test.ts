@@ -224,7 +224,7 @@ describe('opening a damaged work', () => {
     const staged = { '.HV/incoming/READY': '1', '.HV/incoming/chapters/2.json': '{"new":1}' };
     const root = await folderWith({ ...version(1), ...staged });
     const whole = { ...version(1), 'chapters/2.json': '{"new":1}' };
-    expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install' });
+    expect(await recoverSnapshot(root)).toMatchObject({ action: 'replay-install' });
     expect(await filesIn(root)).toEqual(whole);
 
     await putFiles(root, staged);
@@ -242,10 +242,28 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   expect(await filesIn(join(root, kept!))).toEqual(conflict);
   await commitSnapshot(root, version(1), Object.keys(version(1)));
   const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
+  // Another studio writes its copy too, and a sync brings that along.
   await putFiles(root, foreign);
+  await putFiles(join(root, '.HV/last-good'), foreign);
   const entries = { 'main.json': mainNaming(['chapters/1.json', 'chapters/2.json']), 'chapters/2.json': '{}' };
   const originals = await commitSnapshot(root, entries, ['variables.json', 'chapters/1.json', ...Object.keys(entries)]);
   expect(await filesIn(join(root, originals!))).toEqual(foreign);
   expect((await filesIn(root))['chapters/2.json']).toBe('{}');
   expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
+});
+
+test('a save that a crash cut short is finished at the next opening, and what came from elsewhere meanwhile is kept', async () => {
+  const root = await folderWith({});
+  await commitSnapshot(root, version(1));
+  await putFiles(root, {
+    '.HV/incoming/READY': '1',
+    '.HV/incoming/MANIFEST': JSON.stringify({ paths: Object.keys(version(1)) }),
+    '.HV/incoming/variables.json': '{"staged":1}',
+    '.HV/incoming/chapters/2.json': '{"staged":1}',
+  });
+  const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
+  await putFiles(root, foreign);
+  const { originals } = await recoverSnapshot(root);
+  expect(await filesIn(join(root, originals!))).toEqual(foreign);
+  expect(await filesIn(root)).toMatchObject({ 'variables.json': '{"staged":1}', 'chapters/2.json': '{"staged":1}' });
 });

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { SnapshotRecovery } from '../bridge/records.ts';
-import { beginWatch, findOutsideChanges, noteOwnFiles } from './outsideChanges.ts';
+import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved } from './outsideChanges.ts';
 import {
   chapterReferences,
   copyStoryFile,
@@ -23,7 +23,14 @@ import {
   refuseLink,
   SnapshotJournalError,
 } from './storyFiles.ts';
-import { dropMarkedFolder, forAll, makeFolder, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
+import {
+  dropMarkedFolder,
+  forAll,
+  makeFolder,
+  moveFileAtomicStrict,
+  writeFileAtomicStrict,
+  writeFileFlushed,
+} from './strictWrite.ts';
 
 const JOURNAL_DIR = '.HV';
 const INCOMING_DIR = 'incoming';
@@ -94,6 +101,7 @@ async function commitSnapshotUnqueued(
   const lost = await findLostFiles(projectRoot, live, story, manifest);
 
   const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
+  const keptBefore = wasInterrupted ? await keepOutsideChanges(projectRoot, live) : null;
   const stuck = wasInterrupted ? await finishEarlierSave(projectRoot) : null;
   // Half of an older save may be installed: only a save that brings every file can take its place.
   if (stuck && !manifest.every((path) => story.has(path))) throw stuck.error;
@@ -104,11 +112,10 @@ async function commitSnapshotUnqueued(
   ]);
   if (dirty.size === 0 && !stuck) {
     if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
-    return null;
+    return keptBefore;
   }
-  const replaced = [...dirty.keys(), ...live.filter((path) => isChapter(path) && !manifest.includes(path))];
-  const foreign = stuck ? [] : await findOutsideChanges(projectRoot, paths.lastGood, replaced);
-  const originals = foreign.length > 0 ? await keepOriginals(projectRoot, foreign) : null;
+  const originals = await keepOutsideChanges(projectRoot, [...dirty.keys(), ...orphansAmong(live, manifest)]);
+  for (const [path, text] of dirty) noteOwnText(projectRoot, path, text);
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
   if (stuck) {
     await stageIncoming(paths.incomingNext, dirty, manifest);
@@ -123,9 +130,10 @@ async function commitSnapshotUnqueued(
     await bringBackMissingFiles(projectRoot);
     await copyLiveToLastGood(projectRoot);
   }
-  await noteOwnFiles(projectRoot, [...dirty.keys()]);
+  if (isWatched(projectRoot)) noteSaved(projectRoot, dirty.keys());
+  else await beginWatch(projectRoot, manifest);
   await discardIncoming(projectRoot);
-  return originals;
+  return originals ?? keptBefore;
 }
 
 async function openSnapshot(projectRoot: string): Promise<SnapshotRecovery> {
@@ -142,9 +150,12 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRec
   const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
   if (wasInterrupted) {
     await settleIncoming(projectRoot);
-    if (await exists(journalPaths(projectRoot).ready)) {
-      await finishInstall(projectRoot);
-      return { action: 'replay-install' };
+    const { ready, lastGood } = journalPaths(projectRoot);
+    if (await exists(ready)) {
+      // The work may have been changed elsewhere since. Until this save is in place, its copy has the story before it.
+      await beginWatch(projectRoot, await listStoryFiles(lastGood), lastGood);
+      const originals = await finishInstall(projectRoot);
+      return { action: 'replay-install', ...(originals && { originals }) };
     }
     await discardIncoming(projectRoot);
   }
@@ -244,23 +255,31 @@ async function stageIncoming(
 
 const serializeIncomingManifest = (paths: string[]): string => JSON.stringify({ version: 1, paths });
 
-function readIncomingManifest(content: Buffer): string[] | null {
-  const paths = parseRecord(content)?.paths;
-  return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : null;
+async function readIncomingManifest(projectRoot: string, staged: string[]): Promise<string[]> {
+  const { incoming } = journalPaths(projectRoot);
+  const content = await readOwnFile(join(incoming, MANIFEST_FILE));
+  if (content) {
+    const paths = parseRecord(content)?.paths;
+    return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : [];
+  }
+  // The list is lost, and the staging may hold a part of the chapters only.
+  const main = (await readMain(incoming)) ?? (await readMain(projectRoot));
+  return main ? [...staged, ...namedFiles(main)] : [];
 }
 
-/** Finishes what a crash or a failure has interrupted: the files still staged are exactly those that wait for their turn. */
-async function installIncoming(projectRoot: string): Promise<void> {
+/**
+ * Finishes what a crash or a failure has interrupted: the files still staged are exactly those that wait for their turn.
+ * Answers where in the work those lie now that somebody else had changed.
+ */
+async function installIncoming(projectRoot: string): Promise<string | null> {
   const { incoming, ready } = journalPaths(projectRoot);
   if (!(await exists(ready))) throw new SnapshotJournalError('installIncoming 要求 READY 已存在');
   const staged = await listStoryFiles(incoming);
-  const manifest = await readOwnFile(join(incoming, MANIFEST_FILE));
   const live = await listStoryFiles(projectRoot);
-  if (manifest) return install(projectRoot, staged, readIncomingManifest(manifest) ?? [], live);
-  // The list is lost, and the staging may hold a part of the chapters only.
-  await install(projectRoot, staged, [], live);
-  const main = await readMain(projectRoot);
-  if (main) await pruneOrphanChapters(projectRoot, [...staged, ...namedFiles(main)], live);
+  const manifest = await readIncomingManifest(projectRoot, staged);
+  const originals = await keepOutsideChanges(projectRoot, [...staged, ...orphansAmong(live, manifest)]);
+  await install(projectRoot, staged, manifest, live);
+  return originals;
 }
 
 /** Moves the staged files into the place of the live ones, `main.json` last, then deletes the chapters that it lists no more. */
@@ -270,22 +289,21 @@ async function install(projectRoot: string, staged: string[], manifest: string[]
   for (const path of [...staged.filter((path) => path !== MAIN_FILE), ...staged.filter((path) => path === MAIN_FILE)]) {
     await moveFileAtomicStrict(join(incoming, path), join(projectRoot, path));
   }
-  await pruneOrphanChapters(projectRoot, manifest, [...live, ...staged]);
+  for (const path of orphansAmong([...live, ...staged], manifest))
+    await fs.rm(join(projectRoot, path), { force: true });
 }
 
-/** A list without chapters deletes nothing: it says more about the list than about the story. */
-async function pruneOrphanChapters(projectRoot: string, keep: string[], live: string[]): Promise<void> {
-  if (!keep.some(isChapter)) return;
-  const orphans = live.filter((path) => isChapter(path) && !keep.includes(path));
-  for (const path of orphans) await fs.rm(join(projectRoot, path), { force: true });
-}
+/** Chapters that the story has no more. A list without any deletes nothing: it says more about the list than about the story. */
+const orphansAmong = (live: string[], manifest: string[]): string[] =>
+  manifest.some(isChapter) ? live.filter((path) => isChapter(path) && !manifest.includes(path)) : [];
 
 /** Everything that follows on a staging marked ready, also one that a crash left behind. */
-async function finishInstall(projectRoot: string): Promise<void> {
-  await installIncoming(projectRoot);
+async function finishInstall(projectRoot: string): Promise<string | null> {
+  const originals = await installIncoming(projectRoot);
   await bringBackMissingFiles(projectRoot);
   await copyLiveToLastGood(projectRoot);
   await discardIncoming(projectRoot);
+  return originals;
 }
 
 /** Finishes or drops a save that failed, so that the new one starts from a whole story; answers why when it can't. */
@@ -403,10 +421,22 @@ async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<Sn
   return { action: 'restore-last-good', ...(live.length > 0 && { originals }) };
 }
 
+/** Of live files that are about to be replaced or deleted, those that somebody else has written. */
+async function keepOutsideChanges(projectRoot: string, paths: string[]): Promise<string | null> {
+  const foreign = await findOutsideChanges(projectRoot, paths);
+  return foreign.length > 0 ? keepOriginals(projectRoot, foreign) : null;
+}
+
 /** Copies live files that are about to be replaced, and answers where in the work they lie. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<string> {
   const originals = `${JOURNAL_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
-  await forAll(paths, (path) => copyStoryFile(projectRoot, join(projectRoot, originals), path));
+  await forAll(paths, async (path) => {
+    const content = await readOwnFile(join(projectRoot, path));
+    if (!content) return;
+    await writeFileAtomicStrict(join(projectRoot, originals, path), content);
+    // What stays in the place of this very text needs no second copy.
+    noteOwnText(projectRoot, path, content);
+  });
   return originals;
 }
 
