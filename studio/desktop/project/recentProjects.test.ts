@@ -47,20 +47,18 @@ test('a trashed project comes back with its title, or goes to the system trash a
   expect(runtime.asked).toEqual([`trash ${at('one')}`]);
 });
 
-test('a trashed work that is opened all the same is never deleted', async () => {
-  const { at, recent, runtime } = await studioWith('one', 'two', 'three');
+test('a trashed work that is opened all the same leaves the trash, and no old card can delete it', async () => {
+  const { at, recent, runtime, disk } = await studioWith('one', 'two', 'three', 'old');
   for (const name of ['one', 'two', 'three']) await recent.trashProject(at(name));
-  vi.useFakeTimers({ now: Date.now() + DAY, toFake: ['Date'] });
   await recent.touchRecentProject(at('one'), 'one');
-  await recent.removeRecentProject(at('one'));
+  expect((await recent.getTrashedProjects()).map(({ title }) => title).toSorted()).toEqual(['three', 'two']);
+  await recent.hardDeleteTrashedProject(at('one'));
   await recent.hardDeleteTrashedProject(at('three'));
   await recent.clearAllTrashedProjects();
   expect(runtime.asked).toEqual([`trash ${at('three')}`, `trash ${at('two')}`]);
 
-  await recent.trashProject(at('one'));
-  vi.setSystemTime(Date.now() + DAY);
-  await recent.touchRecentProject(at('one'), 'one');
-  vi.setSystemTime(Date.now() + 8 * DAY);
+  const openedSince = { path: at('old'), title: 'old', deletedAt: 1, lastOpenedAt: 2, expireAt: 3 };
+  await putFiles(disk, { 'user/trash-projects.json': JSON.stringify({ projects: [openedSince] }) });
   expect(await recent.getTrashedProjects()).toEqual([]);
   expect(runtime.asked).toHaveLength(2);
 });

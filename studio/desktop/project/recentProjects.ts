@@ -56,13 +56,12 @@ export class RecentProjects {
     return Promise.all((await this.getRecentProjectEntries()).map(withCover));
   }
 
-  async touchRecentProject(path: string, title: string): Promise<void> {
-    const lastOpenedAt = await this.#touch(path, title);
-    // A work in the trash that is opened all the same must not be deleted when its time is up.
-    await this.#inTrashOrder(async () => {
+  /** Opening a work takes it out of the trash: its folder is never deleted for an old card there. */
+  touchRecentProject(path: string, title: string): Promise<void> {
+    return this.#inTrashOrder(async () => {
       const trashed = await this.#readTrashProjectsRaw();
-      if (!trashed.some((entry) => isSame(entry.path, path))) return;
-      await this.#writeTrash(trashed.map((entry) => (isSame(entry.path, path) ? { ...entry, lastOpenedAt } : entry)));
+      if (trashed.some((entry) => isSame(entry.path, path))) await this.#writeTrash(await this.#trashWithout(path));
+      await this.#touch(path, title);
     });
   }
 
@@ -140,10 +139,8 @@ export class RecentProjects {
 
   clearAllTrashedProjects(): Promise<void> {
     return this.#inTrashOrder(async () => {
-      const isInUse = await this.#openedSinceDeletion();
       const left: TrashedProject[] = [];
       for (const entry of await this.#readTrashProjectsRaw()) {
-        if (isInUse(entry)) continue;
         await this.#deleteFolder(entry.path, '清空回收站单项失败:').catch(() => left.push(entry));
       }
       await this.#writeTrash(left);
@@ -160,9 +157,8 @@ export class RecentProjects {
     const now = Date.now();
     const expired = entries.filter(({ expireAt }) => expireAt && now >= expireAt);
     if (expired.length === 0) return entries;
-    const isInUse = await this.#openedSinceDeletion();
     for (const entry of expired) {
-      if (isInUse(entry) || !(await pathExists(entry.path))) continue;
+      if (!(await pathExists(entry.path))) continue;
       try {
         await this.needs.system.moveToTrash(entry.path);
       } catch (error) {
@@ -172,14 +168,6 @@ export class RecentProjects {
     const remaining = entries.filter((entry) => !expired.includes(entry));
     await this.#writeTrash(remaining);
     return remaining;
-  }
-
-  async #openedSinceDeletion(): Promise<(entry: TrashedProject) => boolean> {
-    const recent = await this.getRecentProjectEntries();
-    return ({ path, lastOpenedAt, deletedAt }) =>
-      [lastOpenedAt, ...recent.filter((entry) => isSame(entry.path, path)).map((entry) => entry.lastOpenedAt)].some(
-        (openedAt) => openedAt > deletedAt,
-      );
   }
 
   async #deleteFolder(path: string, warning: string): Promise<void> {
@@ -194,7 +182,9 @@ export class RecentProjects {
 
   async #readTrashProjectsRaw(): Promise<TrashedProject[]> {
     const entries = (await readProjects(this.#trashFile)) as TrashedProject[];
-    return firstOfEachPath(entries.toSorted((a, b) => (b.deletedAt || 0) - (a.deletedAt || 0)));
+    // Older versions left works here that had been opened again.
+    const deleted = entries.filter(({ lastOpenedAt, deletedAt }) => !(lastOpenedAt > deletedAt));
+    return firstOfEachPath(deleted.toSorted((a, b) => (b.deletedAt || 0) - (a.deletedAt || 0)));
   }
 
   async #trashWithout(path: string): Promise<TrashedProject[]> {
