@@ -1,10 +1,11 @@
 /** Where a downloaded asset lies in the project: the file that is there already, or a name that no other has. */
 import { createHash } from 'node:crypto';
-import { createReadStream, lstatSync, renameSync } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { type CloudDownload, loadDownloadIndex, recordDownload } from '../project/downloadIndex.ts';
 import { staysInProject } from '../project/projectFs.ts';
+import { moveIfFree } from '../project/wholeFiles.ts';
 import { hasFallbackName, sanitizeBaseName } from './fileNames.ts';
 
 const MAX_NAME_CANDIDATES = 1000;
@@ -61,13 +62,6 @@ export async function placeDownload(wanted: Wanted, finished: string, content: C
 const isUnrecordedCopy = async (root: string, relPath: string, content: Content): Promise<boolean> =>
   !Object.values(loadDownloadIndex(root)).some((entry) => entry.relPath === relPath) &&
   (await holds(join(root, relPath), content));
-
-/** In one step, so that no other download takes the name between the look and the move. */
-function moveIfFree(from: string, to: string): boolean {
-  if (lstatSync(to, { throwIfNoEntry: false })) return false;
-  renameSync(from, to);
-  return true;
-}
 
 async function holds(file: string, { size, sha256 }: Content): Promise<boolean> {
   const facts = await stat(file).catch(() => null);

@@ -1,11 +1,12 @@
 // Converted media of a project, each made once and found again by the content of its source and how it was made.
 import { createHash, randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { readJsonRecord } from '../project/projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
 import { errorCode, moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
+import { flushFile, writeWhole } from '../project/wholeFiles.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
@@ -177,23 +178,11 @@ async function publish(source: string, target: string): Promise<void> {
     if (wanted === found) return;
   }
   await mkdir(dirname(target), { recursive: true });
-  const temporary = `${target}.${randomUUID()}.tmp`;
-  try {
-    await copyFile(source, temporary, constants.COPYFILE_FICLONE);
-    await flushFile(temporary);
-    await moveFileAtomicStrict(temporary, target);
-  } finally {
-    await rmWithRetry(temporary);
-  }
-}
-
-async function flushFile(path: string): Promise<void> {
-  const file = await open(path, 'r+');
-  try {
-    await file.sync();
-  } finally {
-    await file.close();
-  }
+  await writeWhole(
+    dirname(target),
+    (unfinished) => copyFile(source, unfinished, constants.COPYFILE_FICLONE),
+    (whole) => moveFileAtomicStrict(whole, target),
+  );
 }
 
 export const statIfExists = (path: string) =>

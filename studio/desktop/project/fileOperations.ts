@@ -1,18 +1,15 @@
 import { cp, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
-import { createQueues } from '../bridge/queue.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
 import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
-import { errorCode, makeFolder } from './strictWrite.ts';
+import { makeFolder } from './strictWrite.ts';
+import { moveIfFree, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
-
-/** A free name stays free only while nothing else comes into its folder. */
-const inFolderOrder = createQueues();
 
 /** What authors do with the files and folders of their projects. */
 export class FileOperations {
@@ -87,24 +84,22 @@ export class FileOperations {
       if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
-      await inFolderOrder(resolve(targetDir), async () => {
-        const target = await findPlace(targetDir, source, isFolder);
-        await this.#move(source, target);
-        await remapDownloadIndexForMove(source, target);
-        places.push(target);
-      });
+      const target = await this.#move(source, targetDir, isFolder);
+      await remapDownloadIndexForMove(source, target);
+      places.push(target);
     }
     return places;
   }
 
-  async #move(source: string, target: string): Promise<void> {
+  async #move(source: string, targetDir: string, isFolder: boolean): Promise<string> {
     try {
-      await rename(source, target);
+      return await moveToFreeName(source, () => findPlace(targetDir, source, isFolder));
     } catch {
       // Other drives take copies only. The source goes once its copy is whole.
-      await copyWhole(source, target);
+      const target = await copyWhole(source, targetDir, isFolder);
       await rm(source, { recursive: true });
       this.log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail: `moved to ${target}` });
+      return target;
     }
   }
 
@@ -149,26 +144,32 @@ function findPlace(folder: string, source: string, isFolder: boolean, numbered?:
   return findFreePath(folder, name, isFolder, numbered, STRUCTURE_ENTRIES.has(name.toLowerCase()));
 }
 
-function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
-  return inFolderOrder(resolve(targetDir), async () => {
-    const isFolder = (await stat(source)).isDirectory();
-    if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
-      throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
-    }
-    const target = await findPlace(targetDir, source, isFolder, numbered);
-    await copyWhole(await realpath(source), target);
-    return target;
-  });
+async function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
+  const isFolder = (await stat(source)).isDirectory();
+  if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
+    throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
+  }
+  return copyWhole(source, targetDir, isFolder, numbered);
 }
 
-/** A copy that fails half-way leaves nothing that could be taken for the file. */
-async function copyWhole(source: string, target: string): Promise<void> {
-  try {
-    await cp(source, target, { recursive: true, force: false, errorOnExist: true });
-  } catch (error) {
-    // Another program may have taken the name in the meantime.
-    const isOthers = errorCode(error) === 'ERR_FS_CP_EEXIST';
-    if (!isOthers) await rm(target, { recursive: true, force: true }).catch(() => undefined);
-    throw error;
+async function copyWhole(
+  source: string,
+  targetDir: string,
+  isFolder: boolean,
+  numbered?: (n: number) => string,
+): Promise<string> {
+  const from = await realpath(source);
+  return writeWhole(
+    targetDir,
+    (unfinished) => cp(from, unfinished, { recursive: true }),
+    (whole) => moveToFreeName(whole, () => findPlace(targetDir, source, isFolder, numbered)),
+  );
+}
+
+/** Another program may take the free name in the meantime. */
+async function moveToFreeName(from: string, findFreeName: () => Promise<string>): Promise<string> {
+  for (;;) {
+    const target = await findFreeName();
+    if (moveIfFree(from, target)) return target;
   }
 }

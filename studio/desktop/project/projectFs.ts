@@ -3,6 +3,7 @@ import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { TreeNode } from '../bridge/records.ts';
 import { errorCode, makeFolder } from './strictWrite.ts';
+import { UNFINISHED_WRITE } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
 let writes = 0;
@@ -116,9 +117,6 @@ export function isPathInsideRoot(root: string, candidate: string): boolean {
 // The tree of a folder
 
 const inChineseOrder = new Intl.Collator('zh-CN', { numeric: true });
-
-/** The temporary file of a write that is under way, or that a kill cut short. */
-const UNFINISHED_WRITE = /\.tmp-\d+-\d{13}-\w+$/;
 
 /** Hidden entries are left out, and so are the named ones of the top folder. A missing folder is an empty one. */
 export async function readDirTree(rootPath: string, leftOut?: string[]): Promise<TreeNode> {

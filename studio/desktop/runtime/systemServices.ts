@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { say } from '../language.ts';
+import { writeWhole } from '../project/wholeFiles.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import { choose, type ChooserKind } from './chooser.ts';
 import type { ChooserOptions, SystemServices } from './index.ts';
@@ -122,7 +123,11 @@ async function moveFile(from: string, to: string): Promise<void> {
     await rename(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    await copyFile(from, to);
+    await writeWhole(
+      dirname(to),
+      (unfinished) => copyFile(from, unfinished),
+      (whole) => rename(whole, to),
+    );
     await rm(from);
   }
 }

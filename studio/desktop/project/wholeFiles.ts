@@ -1,0 +1,69 @@
+// What takes long to write, as a film or a folder of them, grows under a name that the views leave out, and gets its own
+// when the disk has all of it: neither a kill nor a power cut leaves a part that looks whole.
+import { lstatSync, renameSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode, forAll } from './strictWrite.ts';
+
+/** The name of a write that is under way, or that a kill cut short. */
+export const UNFINISHED_WRITE = /\.tmp-\d+-(\d{13})-\w+$/;
+const LONGEST_WRITE_MS = 86_400_000;
+
+let writes = 0;
+
+/** `fill` writes the file or folder at the path that it is given, and `place` moves it from there to where it belongs. */
+export async function writeWhole<Place>(
+  folder: string,
+  fill: (unfinished: string) => Promise<unknown>,
+  place: (whole: string) => Place | Promise<Place>,
+): Promise<Place> {
+  await dropRemains(folder);
+  const unfinished = join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
+  try {
+    await fill(unfinished);
+    await flush(unfinished);
+    const placed = await place(unfinished);
+    // Its name too, for the original may be deleted next. Windows opens no folders.
+    await flushFile(folder).catch(() => undefined);
+    return placed;
+  } catch (error) {
+    await fs.rm(unfinished, { recursive: true, force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** What is younger may be the work of another computer that has the folder too. */
+async function dropRemains(folder: string): Promise<void> {
+  const earliest = Date.now() - LONGEST_WRITE_MS;
+  const names = await fs.readdir(folder);
+  const remains = names.filter((name) => Number(UNFINISHED_WRITE.exec(name)?.[1]) < earliest);
+  await Promise.allSettled(remains.map((name) => fs.rm(join(folder, name), { recursive: true })));
+}
+
+async function flush(path: string): Promise<void> {
+  if (!(await fs.stat(path)).isDirectory()) return flushFile(path);
+  const entries = await fs.readdir(path, { recursive: true, withFileTypes: true });
+  await forAll(
+    entries.filter((entry) => entry.isFile()),
+    (entry) => flushFile(join(entry.parentPath, entry.name)),
+  );
+}
+
+export async function flushFile(path: string): Promise<void> {
+  // A write-protected file can only be opened for reading, in which state Windows refuses to flush it.
+  const file = await fs.open(path, 'r+').catch(() => fs.open(path));
+  try {
+    await file.sync();
+  } catch (error) {
+    if (errorCode(error) !== 'EPERM') throw error;
+  } finally {
+    await file.close();
+  }
+}
+
+/** In one step, so that nothing else takes the name between the look and the move. */
+export function moveIfFree(from: string, to: string): boolean {
+  if (lstatSync(to, { throwIfNoEntry: false })) return false;
+  renameSync(from, to);
+  return true;
+}
