@@ -51,6 +51,9 @@ test('one bad file spoils no other, and nothing is cleaned away', async () => {
     { relativePath: 'empty.svg', error: expect.stringContaining('must be a non-empty file') },
   ]);
   expect(await readdir(assets)).toContain('old.png');
+
+  const nameless = await run(['a.svg', 'films.new/开场']);
+  expect(nameless).toMatchObject({ entries: [], failures: [{ relativePath: 'films.new/开场' }] });
 });
 
 test('on a full disk the export ends with the first file, and says why', async () => {

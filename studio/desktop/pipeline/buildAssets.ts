@@ -35,6 +35,7 @@ export interface BuildAssetsNeeds {
 
 /** In the words of the system and of ffmpeg. */
 const DISK_FULL = /no space left on device/i;
+const NO_ENDING = '文件名没有扩展名（如 .mp4），请重命名后再导出';
 
 let buildAssetsRunning = false;
 
@@ -89,6 +90,10 @@ class AssetExport {
     await rmWithRetry(join(this.#distDir, 'app-config.json'));
     void cleanupLegacyBuildCache(this.projectRoot, this.needs.log);
     this.#previous = await readBuildManifest(this.#distDir);
+    // Nothing could tell a player what such a file is. The author hears of it before the other films are converted.
+    const nameless = relativePaths.filter((path) => extname(path) === '');
+    result.failures.push(...nameless.map((relativePath) => ({ relativePath, error: NO_ENDING })));
+    if (nameless.length > 0) return result;
 
     for (const [index, relativePath] of relativePaths.entries()) {
       const notify = (detail: string) => {

@@ -15,7 +15,7 @@ import type { FsTreeNode } from './fsTree.ts';
 
 const project = {
   movePaths: vi.fn<(paths: string[]) => Promise<string[]>>(),
-  renamePath: vi.fn<() => void>(),
+  renamePath: vi.fn<(path: string, name: string) => string>(),
   readTextFileIfExists: vi.fn<() => Promise<string | null>>(),
   writeTextFile: vi.fn<(path: string, text: string) => Promise<void>>(),
 };
@@ -61,6 +61,22 @@ test.each([
   expect(await renameEntry(pool, folder, typed)).toBeNull();
   expect(project.renamePath).not.toHaveBeenCalled();
   await expect.element(page.getByText(reason)).toBeVisible();
+});
+
+test('a film stays one, whatever its author types', async () => {
+  const rename = async (name: string, typed: string, isDir = false) => {
+    const node = { name, path: `/rain/${name}`, relativePath: name, isDir, size: 1, children: [] } as FsTreeNode;
+    await renameEntry(pool, node, typed);
+    return project.renamePath.mock.lastCall?.[1];
+  };
+  project.renamePath.mockImplementation((path, name) => path.replace(/[^/]+$/, name));
+  expect(await rename('a.mp4', '开场 雨夜')).toBe('开场 雨夜.mp4');
+  expect(films()).toEqual(['开场 雨夜.mp4', 'b.mp4']);
+  expect(await rename('a.mp4', '第1.5集 ')).toBe('第1.5集.mp4');
+  expect(await rename('a.mp4', 'rain.MOV')).toBe('rain.MOV');
+  expect(await rename('plan.md', 'plan')).toBe('plan.md');
+  expect(await rename('plan.md', 'plan.txt')).toBe('plan.txt');
+  expect(await rename('films.old', 'films', true)).toBe('films');
 });
 
 test('nothing that comes back names a file as it was called before', async () => {

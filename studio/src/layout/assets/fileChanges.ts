@@ -9,6 +9,7 @@ import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
 import { fileNameOf, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
+import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
 import { normalizePath, type PathChange, refactorAssetPathsInSnapshot } from '#studio/state/files/renamedPaths.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
@@ -92,9 +93,18 @@ export const createFolder = (pool: AssetPool, parent: string, name: string) =>
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
+/** Players and exports know a file by the ending of its name. What follows the dot of "Episode 1.5" is none. */
+function withEnding({ name, isDir }: FsTreeNode, typed: string): string {
+  const ending = isDir ? '' : (/.(\.[^.]+)$/.exec(name)?.[1] ?? '');
+  const hasEnding = isMediaFilePath(name) ? isMediaFilePath(typed) : typed.includes('.');
+  return hasEnding ? typed : typed.trimEnd() + ending;
+}
+
 /** Gives the entry's new path in the project. */
-export const renameEntry = (pool: AssetPool, { path, relativePath }: FsTreeNode, name: string) =>
+export const renameEntry = (pool: AssetPool, node: FsTreeNode, typed: string) =>
   attempt(pool, 'rename_failed', async () => {
+    const { path, relativePath } = node;
+    const name = withEnding(node, typed);
     assertVisibleName(name);
     assertDownloaded(pool, [relativePath]);
     const renamed = await getProjectBridge().renamePath(path, name);
