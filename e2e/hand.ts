@@ -34,6 +34,16 @@ export async function dropFiles(page: Page, files: string[], x: number, y: numbe
   }
 }
 
+/** Chooses a file in the chooser that `open` brings up. Playwright's own way hands over the content alone, without a path. */
+export async function chooseFile(page: Page, file: string, open: () => Promise<void>): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await open();
+  await (await chooser).element().evaluate((input) => (input as Element).setAttribute('data-asked', ''));
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("[data-asked]")' });
+  await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId! });
+}
+
 /** On a machine without a graphics card the studio makes do with smaller pictures, and plays no previews. */
 export async function openInBestQuality(studio: StudioApp, work: string): Promise<void> {
   const { page } = studio;

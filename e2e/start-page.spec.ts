@@ -4,6 +4,7 @@ import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
 import { createMinimalPloqSnapshot } from '#schema';
 import { packPloq } from '#studio/state/bundle/archive.ts';
+import { chooseFile } from './hand.ts';
 import { expect, test } from './studio-app.ts';
 
 test('the first minute: create a work, find it again, bin and restore it, import a bundle, open a folder', async ({
@@ -30,9 +31,8 @@ test('the first minute: create a work, find it again, bin and restore it, import
   await returnToStart();
   expect(existsSync(join(drafts, '未命名作品/main.json'))).toBe(true);
 
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: '导入作品包' }).click();
-  await (await chooser).setFiles(await writeBundle(studio.folder, '雨夜'));
+  const bundle = await writeBundle(studio.folder, '雨夜');
+  await chooseFile(page, bundle, () => page.getByRole('button', { name: '导入作品包' }).click());
   await returnToStart();
   await expect(card('雨夜').locator('img')).toHaveJSProperty('complete', true);
   expect(

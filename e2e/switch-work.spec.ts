@@ -1,6 +1,7 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
+import { chooseFile } from './hand.ts';
 import { expect, test } from './studio-app.ts';
 
 test('another work takes the place of the open one once it is there, and not before', async ({ page, studio }) => {
@@ -22,9 +23,7 @@ test('another work takes the place of the open one once it is there, and not bef
 
   await page.keyboard.press('Control+k');
   await page.keyboard.type('导入\n');
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: '继续选择文件' }).click();
-  await (await chooser).setFiles(bundle);
+  await chooseFile(page, bundle, () => page.getByRole('button', { name: '继续选择文件' }).click());
   await expect(title).toHaveText('雪国');
 
   studio.choose(null, folder);

@@ -22,6 +22,7 @@ export * from './stage-branches.ts';
 export * from './normalizers/stageNormalizer.ts';
 export * from './normalizers/bootEntities.ts';
 export * from './normalizers/editorFields.ts';
+export * from './ploq/bundlePaths.ts';
 export * from './ploq/storyPaths.ts';
 export * from './ploq/loading-screen.ts';
 export * from './normalizers/legacyOptions.ts';

@@ -15,6 +15,12 @@ const project = {
   }),
   setDraftsDirectory: call('project:set-drafts-directory', type<(dir: string) => string>),
   createFolder: call('project:create-folder', type<(parentDir: string, title: string, meta: R.ProjectMeta) => string>),
+  readBundle: call('project:read-bundle', type<(archive: string) => R.BundleStory>),
+  /** Makes a work in the drafts folder, with the media of a bundle. */
+  importBundle: call(
+    'project:import-bundle',
+    type<(archive: string, work: R.NewWork) => { projectRoot: string; lost: string[] }>,
+  ),
   pickExistingFolder: call(
     'project:pick-existing-folder',
     type<() => { path: string; meta: R.ProjectMeta | null } | null>,

@@ -64,6 +64,21 @@ export interface TrashedProject extends RecentProject {
   expireAt: number;
 }
 
+/** The story of a bundle from elsewhere. */
+export interface BundleStory {
+  /** The story files by their paths. */
+  texts: Record<string, string>;
+  /** Names of the entries that can't be read, or that could lead out of the work. */
+  lost: string[];
+}
+
+export interface NewWork {
+  title: string;
+  meta: ProjectMeta;
+  /** The story files by their paths. */
+  story: Record<string, string>;
+}
+
 export interface SnapshotRecovery {
   action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
   /** Where in the work the story files lie that this has replaced. */

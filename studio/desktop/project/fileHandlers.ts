@@ -3,6 +3,7 @@ import { dirname, extname } from 'node:path';
 import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
+import { importBundle, readBundle } from './bundleImport.ts';
 import * as projectFs from './projectFs.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
@@ -45,6 +46,10 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
     await open.claim(from, path);
     return path;
   });
+  channels.handle('project:read-bundle', (_, archive) => readBundle(archive));
+  channels.handle('project:import-bundle', async (_, archive, work) =>
+    importBundle(archive, work, await folders.getDraftsDirectory(), meta),
+  );
   channels.handle('project:pick-existing-folder', async (from) => {
     const path = await folders.pickFolder(say('打开作品'), from);
     if (!path) return null;

@@ -8,7 +8,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
 import { makeFolder } from './strictWrite.ts';
-import { moveIfFree, writeWhole } from './wholeFiles.ts';
+import { moveToFreeName, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
 /** What authors do with the files and folders of their projects. */
@@ -164,12 +164,4 @@ async function copyWhole(
     (unfinished) => cp(from, unfinished, { recursive: true }),
     (whole) => moveToFreeName(whole, () => findPlace(targetDir, source, isFolder, numbered)),
   );
-}
-
-/** Another program may take the free name in the meantime. */
-async function moveToFreeName(from: string, findFreeName: () => Promise<string>): Promise<string> {
-  for (;;) {
-    const target = await findFreeName();
-    if (moveIfFree(from, target)) return target;
-  }
 }

@@ -78,7 +78,7 @@ export const sanitizeItemName = (name: string): string =>
   // oxlint-disable-next-line no-control-regex -- the systems refuse them in names
   name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '').trim();
 
-const sanitizeFolderName = (name: string): string => sanitizeItemName(name) || '未命名作品';
+export const sanitizeFolderName = (name: string): string => sanitizeItemName(name) || '未命名作品';
 
 /** Names of things that come into a folder: "a-2.png". */
 const hyphenNumber = (n: number): string => `-${n}`;

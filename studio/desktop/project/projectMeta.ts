@@ -2,8 +2,10 @@ import { lstat, mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
-import { createSubfolder, pathExists, readJsonRecord, writeJson } from './projectFs.ts';
+import { findFreePath, pathExists, readJsonRecord, sanitizeFolderName, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
+import { makeFolder } from './strictWrite.ts';
+import { moveToFreeName, writeWhole } from './wholeFiles.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 
 export const SYSTEM_DIR = '.HV';
@@ -52,12 +54,26 @@ export class ProjectMetaFiles {
     });
   }
 
-  async createProjectFolder(parentDir: string, title: string, meta: ProjectMeta): Promise<string> {
-    const projectRoot = await createSubfolder(parentDir, title).catch((cause: NodeJS.ErrnoException) => {
+  /** The folder gets its name when `fill` has put everything into it, and a failure leaves nothing of it. */
+  async createProjectFolder(
+    parentDir: string,
+    title: string,
+    meta: ProjectMeta,
+    fill?: (projectRoot: string) => Promise<unknown>,
+  ): Promise<string> {
+    const refuse = (cause: NodeJS.ErrnoException) => {
       throw new Error(`无法在草稿保存位置新建作品（${cause.code}），请检查或更改该位置: ${parentDir}`, { cause });
-    });
-    await this.writeProjectMeta(projectRoot, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
-    return projectRoot;
+    };
+    await makeFolder(parentDir).catch(refuse);
+    return writeWhole(
+      parentDir,
+      async (unfinished) => {
+        await mkdir(unfinished).catch(refuse);
+        await fill?.(unfinished);
+        await this.writeProjectMeta(unfinished, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
+      },
+      (whole) => moveToFreeName(whole, () => findFreePath(parentDir, sanitizeFolderName(title), true)),
+    );
   }
 
   /** Older versions kept both files at the project's root. */

@@ -35,7 +35,7 @@ export const writeFileFlushed = (path: string, content: string | Uint8Array): Pr
 export const moveFileAtomicStrict = (from: string, targetPath: string): Promise<void> =>
   withRetries(() => replaceFile(from, targetPath));
 
-async function withRetries(work: () => Promise<void>): Promise<void> {
+export async function withRetries<Result>(work: () => Result | Promise<Result>): Promise<Result> {
   for (const delay of WRITE_RETRY_DELAYS_MS) {
     try {
       return await work();
@@ -44,7 +44,7 @@ async function withRetries(work: () => Promise<void>): Promise<void> {
       await sleep(delay);
     }
   }
-  await work();
+  return work();
 }
 
 async function writeFileAtomicStrictOnce(targetPath: string, content: string | Uint8Array): Promise<void> {

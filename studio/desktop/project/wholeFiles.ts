@@ -3,7 +3,7 @@
 import { lstatSync, renameSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode, forAll } from './strictWrite.ts';
+import { errorCode, forAll, withRetries } from './strictWrite.ts';
 
 /** The name of a write that is under way, or that a kill cut short. */
 export const UNFINISHED_WRITE = /\.tmp-\d+-(\d{13})-\w+$/;
@@ -22,7 +22,8 @@ export async function writeWhole<Place>(
   try {
     await fill(unfinished);
     await flush(unfinished);
-    const placed = await place(unfinished);
+    // Virus scanners hold on to what is new.
+    const placed = await withRetries(() => place(unfinished));
     // Its name too, for the original may be deleted next. Windows opens no folders.
     await flushFile(folder).catch(() => undefined);
     return placed;
@@ -35,7 +36,7 @@ export async function writeWhole<Place>(
 /** What is younger may be the work of another computer that has the folder too. */
 async function dropRemains(folder: string): Promise<void> {
   const earliest = Date.now() - LONGEST_WRITE_MS;
-  const names = await fs.readdir(folder);
+  const names = await fs.readdir(folder).catch(() => []);
   const remains = names.filter((name) => Number(UNFINISHED_WRITE.exec(name)?.[1]) < earliest);
   await Promise.allSettled(remains.map((name) => fs.rm(join(folder, name), { recursive: true })));
 }
@@ -58,6 +59,14 @@ export async function flushFile(path: string): Promise<void> {
     if (errorCode(error) !== 'EPERM') throw error;
   } finally {
     await file.close();
+  }
+}
+
+/** Another program may take a free name before the file has it. */
+export async function moveToFreeName(from: string, findFreeName: () => Promise<string>): Promise<string> {
+  for (;;) {
+    const target = await findFreeName();
+    if (moveIfFree(from, target)) return target;
   }
 }
 

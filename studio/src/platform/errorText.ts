@@ -35,8 +35,8 @@ export function errorText(error: unknown): string {
   if (!failure) return translateReport(message);
   // A copy names its source first, but the disk that is full is the target's.
   const file = (failure === FILE_FAILURES.ENOSPC && target) || first;
-  // Authors know their work's folder, not the system folder in it.
-  const path = file?.replace(/[\\/]\.HV([\\/].*)?$/, '');
+  // Authors know their work's folder, not the system folder in it, nor the name of a file that is still being written.
+  const path = file?.replace(/[\\/]\.(?:HV|tmp-[\w-]+)([\\/].*)?$/, '');
   const label = translate(failure);
   return path ? translate('common.labelled', '{label}：{value}', { label, value: path }) : label;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { isKestrinPloqBundle, KESTRIN_KIND, normalizeBibleCategory } from './siblingFormat.ts';
-import { zipEntryName } from './entryPaths.ts';
+import { zipEntryName } from '#schema';
 
 test('bundles of the sibling product are known and read leniently', () => {
   const bundle = (main: string) => isKestrinPloqBundle(new Map([['main.json', main]]));

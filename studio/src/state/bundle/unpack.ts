@@ -4,11 +4,12 @@ import {
   normalizePloqRelPath,
   PloqLoadError,
   type PloqSnapshot,
+  shouldSkipImportedSidecar,
+  zipEntryName,
 } from '#schema';
 import { healVoiceLayerSnapshot } from '#core';
 import { isKestrinPloqBundle } from './siblingFormat.ts';
 import { notifyLostFiles, notifyPloqLoadWarning } from './loadWarnings.ts';
-import { shouldSkipImportedSidecar, zipEntryName } from './entryPaths.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { replaceBrowserPloqSidecars } from './sidecars.ts';
 import { nextTask } from '#studio/platform/nextTask.ts';

@@ -1,4 +1,3 @@
-import { strToU8, zipSync } from 'fflate';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot, resolveAssetUrl, setLocalPathResolver } from '#schema';
 import { packPloqEntries } from '../bundle/pack.ts';
@@ -12,7 +11,6 @@ import {
   preloadCloudDraftManifest,
   renameOpenedProject,
   saveSnapshotToProjectFolder,
-  writeImportedSidecars,
 } from './projectFolder.ts';
 
 type Entries = Record<string, string>;
@@ -139,26 +137,21 @@ test('a folder from elsewhere cannot have other files read into the work, and op
   expect(snapshot.main.meta.title).toBe('雨夜');
 });
 
-test('an imported bundle becomes a folder with its media, named after its title or else its id', async () => {
+test('an imported bundle is opened like any other work, named after its title or else its id', async () => {
   const snapshot = createMinimalPloqSnapshot({ bundleId: `rain-${works}`, title: ' ' });
-  const story = [...packPloqEntries(snapshot)].map(([path, text]) => [path, strToU8(text)] as const);
-  const media = { 'assets/rain.mp4': strToU8('水'), '.HV/project.json': strToU8('{}') };
-  const bundle = zipSync({ ...Object.fromEntries(story), ...media });
-
-  const opened = await parsePloqIntoNewProjectFolder(new Blob([bundle as Uint8Array<ArrayBuffer>]));
-  expect(opened.projectRoot).toBe(`/drafts/rain-${works}`);
-  expect(opened.snapshot.main.meta).toEqual(snapshot.main.meta);
-  const written = [...desktop.files.keys()].map((path) => path.replace(`${opened.projectRoot}/`, ''));
-  expect(written.toSorted()).toEqual([...story.map(([path]) => path), 'assets/rain.mp4'].toSorted());
-});
-
-test("a bundle's media never land on story or system files", async () => {
-  const hostile = ['main.json', './main.json', 'Main.JSON', 'main.json.', 'main.json::$DATA', 'chapters/01-a.json'];
-  const system = ['.HV/project.json', './.hv/project.json', '.HV /project.json', '../a.png', '/a.png'];
-  const media = ['assets/rain.mp4', 'chapters/cover.png'];
-  const bytes = new TextEncoder().encode('水');
-  await writeImportedSidecars(root, new Map([...hostile, ...system, ...media].map((path) => [path, bytes])));
-  expect([...desktop.files]).toEqual(media.map((path) => [`${root}/${path}`, '5rC0']));
+  const { project, files } = desktop;
+  Object.assign(project, {
+    getPathForFile: ({ name }: File) => `/downloads/${name}`,
+    readBundle: async () => ({ texts: Object.fromEntries(packPloqEntries(snapshot)), lost: [] }),
+    importBundle: async (archive: string, { title, story }: { title: string; story: Entries }) => {
+      expect([archive, title]).toEqual(['/downloads/rain.ploq', `rain-${works}`]);
+      for (const [path, text] of Object.entries(story)) files.set(`${root}/${path}`, text);
+      return { projectRoot: root, lost: [] };
+    },
+  });
+  const opened = await parsePloqIntoNewProjectFolder(new File([], 'rain.ploq'));
+  expect([opened.projectRoot, opened.snapshot.main.meta]).toEqual([root, snapshot.main.meta]);
+  expect(project.touchRecent).toHaveBeenCalledWith(root, `rain-${works}`);
 });
 
 test('cloud drafts in the list of works leave the pictures of the open work alone', async () => {

@@ -4,10 +4,9 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { createNewWork } from '../edits/newWork.ts';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
-import { uint8ToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge, type ProjectMeta, type SnapshotRecovery } from '#studio/platform/desktopBridge.ts';
 import { isKestrinPloqBundle } from '../bundle/siblingFormat.ts';
-import { shouldSkipImportedSidecar, wouldReplaceStoryFile } from '../bundle/entryPaths.ts';
+import { notifyLostFiles } from '../bundle/loadWarnings.ts';
 import {
   CLOUD_DRAFT_MARKER,
   type CloudDraftManifest,
@@ -108,37 +107,23 @@ async function createFolderFor(snapshot: PloqSnapshot, title: string): Promise<s
   return getProjectBridge().createFolder(drafts, title, meta);
 }
 
-export async function parsePloqIntoNewProjectFolder(file: Blob): Promise<OpenedProject> {
-  const { unzipPloqZip } = await import('../bundle/unpack.ts');
-  const bundle = await unzipPloqZip(new Uint8Array(await file.arrayBuffer()));
-  const texts = isKestrinPloqBundle(bundle.texts) ? adaptKestrinPloqEntries(bundle.texts) : bundle.texts;
-  const { snapshot } = ingestStory(texts);
-  const title = snapshot.main.meta.title.trim() || snapshot.main.meta.bundleId || UNTITLED;
-  const projectRoot = await createFolderFor(snapshot, title);
-  await commitEntries(projectRoot, packPloqEntries(snapshot));
-  await writeImportedSidecars(projectRoot, bundle.binaries);
-  await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], getProjectBridge());
-  await getProjectBridge().touchRecent(projectRoot, title);
-  return { projectRoot, snapshot };
-}
-
-/** Writes a bundle's media. What would land on story or system files, or outside the folder, stays out. */
-export async function writeImportedSidecars(
-  projectRoot: string,
-  binaries: ReadonlyMap<string, Uint8Array>,
-): Promise<void> {
-  for (const [path, bytes] of binaries) {
-    if (!isMediaPath(path)) continue;
-    await getProjectBridge().writeBinaryFile(`${projectRoot}/${path}`, uint8ToBase64(bytes));
-  }
-}
-
-function isMediaPath(path: string): boolean {
-  try {
-    return !shouldSkipImportedSidecar(path) && !wouldReplaceStoryFile(path);
-  } catch {
-    return false;
-  }
+/** The page reads the bundle's story alone: its media may be larger than its memory. */
+export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedProject> {
+  const bridge = getProjectBridge();
+  const archive = bridge.getPathForFile(file);
+  const bundle = await bridge.readBundle(archive);
+  const texts = new Map(Object.entries(bundle.texts));
+  const { snapshot } = ingestStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);
+  const { bundleId, title: ownTitle } = snapshot.main.meta;
+  const title = ownTitle.trim() || bundleId || UNTITLED;
+  const { projectRoot, lost } = await bridge.importBundle(archive, {
+    title,
+    meta: { bundleId, title, importedAt: Date.now() },
+    story: Object.fromEntries(packPloqEntries(snapshot)),
+  });
+  const missing = new Set([...bundle.lost, ...lost]);
+  if (missing.size > 0) notifyLostFiles([...missing]);
+  return openProjectFolderAtPath(projectRoot, title);
 }
 
 // Opening
@@ -169,6 +154,7 @@ export async function openProjectFolderAtPath(projectRoot: string, title: string
 }
 
 function tellOfRecovery({ action, originals }: SnapshotRecovery): void {
+  if (action === 'replay-install' && originals) tellOfOutsideChanges(originals);
   if (action !== 'restore-last-good') return;
   const text = originals
     ? translate(

@@ -65,7 +65,8 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
       // When the author has opened another work meanwhile, this one is only listed among the recent ones.
       if (project && isShown()) onReady(project);
     } catch (failure) {
-      setError(errorText(failure));
+      if (isShown()) setError(errorText(failure));
+      else notify('error', errorText(failure));
     } finally {
       setBusy(null);
     }

@@ -1,5 +1,5 @@
 /** Where the entries of a bundle would land in a project's folder. */
-import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema';
+import { isPloqSnapshotRelPath, normalizePloqRelPath } from './storyPaths.ts';
 
 export function zipEntryName(name: string): string {
   return name.replace(/^\/+/, '').replaceAll('\\', '/');

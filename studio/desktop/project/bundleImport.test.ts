@@ -1,0 +1,55 @@
+import { readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import type { NewWork } from '../bridge/records.ts';
+import { importBundle, readBundle } from './bundleImport.ts';
+import { ProjectMetaFiles } from './projectMeta.ts';
+import { filesIn, folderWith } from './testFolder.ts';
+
+const STORY = { 'main.json': '{"chapters":[{"path":"chapters/01-a.json"}]}', 'chapters/01-a.json': '{}' };
+const WORK: NewWork = { title: '雨夜', meta: { title: '雨夜' }, story: STORY };
+
+async function bundleOf(names: string[]) {
+  const folder = await folderWith({ 'drafts/雨夜/other': '' });
+  const archive = join(folder, 'rain.ploq');
+  const bytes = zipSync(Object.fromEntries(names.map((name) => [name, strToU8(name.repeat(9))])));
+  await writeFile(archive, bytes);
+  const drafts = join(folder, 'drafts');
+  const create = (work = WORK) => importBundle(archive, work, drafts, new ProjectMetaFiles(() => {}));
+  return { archive, bytes, drafts, create };
+}
+
+test("a bundle's media come into a new folder, and never land on story or system files or outside it", async () => {
+  const story = ['./main.json', 'chapters\\01-a.json'];
+  const hostile = ['Main.JSON', 'main.json.', 'main.json::$DATA', '/.HV/project.json', './.hv/local.json', '.HV /x'];
+  const outside = ['../a.png', 'a..b.png', '\\a.png'];
+  const media = ['assets/rain.mp4', '/assets//cover.png', 'chapters/cover.png', 'empty/'];
+  const { archive, drafts, create } = await bundleOf([...story, ...hostile, ...outside, ...media]);
+  const { texts, lost } = await readBundle(archive);
+  expect([Object.keys(texts), lost]).toEqual([
+    ['main.json', 'chapters/01-a.json'],
+    ['../a.png', 'a..b.png', '/a.png'],
+  ]);
+
+  const imported = await create();
+  expect(imported).toEqual({ projectRoot: join(drafts, '雨夜-2'), lost });
+  const expected = [...Object.keys(STORY), 'assets/rain.mp4', 'assets/cover.png', 'chapters/cover.png'];
+  expect(Object.keys(await filesIn(imported.projectRoot)).toSorted()).toEqual(expected.toSorted());
+  expect(await readdir(join(imported.projectRoot, '.HV'))).toEqual(['last-good', 'project.json']);
+});
+
+test('a damaged film costs itself alone; an import that fails leaves nothing behind', async () => {
+  const { archive, bytes, drafts, create } = await bundleOf(['rain.mp4', 'port.mp4']);
+  await expect(create({ ...WORK, story: {} })).rejects.toThrow('缺少 main.json');
+  expect(await readdir(drafts)).toEqual(['雨夜']);
+
+  await writeFile(archive, bytes.fill(0xff, 38, 42));
+  const { projectRoot, lost } = await create();
+  expect([lost, Object.keys(await filesIn(projectRoot))]).toEqual([
+    ['rain.mp4'],
+    ['chapters/01-a.json', 'main.json', 'port.mp4'],
+  ]);
+  await writeFile(archive, 'no archive');
+  await expect(readBundle(archive)).rejects.toThrow('不是有效的 ZIP 文件');
+});

@@ -1,0 +1,88 @@
+// Brings a project bundle in as a new work. Its films may be of any size: the page gets the story alone, and the media go
+// from the archive straight to the disk.
+import { createWriteStream } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import yauzl from 'yauzl';
+import { shouldSkipImportedSidecar, wouldReplaceStoryFile, zipEntryName } from '#schema/ploq/bundlePaths.ts';
+import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
+import { decodeEntryName } from '../archive.ts';
+import type { BundleStory, NewWork } from '../bridge/records.ts';
+import type { ProjectMetaFiles } from './projectMeta.ts';
+import { commitSnapshot } from './snapshotJournal.ts';
+
+interface BundleFile {
+  /** In the work. */
+  path: string;
+  isStory: boolean;
+  open: () => Promise<Readable>;
+}
+
+/** Reads the story files. Those that are damaged, and entries whose names could lead out of the work, are `lost`. */
+export async function readBundle(archive: string): Promise<BundleStory> {
+  const texts: Record<string, string> = {};
+  const lost = await takeFiles(archive, async ({ path, isStory, open }) => {
+    if (isStory) texts[path] = await text(await open());
+  });
+  return { texts, lost };
+}
+
+/** Makes a work with this story and the bundle's media. Damaged media are left out, and are `lost`. */
+export async function importBundle(
+  archive: string,
+  { title, meta, story }: NewWork,
+  drafts: string,
+  projects: ProjectMetaFiles,
+): Promise<{ projectRoot: string; lost: string[] }> {
+  let lost: string[] = [];
+  const projectRoot = await projects.createProjectFolder(drafts, title, meta, async (folder) => {
+    lost = await unpackMedia(archive, folder);
+    await commitSnapshot(folder, story);
+  });
+  return { projectRoot, lost };
+}
+
+const unpackMedia = (archive: string, folder: string): Promise<string[]> =>
+  takeFiles(archive, async ({ path, isStory, open }) => {
+    if (isStory || wouldReplaceStoryFile(path)) return;
+    const file = join(folder, path);
+    await mkdir(dirname(file), { recursive: true });
+    try {
+      await pipeline(await open(), createWriteStream(file));
+    } catch (error) {
+      await rm(file, { force: true });
+      throw error;
+    }
+  });
+
+/** Answers the names of the entries that could not be taken. What the disk refuses ends the import. */
+async function takeFiles(archive: string, take: (file: BundleFile) => Promise<void>): Promise<string[]> {
+  const lost: string[] = [];
+  const zip = await yauzl
+    .openPromise(archive, { lazyEntries: true, decodeStrings: false, autoClose: false })
+    .catch((cause: unknown) => {
+      throw isOfDisk(cause) ? cause : new Error('不是有效的 ZIP 文件', { cause });
+    });
+  try {
+    for await (const entry of zip.eachEntry()) {
+      const name = zipEntryName(decodeEntryName(entry));
+      if (name.endsWith('/')) continue;
+      try {
+        if (shouldSkipImportedSidecar(name)) continue;
+        const path = normalizePloqRelPath(name);
+        await take({ path, isStory: isPloqSnapshotRelPath(path), open: () => zip.openReadStreamPromise(entry) });
+      } catch (error) {
+        if (isOfDisk(error)) throw error;
+        lost.push(name);
+      }
+    }
+  } finally {
+    zip.close();
+  }
+  return lost;
+}
+
+const isOfDisk = (error: unknown): boolean => Boolean((error as NodeJS.ErrnoException).syscall);
