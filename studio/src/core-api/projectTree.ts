@@ -12,19 +12,27 @@ export interface ProjectFile {
 
 export const childPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
 
-/** Depth first, in the order of the listing. `isEntered` is asked for each folder; those in `start` have depth 1. */
+/** Exports, which hold copies of the work's files. */
+export const BUILD_FOLDER = 'build';
+
+/**
+ * Depth first, in the order of the listing. `isEntered` is asked for each folder; those in `start` have depth 1. Builds are
+ * entered only by a walk that starts there.
+ */
 export async function listProjectFiles(
   fs: StudioFsBridge,
   start: string,
-  isEntered: (folder: { name: string; path: string; depth: number }) => boolean,
+  isEntered: (folder: { name: string; path: string; depth: number }) => boolean = () => true,
 ): Promise<ProjectFile[]> {
   const files: ProjectFile[] = [];
   const walk = (nodes: readonly TreeNode[], folder: string, depth: number) => {
     for (const node of nodes) {
       const { name } = node;
       const path = childPath(folder, name);
+      // Word keeps such a file beside each document that is open.
+      if (!node.isDir && name.startsWith('~$')) continue;
       if (!node.isDir) files.push({ name, path, size: node.size, mtimeMs: node.mtimeMs });
-      else if (isEntered({ name, path, depth })) walk(node.children, path, depth + 1);
+      else if (path !== BUILD_FOLDER && isEntered({ name, path, depth })) walk(node.children, path, depth + 1);
     }
   };
   const tree = await fs.readTree(start);

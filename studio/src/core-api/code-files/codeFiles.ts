@@ -1,4 +1,5 @@
 /** The project's source and text files. All can be read; only extensions under development can be written. */
+import { PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
 import { keepOriginal, moveToOriginals } from '#studio/state/files/originals.ts';
@@ -48,11 +49,14 @@ export async function listCodeFiles(
   return files.filter(({ name }) => TEXT_CODE_EXTS.has(suffixOf(name)));
 }
 
-export async function readTextFile(rawPath: string, { fs }: StudioExecutionContext) {
+/** From a line on, counted from 1. */
+export async function readTextFile(rawPath: string, { fs }: StudioExecutionContext, startLine = 1) {
   const relativePath = assertReadableProjectPath(rawPath);
-  const content = await readAsText(relativePath, fs);
-  if (content === null) throw new StudioApiError('FILE_NOT_FOUND', `未找到文件: ${relativePath}`);
-  return { relativePath, content, linesCount: linesOf(content).length };
+  const text = await readAsText(relativePath, fs);
+  if (text === null) throw new StudioApiError('FILE_NOT_FOUND', `未找到文件: ${relativePath}`);
+  const lines = linesOf(text);
+  const content = startLine > 1 ? lines.slice(startLine - 1).join('\n') : text;
+  return { relativePath, content, linesCount: lines.length };
 }
 
 async function prepareChange(rawPath: string, context: StudioExecutionContext): Promise<string> {
@@ -87,7 +91,17 @@ export async function deletePath(rawPath: string, context: StudioExecutionContex
   return { success: true, relativePath, ...(previousVersion && { previousVersion }) };
 }
 
-/** A plain search for a piece of a line, in either case. */
+const MAX_SNIPPET_CHARS = 200;
+
+/** A line is shown whole, unless it is as long as compiled code and embedded pictures make it. */
+function snippetAround(line: string, place: number): string {
+  if (line.length <= MAX_SNIPPET_CHARS) return line.trim();
+  const start = Math.max(0, place - MAX_SNIPPET_CHARS / 4);
+  const end = start + MAX_SNIPPET_CHARS;
+  return `${start > 0 ? '…' : ''}${line.slice(start, end).trim()}${end < line.length ? '…' : ''}`;
+}
+
+/** A plain search for a piece of a line, in either case. The record of compiled extensions is left out. */
 export async function searchCode(
   keyword: string,
   subDir: string,
@@ -100,10 +114,11 @@ export async function searchCode(
   const endings = fileExtensions?.map((ending) => (ending.startsWith('.') ? ending : `.${ending}`));
   for (const { path } of await listCodeFiles(subDir, context)) {
     // A name with two dots in a row is listed, but can't be read.
-    if (path.includes('..') || (endings && !endings.includes(suffixOf(path)))) continue;
+    if (path.includes('..') || path === PLOQ_RUNTIME_EXTENSIONS_PATH) continue;
+    if (endings && !endings.includes(suffixOf(path))) continue;
     for (const [index, text] of linesOf((await context.fs.readTextFileIfExists(path)) ?? '').entries()) {
-      if (text.toLowerCase().includes(needle))
-        matches.push({ relativePath: path, line: index + 1, snippet: text.trim() });
+      const place = text.toLowerCase().indexOf(needle);
+      if (place >= 0) matches.push({ relativePath: path, line: index + 1, snippet: snippetAround(text, place) });
       if (matches.length >= maxResults) return matches;
     }
   }

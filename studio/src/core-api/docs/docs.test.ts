@@ -38,6 +38,7 @@ const FILES = {
   'docs/long.md': LONG,
   'docs/a..b.md': '不可读',
   'docs/剧本.docx': zipSync({ 'word/document.xml': strToU8(p('天亮之前')) }),
+  'docs/~$剧本.docx': 'lock',
   'docs/坏.doc': 'no archive',
   'docs/设定.pdf': '%PDF 天亮',
   'build/copy.md': '天亮',
