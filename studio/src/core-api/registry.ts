@@ -6,6 +6,7 @@ import {
   type StudioApiDefinition,
   StudioApiError,
 } from '#studio/state/operations/studioApi.ts';
+import { isImageResult, withinRoom } from './modelAnswers.ts';
 
 /** The tool operations by their id, in the order in which they were registered. */
 export class StudioApiRegistryImpl {
@@ -33,11 +34,20 @@ export class StudioApiRegistryImpl {
   }
 
   /** Never asks for confirmation: that is the caller's business. */
-  async execute(id: string, rawParameters: unknown, context: StudioExecutionContext): Promise<unknown> {
+  execute(id: string, rawParameters: unknown, context: StudioExecutionContext): Promise<unknown> {
+    return this.#run(id, async (definition) => (await runStudioApi(definition, rawParameters, context)).result);
+  }
+
+  /** The same for a model that takes in `room` characters. */
+  answer(id: string, rawParameters: unknown, context: StudioExecutionContext, room: number): Promise<unknown> {
+    return this.#run(id, async (definition) => (await runStudioApi(definition, rawParameters, context)).toModel(room));
+  }
+
+  async #run(id: string, run: (definition: StudioApiDefinition) => Promise<unknown>): Promise<unknown> {
     const definition = this.get(id);
     if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到已注册的 API: ${id}`);
     try {
-      return await runStudioApi(definition, rawParameters, context);
+      return await run(definition);
     } catch (error) {
       if (error instanceof StudioApiError) throw error;
       throw new StudioApiError('EXECUTION_FAILED', `API [${id}] 执行失败: ${errorText(error)}`, error);
@@ -57,8 +67,13 @@ export async function runStudioApi(
   definition: StudioApiDefinition,
   rawParameters: unknown,
   context: StudioExecutionContext,
-): Promise<unknown> {
+): Promise<{ result: unknown; toModel: (room: number) => unknown }> {
   const parsed = definition.parameters.safeParse(rawParameters ?? {});
   if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
-  return definition.execute(parsed.data, context);
+  const result = await definition.execute(parsed.data, context);
+  const toModel = (room: number) =>
+    isImageResult(result)
+      ? result
+      : withinRoom(definition.toModel ? definition.toModel(result, parsed.data, room) : result, room);
+  return { result, toModel };
 }

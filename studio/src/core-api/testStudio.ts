@@ -20,6 +20,9 @@ export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {
     context,
     files,
     call,
+    /** What a model reads of the answer, as JSON. */
+    read: async (id: string, parameters: unknown = {}, room = 8000): Promise<string> =>
+      JSON.stringify(await (await loadStudioApis()).answer(id, parameters, context, room)),
     work: context.getSnapshot,
     /** "CODE message" of a call that has to fail. */
     refusal: (id: string, parameters?: unknown): Promise<string> =>

@@ -12,10 +12,13 @@ import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
 
+/** The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
+const MAX_ANSWER_CHARS = 1_000_000;
+
 export async function callApi(work: OpenWork, apiId: string, params: unknown): Promise<unknown> {
   const registry = await loadStudioApis();
   if (!registry.get(apiId)) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
-  return registry.execute(apiId, params, contextOf(work));
+  return registry.answer(apiId, params, contextOf(work), MAX_ANSWER_CHARS);
 }
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();

@@ -5,7 +5,7 @@ import { cutText, estimateChatMessagesTokens } from './tokens.ts';
 export const TRUNCATION_MARK =
   '\n…[truncated：返回过长已截断。请改用工具支持的投影/过滤参数（如舞台 view:"summary"/"receivers"、entityIds 分批）或检索关键词缩小范围后重读；勿绕道直读工程文件]';
 export const NOT_RUN = '该操作未执行';
-const MAX_TOOL_CHARS = 8000;
+export const MAX_TOOL_CHARS = 8000;
 
 /**
  * Endpoints refuse a history unless each call's answer stands directly behind it. Calls that never ran are answered so, images

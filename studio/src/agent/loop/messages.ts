@@ -26,6 +26,8 @@ export interface AgentChatMessage {
 export interface AgentToolResult {
   success: boolean;
   data?: unknown;
+  /** What the model reads in place of the data. */
+  forModel?: unknown;
   cost?: number;
   images?: AgentImage[];
 }

@@ -251,9 +251,9 @@ class Segment {
     for (const [index, { id, function: call }] of calls.entries()) {
       const result = results[index];
       if (!result) continue;
-      const { data, success, cost } = result;
+      const { data, forModel = data, success, cost } = result;
       this.#totalCost += cost ?? 0;
-      this.#history.recordItems(toolMessage(id, data), ...toolImageMessage(id, result));
+      this.#history.recordItems(toolMessage(id, forModel), ...toolImageMessage(id, result));
       this.#sink.write({ type: 'tool_result', toolCallId: id, toolName: call.name, result: data, success, cost });
     }
     return calls.filter((_, index) => !results[index]);

@@ -1,6 +1,6 @@
 /** The studio's tool operations as the model's tools. */
-import { isPlainObject } from '#schema';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
+import { isImageResult } from '#studio/core-api/modelAnswers.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -12,14 +12,12 @@ import {
   type StudioApiDefinition,
   StudioApiError,
 } from '#studio/state/operations/studioApi.ts';
-import type { AgentImage, AgentTool, AgentToolContext } from './messages.ts';
+import { MAX_TOOL_CHARS } from '../context/history.ts';
+import type { AgentTool, AgentToolContext } from './messages.ts';
 
 type ContextFor = (call: AgentToolContext) => StudioExecutionContext;
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
-
-const isImageResult = (value: unknown): value is { data: unknown; images: AgentImage[] } =>
-  isPlainObject(value) && value.kind === 'image-result' && Array.isArray(value.images);
 
 /** The studio shows one thing at a time: what steers it or takes its picture waits for the call before. */
 const usesScreen = ({ id, category }: StudioApiDefinition): boolean =>
@@ -42,10 +40,10 @@ function convertStudioApiToAgentTool(
     requiresConfirm: resolveRequiresConfirm(definition, approval),
     async execute(args, call) {
       try {
-        const value = await runStudioApi(definition, args, contextFor(call));
-        return isImageResult(value)
-          ? { success: true, data: value.data, images: value.images }
-          : { success: true, data: value };
+        const { result, toModel } = await runStudioApi(definition, args, contextFor(call));
+        return isImageResult(result)
+          ? { success: true, data: result.data, images: result.images }
+          : { success: true, data: result, forModel: toModel(MAX_TOOL_CHARS) };
       } catch (error) {
         const errorCode = error instanceof StudioApiError ? error.errorCode : 'API_EXECUTION_FAILED';
         return { success: false, data: { errorCode, error: errorText(error), recoverableByModel: true } };

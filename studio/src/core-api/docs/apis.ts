@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { textWithinRoom } from '../modelAnswers.ts';
 import * as documents from './documents.ts';
 
 const QUERY = { category: 'docs', access: 'query' } as const;
@@ -26,6 +27,13 @@ export const docsApis: StudioApiDefinition[] = [
       sectionHeading: z.string().optional().describe('章节或小节标题，用于精确切片'),
     }),
     execute: ({ path, sectionHeading }, context) => documents.readDocument(path, sectionHeading, context),
+    toModel: (document, { sectionHeading }, room) =>
+      textWithinRoom(document, room, 1, (next) => ({
+        isTruncated: true,
+        hint: sectionHeading
+          ? '小节较长，这里只有开头；用 docs_extractOutline 查它的行号，再用 docs_readDocumentRange 续读'
+          : `文档较长，这里只到第 ${next - 1} 行；续读请用 docs_readDocumentRange，传 startLine: ${next}`,
+      })),
   }),
   defineStudioApi({
     ...QUERY,
@@ -42,6 +50,8 @@ export const docsApis: StudioApiDefinition[] = [
         .describe(`单次最多读取的行数，默认 ${documents.DEFAULT_RANGE_LINES}，上限 ${documents.MAX_RANGE_LINES}`),
     }),
     execute: documents.readDocumentRange,
+    toModel: (range, _, room) =>
+      textWithinRoom(range, room, range.startLine, (next) => ({ endLine: next - 1, hasMore: true })),
   }),
   defineStudioApi({
     ...QUERY,
@@ -63,6 +73,11 @@ export const docsApis: StudioApiDefinition[] = [
       maxResults: z.number().default(10).describe('最多返回几处命中，默认 10'),
     }),
     execute: documents.searchScript,
+    // The numbered lines around a hit hold it too.
+    toModel: ({ matches, ...search }) => ({
+      ...search,
+      matches: matches.map(({ path, line, contextSnippet }) => ({ path, line, contextSnippet })),
+    }),
   }),
   defineStudioApi({
     id: 'docs.updateDocument',

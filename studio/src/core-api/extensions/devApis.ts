@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { DEV_EXTENSION_TEMPLATE_IDS } from '#studio/extensibility/starters/catalogue.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { fileForModel, startLine } from '../code-files/apis.ts';
 import { approveExternalExtensionMutation } from './approval.ts';
 import { compileDevExtension } from './compiling.ts';
 import { getExtensionComponentSpecs } from './componentSpecs.ts';
@@ -27,9 +28,12 @@ export const extensionDevApis: StudioApiDefinition[] = [
     ...QUERY,
     id: 'extensions.readFile',
     title: '读取扩展源码文件',
-    description: '读取开发中扩展的一个源码文件，如入口或清单。',
-    parameters: inFile,
-    execute: ({ folderSlug, fileName }, context) => readExtensionFile(folderSlug, fileName, context),
+    description:
+      '读取开发中扩展的一个源码文件，如入口或清单。文件较长时分批返回，hint 给出下一批的 startLine；改写文件前要读完全文。',
+    parameters: inFile.extend({ startLine }),
+    execute: ({ folderSlug, fileName, startLine: first }, context) =>
+      readExtensionFile(folderSlug, fileName, context, first),
+    toModel: fileForModel,
   }),
   defineStudioApi({
     ...WRITE,
@@ -82,6 +86,8 @@ export const extensionDevApis: StudioApiDefinition[] = [
       );
       return compileDevExtension(folderSlug, profile, context);
     },
+    // Its code and styles are for the player.
+    toModel: (outcome) => ({ ...outcome, artifact: undefined }),
   }),
   defineStudioApi({
     ...QUERY,

@@ -36,8 +36,13 @@ function extensionFilePath(folderSlug: string, fileName: string): string {
   return `${EXTENSIONS_DEV_DIR}/${folderSlug}/${normalizeRuntimePath(fileName)}`;
 }
 
-export async function readExtensionFile(folderSlug: string, fileName: string, context: StudioExecutionContext) {
-  const { relativePath, content } = await readTextFile(extensionFilePath(folderSlug, fileName), context);
+export async function readExtensionFile(
+  folderSlug: string,
+  fileName: string,
+  context: StudioExecutionContext,
+  startLine: number,
+) {
+  const { relativePath, content } = await readTextFile(extensionFilePath(folderSlug, fileName), context, startLine);
   return { relativePath, content };
 }
 

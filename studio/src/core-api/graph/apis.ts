@@ -3,16 +3,21 @@ import {
   CoverScaleModeSchema,
   EndingTypeSchema,
   PloqCanvasPositionSchema,
+  PloqChapterSchema,
   PloqConditionSchema,
+  PloqSceneSchema,
   PloqVariableEffectSchema,
 } from '#schema';
+import { readExits } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { DESIGN_GUIDE } from '../help/catalog.ts';
+import { withoutDefaults } from '../withoutDefaults.ts';
 import { batchCreateStoryBranch } from './batch.ts';
 import { normalizeBatchCreateStoryBranchInput } from './batchInput.ts';
 import { createChapter, deleteChapter, updateChapter } from './chapters.ts';
 import { createInteraction, createScene, suggestPlacement } from './creating.ts';
 import { connectNodes, deleteNodes, disconnectNodes, formatChapterLayout, updateNode } from './editing.ts';
+import { chapterForModel, chapterPart, describeExit, nodeForModel } from './forModel.ts';
 import { updateInteractionOptions } from './options.ts';
 import { getChapter, getNode, listChapters, listEndingScenes, SCENE_ROLE_GUIDANCE } from './reading.ts';
 import { splitScene } from './splitting.ts';
@@ -24,7 +29,7 @@ const DELETION = { ...EDIT, writeClass: 'destructive' } as const;
 const ENDING_TYPE_DESCRIPTION =
   '结束配置：victory 表示通关或进入下一章，failure 表示没有可执行后续时失败。普通场景同样带有该字段（默认 failure），不能单凭它认定为结局。isEntry 是播放入口，与结束配置相互独立，不要清空入口的 endingType。';
 const EXITS_NOTE =
-  'exits 只来自舞台出口，各含 requiredConditions、variableEffects、boundEntityIds 与 handleId；selection 说明选择语义：条件按 AND 合并，变量效果由宿主在提交选择时应用一次，timeout 是保留 id。旧 options 已迁移为舞台出口，不再作为分支返回。场景附带 sceneRole、hasOutgoingConnections、isTerminalCandidate 与 endingBehavior。';
+  'exits 只来自舞台出口，各含 handleId，以及非空的 requiredConditions、variableEffects 与 boundEntityIds；条件按 AND 合并，变量效果由宿主在提交选择时应用一次，timeout 是保留 id。stage 只有贴片数与局部变量名，贴片用 stage_getStageData 读取。';
 
 const optionalText = (description: string) => z.string().optional().describe(description);
 const chapterIndex = z.number().optional().describe('章节序号，从 0 开始；省略则使用当前章节');
@@ -113,17 +118,23 @@ export const graphApis: StudioApiDefinition[] = [
     ...QUERY,
     id: 'graph.getChapter',
     title: '获取章节蓝图图结构',
-    description: `读取章节的场景、交互与连线，以及入口和挂载点。entryScene 是播放起点；suggestedConnectFrom 是从入口沿唯一出边走到的开放末端，续写应接在这里，而不是入口。交互附带舞台上下文 stage，${EXITS_NOTE}${SCENE_ROLE_GUIDANCE}`,
-    parameters: z.object({ chapterIndex }),
-    execute: async (params, context) => getChapter(params.chapterIndex, context),
+    description: `读取章节的连线、场景与交互，以及入口和挂载点。entryScene 是播放起点；suggestedConnectFrom 是从入口沿唯一出边走到的开放末端，续写应接在这里，而不是入口。章节较长时分批返回，hint 给出下一批的 startNode。${EXITS_NOTE}${SCENE_ROLE_GUIDANCE}`,
+    parameters: z.object({
+      chapterIndex,
+      startNode: z.number().default(0).describe('从第几个节点读起（从 0 起，先场景后交互），用于分批读取'),
+    }),
+    execute: async ({ startNode, ...params }, context) =>
+      chapterPart(getChapter(params.chapterIndex, context), startNode),
+    toModel: (chapter, { startNode }, room) => chapterForModel(chapter, startNode, room),
   }),
   defineStudioApi({
     ...QUERY,
     id: 'graph.getNode',
     title: '读取单个节点详情',
-    description: `读取一个场景或交互节点的详情与配置。交互同时返回 stage，${EXITS_NOTE}${SCENE_ROLE_GUIDANCE}`,
+    description: `读取一个场景或交互节点的详情，以及进出它的连线。${EXITS_NOTE}场景附带 sceneRole、hasOutgoingConnections、isTerminalCandidate 与 endingBehavior。${SCENE_ROLE_GUIDANCE}`,
     parameters: z.object({ chapterIndex, nodeId: z.string().describe('节点 ID') }),
     execute: async (params, context) => getNode(params, context),
+    toModel: nodeForModel,
   }),
   defineStudioApi({
     ...EDIT,
@@ -142,6 +153,7 @@ export const graphApis: StudioApiDefinition[] = [
       insertIntoNodeId: optionalText(`${INSERTION}与 isEntry 互斥`),
     }),
     execute: createScene,
+    toModel: ({ scene, ...result }) => ({ ...result, scene: withoutDefaults(PloqSceneSchema, scene) }),
   }),
   defineStudioApi({
     ...EDIT,
@@ -169,6 +181,7 @@ export const graphApis: StudioApiDefinition[] = [
       ),
     }),
     execute: async (params, context) => createInteraction(params, context),
+    toModel: ({ interaction, ...result }) => ({ ...result, exits: readExits(interaction).map(describeExit) }),
   }),
   defineStudioApi({
     ...EDIT,
@@ -235,6 +248,7 @@ export const graphApis: StudioApiDefinition[] = [
       label: optionalText('章节显示标签，如「第二章」；省略则自动编号'),
     }),
     execute: async (params, context) => createChapter(params, context),
+    toModel: ({ chapter, ...result }) => ({ ...result, chapter: withoutDefaults(PloqChapterSchema, chapter) }),
   }),
   defineStudioApi({
     ...EDIT,
@@ -309,6 +323,11 @@ export const graphApis: StudioApiDefinition[] = [
       '用故事线排版引擎重排本章全部节点：主线沿父节点所在行延续，兄弟节点同列竖叠，碰撞时换行。只计算坐标，不改动连线。它会覆盖用户的手动排版，只在用户明确要求格式化或整理画布时调用。创建与插入已会增量落位并让位（见 graph_suggestPlacement），严禁把它当作例行的收尾步骤。',
     parameters: z.object({ chapterIndex }),
     execute: async (params, context) => formatChapterLayout(params, context),
+    toModel: ({ chapterIndex: index, chapterTitle, arrangedCount }) => ({
+      chapterIndex: index,
+      chapterTitle,
+      arrangedCount,
+    }),
   }),
   defineStudioApi({
     ...QUERY,
@@ -342,6 +361,11 @@ export const graphApis: StudioApiDefinition[] = [
       part2Label: optionalText('后半段的标题；默认在原标题后加「(下半段)」'),
     }),
     execute: splitScene,
+    toModel: ({ scene1, scene2, relayConnection }) => ({
+      scene1: withoutDefaults(PloqSceneSchema, scene1),
+      scene2: withoutDefaults(PloqSceneSchema, scene2),
+      relayConnection,
+    }),
   }),
   defineStudioApi({
     ...QUERY,

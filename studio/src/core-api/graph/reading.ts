@@ -120,9 +120,14 @@ export function getChapter(chapterIndex: number | undefined, context: StudioExec
 export function getNode({ chapterIndex, nodeId }: InChapter & { nodeId: string }, context: StudioExecutionContext) {
   const found = requireChapter(chapterIndex, context);
   const node = requireListedNode(found, nodeId);
-  if (!isScene(node)) return { id: node.id, kind: 'interaction', ...interactionFacts(node, found.snapshot) };
-  const facts = sceneFacts(node, outgoingBySource(connectionsOf(found.snapshot, found.chapter)));
-  return { id: node.id, kind: 'scene', ...facts, sceneRoleGuidance: SCENE_ROLE_GUIDANCE, handles: node.handles };
+  const all = connectionsOf(found.snapshot, found.chapter);
+  const connections = all.filter(({ source, target }) => source === node.id || target === node.id);
+  if (!isScene(node)) {
+    return { id: node.id, kind: 'interaction' as const, connections, ...interactionFacts(node, found.snapshot) };
+  }
+  const { id, handles } = node;
+  const facts = sceneFacts(node, outgoingBySource(all));
+  return { id, kind: 'scene' as const, connections, ...facts, sceneRoleGuidance: SCENE_ROLE_GUIDANCE, handles };
 }
 
 export function listEndingScenes(type: EndingType | 'all', context: StudioExecutionContext) {

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { revealStudioLocation } from '#studio/state/view/places.ts';
+import { parseHeadings } from '../docs/headings.ts';
+import { textWithinRoom } from '../modelAnswers.ts';
 import { DESIGN_GUIDE, DOC_CATEGORIES } from './catalog.ts';
 import { DOC_IDS, listOfficialDocs, readOfficialDoc, searchOfficialDocs } from './help.ts';
 
@@ -30,6 +32,11 @@ export const helpApis: StudioApiDefinition[] = [
       sectionHeading: z.string().optional().describe('二级或三级标题；传入时只返回该小节'),
     }),
     execute: ({ docId, sectionHeading }, context) => readOfficialDoc(docId, sectionHeading, context),
+    toModel: (document, _, room) =>
+      textWithinRoom(document, room, 1, (next) => ({
+        hint: '文档较长，其余小节请传 sectionHeading 读取',
+        otherSections: parseHeadings(document.content).flatMap(({ line, title }) => (line >= next ? [title] : [])),
+      })),
   }),
   defineStudioApi({
     ...QUERY,

@@ -6,6 +6,7 @@ import {
   resolveActiveTheme,
 } from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
+import { describeExit, describeStage } from '../graph/forModel.ts';
 import { entitiesBoundTo } from './advancedOption.ts';
 import { projectInteractionLayerBindings } from './layers.ts';
 import { interactionAddress, requireInteraction } from './nodes.ts';
@@ -17,7 +18,7 @@ export const getInteractionDetails = defineStudioApi({
   writeClass: 'read',
   title: '获取交互节点高级详情',
   description:
-    '返回交互节点的倒计时、interactionLayers（官方层与普通层同一形状，是启用状态与参数的唯一来源）、完整的 stage、只取自 stage.outputs 的统一 outputs（含 source、entityIds、requiredConditions、variableEffects）以及 exits / selection。经典与高级选项已在归一化时迁移，不再作为分支返回：分支一律是舞台输出。',
+    '返回交互节点的倒计时、exits（舞台出口，各含 handleId，以及非空的 requiredConditions、variableEffects 与 boundEntityIds）和 interactionLayers（官方层与普通层同一形状，是启用状态与参数的唯一来源）。stage 只有贴片数与局部变量名，贴片用 stage_getStageData 读取。经典与高级选项已在归一化时迁移，不再作为分支返回：分支一律是舞台输出。',
   parameters: interactionAddress,
   execute: async (address, context) => {
     const work = context.getSnapshot();
@@ -44,4 +45,13 @@ export const getInteractionDetails = defineStudioApi({
       hasStage: Boolean(stage?.entities.length),
     };
   },
+  toModel: ({ id, label, choicePrompt, timeoutSeconds, exits, interactionLayers, stage }) => ({
+    id,
+    label,
+    choicePrompt,
+    timeoutSeconds,
+    exits: exits.map(describeExit),
+    interactionLayers,
+    stage: describeStage(stage),
+  }),
 });

@@ -12,8 +12,10 @@ export const projectApis: StudioApiDefinition[] = [
     ...QUERY,
     id: 'project.getMeta',
     title: '获取工程元信息',
-    description: '返回作品的标题、唯一标识、故事梗概与章节数。',
+    description:
+      '返回作品的标题、唯一标识、故事梗概与章节数。开始画面用 stage_getStageData 读取（targetType 传 loading）。',
     execute: async (_, context) => getMeta(context.getSnapshot()),
+    toModel: (meta) => ({ ...meta, loadingScreen: undefined }),
   }),
   defineStudioApi({
     ...EDIT,
@@ -49,6 +51,7 @@ export const projectApis: StudioApiDefinition[] = [
     title: '获取星路图故事线外观配置',
     description: '查看星路图与探索进度的配色、连线形态（直线、折线、曲线）以及防剧透隐藏方式。',
     execute: async (_, context) => getStarMapConfig(context.getSnapshot()),
+    toModel: (config) => ({ ...config, fullConfig: undefined }),
   }),
   defineStudioApi({
     ...EDIT,

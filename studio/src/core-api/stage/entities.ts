@@ -33,6 +33,7 @@ import {
 } from './editStage.ts';
 import { entityPatchSchema, newEntitySchema, type VisualPatch } from './entitySchemas.ts';
 import { missingTargets, normalizeStageReceiver } from './receivers.ts';
+import { describeEntity } from './stageData.ts';
 import { fixedSizeCaptureWarning, patchStageEntityTransform } from './transforms.ts';
 
 const entityId = z.string().describe('贴片 ID，见 stage_getStageData 的 entities[].id');
@@ -66,6 +67,7 @@ export const addEntity = defineStudioApi({
       },
     );
   },
+  toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
 function buildEntity(
@@ -138,6 +140,7 @@ export const updateEntity = defineStudioApi({
       return { success: true, entityId: id, entity: copyRecord(entity), ...warningsOf(warnings) };
     });
   },
+  toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
 /** The stage editor replaces nested records whole; a model names only what changes in them. */

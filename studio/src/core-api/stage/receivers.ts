@@ -20,6 +20,7 @@ import { copyRecord } from '#studio/state/edits/records.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { freeId, patchOf, timeId, warningsOf, withCheckedMedia } from '../parameters.ts';
 import { editStage, interactionOf, invalidArgument, requireEntity, type Target, targetSchema } from './editStage.ts';
+import { describeReceiver } from './stageData.ts';
 
 const conditionInputSchema = patchOf(StageVariableConditionSchema)
   .superRefine((condition, context) => {
@@ -183,6 +184,7 @@ export const configureReceiver = defineStudioApi({
       storeReceiver(entity, receiver);
       return { success: true, receiverId: id, receiver: copyRecord(receiver), ...warningsOf(notes) };
     }),
+  toModel: ({ receiver, ...result }) => ({ ...result, receiver: describeReceiver(receiver) }),
 });
 
 /** A running stage knows no "press_feedback": the entity gets the emitters and the release, and the receiver becomes the press. */

@@ -1,8 +1,16 @@
 /** Reads a stage whole, or in forms small enough for a model to take in. */
 import { z } from 'zod';
 import { EMPTY_UNIVERSAL_STAGE } from '#core';
-import type { StageSignalReceiver, UniversalStageData } from '#schema';
+import {
+  type StageEntity,
+  StageEntitySchema,
+  StageReceiverActionItemSchema,
+  type StageSignalReceiver,
+  StageSignalReceiverSchema,
+  type UniversalStageData,
+} from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
+import { withoutDefaults } from '../withoutDefaults.ts';
 import { targetSchema } from './editStage.ts';
 import { resolvedLoadingStage, resolveTargetStage } from './targets.ts';
 
@@ -12,13 +20,13 @@ export const getStageData = defineStudioApi({
   access: 'query',
   title: '获取节点交互舞台数据',
   description:
-    '读取交互节点、场景结局结算卡或开始画面的舞台数据。舞台较大时先读 view=summary（局部变量、输出与贴片索引），再按 entityIds 分批读取贴片详情，以免结果在末尾的 outputs 之前被截断。场景没有播放期舞台，必须显式传 endingSlot。',
+    '读取交互节点、场景结局结算卡或开始画面的舞台数据。贴片上等于默认值的字段不列出；要看含默认值的完整贴片，传 entityIds。舞台较大时先读 view=summary（局部变量、输出与贴片索引），再按 entityIds 分批读取。场景没有播放期舞台，必须显式传 endingSlot。',
   parameters: targetSchema.extend({
     view: z
       .enum(['full', 'summary', 'receivers'])
       .optional()
       .describe(
-        'full（默认）：完整舞台；summary：变量、输出与含几何、文字、可见性的贴片索引；receivers：监听器与动作的精简投影',
+        'full（默认）：全部贴片；summary：变量、输出与含几何、文字、可见性的贴片索引；receivers：监听器与动作的精简投影',
       ),
     entityIds: z.array(z.string()).optional().describe('只返回这些贴片，其余字段照常；非空时优先于 view'),
   }),
@@ -32,6 +40,42 @@ export const getStageData = defineStudioApi({
     if (view === 'summary') return projectSummaryView(stage);
     return view === 'receivers' ? projectReceiversView(stage) : stage;
   },
+  toModel: (stage, { view = 'full', entityIds = [] }) =>
+    view === 'full' && entityIds.length === 0 ? describeStageInFull(stage as UniversalStageData) : exitsFirst(stage),
+});
+
+/** Long answers lose their end. */
+const exitsFirst = <Stage extends Pick<UniversalStageData, 'outputs' | 'localVariables'>>(stage: Stage) => {
+  const { outputs, localVariables, ...rest } = stage;
+  return { outputs, localVariables, ...rest };
+};
+
+export const describeStageInFull = (stage: UniversalStageData) =>
+  exitsFirst({ ...stage, entities: stage.entities.map(describeEntity) });
+
+/** What an entity is called, where it lies, what it does, and what else its author has set. */
+export function describeEntity(entity: StageEntity) {
+  const { id, name, type, transform, emitters, receivers, ...settings } = entity;
+  return {
+    id,
+    name,
+    type,
+    transform,
+    ...withoutDefaults(StageEntitySchema, settings),
+    ...(emitters.length > 0 && { emitters }),
+    ...(receivers.length > 0 && { receivers: receivers.map(describeReceiver) }),
+  };
+}
+
+export const describeReceiver = ({ actions, ...receiver }: StageSignalReceiver) => ({
+  ...withoutDefaults(StageSignalReceiverSchema, receiver),
+  ...pick(receiver, 'listenSourceType', 'actionType'),
+  ...(actions.length > 0 && {
+    actions: actions.map((action) => ({
+      ...withoutDefaults(StageReceiverActionItemSchema, action),
+      ...pick(action, 'actionType'),
+    })),
+  }),
 });
 
 function pick<From, Name extends keyof From>(record: From, ...names: Name[]): Pick<From, Name> {

@@ -1,8 +1,10 @@
 /** The operations on the themes that interactions and endings follow. */
 import { z } from 'zod';
-import { PloqThemeNodeTypeSchema } from '#schema';
+import { PloqThemeNodeTypeSchema, PloqThemeSchema } from '#schema';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { withoutDefaults } from '../withoutDefaults.ts';
+import { describeStageInFull } from '../stage/stageData.ts';
 import { endingDefaultsApis } from './endingDefaults.ts';
 import { findTargetTheme, readThemes, storeThemes, themeId, themeNotFound, validTheme } from './themeList.ts';
 import { updateEndingTheme, updateInteractionTheme } from './themeUpdates.ts';
@@ -33,6 +35,20 @@ const getTheme = defineStudioApi({
   description: '按主题 ID 返回完整的样式配置：交互排版（选项网格、倒计时条等）或结局卡片。',
   parameters: z.object({ themeId }),
   execute: async ({ themeId: id }, context) => ({ theme: findTargetTheme(readThemes(context), id) }),
+  // A theme is for one kind of node; what it has for the other is never shown.
+  toModel: ({ theme: { layout, bgm, ending, endingStage, ...theme } }) => ({
+    theme:
+      theme.nodeType === 'ending'
+        ? {
+            ...theme,
+            ending,
+            endingStage: {
+              victory: endingStage?.victory && describeStageInFull(endingStage.victory),
+              failure: endingStage?.failure && describeStageInFull(endingStage.failure),
+            },
+          }
+        : { ...theme, layout, bgm },
+  }),
 });
 
 const setActiveTheme = defineStudioApi({
@@ -71,6 +87,7 @@ const createTheme = defineStudioApi({
     storeThemes(context, [...readThemes(context), theme], `新建主题: ${name} (${nodeType})`);
     return { success: true, theme };
   },
+  toModel: ({ theme }) => ({ success: true, theme: withoutDefaults(PloqThemeSchema, theme) }),
 });
 
 const deleteTheme = defineStudioApi({

@@ -42,6 +42,8 @@ export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, R
   parameters: Parameters;
   // A method, so that lists can hold operations of all kinds.
   execute(parameters: z.output<Parameters>, context: StudioExecutionContext): Promise<Result>;
+  /** What a model reads of the result when it takes in `room` characters. Extensions get the result itself. */
+  toModel?(result: Result, parameters: z.output<Parameters>, room: number): unknown;
 }
 
 export const defineStudioApi = <Parameters extends z.ZodType, Result>(

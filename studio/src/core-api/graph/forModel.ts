@@ -1,0 +1,116 @@
+/** Chapters and nodes as a model reads them: what leads where comes first, and of a stage only how much it holds. */
+import { type PloqHandle, PloqHandleSchema, type UnifiedLogicalExit, type UniversalStageData } from '#schema';
+import { lengthOf, withoutEmpty } from '../modelAnswers.ts';
+import { withoutDefaults } from '../withoutDefaults.ts';
+import type { getChapter, getNode } from './reading.ts';
+import type { OpenEnd } from './topology.ts';
+
+type Chapter = ReturnType<typeof getChapter>;
+
+/** The nodes from one place to another, scenes before interactions, each with the connections that leave it. */
+export function chapterPart(chapter: Chapter, from: number, to = Infinity): Chapter {
+  const { scenes, interactions, connections, openEnds } = chapter;
+  const places = new Map([...scenes, ...interactions].map(({ id }, place) => [id, place]));
+  const isHere = (id: string) => {
+    const place = places.get(id) ?? -1;
+    return place >= from && place < to;
+  };
+  return {
+    ...chapter,
+    // One that comes from another chapter belongs to the node where it ends.
+    connections: connections.filter(({ source, target }) => isHere(places.has(source) ? source : target)),
+    openEnds: openEnds.filter(({ id }) => isHere(id)),
+    scenes: scenes.filter(({ id }) => isHere(id)),
+    interactions: interactions.filter(({ id }) => isHere(id)),
+  };
+}
+
+/** As many nodes as the model takes in, at least one. `startNode` is the place that the first of them has in the chapter. */
+export function chapterForModel(chapter: Chapter, startNode: number, room: number) {
+  const total = chapter.scenes.length + chapter.interactions.length;
+  const firstNodes = (count: number) =>
+    describeChapter(chapterPart(chapter, 0, count), startNode + count, total - count);
+  let count = total;
+  let described = firstNodes(count);
+  for (let length = lengthOf(described); length > room && count > 1; length = lengthOf(described)) {
+    count = Math.max(1, Math.min(count - 1, Math.floor((count * room) / length)));
+    described = firstNodes(count);
+  }
+  return described;
+}
+
+function describeChapter(chapter: Chapter, next: number, left: number) {
+  const { index, unitId, label, title, entryScene, suggestedConnectFrom, sceneRoleGuidance } = chapter;
+  const rest = `这里是本章的一部分节点和从它们出发的连线；其余 ${left} 个节点请再次调用并传 startNode: ${next}`;
+  return {
+    index,
+    unitId,
+    label,
+    title,
+    ...(left > 0 && { hint: rest }),
+    entryScene,
+    suggestedConnectFrom: suggestedConnectFrom && describeOpenEnd(suggestedConnectFrom),
+    connections: chapter.connections,
+    openEnds: chapter.openEnds.map(describeOpenEnd),
+    scenes: chapter.scenes.map(({ id, label: name, summary, duration, videoAssetId, endingType, ...scene }) =>
+      withoutEmpty({
+        id,
+        label: name,
+        summary,
+        duration,
+        videoAssetId,
+        sceneRole: scene.sceneRole,
+        endingType: endingType === 'victory' ? endingType : '',
+        handles: describeHandles(scene.handles),
+        canvasPosition: scene.canvasPosition,
+        canvasSize: scene.canvasSize,
+      }),
+    ),
+    interactions: chapter.interactions.map(({ canvasPosition, canvasSize, ...interaction }) => ({
+      ...describeInteraction(interaction),
+      canvasPosition,
+      canvasSize,
+    })),
+    sceneRoleGuidance,
+  };
+}
+
+const describeOpenEnd = ({ id, label, kind, handleId, handleLabel }: OpenEnd) => ({
+  id,
+  label,
+  kind,
+  handleId,
+  handleLabel,
+});
+
+const describeHandles = (handles: readonly PloqHandle[]) =>
+  handles.map((handle) => withoutDefaults(PloqHandleSchema, handle));
+
+export const describeExit = ({ id, name, handleId, ...exit }: UnifiedLogicalExit) =>
+  withoutEmpty({
+    id,
+    name,
+    handleId,
+    requiredConditions: exit.requiredConditions,
+    variableEffects: exit.variableEffects,
+    boundEntityIds: exit.boundEntityIds,
+  });
+
+export const describeStage = (stage: UniversalStageData | undefined) => ({
+  entityCount: stage?.entities.length ?? 0,
+  localVariables: stage?.localVariables.map(({ name }) => name) ?? [],
+});
+
+type Interaction = Omit<Chapter['interactions'][number], 'canvasPosition' | 'canvasSize'>;
+
+const describeInteraction = ({ id, label, prompt, timeoutSeconds, exits, stage }: Interaction) => ({
+  ...withoutEmpty({ id, label, prompt }),
+  timeoutSeconds,
+  exits: exits.map(describeExit),
+  stage: describeStage(stage),
+});
+
+export function nodeForModel(node: ReturnType<typeof getNode>) {
+  const { id, kind, connections } = node;
+  return node.kind === 'interaction' ? { id, kind, connections, ...describeInteraction(node) } : node;
+}

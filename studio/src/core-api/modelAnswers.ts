@@ -1,0 +1,120 @@
+/** What a model reads of an operation's result: as much as it takes in, and nothing left out without a word. */
+import { isPlainObject } from '#schema';
+import { linesOf } from './projectTree.ts';
+
+/** Pictures travel beside their metadata, and are not cut. */
+export const isImageResult = (value: unknown): value is { data: unknown; images: { url: string }[] } =>
+  isPlainObject(value) && value.kind === 'image-result' && Array.isArray(value.images);
+
+/** For the words that tell what was left out. */
+const NOTICE_CHARS = 500;
+const MAX_CUTS = 12;
+/** A shorter text isn't what makes an answer long. */
+const MIN_CUT_CHARS = 200;
+
+export const lengthOf = (value: unknown): number => JSON.stringify(value ?? null).length;
+
+/** Empty texts and lists say nothing in a listing. */
+export const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== '' && !(Array.isArray(value) && value.length === 0)),
+  ) as Partial<Fields>;
+
+interface Cut {
+  /** The way to the list or text, such as "dto.elements". */
+  path: string;
+  unit: '项' | '行' | '字';
+  shown: number;
+  total: number;
+  /** The ids of the items that are left out, by which most tools give them. */
+  leftOut: string[];
+}
+
+const MAX_LEFT_OUT = 100;
+
+/**
+ * The longest lists and texts of an answer lose their ends until it fits; all else stays whole, wherever it stands. A notice
+ * ahead of it says what was left out.
+ */
+export function withinRoom(answer: unknown, room: number): unknown {
+  if (lengthOf(answer) <= room) return answer;
+  const cuts = new Map<string, Cut>();
+  let shown = answer;
+  for (let count = 0; count < MAX_CUTS; count++) {
+    const excess = lengthOf(withNotice(shown, cuts)) - room;
+    if (excess <= 0) break;
+    shown = shortened(shown, excess + (count === 0 ? NOTICE_CHARS : 0), [], (cut) => {
+      const { total = cut.total, leftOut = [] } = cuts.get(cut.path) ?? {};
+      cuts.set(cut.path, { ...cut, total, leftOut: [...cut.leftOut, ...leftOut] });
+    });
+  }
+  return cuts.size > 0 ? withNotice(shown, cuts) : answer;
+}
+
+function withNotice(shown: unknown, cuts: ReadonlyMap<string, Cut>) {
+  const parts = Array.from(cuts.values(), describeCut).join('；');
+  const truncated = `返回过长，只给出 ${parts}。其余请用起始位置、编号或筛选参数分次读取`;
+  return isPlainObject(shown) ? { truncated, ...shown } : { truncated, shown };
+}
+
+function describeCut({ path, unit, shown, total, leftOut }: Cut): string {
+  const rest = leftOut.length > 0 && leftOut.length <= MAX_LEFT_OUT ? `，未列出 ${leftOut.join('、')}` : '';
+  return `${path || '列表'} 的前 ${shown} ${unit}（共 ${total} ${unit}${rest}）`;
+}
+
+type Report = (cut: Cut) => void;
+
+function shortened(value: unknown, excess: number, path: string[], report: Report): unknown {
+  if (typeof value === 'string') return shortenedText(value, excess, path.join('.'), report);
+  if (typeof value !== 'object' || value === null) return value;
+  const lengths = Object.entries(value).map(([name, member]) => ({ name, length: lengthOf(member) }));
+  const [heaviest] = lengths.toSorted((a, b) => b.length - a.length);
+  if (!heaviest) return value;
+  const { name, length } = heaviest;
+  if (Array.isArray(value)) {
+    if (value.length === 1 || length > excess * 2) {
+      return value.with(Number(name), shortened(value[Number(name)], excess, [...path, name], report));
+    }
+    let count = value.length;
+    for (let freed = 0; count > 1 && freed < excess; count--) freed += lengths[count - 1]!.length + 1;
+    const leftOut = value
+      .slice(count)
+      .flatMap((item) => (isPlainObject(item) && typeof item.id === 'string' ? [item.id] : []));
+    report({ path: path.join('.'), unit: '项', shown: count, total: value.length, leftOut });
+    return value.slice(0, count);
+  }
+  const member = (value as Record<string, unknown>)[name];
+  return { ...value, [name]: shortened(member, excess, [...path, name], report) };
+}
+
+function shortenedText(text: string, excess: number, path: string, report: Report): string {
+  if (text.length < MIN_CUT_CHARS) return text;
+  const shown = beginningOf(text, excess);
+  const isWhole = text[shown.length] === '\n';
+  const sizeOf = (part: string) => (isWhole ? linesOf(part).length : part.length);
+  report({ path, unit: isWhole ? '行' : '字', shown: sizeOf(shown), total: sizeOf(text), leftOut: [] });
+  return shown;
+}
+
+/** Ends with a whole line where there is one. */
+function beginningOf(text: string, excess: number): string {
+  const length = lengthOf(text);
+  const kept = text.slice(0, Math.floor((text.length * Math.max(0, length - excess)) / length));
+  const end = kept.lastIndexOf('\n');
+  return end > 0 ? kept.slice(0, end) : kept.replace(/[\ud800-\udbff]$/, '');
+}
+
+/** As many whole lines of a text as the model takes in. `more` says, with the number of the next line, how to read on. */
+export function textWithinRoom<Answer extends { content: string }>(
+  answer: Answer,
+  room: number,
+  firstLine: number,
+  more: (nextLine: number) => object,
+): object {
+  const excess = lengthOf(answer) + NOTICE_CHARS - room;
+  if (excess <= NOTICE_CHARS) return answer;
+  const { content: text, ...rest } = answer;
+  const content = beginningOf(text, excess);
+  if (text[content.length] !== '\n') return answer;
+  return { ...rest, ...more(firstLine + linesOf(content).length), content };
+}
