@@ -35,8 +35,7 @@ export const assetsApis: StudioApiDefinition[] = [
     ...QUERY,
     id: 'assets.findOrphanAssets',
     title: '诊断孤儿素材',
-    description:
-      '找出孤儿素材：存在于磁盘上，但作品里没有任何地方引用的媒体文件。打包用的应用图标与启动图不属于作品数据，也会列在其中。',
+    description: '找出孤儿素材：存在于磁盘上，但作品、打包设置、预制件与回收站都没有引用的媒体文件。',
     parameters: z.object({}),
     execute: (_, context) => findOrphanAssets(context),
   }),

@@ -5,6 +5,12 @@ import { openTestStudio } from '../testStudio.ts';
 import { analyzeProjectVideo } from './videoAnalysis.ts';
 
 test('only what nothing names is an orphan', async () => {
+  const beside: Record<string, unknown> = {
+    'packaging.json': { desktop: { appIconAssetId: 'icon.png' }, splash: { customAssetId: 'splash.png' } },
+    'recycle-bin.json': [{ scenes: [{ videoAssetId: 'deleted.mp4' }] }],
+  };
+  const readTextFileIfExists = async (path: string) => JSON.stringify(beside[path.split('/').at(-1)!] ?? null);
+  vi.stubGlobal('vantoroDesktop', { apiRequest: true, project: { readTextFileIfExists } });
   const snapshot = story({
     scenes: [scene('a', [10], { videoAssetId: 'video/a.mp4', coverAssetId: 'pooled' })],
     interactions: [choice('q', ['go'], { videoAssetId: 'standby.mp4', bgm: { audioAssetId: 'music.mp3' } })],
@@ -17,9 +23,16 @@ test('only what nothing names is an orphan', async () => {
     createdAt: 0,
   });
   const paths = ['Video/A.MP4', 'standby.mp4', 'music.mp3', 'cover.png', 'build/dist/a.mp4', 'notes.txt', 'old.wav'];
-  const { call } = openTestStudio(snapshot, Object.fromEntries(paths.map((path) => [path, 'x'])));
+  const besides = ['icon.png', 'splash.png', 'deleted.mp4', 'preset.png'];
+  const { call } = openTestStudio(snapshot, {
+    ...Object.fromEntries([...paths, ...besides].map((path) => [path, 'x'])),
+    '舞台交互预制件/光.stage-preset.json': JSON.stringify({ stage: { visual: { backgroundAssetId: 'preset.png' } } }),
+  });
 
-  expect(await call('assets.listMediaAssets', { kind: 'image' })).toEqual([{ path: 'cover.png', kind: 'image' }]);
+  expect(await call('assets.listMediaAssets', { kind: 'audio' })).toMatchObject([
+    { path: 'music.mp3' },
+    { path: 'old.wav' },
+  ]);
   expect(await call('assets.findOrphanAssets')).toEqual([{ path: 'old.wav', ext: '.wav' }]);
   expect(await call('assets.findReferencedAssets')).toMatchObject([{ path: 'video/a.mp4', usedBy: [{ nodeId: 'a' }] }]);
 });

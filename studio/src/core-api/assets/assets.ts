@@ -8,8 +8,15 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { groupBy } from '#core';
-import { remapAssetReferences, visitStageMediaVariableAssets } from '#studio/state/export/assetReferences.ts';
+import { readAllRecycleBinEntries } from '#studio/state/edits/recycleBin.ts';
+import {
+  remapAssetReferences,
+  remapDetachedReferences,
+  visitStageMediaVariableAssets,
+} from '#studio/state/export/assetReferences.ts';
+import { loadPackagingConfig } from '#studio/state/export/packagingConfig.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
+import { parseOrNull } from '#studio/state/files/followInFile.ts';
 import { assertReadableProjectPath, isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -38,7 +45,7 @@ export async function listMediaAssets(
   subDir: string,
   context: StudioExecutionContext,
 ): Promise<ListedAsset[]> {
-  const files = await listProjectFiles(context.fs, assertReadableProjectPath(subDir), ({ path }) => path !== 'build');
+  const files = await listProjectFiles(context.fs, assertReadableProjectPath(subDir));
   const listed = new Map<string, ListedAsset>();
   const add = (path: string, kind: MediaKind | 'other') => {
     if (path && kind !== 'other' && !listed.has(path.toLowerCase())) listed.set(path.toLowerCase(), { path, kind });
@@ -111,12 +118,26 @@ export function findReferencedAssets(snapshot: PloqSnapshot): { path: string; us
   );
 }
 
+/** What is kept beside the work and names its files: the settings of its packages, deleted nodes, and stage presets. */
+async function readRecordsBeside({ fs, projectRoot }: StudioExecutionContext): Promise<unknown[]> {
+  const presets = (await listProjectFiles(fs, '')).filter(({ name }) => name.endsWith('-preset.json'));
+  const texts = await Promise.all(presets.map(({ path }) => fs.readTextFileIfExists(path)));
+  return [
+    await loadPackagingConfig(projectRoot),
+    await readAllRecycleBinEntries(projectRoot),
+    ...texts.map((text) => parseOrNull(text ?? '')),
+  ];
+}
+
 /** Orphans get deleted, so whatever any field names, by its path or through the pool, is none. */
 export async function findOrphanAssets(context: StudioExecutionContext): Promise<{ path: string; ext: string }[]> {
   const listed = await listMediaAssets('all', '', context);
+  const beside = await readRecordsBeside(context);
   const snapshot = context.getSnapshot();
   const used = new Set(snapshot.runtimeExtensions?.flatMap(({ assets }) => Object.values(assets).map(keyOf)));
-  remapAssetReferences(snapshot, (reference) => void used.add(keyOf(reference)));
+  const use = (reference: string) => void used.add(keyOf(reference));
+  remapAssetReferences(snapshot, use);
+  remapDetachedReferences(beside, use);
   for (const { entry } of poolOf(snapshot)) {
     if (used.has(keyOf(entry.id))) used.add(keyOf(locatorOf(entry))).add(keyOf(entry.url ?? ''));
   }
