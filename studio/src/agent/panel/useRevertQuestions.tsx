@@ -2,11 +2,13 @@
 import { useMemo, useState } from 'react';
 import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
-import { countRevertCascade, restoresSources, revertibleSteps } from '../revert/marks.ts';
+import { countRevertCascade, revertibleSteps, sourcesBefore } from '../revert/marks.ts';
 import { findOtherWork } from '../revert/otherWork.ts';
-import { notifyRevertFailed, revertOfStep, revertOfTurn } from '../revert/revert.ts';
+import { notifyRevertFailed, type Revert, revertOfStep, revertOfTurn } from '../revert/revert.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 import { shownTitle } from './AgentSessionList.tsx';
 
@@ -15,15 +17,15 @@ interface Question {
   message: string;
   detail: string;
   takesMore: boolean;
-  restoresSources: boolean;
-  /** Whatever was written since then goes. */
-  restoredAt: number | undefined;
+  asksFor: Revert | null;
 }
 
 interface AskedQuestion extends Question {
   sessionId: string;
   /** The titles of other conversations whose changes go too. */
   others: string[];
+  /** The names of the extensions whose sources go back to what they were. */
+  extensions: string[];
   mayDropHandEdits: boolean;
   revert: () => unknown;
 }
@@ -37,12 +39,18 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
   const handlers = useMemo(() => {
     async function revertAfterAsking(index: number, question: Question, revert: () => unknown): Promise<void> {
       const { id: sessionId, messages } = agentSessionStore.getActiveSession();
-      const found = await findOtherWork(agentSessionStore.ofOpenWork(), question.restoredAt);
+      const { asksFor } = question;
+      const { projectRoot } = openDocument.work;
+      const found = await findOtherWork(agentSessionStore.ofOpenWork(), asksFor?.takenAt);
+      const restoresSources = sourcesBefore([...(asksFor ? [asksFor] : []), ...found]);
+      const present = restoresSources && projectRoot ? await listDevExtensions(projectRoot) : [];
       if (agentSessionStore.getActiveSessionId() !== sessionId) return;
       const others = found.map(({ title }) => shownTitle(title));
-      const mayDropHandEdits = question.restoresSources || !isWorkAsAgentLeftIt(messages[index]?.taskId);
+      const extensions = present.map(({ manifest }) => manifest.name || manifest.id);
+      // Nobody notes what the author writes into the sources.
+      const mayDropHandEdits = Boolean(restoresSources) || !isWorkAsAgentLeftIt(messages[index]?.taskId);
       if (question.takesMore || others.length > 0 || mayDropHandEdits)
-        setAsked({ ...question, sessionId, others, mayDropHandEdits, revert });
+        setAsked({ ...question, sessionId, others, extensions, mayDropHandEdits, revert });
       else revert();
     }
     return {
@@ -67,7 +75,14 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
           {asked.others.length > 0 && (
             <strong className="mt-2 block">
               {translate('agent.revert.other_work', '其他对话此后的改动也会一并撤销：{titles}', {
-                titles: asked.others.map((title) => `「${title}」`).join(''),
+                titles: listed(asked.others),
+              })}
+            </strong>
+          )}
+          {asked.extensions.length > 0 && (
+            <strong className="mt-2 block">
+              {translate('agent.revert.extensions', '扩展源码会回到那时，那时还没有的扩展会被删除：{names}', {
+                names: listed(asked.extensions),
               })}
             </strong>
           )}
@@ -89,6 +104,8 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
   return { ...handlers, dialog };
 }
 
+const listed = (names: readonly string[]) => names.map((name) => `「${name}」`).join('');
+
 function turnQuestion(index: number): Question {
   const { messages } = agentSessionStore.getActiveSession();
   const turns = countRevertCascade(messages, index);
@@ -105,8 +122,7 @@ function turnQuestion(index: number): Question {
       '蓝图与代码轨会还原到本轮之前，相关轮次标记为已撤销，AI 上下文同步失效。',
     ),
     takesMore: turns > 0,
-    restoresSources: restoresSources(messages, index),
-    restoredAt: revertOfTurn(index)?.takenAt,
+    asksFor: revertOfTurn(index),
   };
 }
 
@@ -131,7 +147,6 @@ function stepQuestion(index: number, toolCallId: string): Question {
       '蓝图会还原到此步之前，相关步骤与轮次标记为已撤销，AI 上下文同步失效。',
     ),
     takesMore: scope !== '',
-    restoresSources: restoresSources(messages, index + 1),
-    restoredAt: revertOfStep(index, toolCallId)?.takenAt,
+    asksFor: revertOfStep(index, toolCallId),
   };
 }

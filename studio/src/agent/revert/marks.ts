@@ -21,10 +21,6 @@ export const revertibleFrom = (messages: readonly AgentUiMessage[], index: numbe
 export const countRevertCascade = (messages: readonly AgentUiMessage[], targetIndex: number): number =>
   revertibleFrom(messages, targetIndex + 1).length;
 
-/** Whether a revert restores the extensions' sources. That also drops what the author has written into them since. */
-export const restoresSources = (messages: readonly AgentUiMessage[], index: number): boolean =>
-  revertibleFrom(messages, index).some(({ codeCheckpoint }) => codeCheckpoint);
-
 /** The given step and the writing steps after it; none when it can't be reverted. */
 export function revertibleSteps({ toolCalls = [], isReverted }: AgentUiMessage, toolCallId: string): string[] {
   const ids = toolCalls.filter((step) => step.hasCheckpoint && !step.reverted).map((step) => step.toolCallId);
@@ -52,6 +48,13 @@ export const markReverted = (messages: readonly AgentUiMessage[], { tasks, steps
     );
     return { ...message, toolCalls };
   });
+
+/** The checkpoint of the extensions' sources from before the first of the tasks that wrote any. */
+export const sourcesBefore = (takenBack: readonly TakenBack[]): string | null | undefined =>
+  takenBack
+    .flatMap(({ tasks }) => tasks)
+    .filter(({ codeCheckpoint }) => codeCheckpoint)
+    .toSorted((a, b) => (a.startedAt ?? 0) - (b.startedAt ?? 0))[0]?.codeCheckpoint;
 
 /** Whose results the model must no longer count on. */
 export const revertedCalls = ({ tasks, steps }: TakenBack): Set<string | undefined> =>

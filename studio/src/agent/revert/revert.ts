@@ -11,7 +11,15 @@ import { appendUserNote, changeTranscript } from '../conversations/transcripts.t
 import { toolMessage } from '../loop/messages.ts';
 import { loadCheckpoint } from './checkpoints.ts';
 import { noteAgentWrite } from './handEdits.ts';
-import { changedWork, markReverted, revertedCalls, revertibleFrom, revertibleSteps, type TakenBack } from './marks.ts';
+import {
+  changedWork,
+  markReverted,
+  revertedCalls,
+  revertibleFrom,
+  revertibleSteps,
+  sourcesBefore,
+  type TakenBack,
+} from './marks.ts';
 import { findOtherWork } from './otherWork.ts';
 import { restoreSources } from './sources.ts';
 
@@ -19,7 +27,7 @@ const REVERT_TOOL_NOTE = '该操作已被用户撤销，结果不再有效';
 const REVERT_NOTE =
   '[系统] 用户撤销了部分智能体改动，相关工具结果已标记失效。被撤销的产出不再存在于工程中，请以最新环境摘要为准，不要假设它们仍有效。';
 
-interface Revert extends TakenBack {
+export interface Revert extends TakenBack {
   description: string;
   /** Absent when only code files were written. */
   load?: (root: string | null) => Promise<PloqSnapshot | null>;
@@ -67,14 +75,14 @@ export const notifyRevertFailed = (error: unknown): void =>
 /** What can fail comes first: the work and the marks change only when all of it can be taken back. */
 async function revert(asked: Revert | null): Promise<boolean> {
   if (!asked) return false;
-  const { description, load, takenAt, tasks } = asked;
+  const { description, load, takenAt } = asked;
   const { work } = openDocument;
   const conversations = agentSessionStore.ofOpenWork();
   const sessionId = conversations.getActiveSessionId();
   const takenBack: (TakenBack & { sessionId: string })[] = [{ ...asked, sessionId }];
   try {
     takenBack.push(...(await findOtherWork(conversations, takenAt)));
-    const code = tasks.find(({ codeCheckpoint }) => codeCheckpoint)?.codeCheckpoint;
+    const code = sourcesBefore(takenBack);
     const loaded = await load?.(conversations.root);
     if (load && !loaded) throw new Error(translate('agent_sidebar.no_checkpoint', '找不到修改之前的检查点'));
     const { root } = conversations;
