@@ -1,5 +1,5 @@
 import { readdir, rm, stat, truncate } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { folderWith, putFiles } from '../project/testFolder.ts';
 import { FakeWindow } from '../runtime/fakeRuntime.ts';
@@ -44,11 +44,13 @@ test('equal files are stored once, shared with the source, and made again only w
 
 test('one bad file spoils no other, and nothing is cleaned away', async () => {
   const { assets, run } = await workWith({ 'a.svg': 'a', 'empty.svg': '', 'build/dist/assets/old.png': 'old' });
-  const result = await run(['gone.svg', 'empty.svg', 'a.svg']);
+  const film = `../${basename(await folderWith({ 'private.mp4': 'film' }))}/private.mp4`;
+  const result = await run(['gone.svg', 'empty.svg', film, 'a.svg']);
   expect(result.entries.map(({ relativePath }) => relativePath)).toEqual(['a.svg']);
   expect(result.failures).toEqual([
     { relativePath: 'gone.svg', error: expect.stringContaining('ENOENT') },
     { relativePath: 'empty.svg', error: expect.stringContaining('must be a non-empty file') },
+    { relativePath: film, error: '作品文件夹以外和系统目录中的文件不能导出' },
   ]);
   expect(await readdir(assets)).toContain('old.png');
 

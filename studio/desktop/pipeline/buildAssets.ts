@@ -138,6 +138,9 @@ class AssetExport {
     const source = join(this.projectRoot, relativePath);
     // A missing source fails with the system's own words.
     await stat(source);
+    if (!(await isShippableSource(this.projectRoot, source))) {
+      throw new Error('作品文件夹以外和系统目录中的文件不能导出');
+    }
     await getNonEmptyMediaFileSize(source);
     const media = await this.needs.prepare(source, relativePath, this.options, this.cancelToken);
     const sourceSha256 = await digestSource(this.projectRoot, source, this.cancelToken);
@@ -165,7 +168,6 @@ class AssetExport {
         this.#stopWhenCancelled();
         await moveFile(temporary, join(this.#assetsDir, asset.fileName));
       } else {
-        if (!(await isShippableSource(this.projectRoot, source))) throw new Error('工程系统目录中的文件不能导出');
         const { size } = await stat(source);
         asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.rawExt, size };
         this.#stopWhenCancelled();

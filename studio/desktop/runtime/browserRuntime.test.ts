@@ -94,10 +94,10 @@ test('texts that are answered as the bytes of a file reach their calls unchanged
 });
 
 test('a close soon after a refused navigation or a new hash is still asked about', async () => {
-  const window = await open({ mayNavigate: (address) => address.endsWith('/index.html') });
+  const window = await open();
   const asked = vi.fn<(request: { prevent(): void }) => void>((request) => request.prevent());
   window.on('close-request', asked);
-  for (const target of ['#part', 'https://a.example/']) {
+  for (const target of ['#part', 'https://a.example/', '/index.html?part']) {
     asked.mockClear();
     await window.run(`void (location.href = ${JSON.stringify(target)})`);
     await new Promise((resolve) => setTimeout(resolve, 200));
