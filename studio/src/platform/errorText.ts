@@ -17,23 +17,23 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
   EEMPTY: 'fileFailure.empty',
 };
 
-/** A failure's own words. One of the main process arrives wrapped in the names of its channel and its class. */
+/** The message of a failure, without the names of channel and class that the bridge puts before it. */
 export const failureMessage = (error: unknown): string =>
   ((error instanceof Error && error.message) || String(error))
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
     .replace(/^[A-Za-z]*Error:\s*/, '')
     .replace(/^Media artifact generation failed: /, '')
-    // Of an outage the explanation is enough.
+    // An outage is explained in one sentence, without its technical reason.
     .replace(/^[A-Z][A-Z_]+：/, '');
 
-/** What a failure tells the author. */
+/** The text that tells the author of a failure. */
 export function errorText(error: unknown): string {
   // The media engine's own refusal reads like the system's.
   const message = failureMessage(error).replace(/^Media output must be a non-empty file: (.*)/, "EEMPTY: '$1'");
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
   if (!failure) return translateReport(message);
-  // A copy names its source first, but the disk that is full is the target's.
+  // The message of a failed copy names the source first, but the full disk is the target's.
   const file = (failure === FILE_FAILURES.ENOSPC && target) || first;
   // Authors know their work's folder, not the system folder in it, nor the name of a file that is still being written.
   const path = file?.replace(/[\\/]\.(?:HV|tmp-[\w-]+)([\\/].*)?$/, '');

@@ -197,7 +197,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   );
 }
 
-/** A double click where no text can be selected would select some in the panel beside the canvas. */
+/** Stops a double click on the canvas from selecting text in the panel beside it. */
 function keepFromSelectingText(event: MouseEvent): void {
   if (event.detail > 1 && !(event.target as Element).matches('input')) event.preventDefault();
 }
@@ -218,14 +218,14 @@ function useBuiltGraph(
 type Flow = typeof ReactFlow;
 type FlowChanges = Required<Pick<Parameters<Flow>[0], 'onNodesChange' | 'onEdgesChange'>>;
 
-/** What the author does to the cards and lines themselves. */
+/** The handlers for dragging, connecting and deleting cards and lines. */
 function useLiveChanges({ nodes, edges }: LiveCanvas, { reportSelection, isSelecting }: SelectionReport) {
   const [handlers] = useState(() => ({
     onNodesChange: ((changes) => {
       nodes.set((list) => changes.applyTo(list) as typeof list);
       if (changes.getByType('select').length > 0) reportSelection();
     }) satisfies FlowChanges['onNodesChange'],
-    // A marquee is for nodes. Their lines go where they go.
+    // A marquee selects nodes alone: their lines are moved and deleted with them.
     onEdgesChange: ((changes) => {
       if (!isSelecting()) edges.set((list) => changes.applyTo(list) as typeof list);
     }) satisfies FlowChanges['onEdgesChange'],
@@ -245,7 +245,7 @@ function useControlLabels() {
   );
 }
 
-/** A tab that was hidden had no size. */
+/** Lets the canvas measure itself when its tab is shown, since a hidden tab has no size. */
 function useMeasureOnActivation(isShown: boolean): void {
   useEffect(() => {
     if (!isShown) return undefined;

@@ -26,11 +26,11 @@ export function useCanvasFlowHandlers(input: FlowHandlersInput) {
 
 function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHandlersInput) {
   const { nodes, props } = canvas;
-  /** Where the dragged nodes were before, once the author has thought better of it. */
+  /** Puts dragged nodes back when the drag is taken back. */
   let wayBack: PositionsById | null = null;
   let drag: AbortController | undefined;
 
-  /** After a right-drag that moved the view there is nothing to open. */
+  /** No menu opens after a right-drag that moved the view. */
   const unlessDragged =
     <Rest extends unknown[]>(open: (event: MouseEvent, ...rest: Rest) => void) =>
     (event: MouseEvent | globalThis.MouseEvent, ...rest: Rest) =>

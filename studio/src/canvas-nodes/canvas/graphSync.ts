@@ -35,7 +35,7 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
       const unplaced = new Set(nodesOf(chapter).flatMap(({ id, canvasPosition }) => (canvasPosition ? [] : [id])));
       return places.filter(({ id }) => unplaced.has(id));
     };
-    // As a step of undo it would take away what can be redone, and that by a mere look at a chapter.
+    // No undo step: a mere look at a chapter would clear what can be redone.
     canvas.editor.updateNodePositions(placeNew, { skipHistory: true });
   }, [canvas, built]);
 

@@ -64,7 +64,7 @@ function useNudges(suffix: string, step: number, canvas: LiveCanvas, options: { 
   useShortcut(`canvas.nudgeRight${suffix}`, () => nudge(canvas, step, 0), options);
 }
 
-/** Presses add up: each starts where the last one has put the nodes, drawn there or not. */
+/** Moves the selected nodes. Each press starts from their latest stored places, which may not be drawn yet. */
 function nudge({ editor }: LiveCanvas, x: number, y: number): void {
   const selected = new Set(getView().selectedNodeIds);
   if (selected.size === 0) return;

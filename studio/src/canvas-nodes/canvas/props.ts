@@ -2,13 +2,13 @@ import type { PloqSnapshot } from '#schema';
 import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 
 export interface CanvasProps {
-  /** Holds the shown chapter alone. */
+  /** A work that holds the shown chapter alone. */
   snapshot: PloqSnapshot | null;
   /** The whole work: whether a player can come along a connection depends on the chapters before. */
   connectivitySnapshot: PloqSnapshot | null;
-  /** Of the shown chapter in the work. */
+  /** The index of the shown chapter in the work. */
   chapterIndex: number;
-  /** Of the work. What it changes comes back as the next snapshot. */
+  /** Edits the work. Each change comes back as the next snapshot. */
   editor: ChapterEditor;
   /** "2.5d" tilts the canvas. */
   view?: '2d' | '2.5d';

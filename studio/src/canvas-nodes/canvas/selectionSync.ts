@@ -15,7 +15,7 @@ export function useCanvasSelectionSync(canvas: LiveCanvas) {
       const ids = new Set(selectedNodeIds);
       const shown = canvas.nodes.get();
       canvas.nodes.set(mapChanged(shown, (node) => withFields(node, { selected: ids.has(node.id) })));
-      // A line selected before would go with the nodes that were selected since.
+      // Else Delete would also remove a line that was selected before the nodes.
       if (canvas.nodes.get() !== shown) deselectEdges(canvas);
     };
     show();

@@ -3,7 +3,7 @@ import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
 import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 
-/** How the inspector of a node writes. Lists that others edit too are worked out from the node as it is by then. */
+/** Writes fields of the inspected node. Lists that others edit too are given as a function of the latest node. */
 export type UpdateNode = (change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
 
 export type UpdateNodeById = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta) => void;

@@ -41,10 +41,10 @@ import {
 /** What the editor needs of the window. The shown chapter is read anew for each edit. */
 export interface ChapterEditorInput {
   work: OpenWork;
-  /** Outlives the work, so that nodes can be pasted into another. */
+  /** The copied nodes. They outlive the work, so that they can be pasted into another. */
   clipboard: { nodes: NodeClipboardPayload | null };
   selectedChapterIndex: number;
-  /** What doesn't stand in that chapter is no longer selected. */
+  /** Shows a chapter. Nodes of other chapters are no longer selected. */
   selectChapter: (index: number) => void;
   selectNodes: (nodeIds: readonly string[]) => void;
   onNodesDeleted?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
@@ -64,7 +64,7 @@ export type NodePositionUpdates =
   | readonly NodePositionUpdate[]
   | ((chapter: PloqChapter) => readonly NodePositionUpdate[]);
 
-/** From the connections as they are to those that stay. Connections between chapters may be left out. */
+/** Gives the chapter's new connections from its latest ones. Connections between chapters may be left out. */
 export type ConnectionsEdit = (
   chapter: PloqChapter,
   globalConnections: PloqConnection[],
@@ -107,12 +107,12 @@ export class ChapterEditor {
     if (seconds === null || scene?.videoAssetId !== videoAssetId) return;
     const duration = roundVideoDurationSeconds(seconds);
     const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
-    // One step with the choice of the video, however long the measuring took.
+    // The length joins the undo step in which the video was chosen, however long the measuring took.
     const meta = { coalesceWindowMs: Infinity };
     this.updateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
   }
 
-  /** Answers its id. */
+  /** Answers the new node's id. */
   addNode = (request: NodeRequest, meta?: DocumentEditMeta): string | undefined => {
     const work = this.#work;
     const { chapterUnitId } = request;
@@ -189,7 +189,7 @@ export class ChapterEditor {
     const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, offset, suffix);
     if (!pasted) return [];
     this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
-    // What is typed next must not go into the original.
+    // The copies are selected at once, so that the next typing doesn't go into the originals.
     this.#input.selectNodes(pasted.newNodeIds);
     return pasted.newNodeIds;
   }
@@ -205,7 +205,7 @@ export class ChapterEditor {
     const record = work && buildDeletedNodesSnapshot(work, chapterIndex, new Set(nodeIds));
     const operationId = `del-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     if (!record || !this.#removeNodes(record, operationId)) return;
-    /** Their files may have been moved since. */
+    /** Brings the paths in deleted nodes up to date, since their files may have been moved. */
     const latest = () =>
       buildDeletedNodesSnapshot(this.#input.work.upToDate(work), chapterIndex, new Set(nodeIds)) ?? record;
     this.#history.push({

@@ -19,7 +19,7 @@ export * from './deletedNodes.ts';
 export * from './newNodes.ts';
 export * from './sceneRoles.ts';
 
-/** What an inspector changes in a node. Of its music, single members will do. */
+/** The fields that an inspector changes in a node. Music may be given in part. */
 export type NodeFields = Partial<Omit<PloqScene, 'fx' | 'zoneMusic'>> &
   Partial<Omit<PloqInteraction, 'fx' | 'bgm' | 'zoneMusic'>> & {
     /** The same as `totalDuration`. */

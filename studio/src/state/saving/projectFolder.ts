@@ -42,7 +42,7 @@ async function commitEntries(projectRoot: string, entries: StoryEntries): Promis
   });
 }
 
-/** A small work is ready sooner than a large one that was to be saved before it. */
+/** Saves run in the order in which they were asked for, since a small work would overtake a large one. */
 const inSaveOrder = createQueues();
 
 export async function saveSnapshotToProjectFolder(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
@@ -58,7 +58,7 @@ export async function saveSnapshotToProjectFolder(projectRoot: string, snapshot:
   }
 }
 
-/** How a work could lose all its chapters in memory has to be found out from the logs. */
+/** Logs a refused save without chapters, so that its cause can be found. */
 function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot, message: string): void {
   const { bundleId, title } = main.meta;
   const counts = `chapters=${chapters.length} mainChapters=${main.chapters.length}`;
@@ -69,7 +69,7 @@ function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot,
     .catch(() => undefined);
 }
 
-/** The folder keeps its name. */
+/** Renames the work; its folder keeps its name. */
 export async function renameOpenedProject(projectRoot: string, title: string): Promise<string> {
   const bridge = getProjectBridge();
   const name = title.trim() || UNTITLED;
@@ -145,7 +145,7 @@ export async function openProjectFolderAtPath(projectRoot: string, title: string
   const draft = await readCloudDraftManifest(projectRoot);
   if (draft) {
     setCloudDraftManifest(projectRoot, draft);
-    // Offline the old addresses have to do.
+    // Offline the stored addresses are used.
     await refreshCloudSignaturesIfNeeded(projectRoot).catch(() => undefined);
   }
   await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], bridge);
@@ -180,7 +180,7 @@ async function explainDamagedFile(projectRoot: string, error: unknown): Promise<
   return new Error(text, { cause: error });
 }
 
-/** Null for an ordinary project, and for a marker that cannot be read. */
+/** The marker of a cloud draft; null for an ordinary project and for an unreadable marker. */
 async function readCloudDraftManifest(projectRoot: string): Promise<CloudDraftManifest | null> {
   try {
     const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${CLOUD_DRAFT_MARKER}`);

@@ -1,6 +1,6 @@
 /**
- * Views, tools and the agent ask the workbench to show something through window events. What follows from each, and what one
- * part of the workbench changes in another, is said here.
+ * Answers the window events by which views, tools and the agent ask the workbench to show something, and keeps its parts in
+ * step with each other.
  */
 import { useEffect } from 'react';
 import type { EndingType, PloqSnapshot } from '#schema';
@@ -105,7 +105,7 @@ export function revealLocation(location: StudioLocation): void {
   });
 }
 
-/** The author goes to the canvas of the selected chapter, and not back to that of the stage that was open. */
+/** Shows the canvas of the selected chapter, not that of the stage that was open. */
 const TO_CANVAS = { stageContext: null, forceViewportTab: 'blueprint' } as const;
 
 export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterIndex: number }): void {
@@ -122,7 +122,7 @@ export function showChapter(index: number): void {
   setView(TO_CANVAS);
 }
 
-/** Centres a node of the chapter that is shown; one that was just made is waited for. */
+/** Centres a node of the shown chapter, and waits for a node that was just made. */
 export function focusChapterNode(nodeId: string): void {
   setView({ ...TO_CANVAS, focusNodeId: nodeId, focusNodeSeq: getView().focusNodeSeq + 1 });
 }
@@ -175,7 +175,7 @@ export function useWorkbenchNavigation(): void {
   useWindowRequest('vts:open-inspect-target', openInspectTarget);
 }
 
-/** Requests without a detail ask for nothing. */
+/** Handles a window event's detail; an event without one is ignored. */
 export function useWindowRequest<Detail>(name: string, serve: (detail: Detail) => void): void {
   useEffect(() => {
     const listener = (event: Event) => {

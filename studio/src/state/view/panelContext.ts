@@ -29,7 +29,7 @@ export function workContextOfPanels(
   };
 }
 
-/** The same object while its node stays the same: panels may hang their own effects on it. */
+/** Stays the same object while the node does, since panels may use it as a dependency of their effects. */
 const records = new WeakMap<StoryNode, ReturnType<typeof toRecord>>();
 
 function recordOf(node: StoryNode) {

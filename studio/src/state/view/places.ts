@@ -235,7 +235,7 @@ const ALIASES = Object.entries(LOCATION_DEFS).flatMap(([id, { aliases, ...place 
   aliases.map((alias) => ({ alias: alias.toLowerCase(), place: { id, ...place } satisfies StudioLocation })),
 );
 
-/** The place that is called exactly so, or else the one whose longest name occurs in the words. */
+/** The place with exactly this name, else the place whose longest name occurs in the words. */
 export function resolveStudioLocation(words: string): StudioLocation | undefined {
   const key = words.trim().toLowerCase();
   const exact = ALIASES.find(({ alias }) => alias === key);
@@ -269,7 +269,7 @@ export function revealStudioLocation(words: string): StudioRevealOutcome {
     const hint = '这个名称没有可以直接打开的面板。不要编造菜单名，按产品地图卡片口头指路即可。';
     return { opened: false, label: words.trim(), hint };
   }
-  // By the names on the author's screen.
+  // Suggested by the names that stand on the author's screen.
   const key = place.id.replaceAll('-', '_');
   const label = translate(`places.${key}.label`, place.label);
   const hint = translate(`places.${key}.hint`, place.hint);

@@ -68,7 +68,7 @@ function toAbsolutePath(projectRoot: string, path: string): string {
   return `${root.replace(/\/+$/, '')}/${relative.replace(/^\/+/, '')}`;
 }
 
-/** A file that is deleted outside is no longer shown. Those of a cloud draft may not have arrived yet. */
+/** Closes the preview of a file that was deleted outside. A cloud draft's may not have arrived yet. */
 function useVanishedFile(projectRoot: string | null, path: string | null): void {
   useEffect(() => {
     if (!projectRoot || !path || !isDesktopRuntime()) return undefined;

@@ -30,7 +30,7 @@ const createView = () => ({
   consoleVisibleBeforeFocus: null as boolean | null,
 
   selectedChapterIndex: 0,
-  /** Of the story nodes that are selected, all in that chapter. */
+  /** The selected story nodes, all of the shown chapter. */
   selectedNodeIds: [] as readonly string[],
   /** Rises with every click on a node, since a click on the selected one opens its inspector too. */
   nodeClickToken: 0,
@@ -69,7 +69,6 @@ export function useView<Part>(select: (view: WorkbenchView) => Part): Part {
   return useSyncExternalStore(store.subscribe, () => select(store.get()));
 }
 
-/** Absent fields stay. */
 export function setView(changes: Partial<WorkbenchView>): void {
   const view = store.get();
   const names = Object.keys(changes) as (keyof WorkbenchView)[];
@@ -78,7 +77,7 @@ export function setView(changes: Partial<WorkbenchView>): void {
   if (changes.consoleVisible) consoleVisibilityTracker.markOpened();
 }
 
-// In the same task as the change of work, so that nothing of the last one is ever drawn with the next.
+// Resets in the same task as the change of work, so that the next work is never drawn with the last one's view state.
 let shownWork = openDocument.work;
 openDocument.subscribe(() => {
   if (shownWork === openDocument.work) return;
@@ -86,7 +85,7 @@ openDocument.subscribe(() => {
   setView(createView());
 });
 
-/** A single node opens its inspector, which focus mode would hide. */
+/** Selects nodes. A single one opens its inspector, so that focus mode ends. */
 export function selectNodes(nodeIds: readonly string[]): void {
   // A node that was just made is drawn together with its selection.
   openDocument.showLatest();
@@ -98,7 +97,7 @@ export function isSameSelection(a: readonly string[], b: readonly string[]): boo
   return a === b || (a.length === b.length && a.every((id, index) => id === b[index]));
 }
 
-/** Shows a chapter, or the same one after it has changed. What doesn't stand in it is no longer selected. */
+/** Shows a chapter, or takes up a change of the shown one. Nodes that it doesn't hold are no longer selected. */
 export function selectChapter(selectedChapterIndex: number): void {
   const { selectedChapterIndex: before, selectedNodeIds, focusNodeId } = getView();
   const { scenes = [], interactions = [] } = openDocument.current?.chapters[selectedChapterIndex] ?? {};

@@ -24,7 +24,7 @@ function pinHeadings(scroller: HTMLElement, head: HTMLElement): () => void {
   };
   const placeSections = (groupHeight: number) => scroller.style.setProperty('--group-head-height', `${groupHeight}px`);
   const measure = () => {
-    // All of it is read before anything is changed, which spares a second layout.
+    // Reads all heights before changing a style, which spares a second layout.
     headHeight = head.offsetHeight;
     const tiers = pinnedTiers(scroller.clientHeight, headHeight);
     const groupHeight = stuckGroupHeight();

@@ -8,7 +8,7 @@ type SceneTimes = Pick<PloqScene, 'id' | 'handles' | 'totalDuration'>;
 export const roundTime = (seconds: unknown): number =>
   typeof seconds === 'number' && !Number.isNaN(seconds) ? round2(Math.max(0, seconds)) : 0;
 
-/** All but the exit at the scene's end, which isn't edited. */
+/** The exits that can be edited: all but the one at the scene's end. */
 export function midVideoHandles({ id, handles, totalDuration }: SceneTimes): PloqHandle[] {
   const endExit = findEndExit(id, handles, totalDuration);
   return handles.filter((handle) => handle !== endExit);
@@ -16,21 +16,21 @@ export function midVideoHandles({ id, handles, totalDuration }: SceneTimes): Plo
 
 type Stretch = Pick<PloqHandle, 'timestamp' | 'loopDuration'>;
 
-/** A later time shortens the loop. */
+/** Moves an exit. A later time shortens its loop. */
 export function withTriggerTime(handle: Stretch, time: number, sceneDuration: number): Stretch {
   const timestamp = roundTime(time);
   const room = roundTime(sceneDuration - timestamp);
   return { timestamp, loopDuration: Math.min(roundTime(handle.loopDuration), room) };
 }
 
-/** A longer loop starts earlier. */
+/** Sets the length of an exit's loop. Near the scene's end a longer loop moves the exit to an earlier time. */
 export function withLoopDuration(handle: Stretch, loop: number, sceneDuration: number): Stretch {
   const loopDuration = roundTime(loop);
   const latest = roundTime(sceneDuration - loopDuration);
   return { timestamp: Math.min(roundTime(handle.timestamp), latest), loopDuration };
 }
 
-/** One second after the last. */
+/** A new exit, one second after the last. */
 export function createTimelineHandle(scene: SceneTimes): PloqHandle {
   const others = midVideoHandles(scene);
   const next = others.length > 0 ? round2(Math.max(...others.map(({ timestamp }) => timestamp ?? 0)) + 1) : 1;
