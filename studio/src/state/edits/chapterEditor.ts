@@ -1,5 +1,6 @@
 import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { resolveSceneVideoUrl } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { OpenWork } from '../document/openDocument.ts';
@@ -21,6 +22,7 @@ import {
   pasteClonedPayloadIntoSnapshot,
 } from './clipboard.ts';
 import { findStoryNode, type StoryNode } from './connections.ts';
+import { canMount } from './nodeLayers.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,
@@ -70,7 +72,7 @@ export type ConnectionsEdit = (
   globalConnections: PloqConnection[],
 ) => { connections: PloqConnection[]; globalConnections?: PloqConnection[] };
 
-type Positions = Parameters<typeof extractClipboard>[2];
+type Positions = Parameters<typeof extractClipboard>[3];
 
 const PASTE_STEP = { x: 48, y: 48 };
 
@@ -176,8 +178,7 @@ export class ChapterEditor {
     this.#paste(this.#copy(nodeIds, positions));
 
   #copy(nodeIds: readonly string[], positions: Positions): NodeClipboardPayload | null {
-    const chapter = this.#work?.chapters[this.#chapterIndex];
-    return chapter ? extractClipboard(chapter, nodeIds, positions, this.#work?.main.commercial?.points) : null;
+    return this.#work && extractClipboard(this.#work, this.#chapterIndex, nodeIds, positions);
   }
 
   #paste(payload: NodeClipboardPayload | null): string[] {
@@ -189,6 +190,7 @@ export class ChapterEditor {
     const pasted = pasteClonedPayloadIntoSnapshot(work, this.#chapterIndex, payload, offset, suffix);
     if (!pasted) return [];
     this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
+    tellOfLeftOutLayers(work, payload);
     // The copies are selected at once, so that the next typing doesn't go into the originals.
     this.#input.selectNodes(pasted.newNodeIds);
     return pasted.newNodeIds;
@@ -320,4 +322,14 @@ function findNode(work: PloqSnapshot | null, nodeId: string): StoryNode | undefi
 
 function findScene(work: PloqSnapshot, nodeId: string) {
   return work.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
+}
+
+/** A copy from another work can't bring that work's extensions along. */
+function tellOfLeftOutLayers(work: PloqSnapshot, { layers }: NodeClipboardPayload): void {
+  const lacking = new Set(layers.flatMap((layer) => (canMount(work, layer) ? [] : layer.extensionId)));
+  if (lacking.size === 0) return;
+  const text = translate('canvas.copied_without_extension', '本作品没有扩展 {ids}，副本中由它提供的互动没有带过来', {
+    ids: [...lacking].join('、'),
+  });
+  notify('warning', text);
 }

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { OFFICIAL_VOICE_ID } from '#core';
+import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { choice, lines, scene, story } from './testStory.ts';
 import { newCommercialPoint } from '../commercial/rules.ts';
 import { extractClipboard, pasteClonedPayloadIntoSnapshot } from './clipboard.ts';
@@ -23,7 +25,7 @@ test('copies are connected like the nodes that they come from, and touch nothing
   const before = structuredClone(work);
 
   const positions = new Map([['a', { x: 1, y: 2 }]]);
-  const payload = extractClipboard(from!, ['a', 'c'], positions, work.main.commercial.points)!;
+  const payload = extractClipboard(work, 0, ['a', 'c'], positions)!;
   const { nextSnapshot, newNodeIds } = pasteClonedPayloadIntoSnapshot(work, 1, payload, { x: 48, y: 48 }, ' 副本')!;
   expect(work).toEqual(before);
   expect(nextSnapshot.chapters[0]).toBe(from);
@@ -58,9 +60,41 @@ test('copies are connected like the nodes that they come from, and touch nothing
   expect(new Set([sold, renewed!].flatMap(({ pointId, entitlementKey }) => [pointId, entitlementKey])).size).toBe(4);
 });
 
+test('a copied interaction keeps its game and how it is answered, also in a work that never used them', () => {
+  const layer = { id: 'layer', nodeId: 'c', enabled: true };
+  const optionIntents = { run: { keywords: ['run', '逃'] } };
+  const voice = { ...layer, viewId: 'input', config: { placeholder: 'run', optionIntents, fallbackOptionId: 'run' } };
+  const columns = ['exit', 'text'].map((key) => ({ key, label: key, type: key === 'exit' ? 'option' : 'string' }));
+  const game = {
+    id: 'dice',
+    bindings: [{ ...layer, viewId: 'roll', config: { wins: [{ exit: 'run', text: 'run' }] } }],
+    viewConfigSchemas: { roll: { wins: { type: 'table', label: 'wins', columns } } },
+  };
+  const work = {
+    ...story({ interactions: [choice('c', ['run'])] }),
+    runtimeExtensions: [game] as unknown as PloqRuntimeExtension[],
+    officialExtensions: [{ id: OFFICIAL_VOICE_ID, version: '1.0.0', enabled: true, bindings: [voice] }],
+  };
+  const payload = extractClipboard(work, 0, ['c'], new Map())!;
+  const paste = (into: PloqSnapshot) => {
+    const { nextSnapshot, newNodeIds } = pasteClonedPayloadIntoSnapshot(into, 0, payload, { x: 0, y: 0 })!;
+    const [nodeId] = newNodeIds;
+    const exit = nextSnapshot.chapters[0]!.interactions.at(-1)!.stage!.outputs[0]!.id;
+    const extensions = [...(nextSnapshot.runtimeExtensions ?? []), ...(nextSnapshot.officialExtensions ?? [])];
+    const copies = extensions.flatMap(({ bindings }) => bindings.filter((binding) => binding.nodeId === nodeId));
+    return { nextSnapshot, exit, configs: copies.map(({ config }) => config) };
+  };
+
+  const { nextSnapshot, exit, configs } = paste(work);
+  const answers = { placeholder: 'run', optionIntents: { [exit]: optionIntents.run }, fallbackOptionId: exit };
+  expect(configs).toEqual([{ wins: [{ exit, text: 'run' }] }, answers]);
+  expect(nextSnapshot.officialExtensions![0]!.bindings[0]).toBe(voice);
+  expect(paste(story({})).configs).toMatchObject([{ placeholder: 'run' }]);
+});
+
 test('nothing selected copies nothing', () => {
   const work = story({ scenes: [scene('a')] });
-  expect(extractClipboard(work.chapters[0]!, ['b'], new Map())).toBeNull();
-  const payload = extractClipboard(work.chapters[0]!, ['a'], new Map())!;
+  expect(extractClipboard(work, 0, ['b'], new Map())).toBeNull();
+  const payload = extractClipboard(work, 0, ['a'], new Map())!;
   expect(pasteClonedPayloadIntoSnapshot(work, 1, payload, { x: 0, y: 0 })).toBeNull();
 });

@@ -13,10 +13,12 @@ import type {
 import { findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
 import { newCommercialPoint } from '../commercial/rules.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
+import { copyLayer, layersOfNodes, type NodeLayer, withLayers } from './nodeLayers.ts';
 
 export interface NodeClipboardPayload {
   /** The unlock rules of the copied exits. */
   commercialPoints: PloqCommercialPoint[];
+  layers: NodeLayer[];
   scenes: PloqScene[];
   interactions: PloqInteraction[];
   /** The connections between two copied nodes. */
@@ -26,23 +28,24 @@ export interface NodeClipboardPayload {
 }
 
 export function extractClipboard(
-  chapter: PloqChapter,
+  work: PloqSnapshot,
+  chapterIndex: number,
   selectedIds: readonly string[],
   positions: ReadonlyMap<string, PloqCanvasPosition>,
-  commercialPoints: readonly PloqCommercialPoint[] = [],
 ): NodeClipboardPayload | null {
+  const chapter = work.chapters[chapterIndex];
+  if (!chapter) return null;
   const selected = new Set(selectedIds);
   const scenes = chapter.scenes.filter(({ id }) => selected.has(id));
   const interactions = chapter.interactions.filter(({ id }) => selected.has(id));
   const copied = new Set([...scenes, ...interactions].map(({ id }) => id));
   if (copied.size === 0) return null;
   return structuredClone({
-    commercialPoints: commercialPoints.filter(
+    commercialPoints: (work.main.commercial?.points ?? []).filter(
       ({ target }) =>
-        target.kind === 'selectExit' &&
-        target.chapterUnitId === chapter.unitId &&
-        interactions.some(({ id }) => id === target.interactionId),
+        target.kind === 'selectExit' && target.chapterUnitId === chapter.unitId && copied.has(target.interactionId),
     ),
+    layers: layersOfNodes(work, copied),
     scenes,
     interactions,
     connections: chapter.connections.filter(({ source, target }) => copied.has(source) && copied.has(target)),
@@ -55,6 +58,7 @@ interface ClonedNodes {
   interactions: PloqInteraction[];
   connections: PloqConnection[];
   commercialPoints: PloqCommercialPoint[];
+  layers: NodeLayer[];
   newNodeIds: string[];
 }
 
@@ -68,6 +72,7 @@ interface Copy<T> {
 
 function cloneForPaste(
   payload: NodeClipboardPayload,
+  work: PloqSnapshot,
   chapter: PloqChapter,
   offset: PloqCanvasPosition,
   copySuffix = '',
@@ -130,6 +135,10 @@ function cloneForPaste(
     interactions: [...interactions.values()].map(({ node }) => node),
     connections,
     commercialPoints: payload.commercialPoints.flatMap((point) => renewPoint(point, chapter.unitId, interactions)),
+    layers: payload.layers.flatMap((layer) => {
+      const copy = interactions.get(layer.binding.nodeId ?? '');
+      return copy ? copyLayer(work, layer, { id: nextId('layer'), nodeId: copy.node.id }, copy.exitIds) : [];
+    }),
     newNodeIds: [...scenes.values(), ...interactions.values()].map(({ node }) => node.id),
   };
 }
@@ -218,7 +227,7 @@ export function pasteClonedPayloadIntoSnapshot(
 ): { nextSnapshot: PloqSnapshot; newNodeIds: string[] } | null {
   const chapter = snapshot.chapters[chapterIndex];
   if (!chapter) return null;
-  const clones = cloneForPaste(payload, chapter, offset, copySuffix);
+  const clones = cloneForPaste(payload, snapshot, chapter, offset, copySuffix);
   const { newNodeIds, commercialPoints } = clones;
   if (newNodeIds.length === 0) return null;
   const { main } = snapshot;
@@ -230,11 +239,14 @@ export function pasteClonedPayloadIntoSnapshot(
     connections: [...chapter.connections, ...clones.connections],
   };
   return {
-    nextSnapshot: {
-      ...snapshot,
-      main: commercialPoints.length > 0 ? { ...main, commercial } : main,
-      chapters: snapshot.chapters.with(chapterIndex, next),
-    },
+    nextSnapshot: withLayers(
+      {
+        ...snapshot,
+        main: commercialPoints.length > 0 ? { ...main, commercial } : main,
+        chapters: snapshot.chapters.with(chapterIndex, next),
+      },
+      clones.layers,
+    ),
     newNodeIds,
   };
 }

@@ -9,6 +9,7 @@ import type {
   PloqSnapshot,
 } from '#schema';
 import { findStoryNode, resolveExitHandle } from './connections.ts';
+import { layersOfNodes, type NodeLayer, withLayers } from './nodeLayers.ts';
 import { filterChanged, mapChanged, withFields } from './records.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 
@@ -25,6 +26,8 @@ export interface DeletedNodesRecord {
   globalConnections: PloqConnection[];
   /** The unlock rules of the deleted exits; absent when the work had none at all. */
   commercialPoints?: PloqCommercialPoint[];
+  /** Absent in older records. */
+  layers?: NodeLayer[];
 }
 
 export function buildDeletedNodesSnapshot(
@@ -49,6 +52,7 @@ export function buildDeletedNodesSnapshot(
     connections: chapter.connections.filter(touches),
     globalConnections: snapshot.main.globalConnections.filter(touches),
     ...(commercialPoints && { commercialPoints }),
+    layers: layersOfNodes(snapshot, nodeIds),
   };
 }
 
@@ -115,7 +119,9 @@ export function restoreDeletedNodesIntoSnapshot(
     }),
     ...(restoredCommercial && { commercial: restoredCommercial }),
   });
-  return { nextSnapshot: { ...snapshot, main, chapters: snapshot.chapters.with(chapterIndex, next) }, chapterIndex };
+  const restored = { ...snapshot, main, chapters: snapshot.chapters.with(chapterIndex, next) };
+  const layers = record.layers?.filter(({ binding }) => interactions.some(({ id }) => id === binding.nodeId));
+  return { nextSnapshot: withLayers(restored, layers ?? []), chapterIndex };
 }
 
 /** Since the deletion, an exit that led to a deleted node may have gone, or been connected elsewhere. */

@@ -163,7 +163,7 @@ test('no edit leaves a good ending in mid-story', () => {
   expect(endingOf(restoreDeletedNodesIntoSnapshot(ended, record)!.nextSnapshot)).toBe('failure');
 });
 
-test('deleted nodes come back with their connections and unlock rules, once', () => {
+test('deleted nodes come back with their connections, unlock rules and games, once', () => {
   const work = story({
     scenes: [scene('a', [5, 10], { isEntry: true }), scene('b')],
     interactions: [choice('c', ['yes', 'no'])],
@@ -174,6 +174,9 @@ test('deleted nodes come back with their connections and unlock rules, once', ()
   const point = newCommercialPoint(target, 'yes');
   work.main.commercial = { points: [point] };
   work.main.globalConnections = connect(['c option-no z', 'x y z']);
+  const game = { id: 'layer', nodeId: 'c', config: {}, enabled: true };
+  const extension = { id: 'ext.author.game', version: '1', enabled: true };
+  work.officialExtensions = [{ ...extension, bindings: [game] }];
 
   const ids = new Set(['c']);
   const record = buildDeletedNodesSnapshot(work, 0, ids)!;
@@ -183,8 +186,11 @@ test('deleted nodes come back with their connections and unlock rules, once', ()
     ['x y z'],
     [],
   ]);
+  // A compile has found the game's node gone.
+  deleted.officialExtensions = [{ ...extension, bindings: [{ ...game, enabled: false }] }];
   const { nextSnapshot } = restoreDeletedNodesIntoSnapshot(deleted, record)!;
   expect(nextSnapshot.chapters).toEqual(work.chapters);
+  expect(nextSnapshot.officialExtensions).toEqual(work.officialExtensions);
   expect(lines(nextSnapshot.main.globalConnections)).toEqual(['x y z', 'c option-no z']);
   expect(nextSnapshot.main.commercial?.points).toEqual([point]);
   expect(restoreDeletedNodesIntoSnapshot(nextSnapshot, record)).toBeNull();

@@ -1,0 +1,98 @@
+/** Games and other ways to answer that extensions mount on interaction nodes. They are copied and come back with their nodes. */
+import { defaultOfficialBindingsFor, getOfficialExtension, materializeOfficialCatalogDefaults } from '#core';
+import {
+  type ConfigField,
+  isPlainObject,
+  type PloqExtensionBinding,
+  type PloqOfficialExtension,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
+} from '#schema';
+import { mapChanged, withFields } from './records.ts';
+
+export interface NodeLayer {
+  extensionId: string;
+  binding: PloqExtensionBinding;
+}
+
+type Extension = PloqRuntimeExtension | PloqOfficialExtension;
+
+const extensionsOf = ({ runtimeExtensions = [], officialExtensions = [] }: PloqSnapshot): Extension[] => [
+  ...runtimeExtensions,
+  ...officialExtensions,
+];
+
+export const layersOfNodes = (work: PloqSnapshot, nodeIds: ReadonlySet<string>): NodeLayer[] =>
+  extensionsOf(work).flatMap(({ id: extensionId, bindings }) =>
+    bindings.flatMap((binding) => (binding.nodeId && nodeIds.has(binding.nodeId) ? { extensionId, binding } : [])),
+  );
+
+/** In a work that lacks the extension there is no layer. */
+export const canMount = (work: PloqSnapshot, { extensionId }: NodeLayer): boolean =>
+  getOfficialExtension(extensionId) !== undefined || extensionsOf(work).some(({ id }) => id === extensionId);
+
+/** Also switches on again what a compile has switched off while its node was gone. */
+export function withLayers(work: PloqSnapshot, layers: readonly NodeLayer[]): PloqSnapshot {
+  const mount = <T extends Extension>(extension: T): T => {
+    const mounted = layers.flatMap(({ extensionId, binding }) => (extensionId === extension.id ? binding : []));
+    const others = extension.bindings.filter(({ id }) => !mounted.some((binding) => binding.id === id));
+    return mounted.length > 0 ? { ...extension, bindings: [...others, ...mounted] } : extension;
+  };
+  const recorded = new Set(extensionsOf(work).map(({ id }) => id));
+  const unrecorded = [...new Set(layers.map(({ extensionId }) => extensionId))].flatMap((id) => {
+    const definition = recorded.has(id) ? undefined : getOfficialExtension(id);
+    const bindings = definition && defaultOfficialBindingsFor(definition);
+    return bindings ? { id, version: definition.version, enabled: true, bindings } : [];
+  });
+  const { runtimeExtensions, officialExtensions = [] } = work;
+  return withFields(work, {
+    runtimeExtensions: runtimeExtensions && mapChanged(runtimeExtensions, mount),
+    officialExtensions:
+      unrecorded.length > 0
+        ? materializeOfficialCatalogDefaults([...officialExtensions, ...unrecorded].map(mount))
+        : work.officialExtensions && mapChanged(officialExtensions, mount),
+  });
+}
+
+type ExitIds = ReadonlyMap<string, string>;
+
+/** The layer for a copy of its node, whose exits have new ids. */
+export function copyLayer(
+  work: PloqSnapshot,
+  { extensionId, binding }: NodeLayer,
+  ids: Pick<PloqExtensionBinding, 'id' | 'nodeId'>,
+  exitIds: ExitIds,
+): NodeLayer {
+  const extension = work.runtimeExtensions?.find(({ id }) => id === extensionId) ?? getOfficialExtension(extensionId);
+  const schema = extension?.viewConfigSchemas?.[binding.viewId ?? ''] ?? extension?.configSchema ?? {};
+  const config = Object.entries(binding.config).map(([name, value]) => [
+    name,
+    followExits(value, schema[name], exitIds),
+  ]);
+  return { extensionId, binding: { ...binding, ...ids, config: Object.fromEntries(config) } };
+}
+
+/** Only what may name an exit is changed: a text can say the same as an id. */
+function followExits(value: unknown, field: ConfigField | undefined, exitIds: ExitIds): unknown {
+  if (!field || field.type === 'host') return renameExits(value, exitIds);
+  if (field.type !== 'table' || !Array.isArray(value)) return value;
+  const exitColumns = new Set(field.columns.flatMap(({ key, type }) => (type === 'option' ? key : [])));
+  return value.map((row: object) =>
+    Object.fromEntries(
+      Object.entries(row).map(([key, cell]) => [key, exitColumns.has(key) ? renameExits(cell, exitIds) : cell]),
+    ),
+  );
+}
+
+/** What is kept for an exit, under its id, stays as it is. */
+function renameExits(value: unknown, exitIds: ExitIds): unknown {
+  if (typeof value === 'string') return exitIds.get(value) ?? value;
+  if (Array.isArray(value)) return value.map((item) => renameExits(item, exitIds));
+  if (!isPlainObject(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, inner]) => {
+      const newId = exitIds.get(key);
+      return newId ? [newId, inner] : [key, renameExits(inner, exitIds)];
+    }),
+  );
+}
