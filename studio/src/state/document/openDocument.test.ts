@@ -97,7 +97,7 @@ test('a work is compiled after the last edit of a burst, and never after it was 
   vi.advanceTimersByTime(1);
   expect(work.getView().vtsResult?.manifest.title).toBe('/works/rain');
 
-  work.work.edit((latest) => ({ ...latest, chapters: [null as never] }));
+  work.work.edit((latest) => ({ ...latest, variables: null as never }));
   vi.advanceTimersByTime(300);
   expect(work.getView()).toMatchObject({ vtsResult: null, transpileError: expect.stringMatching(/./) as string });
   write('b');

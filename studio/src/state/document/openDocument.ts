@@ -10,6 +10,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
+import { keepStickersInLoops } from '../stages/shortenedLoops.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { LastingChanges } from './lastingChanges.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
@@ -145,7 +146,7 @@ export class OpenDocument implements DocumentRef {
         if (meta?.isLasting) lastingChanges.add(change);
         const changed = before && change(before);
         if (!changed || changed === before) return false;
-        const after = reconcileCommercialSnapshot(changed);
+        const after = reconcileCommercialSnapshot(keepStickersInLoops(before, changed));
         commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
         return true;
       },

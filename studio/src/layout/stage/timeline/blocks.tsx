@@ -6,9 +6,9 @@ import { resolveAssetUrl } from '#schema';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isStillBackground } from '../session/background.ts';
-import { useStageSession } from '../session/session.ts';
+import { type StageSession, useStageSession } from '../session/session.ts';
 import { cutFilmstrip, type FilmstripSpec, planFilmstripFrames, resolveMediaTrackPresentation } from './filmstrip.ts';
-import { formatTime, stickerTags } from './model.ts';
+import { formatTime, stickerTags, WHOLE_SPAN } from './model.ts';
 
 /** The block under the author's hand, and its length as it is now. */
 export const draggedBlock = createSignalStore<{ entityId: string; length: number } | null>(null);
@@ -35,6 +35,11 @@ export const PlaceholderBlock = () => (
   </div>
 );
 
+/** Over a loop a sticker shows by the loop's time, which starts anew before it gets there. */
+const isBehindLoop = ({ bgContext, entities, duration }: StageSession, entityId: string): boolean =>
+  bgContext.mode === 'scene_loop_slice' &&
+  entities.some(({ id, timeWindow = WHOLE_SPAN }) => id === entityId && timeWindow.from >= duration);
+
 interface StickerBlockProps {
   entityId: string;
   /** As it is stored. */
@@ -47,6 +52,7 @@ export const StickerBlock = memo(function StickerBlock({ entityId, length, onMen
   const sticker = useStageSession(({ entities }) => entities.find(({ id }) => id === entityId));
   const isSelected = useStageSession(({ selectedEntityId }) => selectedEntityId === entityId);
   const isFrozen = useStageSession(({ bgContext }) => isStillBackground(bgContext));
+  const isNeverSeen = useStageSession((session) => isBehindLoop(session, entityId));
   const resources = useStageSession((session) => session.resources);
   const shownLength = useSyncExternalStore(draggedBlock.subscribe, () => {
     const dragged = draggedBlock.get();
@@ -56,17 +62,19 @@ export const StickerBlock = memo(function StickerBlock({ entityId, length, onMen
 
   const { tag, role } = stickerTags(t)[sticker.type];
   const title = sticker.name || tag;
-  const duration = formatTime(isFrozen ? 0 : shownLength);
-  const hint = isFrozen
-    ? t('stage.timeline.there_all_time', '· 定格帧为静态排版（无时序，全程生效）')
-    : t('stage.timeline.click_select_drag', '({duration}) · 点击高亮选中 / 拖拽两端调整区间 / 右键合并到其他轨道', {
-        duration,
-      });
+  const duration = isNeverSeen ? t('stage.timeline.never_seen', '不会出现') : formatTime(isFrozen ? 0 : shownLength);
+  const hint = isNeverSeen
+    ? t('stage.timeline.behind_loop', '· 开始时间在循环结束之后，游戏里不会出现：拖动它，或点「全程」')
+    : isFrozen
+      ? t('stage.timeline.there_all_time', '· 定格帧为静态排版（无时序，全程生效）')
+      : t('stage.timeline.click_select_drag', '({duration}) · 点击高亮选中 / 拖拽两端调整区间 / 右键合并到其他轨道', {
+          duration,
+        });
   const film = sticker.type === 'video' && resolveAssetUrl(resources, 'videos', sticker.video?.assetId ?? '');
   return (
     <div
-      className={clsx('timeline-block', isSelected && 'is-selected')}
-      style={{ '--tone': getSemanticVar(role) } as CSSProperties}
+      className={clsx('timeline-block', isSelected && 'is-selected', isNeverSeen && 'is-dashed')}
+      style={{ '--tone': getSemanticVar(isNeverSeen ? 'err' : role) } as CSSProperties}
       title={`[${tag}] ${title} ${hint}`}
       data-timeline-entity={entityId}
       onContextMenu={(event) => onMenu(event, entityId)}

@@ -31,7 +31,7 @@ test('stickers of one track share a row in the order of their starts', () => {
   expect(rows).toEqual([
     ['media', '0-10'],
     ['track-a', '2-4', '5-10'],
-    ['track-b', '10-10'],
+    ['track-b', '8-10'],
   ]);
   expect(buildTimelineRows(stickers, 10, true)[1]!.actions[0]).toMatchObject({ movable: false, flexible: false });
 });

@@ -59,12 +59,13 @@ export function buildTimelineRows(
   const tracks = new Map<string, TimelineBlock[]>();
   for (const sticker of stickers.filter(({ editorHidden }) => !editorHidden)) {
     const { from, to } = sticker.timeWindow ?? WHOLE_SPAN;
-    const start = clamp(from, 0, duration);
+    // One that begins behind the end has no width of its own, but must be seen and grasped.
+    const start = clamp(from, 0, from < duration ? duration : duration * 0.8);
     const block = {
       id: ACTION_PREFIX + sticker.id,
       effectId: `effect-${sticker.id}`,
       start,
-      end: to > 0 ? clamp(to, start, duration) : duration,
+      end: to > 0 && from < duration ? clamp(to, start, duration) : duration,
       movable: !isLocked,
       flexible: !isLocked,
       minStart: 0,
