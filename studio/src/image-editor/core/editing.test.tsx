@@ -136,6 +136,18 @@ test('only a save that got through writes over the picture, which then has anoth
   expect(toProjectFileUrl('/film', 'b.png')).not.toBe(address);
 });
 
+test('what another program has saved into the picture meanwhile is kept', async () => {
+  const { open, files, namesIn } = stubEditors();
+  const session = await open('b.png');
+  session.editor.change({ filterPreset: 'bw' });
+  const theirs = await testPicture(20, 20);
+  files.set('/film/b.png', theirs);
+  await overwriteImage(session);
+  const [kept, ...others] = namesIn('/film/.HV/originals');
+  expect([kept, others]).toEqual([expect.stringMatching(/\/b\.png$/), []]);
+  expect(await files.get(`/film/.HV/originals/${kept}`)!.bytes()).toEqual(await theirs.bytes());
+});
+
 test('an animation is written over only after a question', async () => {
   const { open, files, project } = stubEditors();
   const twoFrames =

@@ -1,9 +1,11 @@
 /** An editor together with its files: how it opens, saves and ends. */
 import { notify } from '#studio/components/notice.tsx';
-import { blobToBase64 } from '#studio/platform/base64.ts';
+import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { digestHex } from '#studio/state/files/assetFiles.ts';
+import { keepOriginalBytes, tellOfOutsideChanges } from '#studio/state/files/originals.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { isAnimatedPicture, loadCanvasImage } from '#studio/state/images/pictures.ts';
 import { persistImageBlob } from '#studio/state/images/projectImages.ts';
@@ -26,6 +28,8 @@ const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';
 export interface EditorSession {
   editor: ImageEditor;
   layerDocument: DocumentController;
+  /** Digest of the picture's file when the editor opened; none when the file was gone by then. */
+  openedDigest: Promise<string | undefined>;
   /** Asks the host to close this editor. */
   onClose: () => void;
 }
@@ -51,8 +55,11 @@ export async function openSession(file: ImageFile, onClose: () => void): Promise
   });
   keepPixelPreview(editor);
   // The bytes are fetched early, since the file may be deleted during the edit. A failure is told when they are needed.
-  editor.fetchImageAsBlob(url).catch(() => undefined);
-  return { editor, layerDocument: new DocumentController(editor, folder, restored), onClose };
+  const openedDigest = editor
+    .fetchImageAsBlob(url)
+    .then(async (file) => digestHex(new Uint8Array(await file.arrayBuffer())))
+    .catch(() => undefined);
+  return { editor, layerDocument: new DocumentController(editor, folder, restored), openedDigest, onClose };
 }
 
 export const reportFailedLoad = (error: unknown): undefined =>
@@ -81,14 +88,24 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     const content = await blobToBase64(await renderEdit(editor));
     // Read only now: the picture may have been renamed during the bake.
     const { projectRoot, relativePath } = editor.file;
+    const kept = await keepOutsideVersion(session);
     // Written directly, because the path rules of the tools refuse a name such as "wait...png".
     await getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot);
     await layerDocument.discard();
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
     notify('success', editorText('overwritten', '已覆盖保存：{path}', { path: relativePath }));
+    if (kept) tellOfOutsideChanges(kept);
     return true;
   });
+
+/** Another program may have saved the picture since it was opened. Gives the place of that version in the project. */
+async function keepOutsideVersion({ editor, openedDigest }: EditorSession): Promise<string | undefined> {
+  const { projectRoot, relativePath } = editor.file;
+  const present = await getProjectBridge().readBinaryFileIfExists(`${projectRoot}/${relativePath}`, projectRoot);
+  if (!present || (await digestHex(decodeBase64ToBytes(present))) === (await openedDigest)) return undefined;
+  return keepOriginalBytes(projectRoot, relativePath, present);
+}
 
 /** The editor shows a picture moving, but saves its first frame. */
 async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 
 /** Long enough for a name that the author may want to look up. */
 export const ORIGINALS_NOTICE_MS = 30_000;
@@ -16,6 +17,13 @@ export async function keepOriginal(projectRoot: string, path: string, text: stri
   const kept = `${newOriginalsFolder()}/${path}`;
   await files?.writeTextFile(`${projectRoot}/${kept}`, text);
   return files && kept;
+}
+
+/** The same for a file that is no text, given as Base64. */
+export async function keepOriginalBytes(projectRoot: string, path: string, base64: string): Promise<string> {
+  const kept = `${newOriginalsFolder()}/${path}`;
+  await getProjectBridge().writeBinaryFile(`${projectRoot}/${kept}`, base64);
+  return kept;
 }
 
 /** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */

@@ -30,13 +30,16 @@ test('each film is read once, a broken one costs only itself, and edits made mea
     { videoAssetId: 'a.mp4' },
     { videoAssetId: ' a.mp4 ' },
     { videoAssetId: 'b.mp4', coverAssetId: 'own.png' },
+    // Made earlier, and painted over since.
+    { videoAssetId: 'c.mp4', coverAssetId: getCoverPathForVideo('c.mp4') },
+    { videoAssetId: 'c.mp4' },
   ]);
   const retitle = () => work.edit((latest) => ({ ...latest, chapters: [{ ...latest.chapters[0]!, title: '新' }] }));
   const result = await executeAutoExtractCovers(work, OPTIONS, retitle, new AbortController().signal);
   expect(result).toEqual({
     success: true,
-    processedVideosCount: 1,
-    updatedScenesCount: 2,
+    processedVideosCount: 2,
+    updatedScenesCount: 3,
     failedVideos: ['broken.mp4'],
   });
   expect(extractVideoFrame).toHaveBeenCalledTimes(2);
@@ -47,6 +50,8 @@ test('each film is read once, a broken one costs only itself, and edits made mea
     'a.mp4.webp',
     'a.mp4.webp',
     'own.png',
+    getCoverPathForVideo('c.mp4'),
+    getCoverPathForVideo('c.mp4'),
   ]);
 });
 

@@ -31,11 +31,17 @@ export async function executeAutoExtractCovers(
   signal: AbortSignal,
 ): Promise<CoversResult> {
   const videos = work.current ? findPending(work.current, options).videos : [];
+  const coversInUse = new Set(
+    work.current?.chapters.flatMap(({ scenes }) => scenes.map((scene) => scene.coverAssetId)),
+  );
   const covers = new Map<string, string>();
   const failedVideos: string[] = [];
   for (const [index, video] of videos.entries()) {
     onProgress({ current: index + 1, total: videos.length, currentVideoName: fileNameOf(video) });
-    const cover = await makeCover(work, video, signal).catch(() => null);
+    const usual = getCoverPathForVideo(video);
+    // The author may have painted in it since.
+    const isKept = options.skipExistingCover && coversInUse.has(usual);
+    const cover = isKept ? usual : await makeCover(work, video, signal).catch(() => null);
     signal.throwIfAborted();
     if (cover) covers.set(video, cover);
     else failedVideos.push(video);
