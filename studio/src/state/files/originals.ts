@@ -26,6 +26,25 @@ export async function keepOriginalBytes(projectRoot: string, path: string, base6
   return kept;
 }
 
+interface OverwrittenText {
+  /** What the file held when it was read or written here last. */
+  known: string;
+  /** What it holds now. */
+  found: string;
+}
+
+/** Writes over a text file. What somebody else has put there since is kept, and told of. */
+export async function writeOver(
+  projectRoot: string,
+  path: string,
+  text: string,
+  { known, found }: OverwrittenText,
+): Promise<void> {
+  const kept = found !== known && found !== text && (await keepOriginal(projectRoot, path, found));
+  await getProjectBridge().writeTextFile(`${projectRoot}/${path}`, text);
+  if (kept) tellOfOutsideChanges(kept);
+}
+
 /** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */
 export async function moveToOriginals(projectRoot: string, path: string): Promise<string | undefined> {
   const files = globalThis.vantoroDesktop?.project;

@@ -1,10 +1,9 @@
 import { translate } from '#studio/i18n/language.tsx';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
-import { keepOriginal, tellOfOutsideChanges } from '../files/originals.ts';
+import { writeOver } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
@@ -144,10 +143,7 @@ export class TextFileDraft {
   async #send(text: string, baseline: string): Promise<Partial<TextFileState>> {
     try {
       const { content: found = baseline } = await this.#read();
-      const isForeign = found !== baseline && found !== text;
-      const kept = isForeign && (await keepOriginal(this.projectRoot, this.relativePath, found));
-      await getProjectBridge().writeTextFile(this.#path, text);
-      if (kept) tellOfOutsideChanges(kept);
+      await writeOver(this.projectRoot, this.relativePath, text, { known: baseline, found });
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {
       return { saveStatus: 'error', saveError: errorText(error) };

@@ -71,6 +71,7 @@ export function useStageViewEditorLayoutActions(target: StageTarget) {
     layoutDialog: request && (
       <ClearStageLayoutDialog
         kind={request}
+        isPreset={target.targetType === 'preset'}
         count={entities.length}
         onConfirm={confirm}
         onCancel={() => setRequest(null)}
@@ -81,12 +82,14 @@ export function useStageViewEditorLayoutActions(target: StageTarget) {
 
 interface ClearStageLayoutDialogProps {
   kind: 'clear' | RestoreKind;
+  /** Its edits are no part of the work's history. */
+  isPreset: boolean;
   count: number;
   onConfirm: () => void;
   onCancel: () => void;
 }
 
-function ClearStageLayoutDialog({ kind, count, onConfirm, onCancel }: ClearStageLayoutDialogProps) {
+function ClearStageLayoutDialog({ kind, isPreset, count, onConfirm, onCancel }: ClearStageLayoutDialogProps) {
   const { t } = useLanguage();
   const isClearing = kind === 'clear';
   const [title, message, detail] = {
@@ -145,6 +148,13 @@ function ClearStageLayoutDialog({ kind, count, onConfirm, onCancel }: ClearStage
         <div className="grid gap-2">
           <p>{message}</p>
           <p className="hv-note">{detail}</p>
+          {isPreset && (
+            <p className="hv-note">
+              {t('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
+                folder: '.HV/originals',
+              })}
+            </p>
+          )}
         </div>
       </div>
     </DialogWindow>

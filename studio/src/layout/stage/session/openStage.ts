@@ -3,6 +3,8 @@ import type { UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { shareUnchanged } from '#studio/state/edits/records.ts';
+import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
+import type { PathChange } from '#studio/state/files/renamedPaths.ts';
 import { extractStageExternalExits, resolveAllStageExits } from '#studio/state/stages/outputs.ts';
 import {
   extractCurrentStageData,
@@ -42,7 +44,12 @@ const lookup = (key: string) => translate(key, key);
  * away never lands on the next stage.
  */
 export function openStage(work: OpenWork, target: StageTarget | null, onChange: () => void) {
-  const preset = target?.targetType === 'preset' ? new PresetFile(target) : null;
+  const preset = target?.targetType === 'preset' ? new PresetFile(target, work.projectRoot ?? '') : null;
+  const followMovedFiles = (_: string, changes: readonly PathChange[]) => {
+    preset?.followMovedFiles(changes);
+    onChange();
+  };
+  if (preset) pathFollowers.add(followMovedFiles);
   let isOpen = true;
   let background = EMPTY_STAGE_MEDIA;
   let stopMeasuring = () => {};
@@ -212,6 +219,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     },
     close() {
       isOpen = false;
+      pathFollowers.delete(followMovedFiles);
       stopMeasuring();
     },
   };

@@ -4,6 +4,10 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { remapDetachedReferences } from '#studio/state/export/assetReferences.ts';
+import { keepOriginal, writeOver } from '#studio/state/files/originals.ts';
+import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
+import { followReference, type PathChange } from '#studio/state/files/renamedPaths.ts';
 import { parseStage, type StageUpdater } from '#studio/state/stages/stageData.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import { presetWrites } from './presetWrites.ts';
@@ -14,12 +18,18 @@ export class PresetFile {
   loadError: string | null = null;
   /** The whole file, of which only this stage is ever replaced. */
   #payload: RawRecord | null = null;
+  /** As it was opened, until the first edit: what is written then can't be undone. */
+  #opened: string | null = null;
+  /** What the file is known to hold. */
+  #written = '';
   #lastWrite: Promise<void> = Promise.resolve();
+  readonly #projectRoot: string;
   readonly #path: string;
   /** Ending presets hold a stage for each ending. */
   readonly #variant: string | null;
 
-  constructor({ presetFilePath, targetId, presetKind, endingVariant = 'failure' }: StageTarget) {
+  constructor({ presetFilePath, targetId, presetKind, endingVariant = 'failure' }: StageTarget, projectRoot: string) {
+    this.#projectRoot = projectRoot;
     this.#path = presetFilePath ?? targetId;
     this.#variant = presetKind === 'ending' ? endingVariant : null;
   }
@@ -40,6 +50,7 @@ export class PresetFile {
         throw new Error(translate('stage.preset.presets_file_cant', '预制件文件无法读取或格式无效'));
       const stored = this.#variant ? endingStagesOf(payload)[this.#variant] : payload.stage;
       if (stored != null) this.stage = parseStage(stored);
+      this.#opened = this.#written = text;
       this.#payload = payload;
     } catch (error) {
       this.loadError = errorText(error);
@@ -59,13 +70,33 @@ export class PresetFile {
       : { stage };
     const text = JSON.stringify((this.#payload = { ...this.#payload, ...fields }), null, 2);
     this.stage = stage;
-    this.#lastWrite = presetWrites(this.#path, () => getProjectBridge().writeTextFile(this.#path, text));
+    this.#lastWrite = presetWrites(this.#path, () => this.#write(text));
     this.#lastWrite.catch((error: unknown) =>
       notify('error', translate('stage.preset.preset_couldnt_saved_2', '保存预制件修改失败'), {
         id: 'preset-write-error',
         description: errorText(error),
       }),
     );
+  }
+
+  async #write(text: string): Promise<void> {
+    const path = toPosixRelative(this.#path, this.#projectRoot);
+    if (this.#opened !== null) await keepOriginal(this.#projectRoot, path, this.#opened);
+    this.#opened = null;
+    const found = (await getProjectBridge().readTextFileIfExists(this.#path)) ?? this.#written;
+    await writeOver(this.#projectRoot, path, text, { known: this.#written, found });
+    this.#written = text;
+  }
+
+  /** Renamed and moved files get their new names in the file itself too, where that is done for all presets. */
+  followMovedFiles(changes: readonly PathChange[]): void {
+    if (!this.#payload) return;
+    const follow = <T>(value: T): T => remapDetachedReferences(value, (file) => followReference(file, changes));
+    const written: unknown = JSON.parse(this.#written);
+    const followed = follow(written);
+    if (followed !== written) this.#written = JSON.stringify(followed, null, 2);
+    this.#payload = follow(this.#payload);
+    this.stage = follow(this.stage);
   }
 
   /** Settles when the last write does, and rejects when that has failed. */

@@ -9,6 +9,7 @@ import {
   buildWork,
 } from '#schema/testing/work-builder.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
@@ -103,7 +104,7 @@ test("the loop of the scene before stays inside that scene, and a focus request 
   expect(session().bgContext.upstreamScene).toMatchObject({ timestamp: 5.76, loopDuration: 4.24 });
 });
 
-test('a preset is edited in its file, which keeps what else it holds; one that is no object is refused', async () => {
+test('a preset is edited in its file, which keeps what else it holds and can be had back; one that is no object is refused', async () => {
   const files = new Map([
     ['/story/a.ending-preset.json', '{"name":"甲"}'],
     ['/story/b.stage-preset.json', '[]'],
@@ -123,11 +124,25 @@ test('a preset is edited in its file, which keeps what else it holds; one that i
   }
   await session().savePresetEdits();
   const stage = { entities: [{ type: 'image' }] };
+  const originals = () =>
+    [...files].flatMap(([path, text]) =>
+      /^\/story\/\.HV\/originals\/.+\/a\.ending-preset\.json$/.test(path) ? text : [],
+    );
+  expect(originals()[0]).toBe('{"name":"甲"}');
   expect(JSON.parse(files.get('/story/a.ending-preset.json')!)).toMatchObject({
     name: '甲',
     endingStage: { victory: stage, failure: stage },
   });
   expect(openDocument.current).toBe(unseen);
+  files.set('/story/a.ending-preset.json', '{"name":"乙"}');
+  session().addEntity('image');
+  await session().savePresetEdits();
+  expect(originals()).toContain('{"name":"乙"}');
+  session().updateEntity(session().selectedEntityId!, { visual: { backgroundAssetId: 'old.png' } });
+  for (const follow of pathFollowers) follow('/story', [{ oldRelPath: 'old.png', newRelPath: 'new.png' }]);
+  session().addEntity('image');
+  await session().savePresetEdits();
+  expect(files.get('/story/a.ending-preset.json')).toContain('"backgroundAssetId": "new.png"');
 
   previewFile('b.stage-preset.json');
   await expect.poll(() => session().presetLoadError).toBe('预制件文件无法读取或格式无效');
