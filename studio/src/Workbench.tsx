@@ -12,7 +12,7 @@ import { useSignalStore } from './platform/signalStore.ts';
 import { panelRegistry } from './registries/registries.ts';
 import { registerBuiltinPanels } from './shell/builtinPanels.tsx';
 import { openNewWindow } from './shell/lifecycle.ts';
-import './shell/movedFiles.ts';
+import { useInterruptedMoves } from './shell/movedFiles.ts';
 import * as operations from './shell/projectOperations.ts';
 import { Viewport } from './shell/Viewport.tsx';
 import { useDerivedData } from './state/document/derived.ts';
@@ -39,6 +39,7 @@ import.meta.hot?.dispose(() => location.reload());
 export function Workbench({ assetResolverVersion }: { assetResolverVersion: number }) {
   const work = useOpenWork();
   usePaidTaskAutoRecovery(work.projectRoot);
+  useInterruptedMoves(work);
   // Another work starts with its own panel and tab.
   const bundleId = useWork(({ main }) => main.meta.bundleId);
   const projectKey = work.projectRoot ?? bundleId;

@@ -1,10 +1,13 @@
-import { logMoves } from '#studio/state/files/moveLog.ts';
+import { useEffect } from 'react';
+import { followMove } from '#studio/layout/assets/fileChanges.ts';
+import type { OpenWork } from '#studio/state/document/openWork.ts';
+import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
+
+const warn = (error: unknown) => console.warn('[movedFiles] 引用未能更新', error);
 
 /** What lies outside the work and names its files follows them, also when that part of the studio has not been used yet. */
 pathFollowers.add((projectRoot, changes) => {
-  const warn = (error: unknown) => console.warn('[movedFiles] 引用未能更新', error);
-  logMoves(projectRoot, changes).catch(warn);
   const followers = [
     import('#studio/image-editor/core/host.ts'),
     import('#studio/layout/stage/presets/presetFiles.ts'),
@@ -13,3 +16,14 @@ pathFollowers.add((projectRoot, changes) => {
   for (const follower of followers)
     follower.then(({ followMovedFiles }) => followMovedFiles(projectRoot, changes)).catch(warn);
 });
+
+/** The work follows the files whose move the studio did not outlive. */
+export function useInterruptedMoves(work: OpenWork): void {
+  useEffect(() => {
+    const { projectRoot } = work;
+    if (!projectRoot) return;
+    findInterruptedMoves(projectRoot)
+      .then((moves) => moves.forEach(({ at, changes }) => followMove({ work, projectRoot }, at, changes)))
+      .catch(warn);
+  }, [work]);
+}

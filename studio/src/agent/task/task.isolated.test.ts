@@ -3,7 +3,7 @@ import { createMinimalPloqSnapshot } from '#schema';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { logMoves } from '#studio/state/files/moveLog.ts';
+import { logMove } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -94,7 +94,7 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   });
   const asked = ask('加两场', { calls: [call('graph_getChapter'), add('甲'), add('乙')] }, { text: '都加好了。' });
   // While the model thinks, the author puts the cover elsewhere.
-  await logMoves(root(), [{ oldRelPath: 'images', newRelPath: 'art' }]);
+  await logMove(root(), { at: Date.now(), changes: [{ oldRelPath: 'images', newRelPath: 'art' }] });
   await asked;
   expect(answer()).toMatchObject({ text: '都加好了。', status: 'success', costCredits: 0.22, hasModifications: true });
   expect(answer().toolCalls!.map(({ hasCheckpoint }) => hasCheckpoint)).toEqual([undefined, true, true]);

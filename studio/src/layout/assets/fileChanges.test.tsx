@@ -7,18 +7,29 @@ import { Notices } from '#studio/components/notice.tsx';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { chapterEditorOf } from '#studio/state/edits/useChapterEditor.ts';
+import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getStickerFormatClipboard, setStickerFormatClipboard } from '../stage-inspector/entities/styleClipboard.ts';
-import { type AssetPool, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
+import { type AssetPool, followMove, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
+const texts = new Map<string, string>();
 const project = {
   movePaths: vi.fn<(paths: string[]) => Promise<string[]>>(),
-  renamePath: vi.fn<(path: string, name: string) => string>(),
-  readTextFileIfExists: vi.fn<() => Promise<string | null>>(),
-  writeTextFile: vi.fn<(path: string, text: string) => Promise<void>>(),
+  renamePath: vi.fn<(path: string, name: string) => Promise<string>>(),
+  pathExists: vi.fn<(path: string) => Promise<boolean>>(),
+  readTextFileIfExists: async (path: string) => texts.get(path) ?? null,
+  writeTextFile: async (path: string, text: string) => void texts.set(path, text),
 };
+const bin = () => texts.get('/rain/.HV/recycle-bin.json') ?? '';
+const fileOf = (name: string): FsTreeNode => ({
+  name,
+  path: `/rain/${name}`,
+  relativePath: name,
+  isDir: false,
+  size: 1,
+});
 let pool: AssetPool;
 const films = () => pool.work.current!.chapters[0]!.scenes.map(({ videoAssetId }) => videoAssetId);
 
@@ -26,6 +37,8 @@ beforeEach(async () => {
   const scenes = ['a.mp4', 'b.mp4'].map((videoAssetId, index) => buildScene(`s${index}`, { videoAssetId }));
   openDocument.open(ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] })), '/rain');
   pool = { projectRoot: '/rain', refresh: vi.fn<() => Promise<void>>(), work: openDocument.work };
+  texts.clear();
+  project.pathExists.mockResolvedValue(false);
   vi.stubGlobal('vantoroDesktop', { project });
   vi.spyOn(projectSaveController, 'schedule').mockReturnValue();
   await render(<Notices />);
@@ -64,31 +77,36 @@ test.each([
 });
 
 test('a film stays one, whatever its author types', async () => {
-  const rename = async (name: string, typed: string, isDir = false) => {
-    const node = { name, path: `/rain/${name}`, relativePath: name, isDir, size: 1, children: [] } as FsTreeNode;
-    await renameEntry(pool, node, typed);
+  const rename = async (name: string, typed: string) => {
+    await renameEntry(pool, fileOf(name), typed);
     return project.renamePath.mock.lastCall?.[1];
   };
-  project.renamePath.mockImplementation((path, name) => path.replace(/[^/]+$/, name));
+  project.renamePath.mockImplementation(async (path, name) => path.replace(/[^/]+$/, name));
   expect(await rename('a.mp4', '开场 雨夜')).toBe('开场 雨夜.mp4');
   expect(films()).toEqual(['开场 雨夜.mp4', 'b.mp4']);
   expect(await rename('a.mp4', '第1.5集 ')).toBe('第1.5集.mp4');
   expect(await rename('a.mp4', 'rain.MOV')).toBe('rain.MOV');
   expect(await rename('plan.md', 'plan')).toBe('plan.md');
   expect(await rename('plan.md', 'plan.txt')).toBe('plan.txt');
-  expect(await rename('films.old', 'films', true)).toBe('films');
+});
+
+test('a move that the studio did not outlive is followed at the next opening, as far as it came', async () => {
+  project.movePaths.mockReturnValue(new Promise(() => {}));
+  void moveEntries(pool, ['a.mp4', 'b.mp4'], 'to');
+  await expect.poll(() => findInterruptedMoves('/rain')).toHaveLength(1);
+  project.pathExists.mockImplementation(async (path) => ['/rain/to/a.mp4', '/rain/b.mp4'].includes(path));
+  for (const { at, changes } of await findInterruptedMoves('/rain')) followMove(pool, at, changes);
+  expect(films()).toEqual(['to/a.mp4', 'b.mp4']);
+  await expect.poll(() => findInterruptedMoves('/rain')).toEqual([]);
 });
 
 test('nothing that comes back names a file as it was called before', async () => {
   const editor = chapterEditorOf(pool.work);
-  let bin = '';
-  project.writeTextFile.mockImplementation(async (_, text) => void (bin = text));
-  project.readTextFileIfExists.mockImplementation(async () => bin || null);
   editor.updateNodeData('s0', { videoAssetId: 'c.mp4' });
   editor.deleteNodes(['s1']);
   project.movePaths.mockImplementation(async ([path]) => [path!.replace('rain', 'rain/to')]);
   await moveEntries(pool, ['a.mp4', 'b.mp4'], 'to');
-  await expect.poll(() => bin).toContain('"to/b.mp4"');
+  await expect.poll(bin).toContain('"to/b.mp4"');
   // Another film may have the old name by now.
   editor.updateNodeData('s0', { videoAssetId: 'a.mp4' });
 
@@ -111,11 +129,6 @@ test('what was deleted or copied follows too, also where a stage takes its film 
   openDocument.open(ingestPloqEntries(buildWork({ chapters: [buildChapter({ interactions })] })), '/rain');
   pool = { ...pool, work: openDocument.work };
   const editor = chapterEditorOf(pool.work);
-  let bin = '';
-  project.writeTextFile.mockImplementation(async (path, text) => {
-    if (path.endsWith('recycle-bin.json')) bin = text;
-  });
-  project.readTextFileIfExists.mockImplementation(async () => bin || null);
   editor.copyNodes(['n1'], new Map());
   editor.deleteNodes(['n1']);
   const size = { w: 1, h: 1, rotation: 0, lockAspectRatio: true };
@@ -124,7 +137,7 @@ test('what was deleted or copied follows too, also where a stage takes its film 
   project.movePaths.mockResolvedValueOnce(['/rain/to/rain.mp4']);
   await moveEntries(pool, ['rain.mp4'], 'to');
   const values = [{ defaultValue: 'to/rain.mp4' }, { defaultValue: 'rain.mp4' }];
-  await expect.poll(() => JSON.parse(bin)).toMatchObject([{ interactions: [{ stage: { localVariables: values } }] }]);
+  await expect.poll(() => JSON.parse(bin())).toMatchObject([{ interactions: [{ stage: { localVariables: values } }] }]);
   expect(getStickerFormatClipboard()!.visual.backgroundAssetId).toBe('to/rain.mp4');
   editor.pasteNodes();
   expect(pool.work.current!.chapters[0]!.interactions[0]!.stage!.localVariables).toMatchObject(values);

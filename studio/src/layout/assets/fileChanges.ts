@@ -8,6 +8,7 @@ import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
 import { fileNameOf, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+import { logMove } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
 import { normalizePath, type PathChange, refactorAssetPathsInSnapshot } from '#studio/state/files/renamedPaths.ts';
@@ -47,10 +48,11 @@ async function attempt<Result>(
   }
 }
 
+/** Leaves out the characters that the main process drops from names. */
+const nameFrom = (typed: string): string => typed.replace(/[<>:"/\\|?*]/g, '').trim();
+
 /** An entry of such a name would vanish from every view. */
-function assertVisibleName(typed: string): void {
-  // The main process removes these characters from names.
-  const name = typed.replace(/[<>:"/\\|?*]/g, '').trim();
+function assertVisibleName(name: string): void {
   if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
   if (STRUCTURE_ENTRIES.has(name))
     throw new Error(translate('left_sidebar.resources.name_reserved', '「{name}」是工程保留的名称', { name }));
@@ -77,11 +79,53 @@ function localPreview(): string | null {
   return previewAsset && !previewUrl ? normalizePath(previewAsset) : null;
 }
 
-function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathChange[]): void {
-  if (changes.every(({ oldRelPath, newRelPath }) => oldRelPath === newRelPath)) return;
+/**
+ * Moves files, and has all that names them follow. The log has the move before it begins, so that the next opening can
+ * follow it if the studio ends in between.
+ */
+async function moveFiles(
+  pool: AssetPool,
+  planned: readonly PathChange[],
+  move: (done: PathChange[]) => Promise<void>,
+): Promise<PathChange[]> {
+  const at = Date.now();
+  // A file whose new name is taken gets another, which only the move itself knows.
+  const isTaken = await Promise.all(
+    planned.map(({ newRelPath }) => getProjectBridge().pathExists(absolutePathOf(pool, newRelPath))),
+  );
+  const changes = planned.filter((_, index) => !isTaken[index]);
+  await logMove(pool.projectRoot, { at, changes, isUnderWay: true }).catch(warnOfLog);
+  const done: PathChange[] = [];
+  try {
+    await move(done);
+  } finally {
+    followMove(pool, at, done);
+  }
+  return done;
+}
+
+const warnOfLog = (error: unknown) => console.warn('[fileChanges] 移动记录未能写入', error);
+
+/** Has the work and all else that names the files follow a move. `at` is its time in the log. */
+export function followMove(
+  { work, projectRoot }: Pick<AssetPool, 'work' | 'projectRoot'>,
+  at: number,
+  moved: readonly PathChange[],
+): void {
+  const changes = moved.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath);
   const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
+  const isOpen = work.current !== null;
   // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
-  if (work.edit(follow, { isLasting: true })) projectSaveController.flush(projectRoot).catch(() => undefined);
+  const isEdited = changes.length > 0 && work.edit(follow, { isLasting: true });
+  const saved = isEdited ? projectSaveController.flush(projectRoot) : Promise.resolve();
+  saved
+    .then(
+      () => isOpen,
+      () => false,
+    )
+    .then((isStored) => logMove(projectRoot, { at, changes, isUnderWay: !isStored }))
+    .catch(warnOfLog);
+  if (changes.length === 0) return;
   const previewed = changes.find(({ oldRelPath }) => oldRelPath === localPreview());
   if (previewed) setView({ previewAsset: previewed.newRelPath });
   for (const follower of pathFollowers) follower(projectRoot, changes);
@@ -89,7 +133,7 @@ function followPaths({ work, projectRoot }: AssetPool, changes: readonly PathCha
 
 export const createFolder = (pool: AssetPool, parent: string, name: string) =>
   attempt(pool, 'create_failed', () => {
-    assertVisibleName(name);
+    assertVisibleName(nameFrom(name));
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
@@ -97,20 +141,24 @@ export const createFolder = (pool: AssetPool, parent: string, name: string) =>
 function withEnding({ name, isDir }: FsTreeNode, typed: string): string {
   const ending = isDir ? '' : (/.(\.[^.]+)$/.exec(name)?.[1] ?? '');
   const hasEnding = isMediaFilePath(name) ? isMediaFilePath(typed) : typed.includes('.');
-  return hasEnding ? typed : typed.trimEnd() + ending;
+  return hasEnding ? typed : typed + ending;
 }
 
 /** Gives the entry's new path in the project. */
 export const renameEntry = (pool: AssetPool, node: FsTreeNode, typed: string) =>
   attempt(pool, 'rename_failed', async () => {
     const { path, relativePath } = node;
-    const name = withEnding(node, typed);
+    const name = withEnding(node, nameFrom(typed));
     assertVisibleName(name);
     assertDownloaded(pool, [relativePath]);
-    const renamed = await getProjectBridge().renamePath(path, name);
-    const newRelPath = pathIn(parentPathOf(relativePath), fileNameOf(renamed));
-    followPaths(pool, [{ oldRelPath: relativePath, newRelPath }]);
-    return newRelPath;
+    const renamedTo = (newName: string) => ({
+      oldRelPath: relativePath,
+      newRelPath: pathIn(parentPathOf(relativePath), newName),
+    });
+    const [renamed] = await moveFiles(pool, [renamedTo(name)], async (done) => {
+      done.push(renamedTo(fileNameOf(await getProjectBridge().renamePath(path, name))));
+    });
+    return renamed!.newRelPath;
   });
 
 /** Of the dragged absolute paths, those of this project that would get another place in the folder. */
@@ -126,17 +174,15 @@ export function movableEntries(projectRoot: string, paths: readonly string[], fo
 export const moveEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
   attempt(pool, 'move_failed', async () => {
     assertDownloaded(pool, entries);
-    const changes: PathChange[] = [];
-    try {
-      for (const oldRelPath of entries) {
-        const source = absolutePathOf(pool, oldRelPath);
+    const movedTo = (oldRelPath: string, newName: string) => ({ oldRelPath, newRelPath: pathIn(folder, newName) });
+    const planned = entries.map((entry) => movedTo(entry, fileNameOf(entry)));
+    return moveFiles(pool, planned, async (done) => {
+      for (const entry of entries) {
+        const source = absolutePathOf(pool, entry);
         const [moved] = await getProjectBridge().movePaths([source], absolutePathOf(pool, folder));
-        changes.push({ oldRelPath, newRelPath: pathIn(folder, fileNameOf(moved!)) });
+        done.push(movedTo(entry, fileNameOf(moved!)));
       }
-    } finally {
-      followPaths(pool, changes);
-    }
-    return changes;
+    });
   });
 
 export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>

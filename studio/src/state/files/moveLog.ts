@@ -9,6 +9,8 @@ interface Move {
   /** In milliseconds since 1970. */
   at: number;
   changes: readonly PathChange[];
+  /** Says that the story on the disk may still have the old names. */
+  isUnderWay?: boolean;
 }
 
 const MOST_MOVES = 500;
@@ -28,12 +30,31 @@ async function readMoves(projectRoot: string): Promise<Move[]> {
   }
 }
 
-export function logMoves(projectRoot: string, changes: readonly PathChange[]): Promise<void> {
-  const move = { at: Date.now(), changes };
+/** Enters a move, or what has become of it. One without changes is taken out. */
+export function logMove(projectRoot: string, move: Move): Promise<void> {
   return inOrder(projectRoot, async () => {
-    const moves = [...(await readMoves(projectRoot)), move].slice(-MOST_MOVES);
-    await getProjectBridge().writeTextFile(logPath(projectRoot), JSON.stringify(moves));
+    const moves = await readMoves(projectRoot);
+    const index = moves.findIndex(({ at }) => at === move.at);
+    const entered = index < 0 ? [...moves, move] : moves.with(index, move);
+    const kept = entered.filter(({ changes }) => changes.length > 0).slice(-MOST_MOVES);
+    if (kept.length === 0 && moves.length === 0) return;
+    await getProjectBridge().writeTextFile(logPath(projectRoot), JSON.stringify(kept));
   });
+}
+
+/** Finds the moves that the story has not followed because the studio ended first, with the changes that took place. */
+export async function findInterruptedMoves(projectRoot: string): Promise<Move[]> {
+  const moves = await inOrder(projectRoot, () => readMoves(projectRoot));
+  const isThere = (path: string) => getProjectBridge().pathExists(`${projectRoot}/${path}`);
+  const tookPlace = async ({ oldRelPath, newRelPath }: PathChange) =>
+    !(await isThere(oldRelPath)) && (await isThere(newRelPath));
+  const interrupted = moves.filter(({ isUnderWay }) => isUnderWay);
+  return Promise.all(
+    interrupted.map(async ({ at, changes }) => {
+      const done = await Promise.all(changes.map(tookPlace));
+      return { at, changes: changes.filter((_, index) => done[index]) };
+    }),
+  );
 }
 
 /** A state of the work from that time, with the names that its files have now. */
