@@ -12,6 +12,7 @@ import {
   waitUntilAtRest,
   withCleanCapture,
 } from '../capture/screenshots.ts';
+import { lengthOf } from '../modelAnswers.ts';
 import { getSimulatorEvents, getSimulatorPlayerControl, getSimulatorViewportControl } from '../simulatorControls.ts';
 import type { StoryBridgeDriver } from '../simulatorProtocol.ts';
 import { ensureSimulatorReady } from './readiness.ts';
@@ -89,6 +90,11 @@ export const simulatorApis: StudioApiDefinition[] = [
       '读取带时间的运行事件（就绪、场景切换、进出交互、变量变化、结局、错误），用来还原刚才发生了什么；最多保留 200 条。',
     parameters: z.object({ since: z.number().optional().describe('只返回此毫秒时间戳及之后的事件；省略则返回全部') }),
     execute: async ({ since }) => ({ events: getSimulatorEvents(since) }),
+    // What happened last counts most.
+    toModel({ events }, _, room) {
+      const firstShown = events.findIndex((_event, place) => lengthOf(events.slice(place)) < room - 100);
+      return firstShown > 0 ? { earlierEvents: firstShown, events: events.slice(firstShown) } : { events };
+    },
   }),
   command(
     'simulator.play',
