@@ -33,10 +33,12 @@ export const helpApis: StudioApiDefinition[] = [
     }),
     execute: ({ docId, sectionHeading }, context) => readOfficialDoc(docId, sectionHeading, context),
     toModel: (document, _, room) =>
-      textWithinRoom(document, room, 1, (next) => ({
-        hint: '文档较长，其余小节请传 sectionHeading 读取',
-        otherSections: parseHeadings(document.content).flatMap(({ line, title }) => (line >= next ? [title] : [])),
-      })),
+      textWithinRoom(document, room, 1, (next) => {
+        const headings = parseHeadings(document.content);
+        const cut = headings.findLastIndex(({ line }) => line < next);
+        const sections = headings.slice(Math.max(0, cut)).map(({ title }) => title);
+        return { hint: '文档较长，这些小节不全或未列出，请传 sectionHeading 读取', sections };
+      }),
   }),
   defineStudioApi({
     ...QUERY,
