@@ -5,9 +5,10 @@ import { readExits } from '#studio/state/edits/connections.ts';
 import { enforceSingleEntry, ensureFallbackEntry } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { warningsOf } from '../parameters.ts';
 import { type ChapterDraft, type FoundChapter, type InChapter, patchChapter, requireChapter } from './chapterAccess.ts';
 import { classifyBatchScenes, layoutBatchCreatePositions } from './batchLayout.ts';
-import { buildInteraction, buildScene, measureVideo } from './nodeBuilders.ts';
+import { buildInteraction, buildScene, measureVideo, notVictorious } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
 import { type Mount, requireMountNode, resolveAutoConnectFrom } from './topology.ts';
 
@@ -51,7 +52,8 @@ export async function batchCreateStoryBranch(request: BranchRequest, context: St
   patchChapter(found, `批量创建故事分支: ${request.branchName}`, context, (draft) => {
     created = buildBranch(draft, { ...request, scenes }, mount);
   });
-  return { ...created, scenesCount: scenes.length, ...(warnings.length > 0 && { warnings }) };
+  const { demotedSceneIds = [], ...made } = created ?? {};
+  return { ...made, scenesCount: scenes.length, ...warningsOf([...warnings, ...demotedSceneIds.map(notVictorious)]) };
 }
 
 function resolveChapterIndex({ chapterIndex, chapterId }: BranchRequest, { chapters }: PloqSnapshot) {
@@ -134,7 +136,12 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
 
   const entry = scenes.find(({ isEntry }) => isEntry);
   chapter.scenes = entry ? enforceSingleEntry(chapter.scenes, entry.id) : ensureFallbackEntry(chapter.scenes);
-  return { createdSceneIds: scenes.map(({ id }) => id), createdInteractionId: interaction?.id };
+  const endings = new Map(chapter.scenes.map(({ id, endingType }) => [id, endingType]));
+  return {
+    createdSceneIds: scenes.map(({ id }) => id),
+    createdInteractionId: interaction?.id,
+    demotedSceneIds: scenes.filter(({ id, endingType }) => endingType !== endings.get(id)).map(({ id }) => id),
+  };
 }
 
 /** A name means a scene of this batch before any that the chapter had. */

@@ -53,7 +53,8 @@ test('an inserted node splits the connection and pushes what follows, but never 
 test('a chapter that was emptied starts with the next scene, and one that leads on is no ending', async () => {
   const { call, work } = openTestStudio(story({ scenes: [entry('a')] }));
   await call('graph.deleteNodes', { nodeIds: ['a'] });
-  await call('graph.batchCreateStoryBranch', { scenes: [{ name: 'first' }, { name: 'last' }] });
+  const line = [{ name: 'first', endingType: 'victory' }, { name: 'last' }];
+  expect(await call('graph.batchCreateStoryBranch', { scenes: line })).toMatchObject({ warnings: { length: 1 } });
   const [first, last] = work().chapters[0]!.scenes;
   expect([first!.isEntry, last!.isEntry]).toEqual([true, false]);
   const between = { label: 'between', insertIntoNodeId: last!.id, endingType: 'victory' };
