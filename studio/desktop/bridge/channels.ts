@@ -220,6 +220,8 @@ const project = {
     'project:restore-code-checkpoint',
     type<(projectRoot: string, commit: string) => R.CodeRestore>,
   ),
+  /** A digest of the sources of each extension that is written in the project, by folder name. */
+  readSourceVersions: call('project:read-source-versions', type<(projectRoot: string) => Record<string, string>>),
   runSandboxCommand: call(
     'project:run-sandbox-command',
     type<(projectRoot: string, request: R.CommandRequest) => R.CommandResult>,

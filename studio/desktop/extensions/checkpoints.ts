@@ -9,9 +9,9 @@ import { SYSTEM_DIR } from '../project/projectMeta.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 
-const TRACKED = 'extensions-dev';
-const UNTRACKED_FOLDERS = ['node_modules', 'dist'];
-const UNTRACKED_FILE = /\.(?:mp4|mov|mkv|webm|avi|mp3|wav|flac|jpe?g|png|gif|webp|psd|zip|ploq)$/i;
+export const TRACKED = 'extensions-dev';
+export const UNTRACKED_FOLDERS = ['node_modules', 'dist'];
+export const UNTRACKED_FILE = /\.(?:mp4|mov|mkv|webm|avi|mp3|wav|flac|jpe?g|png|gif|webp|psd|zip|ploq)$/i;
 const GIT_TIMEOUT_MS = 30_000;
 
 const CONFIG = `[core]

@@ -5,6 +5,7 @@ import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import * as packages from './packages.ts';
 import { readInstalledSourceDirectory, readInstalledSourceFile } from './sourceReader.ts';
+import { readSourceVersions } from './sourceVersions.ts';
 import { ExtensionStore } from './store.ts';
 
 export function registerExtensionsFsHandlers({ app, channels, system }: DesktopRuntime, guard: WriteGuard): void {
@@ -39,4 +40,5 @@ export function registerExtensionsFsHandlers({ app, channels, system }: DesktopR
     packages.packageInstalledExtensionToZip(store, id, outputDir && (await writable(outputDir))),
   );
   channels.handle('extensions:package-digest', (_, zipPath) => packages.readExtensionPackageDigest(zipPath));
+  channels.handle('project:read-source-versions', (_, projectRoot) => readSourceVersions(projectRoot));
 }

@@ -8,11 +8,13 @@ import { restoreSources } from './sources.ts';
 test('an extension leaves the work with the folder that a revert removes, and only then', async () => {
   const manifestOf = (id: string) => [`rain/extensions-dev/${id}/manifest.json`, JSON.stringify({ id, runtime: {} })];
   const disk = folderInMemory(Object.fromEntries(['old', 'new'].map(manifestOf)) as Record<string, string>);
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
   vi.stubGlobal('vantoroDesktop', {
     project: {
       ...disk,
       readDirTreeIfExists: disk.readTree,
       readLocalState: async () => ({}),
+      readSourceVersions: async () => ({}),
       restoreCodeCheckpoint: () => disk.deletePath('rain/extensions-dev/new').then(() => ({ ok: true })),
     },
   });

@@ -1,4 +1,5 @@
 /** Before an agent task first changes an extension's sources, they are put aside, so that undoing the task brings them back. */
+import { whileToolWrites } from '#studio/extensibility/workspace/consent.ts';
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
@@ -24,10 +25,20 @@ export async function ensureTaskCodeCheckpoint(
 
 export async function restoreTaskCodeCheckpoint(projectRoot: string, commit: string | null): Promise<boolean> {
   if (!projectRoot || !commit) return false;
-  const answer = await globalThis.vantoroDesktop?.project.restoreCodeCheckpoint(projectRoot, commit).catch(report);
+  const restore = async () => globalThis.vantoroDesktop?.project.restoreCodeCheckpoint(projectRoot, commit);
+  const answer = await whileToolWrites(projectRoot, restore).catch(report);
   if (answer?.error) report(answer.error);
   return answer?.ok === true;
 }
+
+/**
+ * Runs what a tool does to the extensions' sources. Every tool that may write there goes through here: what it leaves
+ * runs only after the author's next yes.
+ */
+export const changeSources = <Result>(
+  { projectRoot, caller }: StudioExecutionContext,
+  change: () => Promise<Result>,
+): Promise<Result> => (caller.source === 'agent' ? whileToolWrites(projectRoot, change) : change());
 
 function report(error: unknown): undefined {
   console.warn('[code checkpoint]', error);

@@ -8,7 +8,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { readAsText } from '../docs/documentText.ts';
 import { childPath, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
-import { ensureTaskCodeCheckpoint, takeTaskCodeCheckpoint } from './checkpoints.ts';
+import { changeSources, ensureTaskCodeCheckpoint, takeTaskCodeCheckpoint } from './checkpoints.ts';
 
 // prettier-ignore
 const TEXT_CODE_EXTS = new Set([
@@ -59,37 +59,41 @@ export async function readTextFile(rawPath: string, { fs }: StudioExecutionConte
   return { relativePath, content, linesCount: lines.length };
 }
 
-async function prepareChange(rawPath: string, context: StudioExecutionContext): Promise<string> {
+async function changeFile<Result>(
+  rawPath: string,
+  context: StudioExecutionContext,
+  change: (path: string) => Promise<Result>,
+): Promise<Result> {
   const path = assertAgentWritablePath(rawPath);
   await ensureTaskCodeCheckpoint(path, context);
-  return path;
+  return changeSources(context, () => change(path));
 }
 
 /** Whether a checkpoint holds the sources. Files that are overwritten or deleted without one must be kept. */
 const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
   Boolean(taskId && takeTaskCodeCheckpoint(taskId));
 
-export async function writeTextFile(rawPath: string, content: string, context: StudioExecutionContext) {
-  const relativePath = await prepareChange(rawPath, context);
-  const { fs, projectRoot } = context;
-  const before = isGuarded(context) ? null : await fs.readTextFileIfExists(relativePath);
-  if (before && before !== content) await keepOriginal(projectRoot, relativePath, before);
-  await fs.writeTextFile(relativePath, content);
-  if ((await fs.readTextFileIfExists(relativePath)) !== content) {
-    throw new StudioApiError(
-      'WRITE_VERIFY_FAILED',
-      `写入 ${relativePath} 后读回不一致（返回成功但未真正落盘或被并发覆盖）；请重试或改用 exec 直接生成`,
-    );
-  }
-  return { success: true, relativePath, bytesWritten: new TextEncoder().encode(content).length };
-}
+export const writeTextFile = (rawPath: string, content: string, context: StudioExecutionContext) =>
+  changeFile(rawPath, context, async (relativePath) => {
+    const { fs, projectRoot } = context;
+    const before = isGuarded(context) ? null : await fs.readTextFileIfExists(relativePath);
+    if (before && before !== content) await keepOriginal(projectRoot, relativePath, before);
+    await fs.writeTextFile(relativePath, content);
+    if ((await fs.readTextFileIfExists(relativePath)) !== content) {
+      throw new StudioApiError(
+        'WRITE_VERIFY_FAILED',
+        `写入 ${relativePath} 后读回不一致（返回成功但未真正落盘或被并发覆盖）；请重试或改用 exec 直接生成`,
+      );
+    }
+    return { success: true, relativePath, bytesWritten: new TextEncoder().encode(content).length };
+  });
 
-export async function deletePath(rawPath: string, context: StudioExecutionContext) {
-  const relativePath = await prepareChange(rawPath, context);
-  const previousVersion = isGuarded(context) ? undefined : await moveToOriginals(context.projectRoot, relativePath);
-  if (!previousVersion) await context.fs.deletePath(relativePath);
-  return { success: true, relativePath, ...(previousVersion && { previousVersion }) };
-}
+export const deletePath = (rawPath: string, context: StudioExecutionContext) =>
+  changeFile(rawPath, context, async (relativePath) => {
+    const previousVersion = isGuarded(context) ? undefined : await moveToOriginals(context.projectRoot, relativePath);
+    if (!previousVersion) await context.fs.deletePath(relativePath);
+    return { success: true, relativePath, ...(previousVersion && { previousVersion }) };
+  });
 
 const MAX_SNIPPET_CHARS = 200;
 

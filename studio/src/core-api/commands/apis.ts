@@ -10,6 +10,7 @@ import {
   SandboxCommandError,
   validateSandboxCommand,
 } from '../../../desktop/bridge/commandRules.ts';
+import { changeSources } from '../code-files/checkpoints.ts';
 
 export const execApis: StudioApiDefinition[] = [
   defineStudioApi({
@@ -37,13 +38,16 @@ export const execApis: StudioApiDefinition[] = [
   }),
 ];
 
-async function runCommand(request: CommandRequest, { projectRoot }: StudioExecutionContext) {
+async function runCommand(request: CommandRequest, context: StudioExecutionContext) {
+  const { projectRoot } = context;
   try {
     const { argv, cwdRelative, timeoutMs } = validateSandboxCommand(request);
     if (!projectRoot) throw new StudioApiError('PROJECT_ROOT_REQUIRED', '当前没有打开的工程，无法运行命令');
     const run = globalThis.vantoroDesktop?.project.runSandboxCommand;
     if (!run) throw new StudioApiError('UNSUPPORTED_OPERATION', '当前环境不支持在工程内运行命令');
-    const { cwd: _, ...result } = await run(projectRoot, { argv, cwdRelative, timeoutMs });
+    const { cwd: _, ...result } = await changeSources(context, () =>
+      run(projectRoot, { argv, cwdRelative, timeoutMs }),
+    );
     return { ...result, cwdRelative };
   } catch (error) {
     if (error instanceof StudioApiError) throw error;

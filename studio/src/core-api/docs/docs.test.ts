@@ -109,7 +109,9 @@ test('a task takes one checkpoint before it first changes code, and changes only
   const studio = openTestStudio(story({}), { 'docs/a.md': 'Dice', 'face.png': 'dice' });
   const seenByCheckpoint: string[][] = [];
   const createCodeCheckpoint = async () => ({ commit: String(seenByCheckpoint.push(Object.keys(studio.files))) });
-  vi.stubGlobal('vantoroDesktop', { project: { createCodeCheckpoint } });
+  const readSourceVersions = async () => ({});
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+  vi.stubGlobal('vantoroDesktop', { project: { createCodeCheckpoint, readSourceVersions } });
   const inNewTask = () => ({ ...studio.context, caller: { source: 'agent', taskId: crypto.randomUUID() } as const });
   const context = inNewTask();
 
@@ -129,7 +131,7 @@ test('a task takes one checkpoint before it first changes code, and changes only
   // Without Git.
   const [kept, moved] = [vi.fn(), vi.fn()];
   const project = { createCodeCheckpoint: async () => ({}), writeTextFile: kept, pathExists: async () => true };
-  vi.stubGlobal('vantoroDesktop', { project: { ...project, movePaths: moved } });
+  vi.stubGlobal('vantoroDesktop', { project: { ...project, readSourceVersions, movePaths: moved } });
   studio.files['extensions-dev/mine.ts'] = 'mine';
   await writeTextFile('extensions-dev/mine.ts', 'theirs', inNewTask());
   expect(kept).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('/.HV/originals/'), 'mine');

@@ -10,7 +10,7 @@ const APPROVAL_TIMEOUT_MS = 45_000;
 const APPROVAL_TRUST_HINT =
   '「始终允许（完全授权）」后，本次通过且后续外部 Agent 扩展写操作不再逐次确认；可随时在「设置 · 外部智能体 (MCP)」切回每次确认以撤销。';
 
-export const isOutsideClient = ({ caller }: StudioExecutionContext): boolean => caller.id === 'mcp-external';
+const isOutsideClient = ({ caller }: StudioExecutionContext): boolean => caller.id === 'mcp-external';
 
 export async function approveExternalExtensionMutation(
   context: StudioExecutionContext,

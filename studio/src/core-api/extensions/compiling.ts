@@ -4,8 +4,13 @@ import { activateExtension } from '#studio/extensibility/host/activation.ts';
 import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';
 import { EDITOR_ENTRY, sdkTypingsFor } from '#studio/extensibility/lifecycle/creating.ts';
 import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
-import { inCompileOrder, trackDevExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import { grantDevExtensionConsent } from '#studio/extensibility/workspace/consent.ts';
+import { trackDevExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import {
+  agreeToSources,
+  awaitsYes,
+  grantDevExtensionConsent,
+  inCompileOrder,
+} from '#studio/extensibility/workspace/consent.ts';
 import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
 import { persistRuntimeArtifact } from '#studio/extensibility/workspace/registry.ts';
 import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
@@ -27,12 +32,20 @@ interface Job {
 const loadCompilers = () => import('#studio/extensibility/compile/index.ts');
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/** Compiles a folder. It takes its turn with the reloads that written files have set off. */
-export const compileDevExtension = (folderSlug: string, profile: CompileProfile, context: StudioExecutionContext) =>
-  inCompileOrder(context.projectRoot, async () => {
-    const slug = folderSlug.trim();
-    if (!slug || /\.\.|[/\\]/.test(slug)) throw new StudioApiError('INVALID_SLUG', '扩展文件夹名称不合法');
-    const folder = `${EXTENSIONS_DEV_DIR}/${slug}`;
+/** Compiles a folder as it was when the author confirmed. It takes its turn with the reloads that written files have set off. */
+export async function compileDevExtension(
+  folderSlug: string,
+  profile: CompileProfile,
+  context: StudioExecutionContext,
+) {
+  const slug = folderSlug.trim();
+  if (!slug || /\.\.|[/\\]/.test(slug)) throw new StudioApiError('INVALID_SLUG', '扩展文件夹名称不合法');
+  const { projectRoot } = context;
+  const folder = `${EXTENSIONS_DEV_DIR}/${slug}`;
+  await agreeToSources(projectRoot, folder);
+  return inCompileOrder(projectRoot, async () => {
+    if (await awaitsYes(projectRoot, folder))
+      throw new StudioApiError('EXTENSION_CHANGED', '确认之后源码又被改写，请重新编译');
     const text = await context.fs.readTextFileIfExists(`${folder}/${MANIFEST_FILE}`);
     if (!text) throw new StudioApiError('EXTENSION_NOT_FOUND', `未找到扩展清单: ${folder}/${MANIFEST_FILE}`);
     const manifest = parseManifestObject(text);
@@ -45,6 +58,7 @@ export const compileDevExtension = (folderSlug: string, profile: CompileProfile,
     const job = { folder, extensionId, manifest, profile };
     return isRuntime ? compileForPlayer(job, context) : compileForEditor(job, context);
   });
+}
 
 async function healSdkTypings(folder: string, isRuntime: boolean, { fs }: StudioExecutionContext): Promise<void> {
   for (const [name, text] of Object.entries(sdkTypingsFor(isRuntime))) {
@@ -96,7 +110,7 @@ async function compileForEditor({ folder, extensionId, manifest, profile }: Job,
   const main = trimmed(manifest.main) || EDITOR_ENTRY;
   const { bundleExtensionEntry } = await loadCompilers();
   const sourceText = await bundleExtensionEntry(main, (path) => context.fs.readTextFileIfExists(`${folder}/${path}`));
-  await grantDevExtensionConsent(`${context.projectRoot}/${folder}`, { id: extensionId });
+  await grantDevExtensionConsent(context.projectRoot, `${context.projectRoot}/${folder}`, { id: extensionId });
   // Throws when the work has been closed meanwhile: nothing would deactivate the extension again.
   context.getSnapshot();
   trackDevExtension(context.projectRoot, { id: extensionId, name: trimmed(manifest.name) });

@@ -39,7 +39,8 @@ export const extensionDevApis: StudioApiDefinition[] = [
     ...WRITE,
     id: 'extensions.writeFile',
     title: '编写扩展源码文件',
-    description: '新建或更新指定开发中扩展的代码文件，仅限 extensions-dev/ 下；立即落盘并记入代码检查点。',
+    description:
+      '新建或更新指定开发中扩展的代码文件，仅限 extensions-dev/ 下；立即落盘并记入代码检查点，但要等作者确认 compile 才会运行。',
     parameters: inFile.extend({ content: z.string().describe('源码文件内容') }),
     execute: ({ folderSlug, fileName, content }, context) => writeExtensionFile(folderSlug, fileName, content, context),
   }),

@@ -2,15 +2,13 @@
 import { VTS_ENGINE_VERSION } from '#schema';
 import { EDITOR_ENTRY, firstFilesOf, getDevExtensionTemplate } from '#studio/extensibility/lifecycle/creating.ts';
 import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
-import { grantDevExtensionConsent } from '#studio/extensibility/workspace/consent.ts';
 import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
 import { type ExtensionManifest, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { normalizeRuntimePath } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { ensureTaskCodeCheckpoint } from '../code-files/checkpoints.ts';
+import { changeSources, ensureTaskCodeCheckpoint } from '../code-files/checkpoints.ts';
 import { readTextFile, writeTextFile } from '../code-files/codeFiles.ts';
-import { isOutsideClient } from './approval.ts';
 
 /** Never fails: what could be read until then is the answer. */
 export async function listDevExtensions({ fs, log }: StudioExecutionContext) {
@@ -65,7 +63,7 @@ interface NewExtension {
 
 /** Files that the folder has already stay as they are. */
 export async function createDevExtension(wanted: NewExtension, context: StudioExecutionContext) {
-  const { fs, projectRoot } = context;
+  const { fs } = context;
   const folderSlug = wanted.folderSlug
     .trim()
     .toLowerCase()
@@ -95,14 +93,13 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
     engines: { studio: '^1.0.0' },
   };
   const createdFiles: string[] = [];
-  for (const [name, text] of firstFilesOf(template, manifest, buildReadme(manifest, wanted.description))) {
-    if (present.has(name)) continue;
-    await fs.writeTextFile(`${folder}/${name}`, text);
-    createdFiles.push(`${folder}/${name}`);
-  }
-  // Code that was there before, or that an outside client goes on to write, runs only after a compile that the author allows.
-  if (present.size === 0 && !isOutsideClient(context))
-    await grantDevExtensionConsent(`${projectRoot}/${folder}`, manifest);
+  await changeSources(context, async () => {
+    for (const [name, text] of firstFilesOf(template, manifest, buildReadme(manifest, wanted.description))) {
+      if (present.has(name)) continue;
+      await fs.writeTextFile(`${folder}/${name}`, text);
+      createdFiles.push(`${folder}/${name}`);
+    }
+  });
   return { success: true, folderSlug, createdFiles };
 }
 

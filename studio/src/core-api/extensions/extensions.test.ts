@@ -17,7 +17,12 @@ function openStudio(files: Record<string, string> = {}) {
     setItem: stored.set.bind(stored),
   });
   vi.stubGlobal('vantoroDesktop', {
-    project: { commitSnapshot: async () => {}, readDirTreeIfExists: async () => null, writeTextFile: async () => {} },
+    project: {
+      commitSnapshot: async () => {},
+      readDirTreeIfExists: async () => null,
+      readSourceVersions: async () => ({}),
+      writeTextFile: async () => {},
+    },
   });
   const studio = openTestStudio(story({ interactions: [choice('q', ['go'])] }), files);
   onTestFinished(startRuntimeArtifactWorkspace());
@@ -47,7 +52,7 @@ test('a runtime extension is created, compiled into the work and mounted; a brok
   expect(before.runtimeExtensions).toMatchObject([{ id: extensionId, bindings: [{ nodeId: 'q', enabled: true }] }]);
 });
 
-test('creating keeps the sources that a folder has, and gives them no leave to run', async () => {
+test('creating keeps the sources that a folder has, and gives no leave to run', async () => {
   const { call, refusal, files, context } = openStudio({
     'extensions-dev/found/index.tsx': 'foreign',
     'extensions-dev/other/manifest.json': '{"id": "ext.author.twin"}',
@@ -59,7 +64,7 @@ test('creating keeps the sources that a folder has, and gives them no leave to r
     const path = `${context.projectRoot}/extensions-dev/${name}`;
     return hasDevExtensionConsent({ name, path, relativePath: name, isDir: true, children: [] }, `ext.author.${name}`);
   };
-  expect([mayRun('found'), mayRun('fresh')]).toEqual([false, true]);
+  expect([mayRun('found'), mayRun('fresh')]).toEqual([false, false]);
 });
 
 test('an outside client is refused without the author’s yes, in time, and for the work that it asked about', async () => {

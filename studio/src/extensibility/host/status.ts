@@ -4,6 +4,9 @@ import { translate } from '#studio/i18n/language.tsx';
 import { errorText, failureMessage } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
+/** Stands in place of an error while the sources wait for the author's yes. An older version may be running. */
+export const AWAITING_YES = '源码被 AI 助手或外部工具改过，等你确认后才会运行';
+
 const names = new Map<string, string>();
 
 export function rememberExtensionName(id: string, name: unknown): void {

@@ -60,7 +60,7 @@ export async function createFromTemplate(
     engines: { studio: '>=1.0.0' },
   };
   const folderPath = await bridge.createSubfolder(extensionsDevRoot(projectRoot), id);
-  await grantDevExtensionConsent(folderPath, manifest);
+  await grantDevExtensionConsent(projectRoot, folderPath, manifest);
   // A deleted extension of the same id may have been switched off.
   await setDevExtensionEnabled(projectRoot, id, true);
   const readme = buildWelcomeReadme(manifest);

@@ -10,6 +10,8 @@ import {
   registerRuntimeExtensionWorkspace,
   type RuntimeArtifactSink,
 } from '../workspace/registry.ts';
+import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
+import { whileToolWrites } from '../workspace/consent.ts';
 import { createDevExtension, listDevExtensions } from './devExtensions.ts';
 import * as lifecycle from './lifecycle.ts';
 
@@ -26,6 +28,7 @@ beforeEach(() => {
     project: {
       ...disk,
       readDirTreeIfExists: disk.readTree,
+      readSourceVersions: async () => versionsOf(files),
       createSubfolder: async (parent: string, name: string) => `${parent}/${name}`,
       // What a received folder says of itself.
       readLocalState: async () => ({ devExtensions: { enabled: { 'ext.dev.a': true } } }),
@@ -52,6 +55,16 @@ afterEach(() => {
 });
 
 const FOLDER = `${ROOT}/extensions-dev/a`;
+
+function versionsOf(all: Files): Record<string, string> {
+  const versions: Record<string, string> = {};
+  for (const [path, text] of Object.entries(all)) {
+    const [, , folder = '', ...file] = path.split('/');
+    versions[folder] = `${versions[folder] ?? ''}${file.join('/')}: ${String(text)}\n`;
+  }
+  return versions;
+}
+
 function receiveEditorExtension(body = `host.commandRegistry.register({ id: 'ext.dev.a.go', run() {} })`) {
   files[`${FOLDER}/manifest.json`] = '{"id": "ext.dev.a", "name": {}, "main": "./index.ts"}';
   files[`${FOLDER}/index.ts`] = `export function activate(host) { ${body} }`;
@@ -81,6 +94,45 @@ test('a received editor extension is off until the author reloads it, and goes w
 
   receiveEditorExtension('throw new Error("坏了")');
   await expect(lifecycle.reloadDevExtension(item!)).rejects.toThrow('坏了');
+});
+
+test('what a tool writes waits for the next yes, wherever it goes; what the author writes runs at once', async () => {
+  const hello = (text: string) => `export const activate = () => void (document.title = '${text}')`;
+  const main = `${FOLDER}/index.ts`;
+  receiveEditorExtension();
+  const save = async (text: string) => {
+    files[main] = hello(text);
+    await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+    return document.title;
+  };
+  const byTool = (change: () => unknown) => whileToolWrites(ROOT, async () => change());
+  const [item] = await listDevExtensions(ROOT);
+  await lifecycle.reloadDevExtension(item!);
+  expect(await save('by hand')).toBe('by hand');
+
+  await byTool(() => (files[main] = hello('by a tool')));
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect([document.title, getExtensionActivationError('ext.dev.a')]).toEqual(['by hand', AWAITING_YES]);
+  expect(await save('on top of it')).toBe('by hand');
+  await lifecycle.reloadDevExtension(item!);
+  expect([document.title, await save('on and on')]).toEqual(['on top of it', 'on and on']);
+
+  // Reverts: to a version that has run, and to one that never may.
+  await byTool(() => (files[main] = hello('by hand')));
+  expect([await save('by hand'), await save('and on')]).toEqual(['by hand', 'and on']);
+  await byTool(() => (files[main] = hello('by a tool')));
+  expect(await save('by a tool')).toBe('and on');
+
+  const { folderPath } = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
+  await byTool(() => (files[`${folderPath}/OverlayView.vue`] = '<template>!</template>'));
+  for (const path of Object.keys(files).filter((file) => file.startsWith(`${folderPath}/`))) {
+    files[path.replace(folderPath, `${ROOT}/extensions-dev/renamed`)] = files[path]!;
+    delete files[path];
+  }
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(sink).not.toHaveBeenCalled();
+  await lifecycle.reloadDevExtension((await listDevExtensions(ROOT)).find(({ manifest }) => manifest.runtime)!);
+  expect(sink).toHaveBeenCalledOnce();
 });
 
 test('a yes reaches no other folder of the same id or path, and no editor code in place of a runtime extension', async () => {

@@ -2,19 +2,20 @@
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
-import { createQueues } from '#studio/platform/queue.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import type * as compilerModule from '../compile/index.ts';
 import { activateExtension, deactivateExtension, reloadExtension, whileUntouched } from '../host/activation.ts';
 import {
+  AWAITING_YES,
   extensionDisplayName,
   getExtensionActivationError,
   rememberExtensionName,
   reportExtensionFailure,
   setExtensionActivationError,
 } from '../host/status.ts';
-import { grantDevExtensionConsent } from '../workspace/consent.ts';
+import { awaitsYes, grantDevExtensionConsent, inCompileOrder } from '../workspace/consent.ts';
 import { forgetProjectDevExtensions, knownDevExtensionIdsByProject } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
@@ -25,11 +26,6 @@ type StillCurrent = () => boolean;
 type Run = typeof activateExtension;
 type Compilers = typeof compilerModule;
 
-/**
- * One queue of compiles for each project. Compiles that overlap could end in the wrong order, and leave the older code
- * running.
- */
-export const inCompileOrder = createQueues();
 const INSTALLED = 'installed';
 
 const listInstalled = async (): Promise<InstalledExtension[]> =>
@@ -122,10 +118,19 @@ export function trackDevExtension(projectRoot: string, { id, name }: DevExtensio
   knownDevExtensionIdsByProject.set(projectRoot, new Set(knownDevExtensionIdsByProject.get(projectRoot)).add(id));
 }
 
-function loadDevExtension(projectRoot: string, item: DevExtensionItem, run: Run): Promise<void> {
+async function loadDevExtension(projectRoot: string, item: DevExtensionItem, run: Run): Promise<void> {
   trackDevExtension(projectRoot, item.manifest);
+  if (await awaitsYes(projectRoot, item.folderPath)) return tellWaiting(item.manifest.id);
   if (hasRuntimeManifest(item.manifest)) return loadRuntimeDev(item);
   return runEditorExtension(item.manifest.id, (compilers) => compilers.bundleDevExtension(item), run);
+}
+
+/** Tells it once, however many files a tool goes on to write. */
+function tellWaiting(id: string): void {
+  if (getExtensionActivationError(id) === AWAITING_YES) return;
+  setExtensionActivationError(id, AWAITING_YES);
+  const values = { name: extensionDisplayName(id), reason: errorText(AWAITING_YES) };
+  pushLog('info', translate('extensions.log.waiting', '[扩展] {name}：{reason}', values));
 }
 
 /** Loads one extension when its turn comes, unless the project has been closed by then. */
@@ -140,7 +145,7 @@ export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
   reportingFailure(item.manifest.id, async () => {
     const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
     if (!projectRoot) throw new Error('请先打开作品');
-    await grantDevExtensionConsent(item.folderPath, item.manifest);
+    await grantDevExtensionConsent(projectRoot, item.folderPath, item.manifest);
     await loadInTurn(projectRoot, item, reloadExtension);
   });
 

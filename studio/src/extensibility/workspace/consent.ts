@@ -1,23 +1,118 @@
 /**
- * An editor extension runs with all of the studio's rights, and a work from somebody else may bring one. It stays off until
- * this user has said yes. That yes is kept outside the project, whose folder travels. It holds for one folder: not for another
- * that claims the same id, nor for one that comes to lie at the same path later.
+ * Decides whether the code of an extension that is written inside a project may run. What the author has agreed to is
+ * kept outside the project, whose folder travels.
+ *
+ * An editor extension runs with all of the studio's rights, and a work from somebody else may bring one. It stays off
+ * until this user has said yes. That yes holds for one folder: not for another that claims the same id, nor for one that
+ * comes to lie at the same path later.
+ *
+ * What a tool writes, for the assistant or an outside client, waits for the author's next yes, in a runtime extension
+ * too. What the author writes by hand runs at once.
  */
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 
+const withSlashes = (path: string) => path.replace(/[\\/]+/g, '/');
+const folderName = (folderPath: string) => withSlashes(folderPath).split('/').at(-1)!;
+
+/** A click on the extension, or a compile that the author has confirmed. */
+export async function grantDevExtensionConsent(
+  projectRoot: string,
+  folderPath: string,
+  manifest: { id: string },
+): Promise<void> {
+  await agreeToSources(projectRoot, folderPath);
+  // A yes to a runtime extension, which only the player runs, is none to editor code that takes its place.
+  if (hasRuntimeManifest(manifest)) return;
+  const folder = await globalThis.vantoroDesktop?.project.readDirTreeIfExists(folderPath);
+  storeText(keyOf(folderPath, manifest.id), yesTo(folder));
+}
+
+// Editor extensions
+
 const keyOf = (folderPath: string, id: string) =>
-  `halvenor:ext_dev_consent:${JSON.stringify([folderPath.replace(/[\\/]+/g, '/'), id])}`;
+  `halvenor:ext_dev_consent:${JSON.stringify([withSlashes(folderPath), id])}`;
 
 const yesTo = (folder: TreeNode | null | undefined) => `yes:${(folder?.isDir && folder.createdMs) || 0}`;
 
 export const hasDevExtensionConsent = (folder: TreeNode, id: string): boolean =>
   readStoredText(keyOf(folder.path, id)) === yesTo(folder);
 
-/** A yes to a runtime extension, which only the player runs, is none to editor code that takes its place. */
-export async function grantDevExtensionConsent(folderPath: string, manifest: { id: string }): Promise<void> {
-  if (hasRuntimeManifest(manifest)) return;
-  const folder = await globalThis.vantoroDesktop?.project.readDirTreeIfExists(folderPath);
-  storeText(keyOf(folderPath, manifest.id), yesTo(folder));
+// What tools have written
+
+const MAX_VERSIONS = 200;
+
+interface SourceTrust {
+  /** Versions of sources that may run, the newest first. A revert may bring back any of them. */
+  agreed: string[];
+  /** The versions that tools have left, by folder name. */
+  waiting: Record<string, string>;
+  /** Set while a tool writes. At the start of a page it means that the last one ended in the middle. */
+  isChanging?: boolean;
+}
+
+/**
+ * One queue for each project. Compiles that overlap could end in the wrong order and leave the older code running, and
+ * one that overlaps with a tool's write could run what nobody has agreed to.
+ */
+export const inCompileOrder = createQueues();
+
+const trustKey = (projectRoot: string) => `halvenor:ext_dev_versions:${withSlashes(projectRoot)}`;
+
+const readTrust = (projectRoot: string): SourceTrust =>
+  JSON.parse(readStoredText(trustKey(projectRoot)) ?? '{"agreed":[],"waiting":{}}') as SourceTrust;
+
+const keepTrust = (projectRoot: string, { agreed, ...trust }: SourceTrust): void =>
+  storeText(trustKey(projectRoot), JSON.stringify({ ...trust, agreed: [...new Set(agreed)].slice(0, MAX_VERSIONS) }));
+
+const readVersions = async (projectRoot: string): Promise<Record<string, string>> =>
+  (await globalThis.vantoroDesktop?.project.readSourceVersions(projectRoot)) ?? {};
+
+/** Most authors let no tool write extensions, and are spared the reading. */
+const isAnythingHeld = ({ waiting, isChanging }: SourceTrust) => isChanging || Object.keys(waiting).length > 0;
+
+/** A folder that waits is known by its version too, after the author has renamed or copied it. */
+const mayRun = ({ agreed, waiting }: SourceTrust, name: string, version: string): boolean =>
+  agreed.includes(version) || !(Object.hasOwn(waiting, name) || Object.values(waiting).includes(version));
+
+/** Runs whatever a tool does to the sources, and a revert, which may bring back what a tool has written. */
+export function whileToolWrites<Result>(projectRoot: string, write: () => Promise<Result>): Promise<Result> {
+  return inCompileOrder(projectRoot, async () => {
+    if (readTrust(projectRoot).isChanging) await settle(projectRoot);
+    const versions = await readVersions(projectRoot);
+    const trust = readTrust(projectRoot);
+    const running = Object.entries(versions).flatMap(([name, version]) =>
+      mayRun(trust, name, version) ? version : [],
+    );
+    keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
+    return write().finally(() => settle(projectRoot));
+  });
+}
+
+async function settle(projectRoot: string): Promise<void> {
+  const versions = await readVersions(projectRoot);
+  const { agreed } = readTrust(projectRoot);
+  const waiting = Object.entries(versions).filter(([, version]) => !agreed.includes(version));
+  keepTrust(projectRoot, { agreed, waiting: Object.fromEntries(waiting) });
+}
+
+/** Whether a tool has written the sources since the author's last yes. To be asked in compile order. */
+export async function awaitsYes(projectRoot: string, folderPath: string): Promise<boolean> {
+  if (readTrust(projectRoot).isChanging) await settle(projectRoot);
+  const trust = readTrust(projectRoot);
+  if (!isAnythingHeld(trust)) return false;
+  const name = folderName(folderPath);
+  return !mayRun(trust, name, (await readVersions(projectRoot))[name] ?? '');
+}
+
+/** Agrees to what lies in the folder now. What a tool writes after that waits again. */
+export async function agreeToSources(projectRoot: string, folderPath: string): Promise<void> {
+  if (!isAnythingHeld(readTrust(projectRoot))) return;
+  const name = folderName(folderPath);
+  const version = (await readVersions(projectRoot))[name];
+  const { agreed, waiting, ...trust } = readTrust(projectRoot);
+  const { [name]: _, ...others } = waiting;
+  if (version) keepTrust(projectRoot, { ...trust, agreed: [version, ...agreed], waiting: others });
 }

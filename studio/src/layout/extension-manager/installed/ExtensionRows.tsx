@@ -4,7 +4,7 @@ import { OFFICIAL_DETECTIVE_ID } from '#core';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
+import { AWAITING_YES, useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
 import { runtimeExtensionLabel } from '#studio/extensibility/workspace/devState.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -78,14 +78,17 @@ function ActivationErrorBadge({ extensionId }: { extensionId: string }) {
   const { t } = useLanguage();
   const message = useExtensionActivationErrors()[extensionId];
   if (!message) return null;
-  const label = t('left_sidebar.extensions.activation_failed', '激活失败');
+  const isWaiting = message === AWAITING_YES;
+  const label = isWaiting
+    ? t('left_sidebar.extensions.awaiting_yes', '待确认')
+    : t('left_sidebar.extensions.activation_failed', '激活失败');
   const description = `${errorText(message)}\n${activationFailureHint(message)}`;
   return (
     <button
       type="button"
-      className="studio-badge is-error"
+      className={`studio-badge ${isWaiting ? 'is-accent' : 'is-error'}`}
       title={description}
-      onClick={() => notify('error', label, { id: `activation:${extensionId}`, description })}
+      onClick={() => notify(isWaiting ? 'info' : 'error', label, { id: `activation:${extensionId}`, description })}
     >
       {label}
     </button>

@@ -1,3 +1,4 @@
+import { AWAITING_YES } from '#studio/extensibility/host/status.ts';
 import { translate } from '#studio/i18n/language.tsx';
 
 /** Named as in the dictionaries. */
@@ -17,6 +18,7 @@ const HINTS: readonly [words: string[], key: string, hint: string][] = [
     'changed',
     '扩展源码在编译期间发生了变化：请再次刷新该扩展重试。',
   ],
+  [[AWAITING_YES], 'waiting', '请让助手编译扩展并确认，或在扩展详情里点「刷新（热更新）」。'],
   [['完整目录枚举', '无法归档的二进制文件'], 'odd_files', '扩展目录里有无法归档的文件：请整理扩展目录后重新编译。'],
 ];
 

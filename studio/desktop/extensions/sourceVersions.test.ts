@@ -1,0 +1,22 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { folderWith, putFiles } from '../project/testFolder.ts';
+import { readSourceVersions } from './sourceVersions.ts';
+
+test('an extension’s version follows whatever its code can come from, and sources that come back are known again', async () => {
+  const root = await folderWith({
+    'extensions-dev/dice/main.ts': 'one',
+    'extensions-dev/dice/node_modules/a/index.js': 'one',
+  });
+  const put = (path: string, text: string) => putFiles(join(root, 'extensions-dev'), { [path]: text });
+  const first = await readSourceVersions(root);
+  await put('dice/main.ts', 'two');
+  await put('twin/main.ts', 'two');
+  const { dice, twin } = await readSourceVersions(root);
+  expect(new Set([first.dice, dice, twin]).size).toBe(3);
+  await put('dice/main.ts', 'one');
+  expect((await readSourceVersions(root)).dice).toBe(first.dice);
+  await put('dice/node_modules/a/index.js', 'two');
+  expect((await readSourceVersions(root)).dice).not.toBe(first.dice);
+  expect(await readSourceVersions(join(root, 'none'))).toEqual({});
+});
