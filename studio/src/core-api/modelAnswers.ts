@@ -53,7 +53,7 @@ export function withinRoom(answer: unknown, room: number): unknown {
 
 function withNotice(shown: unknown, cuts: ReadonlyMap<string, Cut>) {
   const parts = Array.from(cuts.values(), describeCut).join('；');
-  const truncated = `返回过长，只给出 ${parts}。其余请用起始位置、编号或筛选参数分次读取`;
+  const truncated = `返回过长，只给出 ${parts}。其余请用起始位置（如 startItem）、编号或筛选参数分次读取`;
   return isPlainObject(shown) ? { truncated, ...shown } : { truncated, shown };
 }
 

@@ -16,6 +16,9 @@ export function patchOf<Shape extends z.ZodRawShape>({ shape }: z.ZodObject<Shap
   return z.object(Object.fromEntries(fields) as PatchShape<Shape>);
 }
 
+/** For answers that are lists, of which a model takes in only so many items at once. */
+export const startItem = z.number().min(0).default(0).describe('从第几项列起（从 0 起），用于分批读取过长的列表');
+
 /** The record with every media path in it checked and tidied. */
 export const withCheckedMedia = <Value>(value: Value): Value => walkAssetIdFields(value, assertMediaReference);
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { createKeyedImageAsset } from '#studio/state/files/keyedImage.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { startItem } from '../parameters.ts';
 import { findOrphanAssets, findReferencedAssets, listMediaAssets, resolveLocalUrl } from './assets.ts';
 import { MEDIA_KINDS } from './mediaKinds.ts';
 import { analyzeProjectVideo, MAX_FRAMES_PER_CALL } from './videoAnalysis.ts';
@@ -19,8 +20,10 @@ export const assetsApis: StudioApiDefinition[] = [
         .default('all')
         .describe('按媒体类型筛选，默认 all'),
       subDir: z.string().default('').describe('要扫描的文件夹；留空则递归扫描整个工程'),
+      startItem,
     }),
-    execute: ({ kind, subDir }, context) => listMediaAssets(kind, subDir, context),
+    execute: async ({ kind, subDir, startItem: first }, context) =>
+      (await listMediaAssets(kind, subDir, context)).slice(first),
   }),
   defineStudioApi({
     ...QUERY,
@@ -28,16 +31,16 @@ export const assetsApis: StudioApiDefinition[] = [
     title: '查询正在使用的素材引用',
     description:
       '扫描整部作品，返回场景、封面与舞台贴片引用的媒体文件，以及使用它的章节和节点。要判断文件是否无用，请用 assets_findOrphanAssets。',
-    parameters: z.object({}),
-    execute: async (_, context) => findReferencedAssets(context.getSnapshot()),
+    parameters: z.object({ startItem }),
+    execute: async ({ startItem: first }, context) => findReferencedAssets(context.getSnapshot()).slice(first),
   }),
   defineStudioApi({
     ...QUERY,
     id: 'assets.findOrphanAssets',
     title: '诊断孤儿素材',
     description: '找出孤儿素材：存在于磁盘上，但作品、打包设置、预制件与回收站都没有引用的媒体文件。',
-    parameters: z.object({}),
-    execute: (_, context) => findOrphanAssets(context),
+    parameters: z.object({ startItem }),
+    execute: async ({ startItem: first }, context) => (await findOrphanAssets(context)).slice(first),
   }),
   defineStudioApi({
     ...QUERY,

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { textWithinRoom } from '../modelAnswers.ts';
+import { startItem } from '../parameters.ts';
 import * as documents from './documents.ts';
 
 const QUERY = { category: 'docs', access: 'query' } as const;
@@ -14,8 +15,8 @@ export const docsApis: StudioApiDefinition[] = [
     title: '列出剧本文档',
     description:
       '扫描工程根目录与 docs/ 等文件夹下的全部策划与剧本文档（Markdown、纯文本、Word、PDF），返回文件列表与字数。',
-    parameters: z.object({}),
-    execute: (_, context) => documents.listDocuments(context),
+    parameters: z.object({ startItem }),
+    execute: async ({ startItem: first }, context) => (await documents.listDocuments(context)).slice(first),
   }),
   defineStudioApi({
     ...QUERY,

@@ -11,6 +11,7 @@ import {
 import { readExits } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { DESIGN_GUIDE } from '../help/catalog.ts';
+import { startItem } from '../parameters.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
 import { batchCreateStoryBranch } from './batch.ts';
 import { normalizeBatchCreateStoryBranchInput } from './batchInput.ts';
@@ -375,7 +376,8 @@ export const graphApis: StudioApiDefinition[] = [
       '列出结局配置的候选：没有出边或标为 victory 的非入口场景，附所在章节及是否有自定义舞台。这只是按配置筛选，不能证明作者已完成结局设计；未连线的 failure 场景可能尚待续写，请结合 sceneRole、连线与作者意图判断。',
     parameters: z.object({
       type: z.enum(['victory', 'failure', 'all']).default('all').describe('按结局类型筛选，默认 all'),
+      startItem,
     }),
-    execute: async ({ type }, context) => listEndingScenes(type, context),
+    execute: async ({ type, startItem: first }, context) => listEndingScenes(type, context).slice(first),
   }),
 ];

@@ -1,11 +1,14 @@
 import { z } from 'zod';
 import { PloqLoadingScreenSchema, PloqLongPressSpeedSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
-import { validateProjectHealth } from './health.ts';
+import { type HealthIssue, validateProjectHealth } from './health.ts';
 import { getMeta, getPloqExportSummary, getStarMapConfig, updateMeta, updateStarMapConfig } from './project.ts';
 
 const QUERY = { category: 'project', access: 'query', parameters: z.object({}) } as const;
 const EDIT = { category: 'project', access: 'mutation', writeClass: 'workspace' } as const;
+
+const errorsFirst = (issues: readonly HealthIssue[]) =>
+  issues.toSorted((a, b) => Number(b.severity === 'error') - Number(a.severity === 'error'));
 
 export const projectApis: StudioApiDefinition[] = [
   defineStudioApi({
@@ -44,6 +47,7 @@ export const projectApis: StudioApiDefinition[] = [
     description:
       '诊断全工程的连线错误、不可达的孤儿节点与未关联视频的场景，并检查开始画面在待开始、待授权与错误状态下的点击入口和进度绑定。error 会阻止正式导出，但从不阻止自动保存。返回结构化的问题列表（severity、message、chapterIndex、nodeId），可据此逐条修复。',
     execute: async (_, context) => validateProjectHealth(context.getSnapshot()),
+    toModel: ({ passed, issues }) => ({ passed, issues: errorsFirst(issues) }),
   }),
   defineStudioApi({
     ...QUERY,
@@ -79,5 +83,6 @@ export const projectApis: StudioApiDefinition[] = [
     title: '获取工程导出就绪体检报告',
     description: '评估工程是否满足打包导出 .ploq 的全部条件，汇总章节、场景、连线、变量与健康问题。',
     execute: async (_, context) => getPloqExportSummary(context.getSnapshot()),
+    toModel: ({ issues, ...summary }) => ({ ...summary, issues: errorsFirst(issues) }),
   }),
 ];

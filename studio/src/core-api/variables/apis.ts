@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { VariableValueSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { startItem } from '../parameters.ts';
 import * as variables from './variables.ts';
 
 const QUERY = { category: 'variables', access: 'query' } as const;
@@ -33,8 +34,11 @@ export const variablesApis: StudioApiDefinition[] = [
     id: 'variables.listAll',
     title: '列出全部变量与道具',
     description: '返回每个全局变量的名称、类型、默认值、取值约束（min/max）与变动提示，以及道具列表。',
-    parameters: z.object({}),
-    execute: async (_, context) => variables.listAll(context),
+    parameters: z.object({ startItem: startItem.describe('从第几个变量列起（从 0 起），用于分批读取') }),
+    execute: async ({ startItem: first }, context) => {
+      const all = variables.listAll(context);
+      return { ...all, variables: all.variables.slice(first) };
+    },
   }),
   defineStudioApi({
     ...EDIT,
@@ -98,8 +102,8 @@ export const variablesApis: StudioApiDefinition[] = [
     id: 'variables.findUsages',
     title: '反查变量引用位置',
     description: '查看哪些交互节点的分支（舞台出口）在条件或效果里用到了该变量。',
-    parameters: z.object({ key: z.string().describe('变量键名或道具 ID') }),
-    execute: async ({ key }, context) => variables.findUsages(key, context),
+    parameters: z.object({ key: z.string().describe('变量键名或道具 ID'), startItem }),
+    execute: async ({ key, startItem: first }, context) => variables.findUsages(key, context).slice(first),
   }),
   defineStudioApi({
     ...EDIT,
