@@ -6,6 +6,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { shareUnchanged, copyRecord } from '#studio/state/edits/records.ts';
 import { followMovesSince } from '#studio/state/files/moveLog.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import { appendUserNote, changeTranscript } from '../conversations/transcripts.ts';
 import { toolMessage } from '../loop/messages.ts';
@@ -93,6 +94,9 @@ async function revert(asked: Revert | null): Promise<boolean> {
     if (snapshot) work.edit((latest) => shareUnchanged(latest, copyRecord(snapshot)), { description });
     else followSources?.();
     noteAgentWrite(sessionId, before, work.current);
+    // The sources lie on the disk already, and so will the marks: the story must not lag behind them. The save status tells
+    // of a failure.
+    if (work.projectRoot) projectSaveController.flush(work.projectRoot).catch(() => undefined);
   } catch (error) {
     notifyRevertFailed(error);
     return false;

@@ -6,6 +6,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { setView } from '#studio/state/view/viewState.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
@@ -107,7 +108,9 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   await reopen();
   expect(await agent.revertStep(1, answer().toolCalls![2]!.toolCallId)).toBe(true);
   expect(scenes()).toEqual(['甲']);
+  const flush = vi.spyOn(projectSaveController, 'flush');
   expect(await agent.revertModification(1)).toBe(true);
+  expect(flush).toHaveBeenCalledWith(root());
   expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], image, false]);
   expect(openDocument.current!.main.meta.gameCoverAssetId).toBe('art/cover.png');
   await ask('还在吗', { text: '不在了' });
