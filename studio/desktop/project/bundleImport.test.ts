@@ -1,4 +1,5 @@
-import { readdir, writeFile } from 'node:fs/promises';
+import { randomBytes } from 'node:crypto';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
@@ -10,10 +11,14 @@ import { filesIn, folderWith } from './testFolder.ts';
 const STORY = { 'main.json': '{"chapters":[{"path":"chapters/01-a.json"}]}', 'chapters/01-a.json': '{}' };
 const WORK: NewWork = { title: '雨夜', meta: { title: '雨夜' }, story: STORY };
 
+/** Longer than the pieces in which it is read, and stored as it is. */
+const FILM = randomBytes(1_500_000);
+
 async function bundleOf(names: string[]) {
   const folder = await folderWith({ 'drafts/雨夜/other': '' });
   const archive = join(folder, 'rain.ploq');
-  const bytes = zipSync(Object.fromEntries(names.map((name) => [name, strToU8(name.repeat(9))])));
+  const texts = names.map((name) => [name, strToU8(name.repeat(9))] as const);
+  const bytes = zipSync({ ...Object.fromEntries(texts), 'assets/film.mov': [FILM, { level: 0 }] });
   await writeFile(archive, bytes);
   const drafts = join(folder, 'drafts');
   const create = (work = WORK) => importBundle(archive, work, drafts, new ProjectMetaFiles(() => {}));
@@ -34,7 +39,14 @@ test("a bundle's media come into a new folder, and never land on story or system
 
   const imported = await create();
   expect(imported).toEqual({ projectRoot: join(drafts, '雨夜-2'), lost });
-  const expected = [...Object.keys(STORY), 'assets/rain.mp4', 'assets/cover.png', 'chapters/cover.png'];
+  expect(FILM.equals(await readFile(join(imported.projectRoot, 'assets/film.mov')))).toBe(true);
+  const expected = [
+    ...Object.keys(STORY),
+    'assets/film.mov',
+    'assets/rain.mp4',
+    'assets/cover.png',
+    'chapters/cover.png',
+  ];
   expect(Object.keys(await filesIn(imported.projectRoot)).toSorted()).toEqual(expected.toSorted());
   expect(await readdir(join(imported.projectRoot, '.HV'))).toEqual(['last-good', 'project.json']);
 });
@@ -48,7 +60,7 @@ test('a damaged film costs itself alone; an import that fails leaves nothing beh
   const { projectRoot, lost } = await create();
   expect([lost, Object.keys(await filesIn(projectRoot))]).toEqual([
     ['rain.mp4'],
-    ['chapters/01-a.json', 'main.json', 'port.mp4'],
+    ['assets/film.mov', 'chapters/01-a.json', 'main.json', 'port.mp4'],
   ]);
   await writeFile(archive, 'no archive');
   await expect(readBundle(archive)).rejects.toThrow('不是有效的 ZIP 文件');

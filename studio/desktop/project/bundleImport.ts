@@ -1,6 +1,6 @@
 // Brings a project bundle in as a new work. Its films may be of any size: the page gets the story alone, and the media go
 // from the archive straight to the disk.
-import { createWriteStream } from 'node:fs';
+import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -13,6 +13,9 @@ import { decodeEntryName } from '../archive.ts';
 import type { BundleStory, NewWork } from '../bridge/records.ts';
 import type { ProjectMetaFiles } from './projectMeta.ts';
 import { commitSnapshot } from './snapshotJournal.ts';
+
+const STORED = 0;
+const PIECE_BYTES = 2 ** 20;
 
 interface BundleFile {
   /** In the work. */
@@ -73,7 +76,7 @@ async function takeFiles(archive: string, take: (file: BundleFile) => Promise<vo
       try {
         if (shouldSkipImportedSidecar(name)) continue;
         const path = normalizePloqRelPath(name);
-        await take({ path, isStory: isPloqSnapshotRelPath(path), open: () => zip.openReadStreamPromise(entry) });
+        await take({ path, isStory: isPloqSnapshotRelPath(path), open: () => openEntry(archive, zip, entry) });
       } catch (error) {
         if (isOfDisk(error)) throw error;
         lost.push(name);
@@ -83,6 +86,17 @@ async function takeFiles(archive: string, take: (file: BundleFile) => Promise<vo
     zip.close();
   }
   return lost;
+}
+
+/** Reads films, which are seldom compressed, in larger pieces than the library does: they come in several times faster. */
+async function openEntry(archive: string, zip: yauzl.ZipFile, entry: yauzl.Entry): Promise<Readable> {
+  const { compressionMethod, compressedSize: size } = entry;
+  if (compressionMethod === STORED && size >= PIECE_BYTES && !entry.isEncrypted()) {
+    const { fileDataStart: start } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
+    const end = start + size;
+    if (end <= zip.fileSize) return createReadStream(archive, { start, end: end - 1, highWaterMark: PIECE_BYTES });
+  }
+  return zip.openReadStreamPromise(entry);
 }
 
 const isOfDisk = (error: unknown): boolean => Boolean((error as NodeJS.ErrnoException).syscall);

@@ -56,6 +56,11 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
   const [busy, setBusy] = useState<BusyAction | null>(null);
   const [error, setError] = useState('');
   const isShown = useIsShown();
+  const titles: Record<BusyAction, string> = {
+    new: t('welcome.hero.create_title', '开始创作'),
+    open: t('welcome.hero.open_title', '打开工程'),
+    parse: t('welcome.hero.import_title', '导入作品包'),
+  };
 
   async function open(action: BusyAction, work: () => Promise<OpenedProject | null>): Promise<void> {
     setError('');
@@ -65,8 +70,10 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
       // When the author has opened another work meanwhile, this one is only listed among the recent ones.
       if (project && isShown()) onReady(project);
     } catch (failure) {
-      if (isShown()) setError(errorText(failure));
-      else notify('error', errorText(failure));
+      const value = errorText(failure);
+      if (isShown()) setError(value);
+      // Over another work the reason alone would seem to speak of that one.
+      else notify('error', t('common.labelled', '{label}：{value}', { label: titles[action], value }));
     } finally {
       setBusy(null);
     }
