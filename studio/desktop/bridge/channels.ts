@@ -218,7 +218,7 @@ const project = {
   ),
   restoreCodeCheckpoint: call(
     'project:restore-code-checkpoint',
-    type<(projectRoot: string, commit: string) => R.CodeRestore>,
+    type<(projectRoot: string, commit: string, folders?: string[]) => R.CodeRestore>,
   ),
   /** A digest of the sources of each extension that is written in the project, by folder name. */
   readSourceVersions: call('project:read-source-versions', type<(projectRoot: string) => Record<string, string>>),

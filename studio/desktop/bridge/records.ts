@@ -436,6 +436,8 @@ export interface CodeCheckpoint {
 
 export interface CodeRestore {
   ok: boolean;
+  /** Where in the work the sources lie that were overwritten or deleted. */
+  originals?: string;
   error?: string;
 }
 

@@ -2,39 +2,49 @@ import { appendFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
 import { expect, test, vi } from 'vitest';
-import { filesIn, folderWith } from '../project/testFolder.ts';
+import { filesIn, folderWith, putFiles } from '../project/testFolder.ts';
 import { createCodeCheckpoint, restoreCodeCheckpoint } from './checkpoints.ts';
 
 const hasGit = !(await execa('git', ['--version'], { reject: false })).failed;
 
-test.runIf(hasGit)('a restore brings the sources back as they were, and leaves packages and media alone', async () => {
-  const root = await folderWith({
-    '.gitignore': 'extensions-dev',
-    '.gitattributes': '* text eol=lf',
-    'extensions-dev/dice/main.ts': 'one\r\n',
-    'extensions-dev/dice/gone.ts': 'gone',
-  });
-  const dice = join(root, 'extensions-dev/dice');
-  await execa('git', ['init'], { cwd: dice });
-  const first = await createCodeCheckpoint(root, 'task 1');
-  expect(first).toEqual({ commit: expect.stringMatching(/^[\da-f]{40}$/), initialized: true });
+test.runIf(hasGit)(
+  'a restore brings the sources back as they were, keeps those that it replaces, and leaves the rest alone',
+  async () => {
+    const root = await folderWith({
+      '.gitignore': 'extensions-dev',
+      '.gitattributes': '* text eol=lf',
+      'extensions-dev/dice/main.ts': 'one\r\n',
+      'extensions-dev/dice/gone.ts': 'gone',
+    });
+    const dice = join(root, 'extensions-dev/dice');
+    await execa('git', ['init'], { cwd: dice });
+    const first = await createCodeCheckpoint(root, 'task 1');
+    expect(first).toEqual({ commit: expect.stringMatching(/^[\da-f]{40}$/), initialized: true });
 
-  await rm(join(dice, 'gone.ts'));
-  expect(await createCodeCheckpoint(root, 'task 2')).toMatchObject({ initialized: false });
-  await mkdir(join(dice, 'node_modules'));
-  for (const name of ['main.ts', '新.ts', 'face.png', 'node_modules/a.js']) await writeFile(join(dice, name), 'new');
+    await rm(join(dice, 'gone.ts'));
+    expect(await createCodeCheckpoint(root, 'task 2')).toMatchObject({ initialized: false });
+    await mkdir(join(dice, 'node_modules'));
+    for (const name of ['main.ts', '新.ts', 'face.png', 'node_modules/a.js']) await writeFile(join(dice, name), 'new');
+    await putFiles(root, { 'extensions-dev/other/main.ts': 'by hand' });
 
-  expect(await restoreCodeCheckpoint(root, first.commit!)).toEqual({ ok: true });
-  await rm(join(dice, '.git'), { recursive: true });
-  expect(await filesIn(dice)).toEqual({
-    'main.ts': 'one\r\n',
-    'gone.ts': 'gone',
-    'face.png': 'new',
-    'node_modules/a.js': 'new',
-  });
-  expect(await restoreCodeCheckpoint(root, 'abcdef0')).toMatchObject({ ok: false });
-  expect(await restoreCodeCheckpoint(root, 'HEAD')).toEqual({ ok: false, error: 'invalid_commit' });
-});
+    expect(await restoreCodeCheckpoint(root, first.commit!, ['dice', 'gone'])).toEqual({ ok: true });
+    const [originals] = await readdir(join(root, '.HV/originals'));
+    expect(await filesIn(join(root, '.HV/originals', originals!))).toEqual({
+      'extensions-dev/dice/main.ts': 'new',
+      'extensions-dev/dice/新.ts': 'new',
+    });
+    expect(await filesIn(join(root, 'extensions-dev/other'))).toEqual({ 'main.ts': 'by hand' });
+    await rm(join(dice, '.git'), { recursive: true });
+    expect(await filesIn(dice)).toEqual({
+      'main.ts': 'one\r\n',
+      'gone.ts': 'gone',
+      'face.png': 'new',
+      'node_modules/a.js': 'new',
+    });
+    expect(await restoreCodeCheckpoint(root, 'abcdef0')).toMatchObject({ ok: false });
+    expect(await restoreCodeCheckpoint(root, 'HEAD')).toEqual({ ok: false, error: 'invalid_commit' });
+  },
+);
 
 test.runIf(hasGit)(
   'a borrowed repository runs nothing, and a restore goes back to before the first extension',

@@ -1,6 +1,6 @@
 // Snapshots of a project's "extensions-dev" folder, in a private git repository beside any that the author keeps.
 // A project may come from a stranger, so nothing in it decides what git runs.
-import { lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { cp, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
@@ -41,8 +41,8 @@ export function registerCodeTrackHandlers({ channels }: DesktopRuntime, guard: W
   channels.handle('project:create-code-checkpoint', (_, root, taskId) =>
     guarded(root, () => createCodeCheckpoint(root, taskId)),
   );
-  channels.handle('project:restore-code-checkpoint', (_, root, commit) =>
-    guarded(root, () => restoreCodeCheckpoint(root, commit)),
+  channels.handle('project:restore-code-checkpoint', (_, root, commit, folders) =>
+    guarded(root, () => restoreCodeCheckpoint(root, commit, folders)),
   );
 }
 
@@ -60,23 +60,39 @@ export async function createCodeCheckpoint(projectRoot: string, taskId: string):
   }
 }
 
-export async function restoreCodeCheckpoint(projectRoot: string, commit: string): Promise<CodeRestore> {
+/** Of all extensions, or of those in these folders. What it overwrites or deletes is copied to a folder of the work first. */
+export async function restoreCodeCheckpoint(
+  projectRoot: string,
+  commit: string,
+  folders?: string[],
+): Promise<CodeRestore> {
   if (!projectRoot || !/^[\da-f]{7,40}$/i.test(commit)) return { ok: false, error: 'invalid_commit' };
   const git = gitFor(projectRoot);
   if (!git) return { ok: false, error: 'git_not_found' };
   try {
     await prepareRepository(projectRoot, git);
-    // Restoring removes files that are in the index but not in the checkpoint, so the index takes in all present
-    // sources.
-    const hasSources = await stageSources(projectRoot, git);
-    const hadSources = (await git(['ls-tree', commit, '--', TRACKED])) !== '';
-    if (hasSources || hadSources) {
-      await git(['restore', '--source', commit, '--staged', '--worktree', '--no-overlay', '--', TRACKED]);
-    }
+    // Restoring removes files that are in the index but not in the checkpoint, so the index takes in all present sources.
+    const present = new Set(await stageSources(projectRoot, git));
+    const places = (folders ?? ['']).map((name) => `${TRACKED}/${name}`);
+    const differing = await git(['diff-index', '--cached', '--name-only', '-z', commit, '--', ...places]);
+    const paths = differing.split('\0').filter(Boolean);
+    if (paths.length === 0) return { ok: true };
+    await keepOriginals(
+      projectRoot,
+      paths.filter((path) => present.has(path)),
+    );
+    const options = ['--staged', '--worktree', '--no-overlay', '--pathspec-from-file=-', '--pathspec-file-nul'];
+    await git(['restore', '--source', commit, ...options], paths.join('\0'));
     return { ok: true };
   } catch (error) {
     return { ok: false, error: String(error) };
   }
+}
+
+/** The author may have gone on writing in them by hand. */
+async function keepOriginals(projectRoot: string, paths: string[]): Promise<void> {
+  const originals = join(projectRoot, SYSTEM_DIR, 'originals', new Date().toISOString().replaceAll(':', '-'));
+  for (const path of paths) await cp(join(projectRoot, path), join(originals, path), { verbatimSymlinks: true });
 }
 
 // The repository
@@ -99,6 +115,7 @@ function gitFor(projectRoot: string): Git | null {
     XDG_CONFIG_HOME: nowhere,
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_OPTIONAL_LOCKS: '0',
+    GIT_LITERAL_PATHSPECS: '1',
   };
   const place = [`--git-dir=${gitDir}`, `--work-tree=${projectRoot}`];
   return async (args, input = '') => {
@@ -129,13 +146,13 @@ async function prepareRepository(projectRoot: string, git: Git): Promise<boolean
 
 /**
  * Fills the empty index, by name: "add" would obey the author's ignore files, and leave out an extension that is a repository
- * of its own. False when there is no file.
+ * of its own. Answers the paths.
  */
-async function stageSources(projectRoot: string, git: Git): Promise<boolean> {
+async function stageSources(projectRoot: string, git: Git): Promise<string[]> {
   const hasFolder = (await lstat(join(projectRoot, TRACKED)).catch(() => null)) !== null;
   const paths = hasFolder ? await listSources(projectRoot, TRACKED) : [];
   await git(['update-index', '--add', '-z', '--stdin'], paths.map((path) => `${path}\0`).join(''));
-  return paths.length > 0;
+  return paths;
 }
 
 async function listSources(projectRoot: string, folder: string): Promise<string[]> {

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { folderName } from '#studio/extensibility/workspace/consent.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
@@ -42,13 +43,15 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
       const { asksFor } = question;
       const { projectRoot } = openDocument.work;
       const found = await findOtherWork(agentSessionStore.ofOpenWork(), asksFor?.takenAt);
-      const restoresSources = sourcesBefore([...(asksFor ? [asksFor] : []), ...found]);
-      const present = restoresSources && projectRoot ? await listDevExtensions(projectRoot) : [];
+      const sources = sourcesBefore([...(asksFor ? [asksFor] : []), ...found]);
+      const present = sources.length > 0 && projectRoot ? await listDevExtensions(projectRoot) : [];
       if (agentSessionStore.getActiveSessionId() !== sessionId) return;
       const others = found.map(({ title }) => shownTitle(title));
-      const extensions = present.map(({ manifest }) => manifest.name || manifest.id);
+      const extensions = present
+        .filter(({ folderPath }) => sources.some(({ folders }) => folders?.includes(folderName(folderPath)) ?? true))
+        .map(({ manifest }) => manifest.name || manifest.id);
       // Nobody notes what the author writes into the sources.
-      const mayDropHandEdits = Boolean(restoresSources) || !isWorkAsAgentLeftIt(messages[index]?.taskId);
+      const mayDropHandEdits = sources.length > 0 || !isWorkAsAgentLeftIt(messages[index]?.taskId);
       if (question.takesMore || others.length > 0 || mayDropHandEdits)
         setAsked({ ...question, sessionId, others, extensions, mayDropHandEdits, revert });
       else revert();

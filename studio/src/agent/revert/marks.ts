@@ -49,12 +49,26 @@ export const markReverted = (messages: readonly AgentUiMessage[], { tasks, steps
     return { ...message, toolCalls };
   });
 
-/** The checkpoint of the extensions' sources from before the first of the tasks that wrote any. */
-export const sourcesBefore = (takenBack: readonly TakenBack[]): string | null | undefined =>
-  takenBack
-    .flatMap(({ tasks }) => tasks)
-    .filter(({ codeCheckpoint }) => codeCheckpoint)
-    .toSorted((a, b) => (a.startedAt ?? 0) - (b.startedAt ?? 0))[0]?.codeCheckpoint;
+export interface SourceRestore {
+  checkpoint: string;
+  /** The folders that it brings back; absent, all. */
+  folders?: string[];
+}
+
+/** Brings each extension back as it was before the first of the tasks that wrote there, and leaves the others alone. */
+export function sourcesBefore(takenBack: readonly TakenBack[]): SourceRestore[] {
+  const seen = new Set<string>();
+  const restores: SourceRestore[] = [];
+  const tasks = takenBack.flatMap((part) => part.tasks);
+  for (const { codeCheckpoint, codeFolders } of tasks.toSorted((a, b) => (a.startedAt ?? 0) - (b.startedAt ?? 0))) {
+    if (!codeCheckpoint) continue;
+    if (!codeFolders) return [...restores, { checkpoint: codeCheckpoint }];
+    const folders = codeFolders.filter((name) => !seen.has(name));
+    if (folders.length > 0) restores.push({ checkpoint: codeCheckpoint, folders });
+    for (const name of folders) seen.add(name);
+  }
+  return restores;
+}
 
 /** Whose results the model must no longer count on. */
 export const revertedCalls = ({ tasks, steps }: TakenBack): Set<string | undefined> =>

@@ -83,12 +83,12 @@ async function revert(asked: Revert | null): Promise<boolean> {
   const takenBack: (TakenBack & { sessionId: string })[] = [{ ...asked, sessionId }];
   try {
     takenBack.push(...(await findOtherWork(conversations, takenAt)));
-    const code = sourcesBefore(takenBack);
+    const sources = sourcesBefore(takenBack);
     const loaded = await load?.(conversations.root);
     if (load && !loaded) throw new Error(translate('agent_sidebar.no_checkpoint', '找不到修改之前的检查点'));
     const { root } = conversations;
     const snapshot = loaded && root && takenAt ? await followMovesSince(takenAt, loaded, root) : loaded;
-    const followSources = code ? await restoreSources(work, code) : undefined;
+    const followSources = sources.length > 0 ? await restoreSources(work, sources) : undefined;
     const before = work.current;
     if (!before) return false;
     if (snapshot) work.edit((latest) => shareUnchanged(latest, copyRecord(snapshot)), { description });

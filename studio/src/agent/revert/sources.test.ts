@@ -3,6 +3,7 @@ import { createTestExtension } from '#studio/player-extensibility/mounts/testExt
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
 import { folderInMemory } from '#studio/state/operations/testFolder.ts';
+import { sourcesBefore } from './marks.ts';
 import { restoreSources } from './sources.ts';
 
 test('an extension leaves the work with the folder that a revert removes, and only then', async () => {
@@ -22,6 +23,19 @@ test('an extension leaves the work with the folder that a revert removes, and on
   openDocument.open({ ...story({}), runtimeExtensions }, 'rain');
   onTestFinished(() => openDocument.close());
 
-  (await restoreSources(openDocument.work, 'abcdef0'))();
+  (await restoreSources(openDocument.work, [{ checkpoint: 'abcdef0' }]))();
   expect(openDocument.current?.runtimeExtensions?.map(({ id }) => id)).toEqual(['old', 'folderless']);
+});
+
+test('each extension goes back to before the first task that wrote there, and no other does', () => {
+  const task = (startedAt: number, codeCheckpoint: string | null, codeFolders?: string[]) =>
+    ({ role: 'assistant', text: '', startedAt, codeCheckpoint, codeFolders }) as const;
+  const later = { tasks: [task(3, 'c', ['dice', 'hud']), task(4, 'd', ['hud'])] };
+  const first = { tasks: [task(1, 'a', ['dice']), task(2, null, ['lost'])] };
+  expect(sourcesBefore([later, first])).toEqual([
+    { checkpoint: 'a', folders: ['dice'] },
+    { checkpoint: 'c', folders: ['hud'] },
+  ]);
+  // Earlier versions did not note the folders.
+  expect(sourcesBefore([later, { tasks: [task(1, 'a')] }])).toEqual([{ checkpoint: 'a' }]);
 });

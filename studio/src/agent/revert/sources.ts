@@ -1,15 +1,16 @@
-import { restoreTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
+import { restoreCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
 import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import type { SourceRestore } from './marks.ts';
 
 /**
  * Puts the sources back, and gives the edit that takes the extensions whose folders went with that out of the work. A hot
  * reload saves what a task has only written: left in the work, it would play on and bring its sources back at the next opening.
  */
-export async function restoreSources(work: OpenWork, checkpoint: string): Promise<() => void> {
+export async function restoreSources(work: OpenWork, restores: readonly SourceRestore[]): Promise<() => void> {
   const root = work.projectRoot ?? '';
   const saved = (work.current?.runtimeExtensions ?? []).filter(({ source }) => source.channel !== 'installed');
   const withFolder = async () => {
@@ -17,8 +18,10 @@ export async function restoreSources(work: OpenWork, checkpoint: string): Promis
     return saved.filter(({ id }) => folders.some(({ manifest }) => manifest.id === id));
   };
   const before = await withFolder();
-  if (!(await restoreTaskCodeCheckpoint(root, checkpoint)))
-    throw new Error(translate('agent_sidebar.code_not_restored', '代码文件未能还原'));
+  for (const { checkpoint, folders } of restores) {
+    if (!(await restoreCodeCheckpoint(root, checkpoint, folders)))
+      throw new Error(translate('agent_sidebar.code_not_restored', '代码文件未能还原'));
+  }
   const after = await withFolder();
   return () => {
     const context = createStudioExecutionContext(work, { caller: { source: 'ui' } });

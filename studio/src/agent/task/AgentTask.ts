@@ -1,5 +1,5 @@
 import { isPlainObject } from '#schema';
-import { takeTaskCodeCheckpoint } from '#studio/core-api/code-files/checkpoints.ts';
+import { sourcesOfTask } from '#studio/core-api/code-files/checkpoints.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -256,14 +256,14 @@ export class AgentTask implements SessionTaskHandlers {
     if (event.type === 'steering_injected') this.#takeFromQueue(event.id, 'injected');
     else this.#patch((message) => applyAgentEvent(message, event));
     if (event.type !== 'tool_result') return;
-    this.#noteCodeCheckpoint();
+    this.#noteSources();
     const { chapterIndex } = isPlainObject(event.result) ? event.result : {};
     if (event.toolName.startsWith('view_') && typeof chapterIndex === 'number') this.#chapter.moveTo(chapterIndex);
   }
 
-  #noteCodeCheckpoint(): void {
-    const codeCheckpoint = takeTaskCodeCheckpoint(this.#id);
-    if (codeCheckpoint !== undefined) this.#patch((message) => ({ ...message, codeCheckpoint }));
+  #noteSources(): void {
+    const sources = sourcesOfTask(this.#id);
+    if (sources) this.#patch((message) => ({ ...message, ...sources }));
   }
 
   #takeFromQueue(queueId: string, queueState?: 'injected'): void {
@@ -313,7 +313,7 @@ export class AgentTask implements SessionTaskHandlers {
     this.#ended.abort();
     this.#watchdog.dispose();
     runningTasks.delete(this.#sessionId);
-    this.#noteCodeCheckpoint();
+    this.#noteSources();
     // What the author said last is not lost: it becomes an ordinary message, which the next task reads.
     for (const { id, content } of this.#queue.drain()) {
       if (this.#history.messages.length > 0) this.#history.recordItems({ role: 'user', content });

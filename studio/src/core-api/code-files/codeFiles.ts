@@ -8,7 +8,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { readAsText } from '../docs/documentText.ts';
 import { childPath, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
-import { changeSources, ensureTaskCodeCheckpoint, takeTaskCodeCheckpoint } from './checkpoints.ts';
+import { changeSources, ensureTaskCodeCheckpoint, sourcesOfTask } from './checkpoints.ts';
 
 // prettier-ignore
 const TEXT_CODE_EXTS = new Set([
@@ -71,7 +71,7 @@ async function changeFile<Result>(
 
 /** Whether a checkpoint holds the sources. Files that are overwritten or deleted without one must be kept. */
 const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
-  Boolean(taskId && takeTaskCodeCheckpoint(taskId));
+  Boolean(taskId && sourcesOfTask(taskId)?.codeCheckpoint);
 
 export const writeTextFile = (rawPath: string, content: string, context: StudioExecutionContext) =>
   changeFile(rawPath, context, async (relativePath) => {

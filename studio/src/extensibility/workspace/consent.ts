@@ -15,7 +15,7 @@ import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 
 const withSlashes = (path: string) => path.replace(/[\\/]+/g, '/');
-const folderName = (folderPath: string) => withSlashes(folderPath).split('/').at(-1)!;
+export const folderName = (folderPath: string) => withSlashes(folderPath).split('/').at(-1)!;
 
 /** A click on the extension, or a compile that the author has confirmed. */
 export async function grantDevExtensionConsent(
@@ -77,25 +77,36 @@ const isAnythingHeld = ({ waiting, isChanging }: SourceTrust) => isChanging || O
 const mayRun = ({ agreed, waiting }: SourceTrust, name: string, version: string): boolean =>
   agreed.includes(version) || !(Object.hasOwn(waiting, name) || Object.values(waiting).includes(version));
 
-/** Runs whatever a tool does to the sources, and a revert, which may bring back what a tool has written. */
-export function whileToolWrites<Result>(projectRoot: string, write: () => Promise<Result>): Promise<Result> {
+/**
+ * Runs whatever a tool does to the sources, and a revert, which may bring back what a tool has written. `onWritten` gets
+ * the names of the folders that are different afterwards.
+ */
+export function whileToolWrites<Result>(
+  projectRoot: string,
+  write: () => Promise<Result>,
+  onWritten?: (folders: string[]) => void,
+): Promise<Result> {
   return inCompileOrder(projectRoot, async () => {
     if (readTrust(projectRoot).isChanging) await settle(projectRoot);
-    const versions = await readVersions(projectRoot);
+    const before = await readVersions(projectRoot);
     const trust = readTrust(projectRoot);
-    const running = Object.entries(versions).flatMap(([name, version]) =>
-      mayRun(trust, name, version) ? version : [],
-    );
+    const running = Object.entries(before).flatMap(([name, version]) => (mayRun(trust, name, version) ? version : []));
     keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
-    return write().finally(() => settle(projectRoot));
+    try {
+      return await write();
+    } finally {
+      const after = await settle(projectRoot);
+      onWritten?.(Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]));
+    }
   });
 }
 
-async function settle(projectRoot: string): Promise<void> {
+async function settle(projectRoot: string): Promise<Record<string, string>> {
   const versions = await readVersions(projectRoot);
   const { agreed } = readTrust(projectRoot);
   const waiting = Object.entries(versions).filter(([, version]) => !agreed.includes(version));
   keepTrust(projectRoot, { agreed, waiting: Object.fromEntries(waiting) });
+  return versions;
 }
 
 /** Whether a tool has written the sources since the author's last yes. To be asked in compile order. */

@@ -178,7 +178,9 @@ function RevertBar({
                 'agent.revert.story_done',
                 '已撤销本轮的蓝图修改；代码文件保持原样（还原代码需要安装 Git），被覆盖或删除的原文在 .HV/originals',
               )
-            : t('agent.revert.done', '已撤销本轮修改（蓝图与代码轨已还原）')}
+            : codeCheckpoint
+              ? t('agent.revert.code_done', '已撤销本轮修改；被替换或删除的扩展源码保留在作品文件夹的 .HV/originals 中')
+              : t('agent.revert.done', '已撤销本轮修改')}
         </span>
       </small>
     );
