@@ -7,6 +7,7 @@ import { ELEMENT_CUTS, type ImageTaskMode } from '../tools/dev-backend/imageTask
 import { DEV_TOKEN, startDevBackend } from '../tools/dev-backend/server.ts';
 import { centreOf, drag, dropFiles } from './hand.ts';
 import { copySampleWork, differenceOf, editPicture, onPicture, openEditorTab, saveMenu } from './image-editor.ts';
+import { connectMcpClient } from './mcp-client.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 // A file is read again after it was written over.
@@ -67,7 +68,7 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
     await drag(page, await onPicture(page, 50, 50), await onPicture(page, 70, 62));
   });
 
-  await test.step('another tab, Escape and another work drop nothing unasked', async () => {
+  await test.step('another tab, Escape, another work and an outside client drop nothing unasked', async () => {
     await button('蓝图').click();
     await page.keyboard.press('Delete');
     await button('素材编辑').click();
@@ -77,6 +78,14 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
     await page.keyboard.press('Escape');
     await page.keyboard.press('Control+O');
     await button('取消').click();
+    const bridge = await page.evaluate(() => vantoroDesktop!.mcp.getBridgeInfo());
+    const { launchCommand: command, serverScriptPath, launchEnv: env } = bridge;
+    const client = await connectMcpClient({ command, args: [serverScriptPath], env });
+    const refused = expect(client.call('workspace_createProject')).rejects.toThrow('未切换作品');
+    await expect(page.getByText('外部智能体请求打开另一部作品')).toBeVisible();
+    await button('取消').click();
+    await refused;
+    await client.close();
   });
 
   await test.step('undo goes through all of it, and redo back', async () => {

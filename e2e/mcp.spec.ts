@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { StdioServerParameters } from '@modelcontextprotocol/sdk/client/stdio.js';
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import sharp from 'sharp';
 import { startDevBackend } from '../tools/dev-backend/server.ts';
 import { connectMcpClient } from './mcp-client.ts';
@@ -18,6 +18,10 @@ async function openMcpDialog(page: Page) {
   await expect(dialog).toContainText('本地实时 Bridge 运行中');
   return dialog;
 }
+
+/** As an author copies it from the dialog. */
+const readConfiguration = async (dialog: Locator) =>
+  JSON.parse(await dialog.locator('pre').innerText()) as { mcpServers: Record<string, StdioServerParameters> };
 
 /** A fork whose second way opens once a button on its stage has been pressed. */
 async function buildFork(client: McpClient) {
@@ -80,9 +84,7 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
 }) => {
   const dialog = await openMcpDialog(page);
   await dialog.getByRole('button', { name: '统一接入' }).click();
-  const json = JSON.parse(await dialog.locator('pre').innerText()) as {
-    mcpServers: Record<string, StdioServerParameters>;
-  };
+  const json = await readConfiguration(dialog);
   await dialog.getByRole('button', { name: '一键配置到当前作品' }).click();
   await expect(page.getByText('已写入当前作品的 MCP 配置')).toBeVisible();
   const first = join(studio.folder, 'documents/Vantoro Projects/未命名作品');
@@ -147,10 +149,15 @@ test('a signed-in author makes a key, sees it once, and revokes it', async () =>
     const wholeKey = dialog.getByText(/^vts_ck_.{43}$/);
     await expect(wholeKey).toBeVisible();
     await expect(dialog).toContainText('长期有效 · 尚未使用');
+    const client = await connectMcpClient((await readConfiguration(dialog)).mcpServers['vantoro-studio']!);
+    const connector = async () => (await client.call<{ connector: object }>('studio_getStatus')).connector;
+    expect(await connector()).toMatchObject({ account: { userId: 'dev-user' } });
     await dialog.getByRole('button', { name: '吊销' }).click();
     await page.getByRole('button', { name: '确认', exact: true }).click();
     await expect(dialog).toContainText('尚未生成密钥');
     await expect(wholeKey).toBeHidden();
+    expect(await connector()).toMatchObject({ code: 'E_CONNECTOR_KEY_INVALID' });
+    await client.close();
   } finally {
     await studio.end();
     await backend.close();

@@ -17,6 +17,7 @@ import { registerSandboxExecHandlers } from './extensions/commands/runner.ts';
 import { registerExtensionsFsHandlers } from './extensions/handlers.ts';
 import { registerLocalLlmHandlers } from './local-model/relay.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
+import { isKeyRevocation } from './mcp/connectorKeys.ts';
 import { setLanguage } from './language.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerPackagingHandlers } from './pipeline/packagingHandlers.ts';
@@ -51,11 +52,17 @@ export function registerHandlers(studio: Studio): void {
   registerWindowHandlers(studio);
 }
 
-function registerBackendHandlers({ runtime: { channels }, tokens, apiStreams, allowedApiOrigins }: Studio): void {
+function registerBackendHandlers(studio: Studio): void {
+  const { tokens, connectorKeys, apiStreams, allowedApiOrigins } = studio;
+  const { channels } = studio.runtime;
   const token = () => tokens.ensureValidToken();
-  channels.handle('vts:api-request', (_, payload) =>
-    handleApiRequest(resolveApiAddress(payload, allowedApiOrigins), token),
-  );
+  channels.handle('vts:api-request', async (_, payload) => {
+    const request = resolveApiAddress(payload, allowedApiOrigins);
+    const answer = await handleApiRequest(request, token);
+    // Whatever the answer: the backend may have revoked the key, though its reply was lost.
+    if (isKeyRevocation(request)) connectorKeys.forgetVerdicts();
+    return answer;
+  });
   channels.handle('vts:api-stream', (from, payload) => {
     const { requestId } = payload;
     if (typeof requestId !== 'string' || !requestId) throw new Error('api-stream: payload.requestId required');

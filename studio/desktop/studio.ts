@@ -57,11 +57,12 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   const taskEvents = new TaskEventBus(VTS_API_BASE, tokens, (event) =>
     windows.broadcast('vts:task-event', event as TaskEvent),
   );
+  const connectorKeys = new ConnectorKeys(tokens);
   const mcpBridge = new McpBridgeServerManager({
     runtime,
     windows,
     tokens,
-    keys: new ConnectorKeys(tokens),
+    keys: connectorKeys,
     recent: project.recent,
     serverScriptPath: app.isPackaged
       ? join(app.resourcesFolder, 'mcp/vantoro-mcp.mjs')
@@ -97,6 +98,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     served,
     isGpuDisabled,
     project,
+    connectorKeys,
     mcpBridge,
     startMcpBridge,
     debugBench: new DebugBench(runtime),

@@ -3,7 +3,7 @@
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
-import { MCP_SERVER_NAME } from '#desktop/bridge/mcp.ts';
+import { CONNECTOR_KEY_VARIABLE, MCP_SERVER_NAME } from '#desktop/bridge/mcp.ts';
 import { RUNTIME_FILE_VARIABLE, runtimeFilePath } from '#desktop/mcp/runtimeFile.ts';
 import { usualUserDataFolder } from '#desktop/runtime/userData.ts';
 import { StudioConnection } from './studio.ts';
@@ -15,7 +15,7 @@ const LOOK_AGAIN_MS = 2000;
 
 const studio = new StudioConnection(
   process.env[RUNTIME_FILE_VARIABLE] || runtimeFilePath(usualUserDataFolder()),
-  process.env.VANTORO_CONNECTOR_KEY?.trim(),
+  process.env[CONNECTOR_KEY_VARIABLE]?.trim(),
 );
 const server = new Server(
   { name: MCP_SERVER_NAME, version: STUDIO_VERSION },

@@ -1,5 +1,6 @@
 // Lists and runs the tools, and puts the bridge's answers into the form that models read.
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import { NO_PROJECT, OPEN_A_PROJECT } from '#desktop/bridge/mcp.ts';
 import { LOGIN_WAIT_MS, OWN_TOOLS, WAIT_FOR_LOGIN } from './ownTools.ts';
 import { type BridgeAnswer, CALL_TIMEOUT_MS, type StudioConnection } from './studio.ts';
 
@@ -19,10 +20,20 @@ export async function callTool(
   const answer = await askStudio(studio, name, params);
   // The whole failure, for it says what to call next.
   if (!answer.success) return { isError: true, content: [asText(answer)] };
-  if (!isImageResult(answer.data)) return { content: [asText(answer.data)] };
-  // With the picture in the text as well, a large one would pass what clients take in one message.
-  return { content: [asText(answer.data.data), ...answer.data.images.flatMap(asImage)] };
+  const result = { content: contentOf(answer.data) };
+  const size = Buffer.byteLength(JSON.stringify(result));
+  return size > MAX_RESULT_BYTES ? { isError: true, content: [asText(tooLarge(size))] } : result;
 }
+
+/** The protocol's own client hangs up on a message of more than 10 MiB, and every tool is gone then. */
+const MAX_RESULT_BYTES = 10 * 1024 * 1024 - 1024;
+
+const tooLarge = (size: number): BridgeAnswer => ({
+  success: false,
+  code: 'E_RESULT_TOO_LARGE',
+  retryable: false,
+  error: `结果有 ${Math.ceil(size / 1024 / 1024)} MiB，超过一条消息的上限 10 MiB，未返回。操作本身已执行；请按该工具的参数缩小范围（起始行、子目录、单个节点、摘要视图或更小的尺寸）再读取。`,
+});
 
 async function askStudio(
   studio: StudioConnection,
@@ -39,7 +50,9 @@ async function askStudio(
     const error = `${name} 不通过 MCP 提供：请直接使用领域工具（vantoro_graph_*、vantoro_stage_* 等）完成任务。`;
     return { success: false, code: 'E_TOOL_NOT_OFFERED', retryable: false, error };
   }
-  return studio.call('/api/call-core-api', { apiId: name.replace(/^vantoro_/, '').replace('_', '.'), params });
+  const apiId = name.replace(/^vantoro_/, '').replace('_', '.');
+  const answer = await studio.call('/api/call-core-api', { apiId, params });
+  return answer.error === NO_PROJECT ? { ...answer, nextAction: OPEN_A_PROJECT } : answer;
 }
 
 interface ImageResult {
@@ -49,6 +62,12 @@ interface ImageResult {
 
 const isImageResult = (data: unknown): data is ImageResult =>
   (data as { kind?: unknown } | null)?.kind === 'image-result';
+
+function contentOf(data: unknown): CallToolResult['content'] {
+  if (!isImageResult(data)) return [asText(data)];
+  // With the picture in the text as well, a large one would pass what clients take in one message.
+  return [asText(data.data), ...data.images.flatMap(asImage)];
+}
 
 const asText = (value: unknown) => ({ type: 'text' as const, text: JSON.stringify(value ?? null) });
 

@@ -1,10 +1,18 @@
 // What the main process and the pages both say to outside AI clients.
 
 export const MCP_SERVER_NAME = 'vantoro-studio';
+/** The entry of a client's configuration that holds the author's key. */
+export const CONNECTOR_KEY_VARIABLE = 'VANTORO_CONNECTOR_KEY';
+
+/** How long a question waits for the author. The bridge waits 60 seconds, so the client hears of the refusal. */
+export const AUTHOR_ANSWER_MS = 45_000;
 
 /** Tells a model which tool to call next, and which after that. */
 // oxlint-disable-next-line unicorn/no-thenable -- clients read the field by this name, and it holds a text
 export const twoSteps = (tool: string, then: string) => ({ tool, then });
+
+export const NO_PROJECT = 'E_NO_ACTIVE_PROJECT：请先在 Studio 中打开一部作品';
+export const OPEN_A_PROJECT = twoSteps('vantoro_projects_listRecent', 'vantoro_workspace_openProject');
 
 /** The answer to a request that needs a signed-in account. */
 export const paidFeaturePayload = (

@@ -21,7 +21,11 @@ async function startBridge() {
   const runtime = fakeRuntime({ userDataFolder: await folderWith() });
   const tokens = new DesktopTokens(runtime.app.userDataFolder, runtime.secrets, { apiBase: backend.url, argv: [] });
   const window = new FakeWindow();
-  const windows = { lastFocusedWindow: window, whenReady: (_: unknown, action: () => void) => action() };
+  const windows = {
+    lastFocusedWindow: window,
+    allWindows: new Set([window]),
+    whenReady: (_: unknown, action: () => void) => action(),
+  };
   const bridge = new McpBridgeServerManager({
     runtime,
     windows,
@@ -164,6 +168,10 @@ test('a window opens one work at a time, and its status afterwards is its own wh
   bridge.workspaces.setProject(window, root, '雨');
   reply({ callId, success: true, data: {} });
   await creating;
+  expect(await ask('/api/projects/open', { projectRoot: root })).toMatchObject({
+    error: expect.stringContaining('请用户切换到那个窗口'),
+  });
+  expect(window.did).toEqual(['show']);
   windows.lastFocusedWindow = window;
   expect((await ask('/api/projects/open', { projectRoot: `${root}/` })).data).toEqual({
     status: 'ready',

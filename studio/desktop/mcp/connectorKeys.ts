@@ -1,6 +1,7 @@
 // Long-lived keys of an account, with which an outside client may call the bridge and lend the studio that account.
 import { VTS_API_BASE } from '../backend/reachability.ts';
 import type { DesktopTokens } from '../backend/token.ts';
+import type { ApiRequestPayload } from '../bridge/records.ts';
 
 const VALID_CACHE_MS = 300_000;
 const INVALID_CACHE_MS = 60_000;
@@ -29,6 +30,10 @@ export interface ConnectorKeyState {
 export const isConnectorKey = (value: unknown): value is string =>
   typeof value === 'string' && /^vts_ck_[\w-]{43}$/.test(value);
 
+/** Pages ask the backend to revoke a key, and such requests pass through the main process. */
+export const isKeyRevocation = ({ url, method }: ApiRequestPayload): boolean =>
+  method === 'DELETE' && new URL(url).pathname.startsWith('/api/connector/keys/');
+
 /** What is shown in place of a key. */
 const preview = (key: string): string => key.slice(0, 15);
 
@@ -45,10 +50,12 @@ function lifetimeOf({ code }: ConnectorKeyState): number {
   return code === 'E_CONNECTOR_KEY_INVALID' ? INVALID_CACHE_MS : UNVERIFIED_CACHE_MS;
 }
 
+const NO_KEY: ConnectorKeyState = { present: false, valid: false, code: null };
+
 type Tokens = Pick<DesktopTokens, 'bootstrapToken' | 'applyConnectorSession'>;
 
 export class ConnectorKeys {
-  #state: ConnectorKeyState = { present: false, valid: false, code: null };
+  #state = NO_KEY;
   #cached: { key: string; until: number; verdict: ConnectorKeyState } | undefined;
   readonly #underWay = new Map<string, Promise<ConnectorKeyState>>();
   #lastSession: { key: string; at: number } | undefined;
@@ -72,6 +79,13 @@ export class ConnectorKeys {
     return this.#state;
   }
 
+  /** For when the author has revoked a key: every key is resolved anew, and no verdict on its way is kept. */
+  forgetVerdicts(): void {
+    this.#state = NO_KEY;
+    this.#cached = undefined;
+    this.#underWay.clear();
+  }
+
   #signedInAccount() {
     return this.tokens.bootstrapToken().catch(() => null);
   }
@@ -79,9 +93,10 @@ export class ConnectorKeys {
   async #verdictOfBackend(key: string): Promise<ConnectorKeyState> {
     if (this.#cached?.key === key && Date.now() < this.#cached.until) return this.#cached.verdict;
     const began = Date.now();
-    const asked =
+    const asked: Promise<ConnectorKeyState> =
       this.#underWay.get(key) ??
       this.#resolve(key).then((verdict) => {
+        if (this.#underWay.get(key) !== asked) return verdict;
         this.#cached = { key, verdict, until: began + lifetimeOf(verdict) };
         this.#underWay.delete(key);
         return verdict;

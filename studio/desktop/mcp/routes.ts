@@ -2,7 +2,7 @@
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
-import { paidFeaturePayload, twoSteps } from '../bridge/mcp.ts';
+import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
 import type { AgentSender, Fields } from '../bridge/records.ts';
 import type { RecentProjects } from '../project/recentProjects.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
@@ -35,7 +35,6 @@ export const refusal = (status: number, error: string): Refusal => new Refusal(s
 const SHORT_MS = 15_000;
 const LONG_MS = 60_000;
 const CHAT_MS = 90_000;
-const NO_PROJECT = 'E_NO_ACTIVE_PROJECT：请先在 Studio 中打开一部作品';
 const PAID_PATHS = ['/api/agent/task', '/api/agent/chat', '/api/agent/steer'];
 
 /** The data of a successful answer. */
@@ -52,7 +51,7 @@ export async function runRoute(needs: RouteNeeds, path: string, body: Fields, qu
       category: 'project',
       retryable: true,
       error: NO_PROJECT,
-      nextAction: twoSteps('vantoro_projects_listRecent', 'vantoro_workspace_openProject'),
+      nextAction: OPEN_A_PROJECT,
     });
   }
   if (!Object.hasOwn(ROUTES, path)) throw refusal(404, `未知端点: ${path}`);
@@ -133,8 +132,18 @@ function openProject(needs: RouteNeeds, body: Fields): unknown {
   // However it is spelled, the open work isn't read a second time.
   const projectRoot = text(body.projectRoot) && resolve(text(body.projectRoot));
   if (projectRoot === workspace.projectRoot) return workspace;
+  const other = needs.workspaces.findOtherWindow(projectRoot);
+  if (other) return leadTo(other);
   const request = { projectRoot, title: text(body.title) };
   return needs.workspaces.whileOpening(window, () => ask(needs, 'vts:mcp-open-project', request, LONG_MS));
+}
+
+/** Not every system lets a program take the focus, and calls go to the window that has it. */
+async function leadTo(window: DesktopWindow): Promise<never> {
+  await window.show();
+  throw new Error(
+    '该作品已在另一个窗口中打开，Studio 已尝试切换过去。请用 vantoro_studio_getStatus 核对；若当前仍不是这部作品，请用户切换到那个窗口',
+  );
 }
 
 function idleWindow({ workspaces }: RouteNeeds, whenBusy: string): DesktopWindow {

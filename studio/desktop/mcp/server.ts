@@ -25,7 +25,7 @@ const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
 export interface BridgeSettings extends Pick<RouteNeeds, 'keys' | 'tokens' | 'recent'> {
   runtime: { app: Pick<Application, 'userDataFolder' | 'version'>; channels: Channels };
-  windows: Pick<StudioWindows, 'whenReady' | 'lastFocusedWindow'>;
+  windows: Pick<StudioWindows, 'whenReady' | 'lastFocusedWindow' | 'allWindows'>;
   serverScriptPath: string;
 }
 

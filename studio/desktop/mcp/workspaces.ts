@@ -1,4 +1,5 @@
 import type { DesktopWindow } from '../runtime/index.ts';
+import type { StudioWindows } from '../windows.ts';
 
 export interface WorkspaceState {
   /** "opening" while an outside client creates or opens a work in the window. */
@@ -15,7 +16,7 @@ const AT_HOME: WorkspaceState = { status: 'home', projectRoot: null, title: null
 export class WorkspaceRegistry {
   readonly #states = new WeakMap<DesktopWindow, WorkspaceState>();
 
-  constructor(private readonly windows: { readonly lastFocusedWindow: DesktopWindow | null }) {}
+  constructor(private readonly windows: Pick<StudioWindows, 'lastFocusedWindow' | 'allWindows'>) {}
 
   get activeWindow(): DesktopWindow | null {
     const window = this.windows.lastFocusedWindow;
@@ -24,6 +25,12 @@ export class WorkspaceRegistry {
 
   activeState(): WorkspaceState {
     return this.#stateOf(this.activeWindow);
+  }
+
+  /** The window, other than the active one, that shows the work. */
+  findOtherWindow(projectRoot: string): DesktopWindow | undefined {
+    const others = [...this.windows.allWindows].filter((window) => window !== this.activeWindow);
+    return others.find((window) => this.#stateOf(window).projectRoot === projectRoot);
   }
 
   setProject(window: DesktopWindow, projectRoot: string | null, title: string | null): void {

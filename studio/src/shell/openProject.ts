@@ -17,6 +17,7 @@ import {
   renameOpenedProject,
 } from '#studio/state/saving/projectFolder.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
+import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 
 const TITLE_DELAY_MS = 400;
 /** The main process gives up a page that it hasn't heard of for some seconds. */
@@ -136,7 +137,9 @@ export async function closeOpenWork(): Promise<void> {
 
 /** Opens another work for an outside client, which gets an error when the author stays in this one. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
-  if (!(await mayLeave())) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
+  const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
+  const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
+  if (!(await mayLeave(request))) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
   await saveOpenWork();
   await switchTo(read);
 }

@@ -4,9 +4,8 @@ import { translate } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { AUTHOR_ANSWER_MS } from '../../../desktop/bridge/mcp.ts';
 
-/** The bridge waits 60 seconds, so the client hears of the refusal. */
-const APPROVAL_TIMEOUT_MS = 45_000;
 const APPROVAL_TRUST_HINT =
   '「始终允许（完全授权）」后，本次通过且后续外部 Agent 扩展写操作不再逐次确认；可随时在「设置 · 外部智能体 (MCP)」切回每次确认以撤销。';
 
@@ -56,7 +55,7 @@ function askAuthor(question: { message: string; detail: string; danger: boolean 
       },
     };
     dialogRegistry.open('builtin.dialog.confirm', dialog, { signal: waiting.signal });
-    timer = setTimeout(() => answer(false), APPROVAL_TIMEOUT_MS);
+    timer = setTimeout(() => answer(false), AUTHOR_ANSWER_MS);
   }).finally(() => {
     clearTimeout(timer);
     // Closes the question after a time-out, when a yes would do nothing.

@@ -1,6 +1,7 @@
 /** What the toolbar, the panels and the keys do to the edit as a whole. */
 import { translate } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import type { LeavingRequest } from '#studio/state/saving/lastWrites.ts';
 import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { type EditorState, type EditorTab, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';
@@ -24,14 +25,17 @@ export function stepHistory(editor: ImageEditor, step: HistoryStep): void {
   else editor.stepEditHistory(step);
 }
 
-export const askAuthor = (key: string, question: string): Promise<boolean> =>
+export const askAuthor = (key: string, question: string, request?: LeavingRequest): Promise<boolean> =>
   new Promise((answer) => {
-    dialogRegistry.open('builtin.dialog.confirm', {
+    const dialog = {
       title: translate('viewport.tab.media_edit', '素材编辑'),
       message: editorText(key, question),
+      detail: request?.reason,
       onConfirm: () => answer(true),
       onCancel: () => answer(false),
-    });
+    };
+    dialogRegistry.open('builtin.dialog.confirm', dialog, { signal: request?.signal });
+    request?.signal.addEventListener('abort', () => answer(false));
   });
 
 export async function toggleBackgroundVisibility(editor: ImageEditor): Promise<void> {

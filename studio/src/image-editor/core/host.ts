@@ -4,7 +4,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { type PathChange, resolveRenamedPath } from '#studio/state/files/renamedPaths.ts';
-import { lastWrites, leavingQuestions } from '#studio/state/saving/lastWrites.ts';
+import { lastWrites, type LeavingRequest, leavingQuestions } from '#studio/state/saving/lastWrites.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView, subscribeView } from '#studio/state/view/viewState.ts';
 import { reportFailedWrite } from './DocumentController.ts';
@@ -79,12 +79,12 @@ export async function followMovedFiles(projectRoot: string, all: readonly PathCh
   await Promise.all(moves).catch(reportFailedWrite);
 }
 
-async function askBeforeLeaving(): Promise<boolean> {
+async function askBeforeLeaving(request?: LeavingRequest): Promise<boolean> {
   const session = hostedSession.get();
   if (!session || !isUnsettled(session.editor.state)) return true;
   // Shows the editor, so that the author sees the picture that the question is about.
   setView({ forceViewportTab: 'media-edit' });
-  return safeClose(session);
+  return safeClose(session, request);
 }
 
 /** A window that holds unsaved work closes only when asked twice. */

@@ -10,6 +10,7 @@ import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { isAnimatedPicture, loadCanvasImage } from '#studio/state/images/pictures.ts';
 import { persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
+import type { LeavingRequest } from '#studio/state/saving/lastWrites.ts';
 import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
 import { DEFAULT_CROP_RECT } from '../layers/crop.ts';
 import { askAuthor } from './commands.ts';
@@ -71,10 +72,10 @@ export function endSession({ editor, layerDocument }: EditorSession): Promise<vo
 }
 
 /** False when the editor stays open. */
-export async function safeClose({ editor, onClose }: EditorSession): Promise<boolean> {
+export async function safeClose({ editor, onClose }: EditorSession, request?: LeavingRequest): Promise<boolean> {
   if (editor.state.isBaking) return false;
   const question = '有未保存的修改，确定要关闭吗？';
-  if (hasWorkToLose(editor.state) && !(await askAuthor('unsaved_close_confirm', question))) return false;
+  if (hasWorkToLose(editor.state) && !(await askAuthor('unsaved_close_confirm', question, request))) return false;
   if (!editor.signal.aborted) onClose();
   return true;
 }

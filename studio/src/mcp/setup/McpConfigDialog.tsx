@@ -7,10 +7,12 @@ import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelp
 import { SettingsGroup } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { ExtensionMutationTrustRow } from './ExtensionMutationTrustRow.tsx';
 import { McpKeyRow } from './McpKeyRow.tsx';
 import { McpQwenWorkTab, McpUnifiedCommandsTab, McpUniversalTab, McpWorkbuddyTab } from './tabs.tsx';
+import { revealedKey } from './useConnectorKeys.ts';
 
 const titleOf = (t: TranslateFn) => t('settings.mcp_config.title', '外部智能体 MCP 连接与协同');
 
@@ -91,6 +93,7 @@ function AccessRows() {
 function Connection({ children }: { children?: ReactNode }) {
   const { t } = useLanguage();
   const info = useBridgeInfo();
+  const connectorKey = useSignalStore(revealedKey)?.key;
   const [tabId, setTabId] = useState('workbuddy');
   const tabs = mcpConfigTabs(t);
   const { Tab } = tabs.find(({ value }) => value === tabId)!;
@@ -99,7 +102,7 @@ function Connection({ children }: { children?: ReactNode }) {
       <BridgeStatus info={info} />
       {children}
       <SegmentedControl className="*:flex-auto" options={tabs} value={tabId} onChange={setTabId} />
-      <Tab info={info} />
+      <Tab info={info} connectorKey={connectorKey} />
     </div>
   );
 }
@@ -114,7 +117,7 @@ function useBridgeInfo(): McpBridgeInfo | null {
   return info;
 }
 
-const BRIDGE_HELP = `Studio 打开时，外部 Agent 的调用会自动激活画布实时平移并进入 Undo 撤销栈。
+const BRIDGE_HELP = `Studio 打开时，外部 Agent 对作品的修改会进入 Undo 撤销栈。
 动态 Token 由本机 Studio 每次启动重新签发，只在 127.0.0.1 生效，不经过网络。`;
 
 function BridgeStatus({ info }: { info: McpBridgeInfo | null }) {

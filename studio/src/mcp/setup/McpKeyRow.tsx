@@ -9,6 +9,7 @@ import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelp
 import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { currentLang, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { CONNECTOR_KEY_VARIABLE } from '../../../desktop/bridge/mcp.ts';
 import { CopyButton } from './CopyButton.tsx';
 import { type ConnectorKey, useConnectorKeys } from './useConnectorKeys.ts';
 
@@ -160,6 +161,11 @@ function RevealedKey({ text, onSaved }: { text: string; onSaved: () => void }) {
         {t('settings.mcp_key.shown_once', '密钥仅显示一次，请立即保存')}
       </p>
       <code className="font-mono break-all select-all">{text}</code>
+      <p className="text-muted">
+        {t('settings.mcp_key.where', '本页的配置代码已带上它；已有的配置请在 env 中加入 {variable}。', {
+          variable: CONNECTOR_KEY_VARIABLE,
+        })}
+      </p>
       <div className="flex gap-2">
         <CopyButton size="compact" text={text} notice={t('settings.mcp_key.copied', '密钥已复制')}>
           {t('settings.mcp_key.copy', '复制密钥')}

@@ -13,11 +13,13 @@ import { buildWorkbuddyBundle, connectorSteps, createMcpConfigJson, qwenWorkStep
 
 export interface McpTabProps {
   info: McpBridgeInfo | null;
+  /** One that the author has just made and still sees. */
+  connectorKey?: string;
 }
 
-export function McpWorkbuddyTab({ info }: McpTabProps) {
+export function McpWorkbuddyTab({ info, connectorKey }: McpTabProps) {
   const { t } = useLanguage();
-  const json = createMcpConfigJson(info, { namesTransport: true });
+  const json = createMcpConfigJson(info, connectorKey, { namesTransport: true });
   return (
     <>
       <HeaderCard
@@ -50,9 +52,9 @@ export function McpWorkbuddyTab({ info }: McpTabProps) {
   );
 }
 
-export function McpQwenWorkTab({ info }: McpTabProps) {
+export function McpQwenWorkTab({ info, connectorKey }: McpTabProps) {
   const { t } = useLanguage();
-  const json = createMcpConfigJson(info);
+  const json = createMcpConfigJson(info, connectorKey);
   return (
     <>
       <HeaderCard
@@ -80,9 +82,9 @@ export function McpQwenWorkTab({ info }: McpTabProps) {
   );
 }
 
-export function McpUniversalTab({ info }: McpTabProps) {
+export function McpUniversalTab({ info, connectorKey }: McpTabProps) {
   const { t } = useLanguage();
-  const json = createMcpConfigJson(info);
+  const json = createMcpConfigJson(info, connectorKey);
   const { projectRoot } = useOpenWork();
   const [isWriting, setWriting] = useState(false);
   const write = () => {

@@ -1,16 +1,20 @@
 /** What the author copies into an outside client. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
-import { MCP_SERVER_NAME } from '../../../desktop/bridge/mcp.ts';
+import { CONNECTOR_KEY_VARIABLE, MCP_SERVER_NAME } from '../../../desktop/bridge/mcp.ts';
 import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
 
 /** Without the bridge's answer it shows the form, with a path to fill in. */
-export function createMcpConfigJson(info: McpBridgeInfo | null, { namesTransport = false } = {}): string {
+export function createMcpConfigJson(
+  info: McpBridgeInfo | null,
+  connectorKey?: string,
+  { namesTransport = false } = {},
+): string {
   const entry = {
     ...(namesTransport && { type: 'stdio' }),
     command: info?.launchCommand ?? 'node',
     args: [info?.serverScriptPath ?? '/path/to/vantoro-studio/dist/mcp/vantoro-mcp.mjs'],
-    env: info?.launchEnv ?? {},
+    env: { ...info?.launchEnv, ...(connectorKey && { [CONNECTOR_KEY_VARIABLE]: connectorKey }) },
   };
   return JSON.stringify({ mcpServers: { [MCP_SERVER_NAME]: entry } }, null, 2);
 }

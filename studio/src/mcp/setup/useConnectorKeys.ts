@@ -1,9 +1,10 @@
 /** The signed-in account's keys for outside clients. The backend issues and keeps them; a whole key is seen only once. */
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 export interface ConnectorKey {
   id: string;
@@ -25,11 +26,14 @@ async function askBackend<Answer>(path: string, request: RequestInit, failure: s
   return answer;
 }
 
+/** A key that has just been made, while the author can see it: the configuration to be copied has it too. */
+export const revealedKey = createSignalStore<CreatedKey | null>(null);
+
 export function useConnectorKeys(isSignedIn: boolean) {
   /** Null until the backend has answered. */
   const [activeKeys, setActiveKeys] = useState<ConnectorKey[] | null>(null);
   const [loadError, setLoadError] = useState('');
-  const [revealed, setRevealed] = useState<CreatedKey | null>(null);
+  const revealed = useSignalStore(revealedKey);
   const [isBusy, setBusy] = useState(false);
 
   const load = useCallback(
@@ -46,6 +50,15 @@ export function useConnectorKeys(isSignedIn: boolean) {
     if (isSignedIn) void load();
   }, [isSignedIn, load]);
 
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+      revealedKey.set(null);
+    };
+  }, []);
+
   async function change(work: () => Promise<void>): Promise<void> {
     setBusy(true);
     await work().then(load, (error: Error) => notify('error', error));
@@ -56,9 +69,9 @@ export function useConnectorKeys(isSignedIn: boolean) {
     change(async () => {
       const body = JSON.stringify({ label: 'MCP 密钥', expiresInDays });
       const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
-      setRevealed(
-        await askBackend<CreatedKey>('', request, translate('settings.mcp_key.create_failed', '生成 MCP 密钥失败')),
-      );
+      const failure = translate('settings.mcp_key.create_failed', '生成 MCP 密钥失败');
+      const created = await askBackend<CreatedKey>('', request, failure);
+      if (isShown.current) revealedKey.set(created);
     });
 
   const revoke = (id: string) =>
@@ -68,7 +81,7 @@ export function useConnectorKeys(isSignedIn: boolean) {
         { method: 'DELETE' },
         translate('settings.mcp_key.revoke_failed', '吊销失败'),
       );
-      setRevealed((shown) => (shown?.id === id ? null : shown));
+      revealedKey.set((shown) => (shown?.id === id ? null : shown));
       notify('success', translate('settings.mcp_key.revoked', '密钥已吊销'));
     });
 
@@ -81,6 +94,6 @@ export function useConnectorKeys(isSignedIn: boolean) {
     isBusy,
     create,
     revoke,
-    hideRevealed: () => setRevealed(null),
+    hideRevealed: () => revealedKey.set(null),
   };
 }
