@@ -45,6 +45,14 @@ test('keys act on the selected card: duplicate, its menu, one undo for one delet
   await page.keyboard.press('Control+z');
   await expect(lines).toHaveCount(count);
   await expect(cardsOf(page, '副本')).toHaveCount(1);
+
+  // Once a file has been clicked, the same keys mean the files.
+  const cards = await cardsOf(page).count();
+  await page.getByRole('option', { name: 'dawn.mp4' }).click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await expect(page.getByRole('option', { selected: false })).toHaveCount(0);
+  await expect(cardsOf(page)).toHaveCount(cards);
 });
 
 test('keys pressed just after a drop all arrive, and films that cannot be shown say so', async ({ page, studio }) => {

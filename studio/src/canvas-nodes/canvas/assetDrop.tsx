@@ -63,6 +63,8 @@ function createZoneTracking() {
       const options = { capture: true, signal: attached.signal };
       element.addEventListener('dragenter', follow, options);
       element.addEventListener('dragover', follow, options);
+      // The keys that follow are meant for the canvas, no longer for the list from which the asset was dragged.
+      element.addEventListener('drop', () => (document.activeElement as HTMLElement | null)?.blur(), options);
       element.addEventListener(
         'dragleave',
         (event) => !element.contains(event.relatedTarget as Node) && end(),

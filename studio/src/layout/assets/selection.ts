@@ -11,6 +11,11 @@ export const NO_SELECTION: AssetSelection = { paths: new Set(), anchor: null };
 
 export const selectOnly = (path: string): AssetSelection => ({ paths: new Set([path]), anchor: path });
 
+export const selectAll = (shown: readonly { relativePath: string }[]): AssetSelection => ({
+  paths: new Set(shown.map(({ relativePath }) => relativePath)),
+  anchor: shown[0]?.relativePath ?? null,
+});
+
 /** The selection after a click with Ctrl or Shift; null for a click that counts as a plain one. */
 export function extendSelection(
   { paths, anchor }: AssetSelection,

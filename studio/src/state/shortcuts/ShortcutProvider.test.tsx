@@ -95,14 +95,35 @@ test('a menu keeps its keys, and a pop-out window shares those of the studio', a
 
   const child = acquireDetachedWindow('chat', { width: 300, height: 300 })!;
   const press = () => {
-    const key = { code: 'ArrowDown', key: 'ArrowDown', bubbles: true };
-    child.document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+    for (const [code, ctrlKey] of [
+      ['KeyZ', true],
+      ['ArrowDown', false],
+    ] as const)
+      child.document.body.dispatchEvent(new KeyboardEvent('keydown', { code, key: code, ctrlKey, bubbles: true }));
   };
   press();
-  expect(run.mock.calls).toEqual([['nudge']]);
+  expect(run.mock.calls).toEqual([['undo']]);
   closeAllDetachedWindows();
   press();
   expect(run).toHaveBeenCalledTimes(1);
+});
+
+test('while a panel beside the canvas has the focus, its keys leave the nodes alone', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const { getByText } = await render(
+    <>
+      <div data-own-keys tabIndex={-1}>
+        <p>素材</p>
+        <button data-canvas-keys>第一章</button>
+      </div>
+      <Page run={run} />
+    </>,
+  );
+  for (const place of ['素材', '第一章']) {
+    await getByText(place).click();
+    await userEvent.keyboard('{Control>}fc{/Control}');
+  }
+  expect(run.mock.calls.flat()).toEqual(['find', 'find', 'copy']);
 });
 
 test('selected text is copied, not the nodes', async () => {

@@ -122,6 +122,9 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   ]),
 ];
 
+/** Whether an action is for the nodes on the canvas. The canvas's other keys only move its view. */
+export const actsOnNodes = ({ groupKey }: ShortcutDefinition): boolean => groupKey === 'shortcuts.group.canvas_edit';
+
 export const DEFINITION_BY_ID: ReadonlyMap<string, ShortcutDefinition> = new Map(
   SHORTCUT_DEFINITIONS.map((definition) => [definition.id, definition]),
 );

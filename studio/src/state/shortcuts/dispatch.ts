@@ -3,6 +3,7 @@ import { OPEN_CLASS } from '#studio/components/dropdown/popupLayer.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import type { ChordIndex } from './bindings.ts';
 import { chordFromEvent } from './chords.ts';
+import { actsOnNodes } from './definitions.ts';
 
 export interface ShortcutHandlerEntry {
   handler: () => void;
@@ -25,9 +26,12 @@ export function dispatchShortcut(
   const candidates = index.get(chordFromEvent(event) ?? '');
   if (!candidates) return;
   const isEditing = isEditableTarget(event.target);
-  for (const { id, allowInInput, writesProject } of candidates) {
+  const isOfPanel = isKeyOfPanel(event);
+  for (const definition of candidates) {
+    const { id, allowInInput, writesProject } = definition;
     const entry = handlers.get(id);
     if (!entry?.enabled || (isEditing && !allowInInput) || (writesProject && readOnly)) continue;
+    if (isOfPanel && actsOnNodes(definition)) continue;
     if (id === 'canvas.copy' && hasSelectedText(event)) continue;
     event.preventDefault();
     event.stopPropagation();
@@ -39,6 +43,16 @@ export function dispatchShortcut(
 /** The key belongs to a dialog, a menu or the input method. Dialogs that are drawn outside the stack take a layer all the same. */
 export const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
   topDialogZIndex() > 0 || isComposing(event) || isMenuOpen(event);
+
+/**
+ * Keys belong to the view that has the focus: Delete in a panel beside the canvas, or in another window, doesn't mean the nodes.
+ * What a panel shows of the canvas itself, such as its chapters, leaves them the keys.
+ */
+function isKeyOfPanel({ target }: KeyboardEvent): boolean {
+  const { ownerDocument = document, closest } = target as Partial<Element>;
+  const owner = closest?.call(target, '[data-own-keys], [data-canvas-keys]');
+  return Boolean(owner?.hasAttribute('data-own-keys')) || ownerDocument !== document;
+}
 
 export function isEditableTarget(target: EventTarget | null): boolean {
   const element = target as Partial<HTMLElement> | null;

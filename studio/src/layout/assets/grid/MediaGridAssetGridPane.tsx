@@ -1,15 +1,24 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import clsx from 'clsx';
 import { CloudUpload, FolderPlus, Search } from 'lucide-react';
-import { type DragEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { EmptyPanel, LoadingPanel } from '#studio/components/EmptyPanel.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
 import { carriesDiskFiles, diskPathsOf } from '../assetDrag.ts';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
 import type { FsFile } from '../fsTree.ts';
-import { extendSelection, NO_SELECTION, selectOnly } from '../selection.ts';
+import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selection.ts';
 import { useRevealedRow } from '../useRevealedRow.ts';
 import { CardMenu, type OpenCardMenu } from './CardMenu.tsx';
 import { type CardHandlers, MediaGridAssetCard } from './MediaGridAssetCard.tsx';
@@ -52,6 +61,11 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
   const clearSelection = ({ target }: MouseEvent) => {
     if (!(target as Element).closest('.asset-card')) setSelection(NO_SELECTION);
   };
+  const selectByKey = (event: KeyboardEvent) => {
+    if (chordFromEvent(event.nativeEvent) !== 'Primary+A') return;
+    event.preventDefault();
+    setSelection(selectAll(files));
+  };
   const takeFiles = (event: DragEvent) => {
     if (!carriesDiskFiles(event.dataTransfer)) return;
     event.preventDefault();
@@ -65,7 +79,9 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
       <div
         ref={scroller}
         className={clsx('asset-scroller asset-grid', isDropTarget && 'is-drop-target')}
+        tabIndex={0}
         onClick={clearSelection}
+        onKeyDown={selectByKey}
         onDragOver={takeFiles}
         onDragLeave={() => setIsDropTarget(false)}
         onDrop={takeFiles}

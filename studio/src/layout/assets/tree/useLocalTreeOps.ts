@@ -12,7 +12,7 @@ import {
 } from '../fileActions.ts';
 import { type AssetPool, confirmDelete, createFolder, pasteEntries, renameEntry } from '../fileChanges.ts';
 import type { FsFolder, FsTreeNode } from '../fsTree.ts';
-import { extendSelection, NO_SELECTION, selectOnly } from '../selection.ts';
+import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selection.ts';
 import { openRows, selectedNodes, targetFolderOf } from './rows.ts';
 import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
 
@@ -80,13 +80,13 @@ export function useLocalTreeOps(
   function handleKeyDown(event: KeyboardEvent): void {
     const chord = `${event.ctrlKey || event.metaKey ? 'Mod+' : ''}${event.key.toLowerCase()}`;
     const only = () => (selection.paths.size === 1 ? selected()[0] : undefined);
-    if (chord === 'Mod+c') copy(selected());
+    if (chord === 'Mod+a') setSelection(selectAll(shownNodes()));
+    else if (chord === 'Mod+c') copy(selected());
     else if (chord === 'Mod+v') paste(only());
     else if (chord === 'f2') {
       const renamed = only();
       if (renamed) setNaming({ renamed });
-    } else if (chord !== 'delete' && chord !== 'backspace') return;
-    // The canvas would take the same keys for its nodes.
+    } else return;
     event.preventDefault();
     event.stopPropagation();
   }

@@ -15,6 +15,7 @@ import { toActivityItems, usePanelRequest, useWorkContext } from './panels.ts';
 import {
   canShowInspector,
   followWork,
+  INSPECTOR,
   keepListed,
   openPanel,
   shownTab,
@@ -82,6 +83,7 @@ export function LeftSidebar() {
       collapsed={forcedCollapse}
       contentWidth={340}
       projectRoot={projectRoot}
+      isOfCanvas={panel?.id === INSPECTOR}
       onPick={pick}
     >
       {Panel && <Panel key={panel.id} {...context} />}

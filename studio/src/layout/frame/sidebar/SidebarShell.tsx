@@ -16,6 +16,8 @@ export interface SidebarShellProps extends ActivityBarProps, Partial<WidthLimits
   storageKey?: string;
   /** The project for which the width is remembered. */
   projectRoot?: string | null;
+  /** Whether the active panel is about the canvas's selected nodes, so that these keep the keys while it has the focus. */
+  isOfCanvas?: boolean;
 }
 
 /** The buttons of the panels at the window's edge, and beside them the active panel, as wide as the author likes. */
@@ -32,6 +34,7 @@ export function SidebarShell({
   minWidthPercent = 10,
   maxWidthPercent = 40,
   projectRoot,
+  isOfCanvas = false,
 }: SidebarShellProps) {
   const { width, setWidth, storeWidth } = useSidebarWidth({ side, storageKey, contentWidth, projectRoot });
   const drawer = useDrawer(side);
@@ -56,7 +59,11 @@ export function SidebarShell({
       {showActivityBar && <ActivityBar {...{ side, items, activeId }} collapsed={isHidden} onPick={pick} />}
       {!collapsed && activeId && (
         <>
-          <div className="sidebar-content" style={{ width }}>
+          <div
+            className="sidebar-content"
+            style={{ width }}
+            {...(!isOfCanvas && { tabIndex: -1, 'data-own-keys': true })}
+          >
             <ViewBoundary key={activeId}>{children}</ViewBoundary>
           </div>
           <ResizeHandle {...{ side, width, limits }} onResize={setWidth} onResized={storeWidth} />

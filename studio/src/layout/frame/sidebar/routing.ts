@@ -3,7 +3,7 @@ import type { ViewportTab } from '#studio/state/view/viewState.ts';
 import { isSavableInspectorTab } from '../frame.tsx';
 
 const OUTLINE = 'builtin.panel.outline';
-const INSPECTOR = 'builtin.panel.inspector';
+export const INSPECTOR = 'builtin.panel.inspector';
 
 /** What the author is working on. */
 export interface WorkFocus {
