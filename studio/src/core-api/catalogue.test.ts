@@ -132,9 +132,10 @@ const SECRET = 'certs/key.mp4';
 
 /** DONE, WARNED, or the refusal's code and message. Throws where the work was harmed or the operation stumbled. */
 async function attempt(id: string, args: Arguments): Promise<string> {
-  const { call, work } = openTestStudio(WORK, { 'docs/a.md': '# 序', 'extensions-dev/dice/a.ts': '' });
+  const { read, work } = openTestStudio(WORK, { 'docs/a.md': '# 序', 'extensions-dev/dice/a.ts': '' });
   const before = work();
-  const [outcome] = await Promise.allSettled([call<{ warnings?: string[] } | null>(id, args)]);
+  const answer = async () => JSON.parse(await read(id, args)) as { warnings?: string[] } | null;
+  const [outcome] = await Promise.allSettled([answer()]);
   const failure: unknown = outcome.status === 'rejected' ? outcome.reason : null;
   const complain = (problem: string): never => {
     throw new Error(`${id} ${JSON.stringify(args)}: ${problem}`, { cause: failure });

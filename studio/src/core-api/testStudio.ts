@@ -22,7 +22,7 @@ export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {
     call,
     /** What a model reads of the answer, as JSON. */
     read: async (id: string, parameters: unknown = {}, room = 8000): Promise<string> =>
-      JSON.stringify(await (await loadStudioApis()).answer(id, parameters, context, room)),
+      JSON.stringify(await (await loadStudioApis()).answer(id, parameters, context, room)) ?? 'null',
     work: context.getSnapshot,
     /** "CODE message" of a call that has to fail. */
     refusal: (id: string, parameters?: unknown): Promise<string> =>
