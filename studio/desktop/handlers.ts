@@ -19,6 +19,7 @@ import { registerLocalLlmHandlers } from './local-model/relay.ts';
 import { writeProjectConfig } from './mcp/clientFiles.ts';
 import { isKeyRevocation } from './mcp/connectorKeys.ts';
 import { setLanguage } from './language.ts';
+import { PageJobs } from './pageJobs.ts';
 import { prepareMediaEngine, registerMediaHandlers, registerPerformanceIpc } from './pipeline/mediaHandlers.ts';
 import { registerPackagingHandlers } from './pipeline/packagingHandlers.ts';
 import { registerDiskOpLogHandlers } from './project/diskOpLog.ts';
@@ -29,13 +30,15 @@ import { registerTemplateDownloadHandlers, registerTemplateTransferHandlers } fr
 import { takeDamagedSettings } from './userSettings.ts';
 
 export function registerHandlers(studio: Studio): void {
+  const toolJobs = new PageJobs();
+  studio.runtime.channels.handle('project:stop-job', (_, jobId) => toolJobs.stop(jobId));
   registerBackendHandlers(studio);
   registerSignInHandlers(studio);
   registerApplicationHandlers(studio);
   registerPerformanceIpc(studio.runtime);
   registerUpdaterHandlers(studio);
   registerProjectFsHandlers(studio);
-  registerMediaHandlers(studio.runtime, studio.project);
+  registerMediaHandlers(studio.runtime, studio.project, toolJobs);
   registerTemplateTransferHandlers(studio.runtime, studio.project);
   registerTemplateDownloadHandlers(studio.runtime, studio.project);
   registerSurfaceCaptureHandlers(studio.runtime);
@@ -43,7 +46,7 @@ export function registerHandlers(studio: Studio): void {
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
-  registerSandboxExecHandlers(studio.runtime);
+  registerSandboxExecHandlers(studio.runtime, toolJobs);
   registerLocalLlmHandlers(studio.runtime);
   registerAssetServiceHandlers(studio.runtime, studio.project.guard);
   registerExtensionsFsHandlers(studio.runtime, studio.project.guard);

@@ -2,15 +2,15 @@ import { PLAYER_CHORD_SOURCE, type PlayerChordMessage } from '#core';
 import type { StudioLink } from './studioLink.ts';
 
 /**
- * Passes the studio's shortcuts, such as save and undo, on to it while its author plays. From a stage trial the
- * timeline's keys go there too.
+ * Passes the studio's shortcuts, such as save and undo, on to it while its author plays, and Escape, which stops its
+ * assistant. From a stage trial the timeline's keys go there too.
  */
 export function relayChords(studio: StudioLink, page: Window): void {
   page.addEventListener('keydown', (event) => {
     const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
     const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]');
     const isOfTimeline = page.location.hash.includes('/stage-preview/') && !event.repeat;
-    const isOfStudio = ctrlKey || metaKey || altKey || /^F\d+$/.test(key);
+    const isOfStudio = ctrlKey || metaKey || altKey || /^(?:F\d+|Escape)$/.test(key);
     if (isText || event.defaultPrevented || !(isOfStudio || isOfTimeline)) return;
     const message: PlayerChordMessage = {
       source: PLAYER_CHORD_SOURCE,

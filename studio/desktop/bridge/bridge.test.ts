@@ -18,16 +18,16 @@ function openBridge() {
   return { transport, bridge: build(transport) };
 }
 
-test('the page sees 193 members, each of the 192 channels behind one of them', () => {
+test('the page sees 194 members, each of the 193 channels behind one of them', () => {
   const { bridge } = openBridge();
   const count = (members: object): number =>
     Object.values(members).reduce<number>(
       (sum, member) => sum + (typeof member === 'object' ? count(member as object) : 1),
       0,
     );
-  expect(count(bridge)).toBe(193);
+  expect(count(bridge)).toBe(194);
   const channels = bridgeSource().match(/"(channel|name)":"[^"]+"/g);
-  expect(new Set(channels).size).toBe(192);
+  expect(new Set(channels).size).toBe(193);
 });
 
 test('arguments go through unchanged but for the few that handlers want in another form', async () => {

@@ -146,7 +146,8 @@ const project = {
         projectRoot: string,
         videoRelativePath: string,
         outputRelativePath: string,
-        options?: R.Fields,
+        options: R.Fields,
+        jobId: string,
       ) => R.PublishedMedia
     >,
   ),
@@ -224,8 +225,9 @@ const project = {
   readSourceVersions: call('project:read-source-versions', type<(projectRoot: string) => Record<string, string>>),
   runSandboxCommand: call(
     'project:run-sandbox-command',
-    type<(projectRoot: string, request: R.CommandRequest) => R.CommandResult>,
+    type<(projectRoot: string, request: R.CommandRequest, jobId: string) => R.CommandResult>,
   ),
+  stopJob: call('project:stop-job', type<(jobId: string) => void>),
 } as const;
 
 const templates = {

@@ -1,5 +1,6 @@
 /** Makes a page's model call at the author's own chat-completions endpoint. */
 import type { LocalLlmChatRequest, LocalLlmChatResult } from '../bridge/localModel.ts';
+import { PageJobs } from '../pageJobs.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { LocalModelSettings } from './settings.ts';
 
@@ -108,23 +109,18 @@ export async function chatWithLocalLlm(
 
 export function registerLocalLlmHandlers({ app, channels, secrets }: DesktopRuntime): void {
   const settings = new LocalModelSettings(app.userDataFolder, secrets);
-  const inflight = new Map<string, AbortController>();
+  const calls = new PageJobs();
   channels.handle('llm:get-local-config', async () => (await settings.read()).config);
   channels.handle('llm:save-local-config', (_, input) => settings.save(input ?? {}));
   channels.handle('llm:clear-local-key', () => settings.clearKey());
-  channels.handle('llm:abort-local', (_, requestId) => inflight.get(requestId)?.abort());
-  channels.handle('llm:chat-local', async (from, request) => {
-    const call = new AbortController();
-    inflight.get(request.requestId)?.abort();
-    inflight.set(request.requestId, call);
-    const timer = setTimeout(() => call.abort(new Error('本地模型响应超时')), TIMEOUT_MS);
-    const stopWatching = from.on('closed', () => call.abort());
-    try {
-      return await chatWithLocalLlm(settings, request, call.signal);
-    } finally {
-      clearTimeout(timer);
-      stopWatching();
-      if (inflight.get(request.requestId) === call) inflight.delete(request.requestId);
-    }
-  });
+  channels.handle('llm:abort-local', (_, requestId) => calls.stop(requestId));
+  channels.handle('llm:chat-local', (from, request) =>
+    calls.run(from, request.requestId, async (signal) => {
+      const late = new AbortController();
+      const timer = setTimeout(() => late.abort(new Error('本地模型响应超时')), TIMEOUT_MS);
+      return chatWithLocalLlm(settings, request, AbortSignal.any([signal, late.signal])).finally(() =>
+        clearTimeout(timer),
+      );
+    }),
+  );
 }

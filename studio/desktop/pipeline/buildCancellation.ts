@@ -34,6 +34,14 @@ export class CancelSource implements BuildCancelToken {
   }
 }
 
+/** For media work whose caller has a signal. */
+export function cancelledBy(signal: AbortSignal): BuildCancelToken {
+  const source = new CancelSource();
+  signal.addEventListener('abort', source.cancel, { once: true });
+  if (signal.aborted) source.cancel();
+  return source;
+}
+
 /** Builds run one at a time. */
 let currentBuild: CancelSource | null = null;
 

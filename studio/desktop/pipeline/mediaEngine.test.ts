@@ -8,6 +8,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { PublishedMedia, Thumbnail, VisionFrames } from '../bridge/records.ts';
 import { createProjectServices } from '../project/services.ts';
+import { PageJobs } from '../pageJobs.ts';
 import { folderWith, putFiles } from '../project/testFolder.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { registerMediaHandlers } from './mediaHandlers.ts';
@@ -33,7 +34,7 @@ async function workWithFilm() {
   const disk = await folderWith({ 'work/.HV/project.json': '{}', 'work/film.mkv': film });
   const root = join(disk, 'work');
   const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
-  registerMediaHandlers(runtime, createProjectServices(runtime));
+  registerMediaHandlers(runtime, createProjectServices(runtime), new PageJobs());
   const ask = <T>(verb: string, ...args: unknown[]) =>
     runtime.call(new FakeWindow(), `project:${verb}`, root, ...args) as Promise<T>;
   const artifacts = async () =>

@@ -2,8 +2,9 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { staysInProject } from '../project/projectFs.ts';
 import type { ProjectServices } from '../project/services.ts';
+import type { PageJobs } from '../pageJobs.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
-import { cancelActiveExport } from './buildCancellation.ts';
+import { cancelActiveExport, cancelledBy } from './buildCancellation.ts';
 import { findHardwareAccelerators, setMediaInstallation } from './ffmpegProgram.ts';
 import { rmWithRetry } from './mediaFiles.ts';
 import { applyMediaPerformance } from './mediaPerformance.ts';
@@ -40,7 +41,7 @@ async function ownMedium(projectRoot: string, path: string, label: string): Prom
 }
 
 /** The channels that make pictures and clips of a project's media. Each keeps to the project's own files. */
-export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices): void {
+export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices, jobs: PageJobs): void {
   const { channels } = runtime;
   setMediaInstallation(runtime.app);
   channels.handle('project:probe-hardware', () => findHardwareAccelerators());
@@ -51,12 +52,14 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     await guard.assertWritableProjectPath(resolve(root, outputPath), '封面输出路径');
     return getVideoCoverArtifact(root, video, outputPath, options);
   });
-  channels.handle('project:slice-video-segment', async (_, projectRoot, videoPath, outputPath, options = {}) => {
-    const root = await guard.assertWritableProjectPath(projectRoot, '切分视频片段');
-    const video = await ownMedium(root, videoPath, '视频源文件');
-    await guard.assertWritableProjectPath(resolve(root, outputPath), '切片输出路径');
-    return getVideoSegmentArtifact(root, video, options);
-  });
+  channels.handle('project:slice-video-segment', (from, projectRoot, videoPath, outputPath, options, jobId) =>
+    jobs.run(from, jobId, async (signal) => {
+      const root = await guard.assertWritableProjectPath(projectRoot, '切分视频片段');
+      const video = await ownMedium(root, videoPath, '视频源文件');
+      await guard.assertWritableProjectPath(resolve(root, outputPath), '切片输出路径');
+      return getVideoSegmentArtifact(root, video, options, cancelledBy(signal));
+    }),
+  );
   channels.handle('project:sample-vision-frames', async (_, projectRoot, videoPath, timestamps, quality = 'hd') => {
     const root = await guard.assertWritableProjectPath(projectRoot, '视频点抽帧');
     const video = await ownMedium(root, videoPath, '视频源文件');

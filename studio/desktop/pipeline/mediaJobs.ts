@@ -236,6 +236,7 @@ export async function sliceVideoSegment(
   inputPath: string,
   outputPath: string,
   { startTimeSec, durationSec = 0, copyCodec = false, maxFps, level }: SegmentOptions,
+  cancelToken?: BuildCancelToken,
 ): Promise<TranscodeResult> {
   const encoder = copyCodec ? 'copy' : (await findHardwareAccelerators()).recommendedEncoder;
   const stretch = ['-ss', String(Math.max(0, startTimeSec)), '-i', inputPath, ...PLAYED_TRACKS];
@@ -248,6 +249,7 @@ export async function sliceVideoSegment(
     outputPath,
     encoder,
     describeFailure: describeBriefly('FFmpeg slice failed'),
+    cancelToken,
   });
   return result;
 }

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
 import { createQueue } from '../bridge/queue.ts';
+import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { getOrCreateMediaArtifact, isCancellation, publishMediaArtifact } from './mediaArtifacts.ts';
 import {
   extractVideoFrame,
@@ -49,6 +50,7 @@ export async function getVideoSegmentArtifact(
   projectRoot: string,
   videoPath: string,
   wishes: Wishes<SegmentOptions>,
+  cancelToken?: BuildCancelToken,
 ): Promise<PublishedMedia> {
   const duration = numberOr(wishes.durationSec, 0);
   const options = {
@@ -57,9 +59,16 @@ export async function getVideoSegmentArtifact(
     copyCodec: wishes.copyCodec === true,
   };
   const source = resolve(projectRoot, videoPath);
-  const { path } = await getOrCreateMediaArtifact(projectRoot, source, 'segment-v1', options, '.mp4', (output) =>
-    sliceVideoSegment(source, output, options),
+  const { path } = await getOrCreateMediaArtifact(
+    projectRoot,
+    source,
+    'segment-v1',
+    options,
+    '.mp4',
+    (output) => sliceVideoSegment(source, output, options, cancelToken),
+    cancelToken,
   );
+  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
   return publishAuthoredArtifact(projectRoot, path, 'video/generated');
 }
 

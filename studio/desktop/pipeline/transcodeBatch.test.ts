@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { TranscodeBatchItem, TranscodeBatchRequest, TranscodeBatchResult } from '../bridge/records.ts';
 import { createProjectServices } from '../project/services.ts';
+import { PageJobs } from '../pageJobs.ts';
 import { folderWith } from '../project/testFolder.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { registerMediaHandlers } from './mediaHandlers.ts';
@@ -20,7 +21,7 @@ async function workWithMedia() {
     cwd: projectRoot,
   });
   const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
-  registerMediaHandlers(runtime, createProjectServices(runtime));
+  registerMediaHandlers(runtime, createProjectServices(runtime), new PageJobs());
   const asker = new FakeWindow();
   const run = (items: TranscodeBatchItem[], more: Partial<TranscodeBatchRequest> = {}) => {
     const request = { projectRoot, items, outputMode: 'sibling_copy', ...more };

@@ -41,12 +41,15 @@ test('a command runs in its folder without the studio’s variables, and its out
   await expect(run('none')).rejects.toThrow('工作目录不存在: none');
 });
 
-test('an endless command ends at its limit, with its children', async () => {
+test.each(['its limit', 'a stop'])('an endless command ends at %s, with its children', async (end) => {
   // The child answers on a port for as long as it lives: a killed process may stay listed until somebody collects it.
   const child = `const s = net.createServer().listen(0, '127.0.0.1', () => console.log(s.address().port))`;
   const script = `child_process.spawn(process.execPath, ['-e', ${JSON.stringify(child)}], { stdio: 'inherit' })`;
-  const result = await runSandboxedCommand(await folderWith(), { argv: ['node', '-e', script], timeoutMs: 3000 });
-  expect(result).toMatchObject({ ok: false, timedOut: true, signal: 'SIGKILL' });
+  const isStopped = end === 'a stop';
+  const request = { argv: ['node', '-e', script], timeoutMs: isStopped ? 60_000 : 3000 };
+  const stop = isStopped ? AbortSignal.timeout(3000) : undefined;
+  const result = await runSandboxedCommand(await folderWith(), request, stop);
+  expect(result).toMatchObject({ ok: false, timedOut: !isStopped, signal: 'SIGKILL' });
   await expect(
     fetch(`http://127.0.0.1:${result.stdout.trim()}`, { signal: AbortSignal.timeout(5000) }),
   ).rejects.toThrow('fetch failed');

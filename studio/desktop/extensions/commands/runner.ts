@@ -12,6 +12,7 @@ import {
   validateSandboxCommand,
 } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
+import type { PageJobs } from '../../pageJobs.ts';
 import { isPathInsideRoot, pathExists, resolveLinks } from '../../project/projectFs.ts';
 import type { DesktopRuntime } from '../../runtime/index.ts';
 import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine, WINDOWS_CMD_SHIM_PROGRAMS } from './platforms.ts';
@@ -20,18 +21,25 @@ const SEATBELT_BIN = '/usr/bin/sandbox-exec';
 const SANDBOX_OUTPUT_LIMIT = 32 * 1024;
 const isWindows = process.platform === 'win32';
 
-export function registerSandboxExecHandlers({ channels }: DesktopRuntime): void {
-  channels.handle('project:run-sandbox-command', (_, root, request) => runSandboxedCommand(root, request));
+export function registerSandboxExecHandlers({ channels }: DesktopRuntime, jobs: PageJobs): void {
+  channels.handle('project:run-sandbox-command', (from, root, request, jobId) =>
+    jobs.run(from, jobId, (signal) => runSandboxedCommand(root, request, signal)),
+  );
 }
 
 /** A command that starts and then fails is a result, not an error. */
-export async function runSandboxedCommand(projectRoot: string, request: CommandRequest): Promise<CommandResult> {
+export async function runSandboxedCommand(
+  projectRoot: string,
+  request: CommandRequest,
+  stopped?: AbortSignal,
+): Promise<CommandResult> {
   if (!projectRoot || !isAbsolute(projectRoot)) throw new SandboxCommandError('INVALID_PATH', '工程根目录无效');
   const command = validateSandboxCommand(request);
   const cwd = await workingFolder(projectRoot, command.cwdRelative);
   const env = buildSandboxEnv(process.platform, process.env);
   const launch = await planLaunch(projectRoot, command, env);
-  const outcome = await spawnOnce(launch, cwd, env, command.timeoutMs).catch((error: Error) => {
+  stopped?.throwIfAborted();
+  const outcome = await spawnOnce(launch, cwd, env, command.timeoutMs, stopped).catch((error: Error) => {
     throw cannotStart(command.program, error.message);
   });
   const sandboxed = launch.file === SEATBELT_BIN;
@@ -82,6 +90,7 @@ async function spawnOnce(
   cwd: string,
   env: Record<string, string>,
   timeoutMs: number,
+  stopped?: AbortSignal,
 ) {
   const child = spawn(file, args, {
     cwd,
@@ -93,21 +102,25 @@ async function spawnOnce(
     windowsVerbatimArguments: isVerbatim,
   });
   const [stdout, stderr] = [capture(child.stdout), capture(child.stderr)];
-  const end = () => killTree(child);
+  const end = () => {
+    killTree(child);
+    // A process that has left the group would hold the streams open.
+    child.stdout.destroy();
+    child.stderr.destroy();
+  };
   let timedOut = false;
   const timer = setTimeout(() => {
     timedOut = true;
     end();
-    // A process that has left the group would hold the streams open.
-    child.stdout.destroy();
-    child.stderr.destroy();
   }, timeoutMs);
+  stopped?.addEventListener('abort', end);
   process.on('exit', end);
   try {
     const [code, signal] = (await once(child, 'close')) as [number | null, string | null];
     return { code, signal, timedOut, stdout: stdout(), stderr: stderr() };
   } finally {
     clearTimeout(timer);
+    stopped?.removeEventListener('abort', end);
     process.off('exit', end);
   }
 }

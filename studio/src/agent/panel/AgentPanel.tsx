@@ -3,6 +3,7 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { useWork } from '#studio/state/document/openWork.ts';
+import { isTextEditingTarget, reserveEscape } from '#studio/state/shortcuts/dispatch.ts';
 import { useAgentSession } from '../task/useAgentSession.ts';
 import { AgentConfirmBar } from './AgentConfirmBar.tsx';
 import { AgentSessionHeader, TurnNavigator } from './AgentSessionHeader.tsx';
@@ -105,13 +106,15 @@ function useEscapeToStop(running: boolean, stop: () => void): void {
       (wasLayerOpen = Boolean(document.querySelector('[role=dialog], [role=alertdialog], [role=menu]')));
     const stopOnEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || wasLayerOpen || isComposing(event)) return;
-      if ((event.target as Element).closest?.('input, textarea, [contenteditable]')) return;
+      if (isTextEditingTarget(event.target)) return;
       event.preventDefault();
       stop();
     };
     window.addEventListener('keydown', noteLayers, true);
     window.addEventListener('keydown', stopOnEscape);
+    const release = reserveEscape(window);
     return () => {
+      release();
       window.removeEventListener('keydown', noteLayers, true);
       window.removeEventListener('keydown', stopOnEscape);
     };

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { errorText } from '#studio/platform/errorText.ts';
+import { stoppableCall } from '#studio/platform/stoppableCall.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import {
@@ -39,14 +40,14 @@ export const execApis: StudioApiDefinition[] = [
 ];
 
 async function runCommand(request: CommandRequest, context: StudioExecutionContext) {
-  const { projectRoot } = context;
+  const { projectRoot, signal } = context;
   try {
     const { argv, cwdRelative, timeoutMs } = validateSandboxCommand(request);
     if (!projectRoot) throw new StudioApiError('PROJECT_ROOT_REQUIRED', '当前没有打开的工程，无法运行命令');
     const run = globalThis.vantoroDesktop?.project.runSandboxCommand;
     if (!run) throw new StudioApiError('UNSUPPORTED_OPERATION', '当前环境不支持在工程内运行命令');
     const { cwd: _, ...result } = await changeSources(context, () =>
-      run(projectRoot, { argv, cwdRelative, timeoutMs }),
+      stoppableCall(signal, (jobId) => run(projectRoot, { argv, cwdRelative, timeoutMs }, jobId)),
     );
     return { ...result, cwdRelative };
   } catch (error) {

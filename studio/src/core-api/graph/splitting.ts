@@ -48,12 +48,16 @@ export async function splitScene(params: SplitRequest, context: StudioExecutionC
   return { scene1, scene2, relayConnection };
 }
 
-async function cutVideo(video: string, seconds: number, context: StudioExecutionContext): Promise<SceneHalves> {
-  const clips = await cutSceneVideo(context.projectRoot, assertMediaReference(video), seconds).catch(
+async function cutVideo(
+  video: string,
+  seconds: number,
+  { projectRoot, signal }: StudioExecutionContext,
+): Promise<SceneHalves> {
+  const clips = await cutSceneVideo(projectRoot, assertMediaReference(video), seconds, signal).catch(
     (error: unknown) => {
       throw new StudioApiError('VIDEO_SLICE_FAILED', errorText(error) || '视频切片失败');
     },
   );
-  context.signal?.throwIfAborted();
+  signal?.throwIfAborted();
   return clips;
 }

@@ -47,13 +47,15 @@ export async function getSeparationTask(
   const known = separationContext.get(taskId);
   const sourcePath = path ? assertReadableProjectPath(path) : known?.path;
 
-  const signal = AbortSignal.timeout(Math.min(waitMs, LONGEST_ANSWER_MS));
+  const waited = AbortSignal.timeout(Math.min(waitMs, LONGEST_ANSWER_MS));
+  const signal = AbortSignal.any([waited, ...(context.signal ? [context.signal] : [])]);
   let stage: string | null = null;
   let result: AiLayerResult;
   try {
     result = await pollDecompose(taskId, { signal, onStage: (told) => (stage = told) });
   } catch (error) {
-    return signal.aborted ? { status: 'running', stage } : { status: 'failed', stage, error: errorText(error) };
+    context.signal?.throwIfAborted();
+    return waited.aborted ? { status: 'running', stage } : { status: 'failed', stage, error: errorText(error) };
   }
   if (!sourcePath) {
     throw new StudioApiError(

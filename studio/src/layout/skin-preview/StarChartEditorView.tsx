@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { activeModuleReplacementSlots, type ModuleTarget } from '#core';
 import type { PloqSnapshot } from '#schema';
-import { isComposing } from '#studio/components/keyboard.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import {
   buildRenderTargetMenuEntries,
@@ -13,6 +12,7 @@ import {
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 import { useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
+import { isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import { selectRenderTarget, useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { setView } from '#studio/state/view/viewState.ts';
 import { ModuleHostFrame, type ModuleHostHandle } from './ModuleHostFrame.tsx';
@@ -36,7 +36,7 @@ export function StarChartEditorView() {
 }
 
 function leaveOnEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || isComposing(event)) return;
+  if (event.key !== 'Escape' || isKeyOfOthers(event)) return;
   const isTyping =
     event.target instanceof Element && event.target.matches('input, textarea, [contenteditable], iframe');
   if (isTyping || document.querySelector('[role="dialog"], [role="alertdialog"], [role="menu"]')) return;

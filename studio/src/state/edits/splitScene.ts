@@ -2,6 +2,7 @@
 import type { PloqChapter, PloqConnection, PloqHandle, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { stoppableCall } from '#studio/platform/stoppableCall.ts';
 import { StudioApiError } from '../operations/studioApi.ts';
 import { round2 } from './endExits.ts';
 import { randomDigits } from './ids.ts';
@@ -110,12 +111,21 @@ export function splitSceneInWork(work: PloqSnapshot, request: SplitSceneRequest)
 }
 
 /** Makes the two clips in the project's folder. They may get other names than those asked for. */
-export async function cutSceneVideo(projectRoot: string, videoPath: string, splitTime: number): Promise<SceneHalves> {
+export async function cutSceneVideo(
+  projectRoot: string,
+  videoPath: string,
+  splitTime: number,
+  signal?: AbortSignal,
+): Promise<SceneHalves> {
   const dot = videoPath.lastIndexOf('.');
   const [base, extension] = dot > 0 ? [videoPath.slice(0, dot), videoPath.slice(dot)] : [videoPath, '.mp4'];
-  const cut = async (part: number, stretch: { startTimeSec: number; durationSec?: number }) =>
-    (await getProjectBridge().sliceVideoSegment(projectRoot, videoPath, `${base}_part${part}${extension}`, stretch))
-      .outputPath;
+  const cut = async (part: number, stretch: { startTimeSec: number; durationSec?: number }) => {
+    const target = `${base}_part${part}${extension}`;
+    const { outputPath } = await stoppableCall(signal, (jobId) =>
+      getProjectBridge().sliceVideoSegment(projectRoot, videoPath, target, stretch, jobId),
+    );
+    return outputPath;
+  };
   const [part1VideoAssetId, part2VideoAssetId] = await Promise.all([
     cut(1, { startTimeSec: 0, durationSec: splitTime }),
     cut(2, { startTimeSec: splitTime }),

@@ -22,7 +22,7 @@ export function dispatchShortcut(
   { index, readOnly, isDialogOpen }: DispatchState,
   handlers: ReadonlyMap<string, ShortcutHandlerEntry>,
 ): void {
-  if (isDialogOpen || isKeyOfOverlay(event)) return;
+  if (isDialogOpen || isKeyOfOthers(event)) return;
   const candidates = index.get(chordFromEvent(event) ?? '');
   if (!candidates) return;
   const isEditing = isEditableTarget(event.target);
@@ -41,8 +41,21 @@ export function dispatchShortcut(
 }
 
 /** The key belongs to a dialog, a menu or the input method. Dialogs that are drawn outside the stack take a layer all the same. */
-export const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
+const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
   topDialogZIndex() > 0 || isComposing(event) || isMenuOpen(event);
+
+/** The windows in which Escape stops a running task. */
+const stoppableIn = new Set<Window>();
+
+/** Has every view of that window leave Escape to the caller, wherever the author has clicked. Gives the function that ends it. */
+export function reserveEscape(view: Window): () => void {
+  stoppableIn.add(view);
+  return () => void stoppableIn.delete(view);
+}
+
+/** What each view asks before it takes a key that was pressed anywhere in the window. */
+export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
+  isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));
 
 /**
  * Keys belong to the view that has the focus: Delete in a panel beside the canvas, or in another window, doesn't mean the nodes.

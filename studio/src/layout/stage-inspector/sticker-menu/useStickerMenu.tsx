@@ -8,7 +8,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { getStageSession, useStageSession } from '#studio/layout/stage/session/session.ts';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { stickerMentionTracker } from '#studio/registries/signals/trackers.ts';
-import { isEditableTarget, isKeyOfOverlay } from '#studio/state/shortcuts/dispatch.ts';
+import { isEditableTarget, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import {
   canPasteStickerStyle,
@@ -49,7 +49,7 @@ const KEYS: Readonly<Record<string, Command>> = { d: 'duplicate', 'shift+c': 'co
 
 function runKey(event: KeyboardEvent): void {
   const { selectedEntity } = getStageSession();
-  if (!selectedEntity || !(event.ctrlKey || event.metaKey) || isEditableTarget(event.target) || isKeyOfOverlay(event))
+  if (!selectedEntity || !(event.ctrlKey || event.metaKey) || isEditableTarget(event.target) || isKeyOfOthers(event))
     return;
   const command = KEYS[`${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`];
   if (!command) return;
