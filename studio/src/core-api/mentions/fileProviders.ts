@@ -12,7 +12,7 @@ import { OFFICIAL_DOCS_CATALOG } from '../help/catalog.ts';
 import { readOfficialDoc, searchOfficialDocs } from '../help/help.ts';
 import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '../imageCodec.ts';
 import { describedAs, fenced, firstThose, matching, type MentionProvider, needleOf } from './provider.ts';
-import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { fileNameOf, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 
 const MAX_FILES = 30;
 const MAX_HELP_PAGES = 15;
@@ -91,7 +91,8 @@ export const AssetsMentionProvider: MentionProvider<{ path: string; kind: string
   title: '媒体资产库',
 
   async search(query, context) {
-    const listed = (await listMediaAssets('all', '', context)).map(({ path, kind }) => ({ key: path, kind }));
+    const files = ownFilesFirst(await listMediaAssets('all', '', context), ({ path }) => path);
+    const listed = files.map(({ path, kind }) => ({ key: path, kind }));
     const found = matching(listed, query).slice(0, MAX_FILES);
     const typed = { key: query, kind: classifyMediaKind(query) };
     const isTyped = found.length === 0 && (query.includes('/') || typed.kind !== 'other');

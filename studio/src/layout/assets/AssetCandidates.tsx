@@ -1,5 +1,6 @@
 import { AssetHoverPreview } from './AssetHoverPreview.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 import { collectAll } from './collectAll.ts';
 import { getFileIconUrl } from './fileIcons.ts';
 import { FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
@@ -66,7 +67,8 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
   if (!folder || folder.children.length === 0) return <Note>{t('assetPicker.no_files', '暂无匹配文件')}</Note>;
 
   const toValue = (path: string) => (scope ? scopedAssetValue(path, scope.dir) : path);
-  const found = flattenFiles(folder).filter(({ relativePath }) => relativePath.toLowerCase().includes(query));
+  const files = ownFilesFirst(flattenFiles(folder), ({ relativePath }) => relativePath);
+  const found = files.filter(({ relativePath }) => relativePath.toLowerCase().includes(query));
   return (
     <>
       {!query && (

@@ -3,17 +3,16 @@ import { type ChangeEvent, type ReactNode, useCallback, useDeferredValue, useMem
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
-import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { matchesKindExtension, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { diskPathsOf } from '../assets/assetDrag.ts';
 import { AssetPanel, type AssetViewMode } from '../assets/AssetPanel.tsx';
 import type { AssetView } from '../assets/AssetSourceBar.tsx';
-import { filterTreeForBrowsing, flattenFiles, type FsFile, type FsFolder, isWithin } from '../assets/fsTree.ts';
+import { filterTreeForBrowsing, flattenFiles, type FsFolder } from '../assets/fsTree.ts';
 import { useAssetImportQueue } from '../assets/import-queue.ts';
 import { useLocalFsTree } from '../assets/useLocalFsTree.ts';
 import { CloudDraftBanner } from './CloudDraftBanner.tsx';
@@ -143,9 +142,7 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
 function useFoundFiles(tree: FsFolder | null, kind: string | undefined, searchQuery: string) {
   const ofKind = useMemo(() => {
     const found = (tree ? flattenFiles(tree) : []).filter((file) => !kind || matchesKindExtension(file, kind));
-    const isOfExtension = ({ relativePath }: FsFile) => isWithin(relativePath, EXTENSIONS_DEV_DIR);
-    // An extension's sources come after the films and pictures.
-    const files = found.toSorted((a, b) => Number(isOfExtension(a)) - Number(isOfExtension(b)));
+    const files = ownFilesFirst(found, ({ relativePath }) => relativePath);
     return { files, texts: files.map(({ relativePath }) => relativePath.toLowerCase()) };
   }, [tree, kind]);
   const query = searchQuery.trim().toLowerCase();

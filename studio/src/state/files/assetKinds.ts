@@ -25,6 +25,13 @@ export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) |
 export const getFileExtension = (fileName: string): string =>
   fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
 
+/** Folders of the project in which the studio and the assistant put what they make. */
+const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/images\/covers)\//;
+
+/** In a list of files the author's own come before screenshots, covers and sources that appeared beside them. */
+export const ownFilesFirst = <File>(files: readonly File[], pathOf: (file: File) => string): File[] =>
+  files.toSorted((a, b) => Number(MADE_FOR_AUTHOR.test(pathOf(a))) - Number(MADE_FOR_AUTHOR.test(pathOf(b))));
+
 /** A file of the project tree, for which the streams of a WebM file have been looked at. */
 export interface KnownFile {
   name: string;
