@@ -31,6 +31,17 @@ test.each([true, false])('the key is kept but never in the clear (key service: %
   expect((await settings.clearKey()).hasKey).toBe(false);
 });
 
+test.each([
+  ['localhost:1234', 'http://localhost:1234'],
+  ['192.168.0.7:8000/v1', 'http://192.168.0.7:8000/v1'],
+  ['studio-pc.local', 'http://studio-pc.local'],
+  ['api.models.test/v1', 'https://api.models.test/v1'],
+  [' HTTP://a.test ', 'HTTP://a.test'],
+])('the address "%s" is %s', async (baseUrl, stored) => {
+  const settings = new LocalModelSettings(await newFolder(), secrets);
+  expect((await settings.save({ baseUrl })).baseUrl).toBe(stored);
+});
+
 test('a call reaches the endpoint in its own form, and a refusal does not quote the key', async () => {
   const backend = await startDevBackend();
   onTestFinished(() => backend.close());

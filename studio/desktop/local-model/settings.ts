@@ -10,10 +10,17 @@ type Stored = Record<string, unknown>;
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
+/** Authors leave out the scheme. Programs on the author's own machine or network speak plain http, services on the web don't. */
+function withScheme(address: string): string {
+  if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
+  const isNearby = /^(?:[\d.]+|\[[^\]]*\]|[^.:/]+|[^:/]+\.local)(?=[:/]|$)/i.test(address);
+  return `${isNearby ? 'http' : 'https'}://${address}`;
+}
+
 const endpointOf = (record: Stored): Omit<LocalLlmPublicConfig, 'hasKey'> => ({
   source: record.source === 'local' ? 'local' : 'cloud',
   displayName: trimmed(record.displayName) || DEFAULT_LOCAL_LLM_CONFIG.displayName,
-  baseUrl: trimmed(record.baseUrl) || DEFAULT_LOCAL_LLM_CONFIG.baseUrl,
+  baseUrl: withScheme(trimmed(record.baseUrl)) || DEFAULT_LOCAL_LLM_CONFIG.baseUrl,
   modelId: trimmed(record.modelId),
 });
 

@@ -1,6 +1,9 @@
 /** What holds for every operation. The cases come from the parameter schemas, so a new operation is covered at once. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ASSET_REFERENCE, ingestPloqEntries, PloqThemeSchema } from '#schema';
+import english from '#studio/i18n/en.json';
+import { lookup } from '#studio/i18n/language.tsx';
+import chinese from '#studio/i18n/zh.json';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
@@ -124,6 +127,13 @@ const OPERATIONS = ALL_CORE_APIS.map((definition) => {
   const needed = 'endingSlot' in fields ? [...required, 'nodeId'] : required;
   const least = Object.fromEntries(needed.map((name) => [name, KNOWN[name] ?? sampleOf(fields[name]!)]));
   return { id: definition.id, definition, fields, required, fitting: { ...least, ...FITTING[definition.id] } };
+});
+
+test('the author reads the name of every operation in both languages', () => {
+  const unnamed = ALL_CORE_APIS.map(({ id }) => `agent_tools.${id.replaceAll('.', '_')}.name`).filter(
+    (key) => ![english, chinese].every((texts) => lookup(texts, key)),
+  );
+  expect(unnamed).toEqual([]);
 });
 
 const DONE = 'done';

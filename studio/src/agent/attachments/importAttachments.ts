@@ -1,5 +1,6 @@
 /** Files reach the agent as files of the project: they are copied in, and the message mentions them. */
 import { translate } from '#studio/i18n/language.tsx';
+import { INNER_ENDING } from '#studio/core-api/mentions/scan.ts';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -37,9 +38,12 @@ function mentionTextForRelativePath(path: string): string {
   return `@${CODE_EXTS.includes(extension) ? 'code' : 'assets'}/${path}`;
 }
 
-/** An "@" goes too: a mention would end there. */
+/** An "@" goes too, and the dot of an ending inside the name, as in "poster.jpg.png": a mention would end there. */
 export const sanitizeAttachFileName = (name: string): string =>
-  name.replace(/[<>:"/\\|?*@\p{Cc}\s_]+/gu, '_').replace(/^_|_$/g, '') || 'attachment';
+  name
+    .replace(INNER_ENDING, '_')
+    .replace(/[<>:"/\\|?*@\p{Cc}\s_]+/gu, '_')
+    .replace(/^_|_$/g, '') || 'attachment';
 
 export function clipboardFileName({ name, type }: Pick<File, 'name' | 'type'>): string {
   const safe = sanitizeAttachFileName(name);

@@ -3,6 +3,7 @@ import type { PloqChapter } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
+import { isScene, readExits } from '#studio/state/edits/connections.ts';
 import type { PendingConfirmation } from '../conversations/runState.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
 import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
@@ -14,14 +15,14 @@ interface AgentConfirmBarProps {
   onResolve: AgentSessionActions['resolvePending'];
 }
 
-/** A model names nodes by their ids, which say nothing to the author who has to decide. */
-function withNodeNames(
-  args: PendingConfirmation['args'],
-  chapters: readonly PloqChapter[],
-): PendingConfirmation['args'] {
+/** A model names nodes, exits and stickers by their ids, which say nothing to the author who has to decide. */
+function withNames(args: PendingConfirmation['args'], chapters: readonly PloqChapter[]): PendingConfirmation['args'] {
   const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
-  const named = (value: unknown): unknown =>
-    Array.isArray(value) ? value.map(named) : nodes.find(({ id }) => id === value)?.label || value;
+  const node = nodes.find(({ id }) => id === args.nodeId);
+  const parts = node && !isScene(node) ? [...readExits(node), ...(node.stage?.entities ?? [])] : [];
+  const nameOf = (value: unknown) =>
+    nodes.find(({ id }) => id === value)?.label || parts.find(({ id }) => id === value)?.name || value;
+  const named = (value: unknown): unknown => (Array.isArray(value) ? value.map(nameOf) : nameOf(value));
   return Object.fromEntries(Object.entries(args).map(([key, value]) => [key, named(value)]));
 }
 
@@ -39,7 +40,7 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
         {items.map(({ toolCall, toolName, args }) => (
           <li key={toolCall.id}>
             <strong>{getToolActionMeta(toolName).displayName}</strong>
-            <code>{summarizeConfirmArgs(toolName, withNodeNames(args, chapters))}</code>
+            <code>{summarizeConfirmArgs(toolName, withNames(args, chapters))}</code>
             <small>{describeConfirmImpact(toolName)}</small>
           </li>
         ))}

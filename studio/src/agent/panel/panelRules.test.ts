@@ -5,15 +5,20 @@ import { clipboardFileName, sanitizeAttachFileName } from '../attachments/import
 import { stripMentionFromInput, visibleUserText } from '../attachments/visibleText.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
 import { getToolActionMeta } from '../steps/labels.ts';
+import { applyAgentEvent } from '../steps/reducer.ts';
 import { composerDraft } from './composer/draft.ts';
 import { estimateRequiredCredits, getAgentSendBlockReason } from './composer/sendState.ts';
 import { buildChatSnippet, turnStarts } from './messages/chatText.ts';
 
 test('attached files get names that can be mentioned', () => {
-  expect(['my shot (1).png', 'icon@2x.png', '<>?'].map(sanitizeAttachFileName)).toEqual([
+  const given = ['my shot (1).png', 'icon@2x.png', '<>?', '海报.jpg.png', 'a.mp4，终.PNG.webp', 'v1.2.d.ts'];
+  expect(given.map(sanitizeAttachFileName)).toEqual([
     'my_shot_(1).png',
     'icon_2x.png',
     'attachment',
+    '海报_jpg.png',
+    'a_mp4，终_PNG.webp',
+    'v1.2.d.ts',
   ]);
   expect(clipboardFileName({ name: '', type: 'image/png' })).toMatch(/^pasted-\d+\.png$/);
 });
@@ -68,6 +73,12 @@ test.each([
   ['exec_runCommand', { timedOut: true }, '命令超时'],
 ])('a step of %s tells what it did', (name, result, summary) => {
   expect(getToolActionMeta(name, result).summary).toBe(summary);
+});
+
+test('the answer to what the author adds meanwhile is a new paragraph', () => {
+  const answer = { role: 'assistant', text: '海浪很大。' } as const;
+  const added = applyAgentEvent(answer, { type: 'steering_injected', id: 'q', content: '改成列表' });
+  expect(applyAgentEvent(added, { type: 'text', content: '1. 海浪' }).text).toBe('海浪很大。\n\n1. 海浪');
 });
 
 test('turns and excerpts', () => {

@@ -136,7 +136,8 @@ function summarizeCommand({ argv, sandboxed, timedOut, ok }: Fields): string {
 function getToolFriendlyName(name: string): string {
   const prefix = name.split('_', 1)[0]!;
   const group = textOf('group', prefix);
-  return group && prefix !== name ? `${group}: ${name.slice(prefix.length + 1)}` : name.replaceAll('_', ' ');
+  if (group && prefix !== name) return `${group}: ${name.slice(prefix.length + 1)}`;
+  return textOf(name, 'name') || name.replaceAll('_', ' ');
 }
 
 export const readToolError = (result: unknown): string =>
@@ -155,8 +156,8 @@ export function getToolActionMeta(
   }
   const fields = fieldsOf(result);
   const facts = FACTS.get(name)?.(fields, result);
-  const summary = facts ? textOf(name, 'found', facts) : textOf(name, 'done');
-  return { displayName, summary: SUMMARIES[name]?.(fields, summary) ?? summary };
+  const summary = (facts ? textOf(name, 'found', facts) : textOf(name, 'done')) || undefined;
+  return { displayName, summary: SUMMARIES[name]?.(fields, summary ?? '') ?? summary };
 }
 
 const argText = (key: string, values?: TextValues) => textOf('args', key, values);
@@ -214,7 +215,9 @@ const fallbackArgSummary = (args: Fields) =>
     .filter(([key]) => !HIDDEN_ARG_KEYS.includes(key))
     .flatMap(([key, value]) => {
       const text = clipOptional(said(value) || listOf(value).join(', '), MAX_VALUE_LEN);
-      return text ? [`${key}=${text}`] : [];
+      // The confirm bar shows names in place of ids, which need no word of the model before them.
+      const isNamed = /Ids?$/.test(key);
+      return text ? [isNamed ? text : `${key}=${text}`] : [];
     })
     .slice(0, 3)
     .join(' · ');

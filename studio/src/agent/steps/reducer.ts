@@ -52,15 +52,16 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
       return withCompaction(message, event);
     case 'done':
       return message.text.trim() ? message : { ...message, text: event.finalText };
-    case 'circuit_broken':
     case 'steering_injected':
+      return { ...message, text: endParagraph(message.text) };
+    case 'circuit_broken':
     case 'turn_started':
     case 'turn_completed':
       return message;
   }
 }
 
-/** What a model says after its tools have run is a new paragraph, which may begin with a heading or a list. */
+/** What a model says after its tools have run, or to what the author adds, is a new paragraph: it may begin with a heading or a list. */
 const endParagraph = (text: string): string => (!text.trim() || text.endsWith('\n\n') ? text : `${text.trimEnd()}\n\n`);
 
 export function withCompaction(message: AgentUiMessage, { failed, reason }: CompactionReport): AgentUiMessage {

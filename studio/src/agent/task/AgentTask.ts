@@ -254,7 +254,7 @@ export class AgentTask implements SessionTaskHandlers {
     if (phase) this.#setRunState({ phase });
     if (event.type === 'context_compacted') this.#compactions.push(event);
     if (event.type === 'steering_injected') this.#takeFromQueue(event.id, 'injected');
-    else this.#patch((message) => applyAgentEvent(message, event));
+    this.#patch((message) => applyAgentEvent(message, event));
     if (event.type !== 'tool_result') return;
     this.#noteSources();
     const { chapterIndex } = isPlainObject(event.result) ? event.result : {};
@@ -286,7 +286,7 @@ export class AgentTask implements SessionTaskHandlers {
       this.#patch((message) =>
         message.text === finalText ? message : { ...message, text: `${message.text}\n\n${finalText}` },
       );
-    } else this.#setRunState({ error: finalText });
+    }
     return this.#finish('error', finalText);
   }
 
@@ -322,6 +322,9 @@ export class AgentTask implements SessionTaskHandlers {
     const { messages } = this.#history;
     const saved = forget || this.#save(status === 'interrupted' ? appendUserNote(messages, INTERRUPT_NOTE) : messages);
     openCheckpoints.delete(this.#id);
+    const answer = this.#conversations.getSessionMessages(this.#sessionId).findLast(this.#isOwnMessage);
+    // Without any text of the model the failure itself becomes the answer; else it stands below.
+    if (error && answer?.text.trim() && !answer.text.endsWith(error)) this.#setRunState({ error });
     const leftOpen =
       status === 'interrupted'
         ? translate('agent.steps.stopped', '任务已被中止')

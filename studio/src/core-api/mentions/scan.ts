@@ -8,8 +8,13 @@ const FILE_EXT_GROUP =
 
 const PATH_PREFIX_RE = new RegExp(`@(?:${FILE_PATH_KINDS.join('|')})/`, 'g');
 
+const MARK = String.raw`[\s,，。.!！?？;；:：@]`;
+
 /** The path after such a prefix. It may hold blanks, and ends at the first ending that a mark or a blank follows. */
-const FILE_MENTION_BODY_RE = new RegExp(String.raw`^[^\n@]+?\.(?:${FILE_EXT_GROUP})(?=$|[\s,，。.!！?？;；:：@])`, 'i');
+const FILE_MENTION_BODY_RE = new RegExp(String.raw`^[^\n@]+?\.(?:${FILE_EXT_GROUP})(?=$|${MARK})`, 'i');
+
+/** The dots in a file's name at whose endings its mention would end too early. */
+export const INNER_ENDING = new RegExp(String.raw`\.(?=(?:${FILE_EXT_GROUP})${MARK})`, 'gi');
 
 const GENERIC_MENTION_RE = /@[\w\u4e00-\u9fa5/.:()（）[\]【】#+?？!！%-]+/g;
 

@@ -47,8 +47,10 @@ export class ChatScroller {
     this.#list = list;
     const observer = new ResizeObserver(() => this.#keepAtBottom());
     if (list) observer.observe(list);
+    list?.addEventListener('click', this.#readOpened);
     return () => {
       observer.disconnect();
+      list?.removeEventListener('click', this.#readOpened);
       this.#list = this.#load = null;
     };
   };
@@ -111,6 +113,13 @@ export class ChatScroller {
       this.#follows = false;
       if (element) this.#list?.scrollTo({ top: Math.max(0, element.offsetTop - 6), behavior: 'smooth' });
     });
+  };
+
+  /** Whoever opens something in the list reads there: with a jump to the newest the next press would miss its button. */
+  readonly #readOpened = ({ target }: Event): void => {
+    if (!(target as Element).closest('[aria-expanded]')) return;
+    this.#follows = false;
+    void this.#nextFrame().then(this.scrolled);
   };
 
   #keepAtBottom(): void {

@@ -27,8 +27,9 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
     setError('');
     setSaving(true);
     try {
-      await saveLocalLlmConfig({ ...values, source: 'local', apiKey: values.apiKey.trim() || undefined });
-      setValues((typed) => ({ ...typed, apiKey: '' }));
+      const apiKey = values.apiKey.trim() || undefined;
+      const { baseUrl } = await saveLocalLlmConfig({ ...values, source: 'local', apiKey });
+      setValues((typed) => ({ ...typed, baseUrl, apiKey: '' }));
     } catch (failure) {
       setError(errorText(failure));
     }
