@@ -85,6 +85,10 @@ export function findTargetChapter({ chapters }: PloqSnapshot, target: StageAddre
   return holdsTarget(chapters[chapterIndex]) ? chapterIndex : chapters.findIndex(holdsTarget);
 }
 
+/** Screens of the whole work, and presets, belong to no node. */
+export const hasTargetNode = (snapshot: PloqSnapshot, target: StageAddress): boolean =>
+  !['interaction', 'ending'].includes(target.targetType) || findTargetChapter(snapshot, target) >= 0;
+
 export function findEndingScene(snapshot: PloqSnapshot, target: StageAddress): PloqScene | undefined {
   if (target.targetType !== 'ending') return undefined;
   return snapshot.chapters[findTargetChapter(snapshot, target)]?.scenes.find(({ id }) => id === target.targetId);

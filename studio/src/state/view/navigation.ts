@@ -50,7 +50,7 @@ export function handleExitStage(tab: ViewportTab = 'blueprint', isRequested = tr
     viewportTab: tab,
     ...(isRequested && { forceViewportTab: tab }),
   });
-  if (chapterIndex >= 0) selectChapter(chapterIndex);
+  if (openDocument.current?.chapters[chapterIndex]) selectChapter(chapterIndex);
 }
 
 export function handleViewportTabChange(tab: ViewportTab): void {

@@ -11,6 +11,8 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { withFields } from '#studio/state/edits/records.ts';
+import { hasTargetNode } from '#studio/state/stages/endings.ts';
+import { handleExitStage } from '#studio/state/view/navigation.ts';
 import { getView, setView, type StageTarget, subscribeView } from '#studio/state/view/viewState.ts';
 import { openStage } from './openStage.ts';
 import { StageTransportController } from './transport.ts';
@@ -51,7 +53,8 @@ export function useStageSession<Part = StageSession>(select?: (session: StageSes
 function open() {
   const { work } = openDocument;
   const { stageContext } = getView();
-  return { work, stageKey: stageKeyOf(stageContext), ...openStage(work, stageContext, refresh) };
+  const hasNode = Boolean(stageContext && work.current && hasTargetNode(work.current, stageContext));
+  return { work, hasNode, stageKey: stageKeyOf(stageContext), ...openStage(work, stageContext, refresh) };
 }
 
 function read(): StageSession {
@@ -69,6 +72,7 @@ function read(): StageSession {
 }
 
 function refresh(): void {
+  if (leaveStageOfDeletedNode()) return;
   if (opened.work !== openDocument.work || opened.stageKey !== stageKeyOf(getView().stageContext)) {
     opened.close();
     opened = open();
@@ -79,6 +83,19 @@ function refresh(): void {
   const { selectedEntityId, selectedEntity, presetEditReady } = session.get();
   // The side bar names its panel by the selection, which may have stayed behind on another stage.
   if (selectedEntityId && !selectedEntity && presetEditReady) setView({ selectedEntityId: null });
+}
+
+/** The assistant, an outside client or an undo may delete the very node whose stage is open. */
+function leaveStageOfDeletedNode(): boolean {
+  const { stageContext, viewportTab } = getView();
+  const { work, current } = openDocument;
+  const isSame = opened.work === work && opened.stageKey === stageKeyOf(stageContext);
+  if (!isSame || !stageContext || !current || !opened.hasNode || hasTargetNode(current, stageContext)) return false;
+  opened.hasNode = false;
+  handleExitStage(viewportTab === 'stage' ? 'blueprint' : viewportTab);
+  const name = stageContext.targetLabel || stageContext.targetId;
+  notify('info', translate('stage.node_deleted', '「{name}」已被删除，它的画面编排已关闭', { name }));
+  return true;
 }
 
 function steerPlayhead(before: StageSession | null, now: StageSession): void {
