@@ -59,7 +59,9 @@ test('with an endpoint of their own an author approves, refuses, and takes the t
   backend.scriptAgent([createScene('暗礁'), createScene('沉船'), { text }]);
   await field(page).pressSequentially('@scene/');
   await expect(page.locator('.agent-mentions')).toBeVisible();
+  await page.keyboard.type('灯室');
   await page.keyboard.press('Enter');
+  await expect(field(page)).toHaveValue('@scene/灯室 ');
   await expect(page.locator('.agent-composer .agent-chips')).toContainText('T)');
   await page.keyboard.type('之后加两个场景');
   await field(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true });
@@ -107,6 +109,7 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
   await say(page, '再短一些');
   await expect(page.locator('.agent-msg.is-user').last()).toContainText('已排队');
   await expect(answer(page).getByRole('status')).toContainText('正在回复');
+  await cards(page).first().click();
   await page.keyboard.press('Escape');
   await expect(answer(page)).toContainText('已停止生成，改动已保留');
 

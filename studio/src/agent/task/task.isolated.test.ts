@@ -259,7 +259,7 @@ test.each([
   expect([answer().status, state().running, scenes()]).toEqual([status, false, []]);
   expect(JSON.stringify([answer(), state().error])).toMatch(new RegExp(told));
   // The banner below the answer doesn't say the same again.
-  if (state().error) expect(answer().text).not.toContain(state().error);
+  expect(answer().text).not.toContain(state().error ?? 'nothing else');
   await ask('再来', { text: '好的' });
   expect(answer()).toMatchObject({ text: '好的', status: 'success' });
 });

@@ -1,7 +1,5 @@
 /** One kind of thing that an author can point at in the chat, and the rules by which all kinds find their things. */
-import { groupBy } from '#core';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
-import { normalizeStickerMentionToken } from './stickers.ts';
 
 export interface MentionCandidate<Payload = unknown> {
   /** Unique among all kinds. */
@@ -63,22 +61,12 @@ export interface Findable {
   texts?: readonly string[];
 }
 
-/** The thing whose key is the query comes before those that merely contain it. */
+/** What the query names in full comes before what merely contains it: first by its key, then by another text. */
 export function matching<Thing extends Findable>(things: readonly Thing[], query: string): Thing[] {
   const needle = needleOf(query);
   const found = things.filter(({ key, texts = [] }) =>
     [key, ...texts].some((text) => text.toLowerCase().includes(needle)),
   );
-  return firstThose(found, ({ key }) => key.toLowerCase() === needle);
-}
-
-/** A name as a mention can hold it; where that is nothing, or the same as another's, the id. */
-export function withMentionKeys<Thing extends { id: string; name: string }>(
-  things: readonly Thing[],
-): (Thing & Findable)[] {
-  const nameless = normalizeStickerMentionToken('');
-  const named = things.map((thing) => ({ ...thing, key: normalizeStickerMentionToken(thing.name) }));
-  const namesakes = groupBy(named, ({ key }) => key.toLowerCase());
-  const isTelling = ({ key }: Findable) => key !== nameless && namesakes.get(key.toLowerCase())?.length === 1;
-  return named.map((thing) => (isTelling(thing) ? thing : { ...thing, key: normalizeStickerMentionToken(thing.id) }));
+  const named = firstThose(found, ({ texts = [] }) => texts.some((text) => text.toLowerCase() === needle));
+  return firstThose(named, ({ key }) => key.toLowerCase() === needle);
 }

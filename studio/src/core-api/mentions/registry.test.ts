@@ -1,15 +1,20 @@
 import { expect, test, vi } from 'vitest';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
+import { nodeMention } from './keys.ts';
 import { MentionRegistry } from './registry.ts';
 import { extractAtMentions } from './scan.ts';
+import { stickerMention } from './stickerProvider.ts';
 
 async function studioWithNamesakes() {
   const labels = ['场景10', '场景1', '新视频场景 1.2', '新视频场景 1.3', '雨·夜', '雨 夜', '🎬'];
   const stage = { entities: ['开门!', '开'].map((name, index) => ({ id: `e${index}`, name })) };
+  // As in copied chapters: the same buttons on two stages of the same name.
+  const copies = ['c1', 'c2'].map((id) => ({ interactions: [choice(id, [], { label: '新交互分流 1.1', stage })] }));
   const snapshot = story(
     { scenes: labels.map((label, index) => scene(`s${index}`, [10], { label })) },
     { interactions: [choice('q', [], { label: '村口 · 选择', stage })] },
+    ...copies,
   );
   snapshot.chapters.forEach((chapter, index) => (chapter.label = `第 ${index + 1} 集`));
   const studio = openTestStudio(snapshot, {
@@ -35,6 +40,16 @@ test('whatever is picked from the list is what its text finds again', async () =
   }
 });
 
+test('what a menu puts into the chat leads to the very node and sticker', async () => {
+  const { context, work } = await studioWithNamesakes();
+  const found = async (mention = '') => (await MentionRegistry.search(mention, context))[0]?.id;
+  for (const id of ['s2', 's4', 's6', 'c1', 'c2']) expect(await found(nodeMention(work(), id))).toBe(`scene:${id}`);
+  for (const targetId of ['q', 'c1', 'c2']) {
+    const mention = stickerMention(work(), { targetType: 'interaction', targetId }, 'e1');
+    expect(await found(mention)).toBe(`sticker:${targetId}:interaction:e1`);
+  }
+});
+
 test('a message gets the context of its mentions, without those that lead nowhere', async () => {
   const { context } = await studioWithNamesakes();
   const readTree = vi.spyOn(context.fs, 'readTree');
@@ -54,6 +69,8 @@ test('a message gets the context of its mentions, without those that lead nowher
   expect(script?.content).toMatch(/全文共 20010 字[^]*\n {2}- 尾声/);
   expect(script?.content.length).toBeLessThan(4000);
   expect(picture?.estimatedTokens).toBeGreaterThan(1600);
-  expect(combinedMentionText).toMatch(/^\n\n【用户通过 @ 显式引入的资产上下文】\n### 📊 全局变量：var_1/);
+  expect(combinedMentionText).toMatch(
+    /^\n\n【用户通过 @ 显式引入的资产上下文】\n### 📊 全局变量：好感度\n\n- 键名：var_1/,
+  );
   expect(readTree).toHaveBeenCalledOnce();
 });

@@ -7,13 +7,10 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import type { StageAddress } from '#studio/state/stages/endings.ts';
+import { withMentionKeys } from './keys.ts';
 import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
-import {
-  buildStickerMentionText,
-  normalizeStickerMentionToken,
-  type StickerScope,
-  stickerScopeLabel,
-} from './stickers.ts';
+import { normalizeStickerMentionToken, type StickerScope, stickerScopeLabel } from './stickers.ts';
 import { STICKER_TYPE_LABELS } from '#studio/state/stages/stickerTypeLabels.ts';
 
 interface Host {
@@ -27,6 +24,34 @@ interface StickerLocation extends Host {
   slot: string;
   scopeLabel: string;
   entity: StageEntity;
+}
+
+/** A copied chapter has the same stages with the same buttons, which only their ids tell apart. */
+const withKeys = (locations: readonly StickerLocation[]) =>
+  withMentionKeys(
+    locations.map((location) => ({
+      ...location,
+      id: [location.nodeId, location.entity.id],
+      name: [location.scopeLabel, location.entity.name],
+    })),
+  );
+
+/** The mention of a sticker on the stage that is being edited. Presets are no part of the work, and have none. */
+export function stickerMention(
+  snapshot: PloqSnapshot,
+  { targetType, targetId, endingVariant = 'failure' }: StageAddress,
+  stickerId: string,
+): string | undefined {
+  const slots: Partial<Record<string, string>> = {
+    interaction: 'interaction',
+    ending: `ending-${endingVariant}`,
+    'ending-default': `default-${endingVariant}`,
+    loading: 'loading',
+  };
+  const isMeant = ({ slot, chapterIndex, nodeId, entity }: StickerLocation) =>
+    slot === slots[targetType] && (chapterIndex === undefined || nodeId === targetId) && entity.id === stickerId;
+  const sticker = withKeys(collectStickerLocations(snapshot)).find(isMeant);
+  return sticker && `@sticker/${sticker.key}`;
 }
 
 function collectStickerLocations({ chapters, main }: PloqSnapshot): StickerLocation[] {
@@ -80,16 +105,20 @@ export const StickerMentionProvider: MentionProvider<{ entityId: string }> = {
   async search(query, context) {
     const needle = needleOf(query);
     const active = context.getActiveChapterIndex();
-    const found = collectStickerLocations(context.getSnapshot()).filter((location) => isFound(location, needle));
+    const isKey = ({ key }: { key: string }) => key.toLowerCase() === needle;
+    const found = withKeys(collectStickerLocations(context.getSnapshot())).filter(
+      (location) => isKey(location) || isFound(location, needle),
+    );
     const nearest = firstThose(found, ({ chapterIndex }) => chapterIndex === active);
-    return firstThose(nearest, (location) => formsOf(location).join('/') === needle).map((location) => {
+    const named = firstThose(nearest, (location) => formsOf(location).join('/') === needle);
+    return firstThose(named, isKey).map((location) => {
       const { scopeLabel, chapterLabel, entity } = location;
       return {
         id: idOf(location),
         label: translate('agent.mention.sticker', '贴片·{name}', { name: entity.name }),
         description: [scopeLabel, typeLabel(entity), `Z:${entity.zIndex}`, chapterLabel].filter(Boolean).join(' · '),
         kind: 'sticker',
-        insertText: buildStickerMentionText(scopeLabel, entity.name),
+        insertText: `@sticker/${location.key}`,
         payloadRef: { entityId: entity.id },
       };
     });

@@ -16,6 +16,3 @@ export function stickerScopeLabel({ kind, label, variant }: StickerScope): strin
 /** Leaves nothing at which a mention would end. */
 export const normalizeStickerMentionToken = (text: string): string =>
   text.replace(/[^\w\u4e00-\u9fa5.()（）[\]【】#+%-]+/g, '_').replace(/^_+|_+$/g, '') || '未命名贴片';
-
-export const buildStickerMentionText = (scopeLabel: string, name: string): string =>
-  `@sticker/${normalizeStickerMentionToken(scopeLabel)}/${normalizeStickerMentionToken(name)}`;

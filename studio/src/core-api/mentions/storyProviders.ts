@@ -5,7 +5,8 @@ import { isScene, readExits } from '#studio/state/edits/connections.ts';
 import { getChapter, listChapters, SCENE_ROLE_GUIDANCE, summarizeSceneSemantics } from '../graph/reading.ts';
 import { connectionsOf, outgoingBySource } from '../graph/topology.ts';
 import { findUsages, listAll } from '../variables/variables.ts';
-import { describedAs, firstThose, matching, type MentionProvider, noted, orElse, withMentionKeys } from './provider.ts';
+import { withMentionKeys } from './keys.ts';
+import { describedAs, firstThose, matching, type MentionProvider, noted, orElse } from './provider.ts';
 
 const namesOf = (exits: readonly { name: string }[], separator = ' / ') =>
   exits.map(({ name }) => name).join(separator);
@@ -174,13 +175,13 @@ export const VarsMentionProvider: MentionProvider<{ key: string; type: string }>
     const entries = [
       ...variables.map(({ key, displayName, type, defaultValue, description }) => ({
         id: key,
-        name: key,
         // The panel makes random keys: authors know their variables by the display name.
+        name: displayName,
         texts: [key, displayName, description],
         type: 'variable',
-        label: translate('agent.mention.variable', '变量: {name} ({type})', { name: key, type }),
+        label: translate('agent.mention.variable', '变量: {name} ({type})', { name: displayName, type }),
         facts: [
-          displayName !== key && displayName,
+          displayName !== key && key,
           translate('agent.mention.initial', '默认值: {value}', { value: JSON.stringify(defaultValue) }),
           description,
         ],
@@ -208,13 +209,16 @@ export const VarsMentionProvider: MentionProvider<{ key: string; type: string }>
     const { key, type } = candidate.payloadRef;
     if (type === 'item')
       return { ...noted(candidate, `### 🎒 道具：${candidate.label}`), estimatedTokens: ITEM_TOKENS };
+    const { variables } = listAll(context);
+    const { displayName = key } = variables.find((variable) => variable.key === key) ?? {};
     const uses = findUsages(key, context).map(
       ({ interactionLabel, optionText, usageType }) =>
         `- 节点 [${interactionLabel}] (选项: ${optionText}, 角色: ${usageType})`,
     );
-    return describedAs('vars', `变量: ${key}`, [
-      `### 📊 全局变量：${key}`,
+    return describedAs('vars', `变量: ${displayName}`, [
+      `### 📊 全局变量：${displayName}`,
       '',
+      `- 键名：${key}`,
       `- 引用位置数：${uses.length} 处`,
       ...orElse(uses, '（暂无节点引用）'),
     ]);

@@ -10,7 +10,6 @@ import {
   StageLocalVariableSchema,
   UniversalStageDataSchema,
 } from '#schema';
-import { buildStickerMentionText, stickerScopeLabel } from '#studio/core-api/mentions/stickers.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
 import { type StickerPatch, updateStageEntity } from '#studio/state/stages/stickers.ts';
@@ -172,7 +171,7 @@ describe('styles and labels', () => {
     });
   });
 
-  test('a label sums a sticker up, and a mention names it in one word', () => {
+  test('a label sums a sticker up', () => {
     const busy = sticker({
       draggable: { enabled: true, type: 'rotate' },
       triggerBinding: { mode: 'output', outputId: 'gone' },
@@ -180,9 +179,6 @@ describe('styles and labels', () => {
       isLocked: true,
     });
     expect(entitySummary(busy, [], translate)).toBe('按钮 / 文本 · 旋转 · 分支: gone · +2');
-    expect(buildStickerMentionText(stickerScopeLabel({ kind: 'ending' }), '开门 按钮!')).toBe(
-      '@sticker/结局场景(失败)/开门_按钮',
-    );
   });
 });
 

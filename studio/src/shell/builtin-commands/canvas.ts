@@ -1,4 +1,5 @@
 import type { PloqSnapshot } from '#schema';
+import { nodeMention } from '#studio/core-api/mentions/keys.ts';
 import type { CommandRegistry } from '#studio/registries/commands.ts';
 import {
   type CanvasCommandHandlers,
@@ -27,19 +28,13 @@ const targetsOf = ({ selectedNodeIds = [], targetNodeId }: CanvasMenuContext): s
   return targetNodeId ? [targetNodeId] : [];
 };
 
-function mentionOf(nodeId: string, { snapshot, chapterIndex = 0 }: CanvasMenuContext): string {
-  const chapter = snapshot?.chapters[chapterIndex] ?? snapshot?.chapters[0];
-  const nodes = [...(chapter?.scenes ?? []), ...(chapter?.interactions ?? [])];
-  return `@scene/${nodes.find(({ id }) => id === nodeId)?.label ?? nodeId}`;
-}
-
 type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHandlers>, argument: unknown) => void;
 
 const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
   'builtin.canvas.addToChat': (context) =>
     appendAgentMention(
       targetsOf(context)
-        .map((id) => mentionOf(id, context))
+        .map((id) => (context.snapshot ? nodeMention(context.snapshot, id) : `@scene/${id}`))
         .join(' '),
     ),
   'builtin.canvas.addSceneNode': ({ connectSource, position }, canvas) =>

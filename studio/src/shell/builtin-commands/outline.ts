@@ -1,3 +1,4 @@
+import { normalizeStickerMentionToken } from '#studio/core-api/mentions/stickers.ts';
 import type { CommandRegistry } from '#studio/registries/commands.ts';
 import { getOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
@@ -7,7 +8,7 @@ export function registerBuiltinOutlineCommands(registry: CommandRegistry): void 
     id: 'builtin.chapter.addToChat',
     run: ({ chapter }) => {
       const label = (chapter as { label?: string } | undefined)?.label;
-      if (label) appendAgentMention(`@chapter/${label}`);
+      if (label) appendAgentMention(`@chapter/${normalizeStickerMentionToken(label)}`);
     },
   });
   registry.register({
@@ -19,7 +20,7 @@ export function registerBuiltinOutlineCommands(registry: CommandRegistry): void 
   registry.register({
     id: 'builtin.nodeIndex.addToChat',
     run: ({ label }) => {
-      if (label) appendAgentMention(`@scene/${label as string}`);
+      if (label) appendAgentMention(`@scene/${normalizeStickerMentionToken(label as string)}`);
     },
   });
 }

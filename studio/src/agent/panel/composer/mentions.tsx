@@ -20,27 +20,39 @@ interface Offer {
   end: number;
 }
 
+interface Search {
+  control: AbortController;
+  /** The author has asked for the first thing that it finds. */
+  takesFirst: boolean;
+}
+
 export function useMentionOffers(draft: string, context: StudioExecutionContext | null) {
   const [latestOffer, setOffer] = useState<Offer | null>(null);
-  const search = useRef<AbortController>(null);
+  const running = useRef<Search>(null);
   const offer = latestOffer?.text === draft ? latestOffer : null;
 
   function close() {
-    search.current?.abort();
+    running.current?.control.abort();
+    running.current = null;
     setOffer(null);
   }
 
   async function detect(text: string, end: number) {
     const start = text.slice(0, end).lastIndexOf('@');
     if (!context || start < 0 || /\s/.test(text.slice(start, end))) return close();
-    search.current?.abort();
-    const { signal } = (search.current = new AbortController());
+    running.current?.control.abort();
+    const search = (running.current = { control: new AbortController(), takesFirst: false });
+    const { signal } = search.control;
     // The last offers stay until the next have come, so that the list doesn't blink at each key.
     setOffer(offer && { ...offer, text, start, end });
     const candidates = await loadMentions()
       .then((registry) => registry.search(text.slice(start, end), { ...context, signal }))
       .catch(() => []);
-    if (!signal.aborted) setOffer(candidates.length > 0 ? { candidates, active: 0, text, start, end } : null);
+    if (signal.aborted) return;
+    running.current = null;
+    const found = candidates[0] ? { candidates, active: 0, text, start, end } : null;
+    if (found && search.takesFirst && composerDraft.get() === text) insert(found, found.candidates[0]!);
+    else setOffer(found);
   }
 
   function insert({ text, start, end }: Offer, { insertText }: MentionCandidate) {
@@ -51,11 +63,14 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
 
   /** True when the key was the list's. */
   function takeKey({ key, shiftKey }: KeyboardEvent): boolean {
+    const isPick = (key === 'Enter' && !shiftKey) || key === 'Tab';
+    // What is listed until then was found for older letters.
+    if (isPick && running.current) return (running.current.takesFirst = true);
     if (!offer) return false;
     const { candidates, active } = offer;
     const step = { ArrowDown: 1, ArrowUp: candidates.length - 1 }[key];
     if (step !== undefined) setOffer({ ...offer, active: (active + step) % candidates.length });
-    else if ((key === 'Enter' && !shiftKey) || key === 'Tab') insert(offer, candidates[active]!);
+    else if (isPick) insert(offer, candidates[active]!);
     else if (key === 'Escape') close();
     else return false;
     return true;

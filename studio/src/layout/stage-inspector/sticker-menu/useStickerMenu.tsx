@@ -3,13 +3,13 @@ import { Bot, ClipboardPaste, Copy, Paintbrush, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { StageEntity } from '#schema';
 import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
-import { buildStickerMentionText, stickerScopeLabel } from '#studio/core-api/mentions/stickers.ts';
+import { stickerMention } from '#studio/core-api/mentions/stickerProvider.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { getStageSession, useStageSession } from '#studio/layout/stage/session/session.ts';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { stickerMentionTracker } from '#studio/registries/signals/trackers.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { isEditableTarget, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
-import type { StageTarget } from '#studio/state/view/viewState.ts';
 import {
   canPasteStickerStyle,
   getStickerFormatClipboard,
@@ -19,17 +19,12 @@ import {
 import { entityTypeLabel } from '../entities/typeLabels.ts';
 import { buildStickerStylePatch, pickStickerStyle } from './stickerStyle.ts';
 
-/** Nothing for a preset, whose stickers are no part of the work. */
-function chatScopeOf(target: StageTarget | null): string | undefined {
-  if (!target || target.targetType === 'preset') return undefined;
-  return stickerScopeLabel({ kind: target.targetType, label: target.targetLabel, variant: target.endingVariant });
-}
-
 const COMMANDS = {
-  'add-to-chat'({ name }: StageEntity) {
-    const scope = chatScopeOf(getStageSession().context);
-    if (!scope) return;
-    appendAgentMention(buildStickerMentionText(scope, name));
+  'add-to-chat'({ id }: StageEntity) {
+    const { context } = getStageSession();
+    const mention = context && openDocument.current && stickerMention(openDocument.current, context, id);
+    if (!mention) return;
+    appendAgentMention(mention);
     stickerMentionTracker.markUsed();
   },
   duplicate: ({ id }: StageEntity) => getStageSession().duplicateEntity(id),
@@ -81,7 +76,7 @@ export function useStageEntityContextMenu({ registerShortcuts = true } = {}) {
 function StageEntityContextMenu({ x, y, stickerId, onClose }: OpenMenu & { onClose: () => void }) {
   const { t } = useLanguage();
   const sticker = useStageSession(({ entities }) => entities.find(({ id }) => id === stickerId));
-  const canChat = useStageSession(({ context }) => chatScopeOf(context) !== undefined);
+  const canChat = useStageSession(({ context }) => context !== null && context.targetType !== 'preset');
   const style = useStickerFormatClipboard();
   if (!sticker) return null;
   const unless = (isPossible: boolean, reason: string) => (isPossible ? {} : { disabled: true, title: reason });
