@@ -177,13 +177,15 @@ test('silent interactions settle at once and never for ever', () => {
 });
 
 test('a choice may wait for the end of its own film', () => {
-  const ask = choice('ask', [output('go')], { videoAssetId: 'wait.mp4', transitionTiming: 'after_video_ends' });
-  const scenes = [film('a', [], { isEntry: true })];
-  const connections = [buildConnection('ask', 'option-go', 'a')];
+  const waits = { videoAssetId: 'wait.mp4', transitionTiming: 'after_video_ends', timeoutSeconds: 5 };
+  const ask = choice('ask', [output('go')], waits);
+  const scenes = [film('a', [], { isEntry: true }), film('late', [])];
+  const connections = [buildConnection('ask', 'option-go', 'a'), buildConnection('ask', 'timeout', 'late')];
   const { runner, tell } = play(load([buildChapter({ scenes, interactions: [ask], connections })]));
   runner.start('ask');
   expect([runner.takeExit('go', 'stage'), runner.takeExit('go', 'stage')]).toEqual([true, false]);
   expect([runner.playbackState, tell()]).toEqual(['pending_transition', ['choice ask']]);
+  runner.tick(6);
   runner.mediaEnded();
   expect(tell()).toEqual(['out', 'scene a']);
 
@@ -245,13 +247,15 @@ test('an edited work goes on at its place, and ways that were passed stay passed
     film('b', []),
   ];
   const late = buildConnection('a', 'late', 'b');
-  const { runner, tell } = play(load([buildChapter({ scenes: scenes(10), connections: [late] })], [gold]));
+  const purse = { name: 'purse', displayName: '钱包', initialValue: 5 };
+  const { runner, tell } = play(load([buildChapter({ scenes: scenes(10), connections: [late] })], [gold, purse]));
   runner.start();
   runner.setVariable('gold', 2);
+  runner.setVariable('purse', 0);
   runner.mediaTime(4);
   tell();
   const early = buildConnection('a', 'early', 'b');
-  const props = [gold, { name: 'new', displayName: '新', initialValue: 7 }];
+  const props = [gold, purse, { name: 'new', displayName: '新', initialValue: 7 }];
   expect(runner.update(load([buildChapter({ scenes: scenes(12), connections: [early, late] })], props))).toBe(true);
   expect([tell(), runner.time, runner.course!.seekRange]).toEqual([['new=7'], 4, { from: 2, to: 6 }]);
   runner.mediaTime(5);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { bridgeSource, type Transport } from './buildBridge.ts';
-import type { VantoroDesktop } from './channels.ts';
+import { BRIDGE, type VantoroDesktop } from './channels.ts';
+import type { Member } from './members.ts';
 
 function openBridge() {
   const transport = {
@@ -18,16 +19,13 @@ function openBridge() {
   return { transport, bridge: build(transport) };
 }
 
-test('the page sees 194 members, each of the 193 channels behind one of them', () => {
-  const { bridge } = openBridge();
-  const count = (members: object): number =>
-    Object.values(members).reduce<number>(
-      (sum, member) => sum + (typeof member === 'object' ? count(member as object) : 1),
-      0,
-    );
-  expect(count(bridge)).toBe(194);
-  const channels = bridgeSource().match(/"(channel|name)":"[^"]+"/g);
-  expect(new Set(channels).size).toBe(193);
+test('the page sees every member of the table, and no other', () => {
+  const namesIn = (members: object, path = ''): string[] =>
+    Object.entries(members).flatMap(([name, member]: [string, unknown]) => {
+      const isGroup = typeof member === 'object' && typeof (member as Partial<Member>).kind !== 'string';
+      return isGroup ? namesIn(member as object, `${path}${name}.`) : [path + name];
+    });
+  expect(namesIn(openBridge().bridge)).toEqual(namesIn(BRIDGE));
 });
 
 test('arguments go through unchanged but for the few that handlers want in another form', async () => {

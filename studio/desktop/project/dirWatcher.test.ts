@@ -60,6 +60,16 @@ test('a work that takes the place of a large one is watched', async () => {
   await window.destroy();
 });
 
+test('a work that one window has closed opens in another', async () => {
+  const root = await folderWith({});
+  const open = new OpenProjects(() => false);
+  const [first, second] = [new FakeWindow(), new FakeWindow()] as unknown as [DesktopWindow, DesktopWindow];
+  await open.claim(first, root);
+  await open.watchProjectDir(first, root);
+  open.unwatchProjectDir(first);
+  expect(await open.claim(second, root)).toBeUndefined();
+});
+
 test('a folder that was away, as on an unplugged drive, is watched again', async () => {
   const root = await folderWith({ 'a.png': '' });
   const open = new OpenProjects(() => false, 20);

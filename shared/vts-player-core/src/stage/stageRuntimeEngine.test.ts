@@ -221,11 +221,15 @@ test('a click runs the emitters and then the binding; the timeout output is not 
       bound('late', { mode: 'output', outputId: 'timeout' }),
       bound('restart', { mode: 'system', systemAction: 'restart' }),
       { id: 'listener', receivers: [on('clicked', sound('clicked'))] },
+      { id: 'back', emitters: [{ signalName: 'back' }] },
+      { id: 'chapters', receivers: [on('back', { actionType: 'system_restart', targetChapterIndex: 2 })] },
     ],
   });
   click('late');
   click('restart');
-  expect(events).toEqual(['clicked', 'clicked', '触发系统动作: 【回到起点】', 'restart 0']);
+  click('back');
+  const restart = '触发系统动作: 【回到起点】';
+  expect(events).toEqual(['clicked', 'clicked', restart, 'restart 0', restart, 'restart 2']);
 });
 
 test('a choice that is not open hides, or shows as disabled where the theme wants it', () => {

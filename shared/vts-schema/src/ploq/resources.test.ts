@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
   ASSET_REFERENCE,
   createEmptyPloqResources,
@@ -11,7 +11,9 @@ import {
   setLocalPathResolver,
 } from './resources.ts';
 
-afterEach(() => setLocalPathResolver());
+const withoutResolver = () => setLocalPathResolver();
+beforeEach(withoutResolver);
+afterEach(withoutResolver);
 
 const asset = (id: string, name: string) => ({ id, name, url: `https://cdn/${name}` });
 const folder = (assets: PloqAssetFolder['assets'], children: PloqAssetFolder[] = []): PloqAssetFolder => ({

@@ -194,6 +194,13 @@ test('a revert takes back what other conversations have written since, and nothi
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/甲.*已被用户撤销.*用户撤销了部分/);
 });
 
+test('with a step go the tasks that came after it', async () => {
+  await ask('加甲', { calls: [add('甲')] }, {});
+  const step = answer().toolCalls![0]!.toolCallId;
+  await ask('加乙', { calls: [add('乙')] }, {});
+  expect([await agent.revertStep(1, step), scenes(), answer().isReverted]).toEqual([true, [], true]);
+});
+
 test('a revert without its checkpoint says so and marks nothing', async () => {
   await ask('加', { calls: [add('甲')] }, {});
   disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);

@@ -140,6 +140,15 @@ test('undo steps join by key; unrecorded writes leave the steps and a pending su
   expect([work.current?.markdown, history.getState().canUndo]).toEqual(['', false]);
 });
 
+test('a new file may take the name that another one had before', () => {
+  openFrom('/works/rain');
+  write('a.png');
+  const rename = (work: PloqSnapshot) => ({ ...work, markdown: work.markdown.replaceAll('a.png', 'b.png') });
+  work.work.edit(rename, { isLasting: true });
+  write(' a.png');
+  expect(work.current?.markdown).toBe('b.png a.png');
+});
+
 test('a changed work id can be undone and redone', () => {
   openFrom('/works/rain');
   const { main, ...rest } = work.current!;

@@ -41,7 +41,11 @@ beforeEach(() => {
         new Promise((resolve, fail) => {
           transfers.push({ request, fail, finish: () => resolve({ bytes: 9, relativePath: request.baseName }) });
         }),
-      abortDownload: (id: string) => transfers.findLast(({ request }) => request.requestId === id)?.fail(new Error()),
+      // The transfer fails a little later, as the main process answers.
+      abortDownload: (id: string) => {
+        const transfer = transfers.findLast(({ request }) => request.requestId === id);
+        setTimeout(() => transfer?.fail(new Error()));
+      },
       onDownloadProgress: (listener: typeof report) => void (report = listener),
     },
     project: {
@@ -104,7 +108,7 @@ test('of a long queue the main process has some in hand, which show as queued un
   expect(phases().slice(0, 4)).toEqual(['0 queued', '1 done', '2 downloading', '3 cancelled']);
 });
 
-test('a cancelled task is not tried again, even when it is cleared before its transfer fails', async () => {
+test('a cancelled task is tried again only when the author wants it, and once', async () => {
   const ids = enqueueDownloads([item('a'), item('b'), item('c', '/other'), item('d')]);
   abortTask(ids[3]!);
   cancelAllDownloads('/work');
@@ -112,6 +116,18 @@ test('a cancelled task is not tried again, even when it is cleared before its tr
   clearFinishedDownloads('/work');
   await pass();
   expect(transfers.map(({ request }) => request.baseName)).toEqual(['a', 'b', 'c']);
+
+  const [again = ''] = enqueueDownloads([item('e')]);
+  await pass();
+  abortTask(again);
+  retryTask(again);
+  const waiting = enqueueDownloads([item('f'), item('g')]).at(-1)!;
+  abortTask(waiting);
+  for (let round = 0; round < 3; round++) {
+    await pass();
+    for (const { finish } of transfers) finish();
+  }
+  expect(transfers.slice(3).map(({ request }) => request.baseName)).toEqual(['e', 'e', 'f']);
 });
 
 test('an outside download is only marked as cancelled, and keeps what a report leaves out', () => {

@@ -25,8 +25,8 @@ const HANDED_AHEAD = 12;
 let isDraining = false;
 /** The ids of the tasks that wait for a worker, the next one first. */
 const pendingQueue = new Set<string>();
-/** The tasks that the main process has, in the order in which it gives them their turns. */
-const handedOver = new Set<string>();
+/** What the main process has in hand, in the order in which it gives turns. A task that is cancelled leaves at once. */
+const handedOver = new Set<{ requestId: string }>();
 const settledHandlers = new Set<() => void>();
 
 /** Gives the ids of the new tasks. Items that don't say what to fetch, or for which project, are left out. */
@@ -129,7 +129,7 @@ async function work(atOnce: number): Promise<void> {
 }
 
 function showTurns(atOnce: number): void {
-  for (const [place, requestId] of [...handedOver].entries()) {
+  for (const [place, { requestId }] of [...handedOver].entries()) {
     const task = getDownloadTask(requestId);
     const phase = place < atOnce ? 'downloading' : 'queued';
     if (task && isUnfinished(task) && task.phase !== phase) patchTask(requestId, { phase });
@@ -154,9 +154,10 @@ async function runOne(item: CloudDownloadItem, requestId: string, atOnce: number
   const bridge = globalThis.vantoroDesktop?.canvasAssetKeys;
   if (!bridge) return { phase: 'error', error: '桌面端不可用' };
 
+  const turn = { requestId };
   let failure: unknown;
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    handedOver.add(requestId);
+    handedOver.add(turn);
     showTurns(atOnce);
     try {
       const { skipped, bytes, relativePath } = await bridge.download(request);
@@ -168,12 +169,11 @@ async function runOne(item: CloudDownloadItem, requestId: string, atOnce: number
         resultRelativePath: relativePath,
       };
     } catch (error) {
-      // Cancelled, and perhaps cleared from the list since.
-      const task = getDownloadTask(requestId);
-      if (!task || !isUnfinished(task) || pendingQueue.has(requestId)) return {};
+      // Cancelled, and perhaps cleared from the list or begun anew since.
+      if (!handedOver.has(turn)) return {};
       failure = error;
     } finally {
-      handedOver.delete(requestId);
+      handedOver.delete(turn);
     }
   }
   return { phase: 'error', error: errorText(failure) };
@@ -200,6 +200,7 @@ export function abortTask(requestId: string): void {
 function cancel(task: CloudDownloadTask): void {
   if (!isUnfinished(task)) return;
   const wasWaiting = pendingQueue.delete(task.requestId);
+  for (const turn of handedOver) if (turn.requestId === task.requestId) handedOver.delete(turn);
   if (task.origin === 'cloud' && !wasWaiting)
     void globalThis.vantoroDesktop?.canvasAssetKeys.abortDownload(task.requestId);
   patchTask(task.requestId, { phase: 'cancelled', error: '已取消' });

@@ -125,6 +125,7 @@ test("a host's own player is not packed; the author's splash comes along if it i
     [`${ROOT}/art/logo...v2.png`]: 'bG9nbw==',
     [`${ROOT}/art/photo.jpg`]: 'with its place',
     [`${ROOT}/.HV/scaled.webp`]: 'c2NhbGVk',
+    [`${ROOT}/.HV/certs/release.keystore`]: 'a2V5',
   });
   const build = (customAssetId: string) =>
     exportBuildDistToFolder(ROOT, work({}), undefined, {
@@ -138,6 +139,9 @@ test("a host's own player is not packed; the author's splash comes along if it i
   expect(json('boot-splash.json')).toEqual({ mode: 'custom', durationSeconds: 2, customImage: 'splash-custom.png' });
   await build('art/photo.jpg');
   expect(disk.get(`${DIST}splash-custom.png`)).toBe('c2NhbGVk');
+  disk.delete(`${DIST}splash-custom.png`);
+  await build('.HV/certs/release.keystore');
+  expect(disk.has(`${DIST}splash-custom.png`)).toBe(false);
   await build('art/gone.jpg');
   expect(json('boot-splash.json')).toEqual({ mode: 'default', durationSeconds: 2, customImage: null });
 });
