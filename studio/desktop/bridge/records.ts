@@ -436,8 +436,6 @@ export interface CodeCheckpoint {
 
 export interface CodeRestore {
   ok: boolean;
-  /** Where in the work the sources lie that were overwritten or deleted. */
-  originals?: string;
   error?: string;
 }
 
