@@ -15,6 +15,7 @@ const markerOf = async (root: string): Promise<CloudDraftManifest> =>
 test('a download becomes a draft of its own; equal files are fetched once and counted for each path', async () => {
   const { call, publish, storage, window, project, drafts, backend } = await templateStudio();
   const { templateId } = publish(FILES);
+  await putFiles(drafts, { '.tmp-7-1700000000000-1/main.json': 'of a download that was killed' });
   const { projectRoot } = await call('download', { templateId, requestId: 'r' });
   expect(await readdir(drafts)).toEqual(['雨夜']);
   expect(await filesIn(projectRoot)).toMatchObject(FILES);

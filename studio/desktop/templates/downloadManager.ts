@@ -172,7 +172,6 @@ export class TemplateDownloadManager {
       const origin = (this.isReview || kind === 'online') && { sourceTemplateID: templateId };
       const projectRoot = await buildDraft({
         drafts: await getDraftsDirectory(),
-        stagingPrefix: `.template-${kind}-`,
         title,
         assertWanted,
         async fill(payload) {

@@ -1,15 +1,13 @@
-// A draft grows in a hidden folder and gets its name when it is whole: a failure leaves nothing behind.
-import { mkdir, mkdtemp, realpath, rename, rm, rmdir } from 'node:fs/promises';
+import { mkdir, realpath, rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../project/strictWrite.ts';
+import { writeWhole } from '../project/wholeFiles.ts';
 import { WINDOWS_DEVICE_NAME } from './rules.ts';
 
-const PAYLOAD = 'project';
 const MAX_NAME_LENGTH = 80;
 
 export interface DraftPlan {
   drafts: string;
-  stagingPrefix: string;
   title: string;
   fill: (payload: string) => Promise<void>;
   /** Throws when nobody waits for the draft any more. */
@@ -17,27 +15,29 @@ export interface DraftPlan {
 }
 
 /** Gives the new project's root. */
-export async function buildDraft({ drafts, stagingPrefix, title, fill, assertWanted }: DraftPlan): Promise<string> {
+export async function buildDraft({ drafts, title, fill, assertWanted }: DraftPlan): Promise<string> {
   await mkdir(drafts, { recursive: true });
   const parent = await realpath(drafts);
-  const staging = await mkdtemp(join(parent, stagingPrefix));
-  try {
-    const payload = join(staging, PAYLOAD);
-    await mkdir(payload);
-    await fill(payload);
-    assertWanted();
-    const folder = await reserve(parent, title);
-    try {
+  return writeWhole(
+    parent,
+    async (payload) => {
+      await mkdir(payload);
+      await fill(payload);
+    },
+    async (payload) => {
       assertWanted();
-      await rename(payload, join(folder, PAYLOAD));
-    } catch (error) {
-      await rmdir(folder);
-      throw error;
-    }
-    return join(folder, PAYLOAD);
-  } finally {
-    await rm(staging, { recursive: true, force: true, maxRetries: 3 });
-  }
+      const folder = await reserve(parent, title);
+      const projectRoot = join(folder, 'project');
+      try {
+        assertWanted();
+        await rename(payload, projectRoot);
+      } catch (error) {
+        await rmdir(folder);
+        throw error;
+      }
+      return projectRoot;
+    },
+  );
 }
 
 /** A new, empty folder named after the title. */

@@ -56,6 +56,7 @@ test('an upload that has gone silent fails long before its time is up', async ()
 
 test('a preparation reads only plain files of the open work, and leaves nothing when it fails', async () => {
   const { prepare, projectRoot, tasks } = await submitting();
+  await putFiles(tasks, { 'task-killed/a.png': 'of an earlier run' });
   const outside = await folderWith({ 'secret.png': 'secret' });
   await symlink(outside, join(projectRoot, 'linked'));
   for (const [change, message] of [

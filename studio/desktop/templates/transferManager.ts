@@ -1,6 +1,6 @@
 // The main process's half of a submission: it fixes a copy of the work, and uploads the copy's media by their digests.
 import { createReadStream } from 'node:fs';
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { PreparedTemplate, PreparedTemplateAsset, TemplateUploadProgress } from '../bridge/templateRecords.ts';
@@ -44,6 +44,8 @@ export class TemplateTransferManager {
   private readonly tasks = new Map<string, TemplateTransferTask>();
   /** How many preparations each window has running. */
   private readonly preparing = new Map<number, number>();
+  /** Settles when the folders are gone that a crash has left: no other studio uses this place. */
+  private cleared: Promise<void> | undefined;
 
   constructor(private readonly options: TemplateTransferOptions) {}
 
@@ -126,6 +128,7 @@ export class TemplateTransferManager {
   private async createTaskFolder(projectRoot: string): Promise<string> {
     const parent = await this.tasksFolder();
     if (isPathInsideRoot(projectRoot, parent)) throw new Error('模板任务目录必须位于源工程之外');
+    await (this.cleared ??= dropTasks(parent));
     return mkdtemp(join(parent, 'task-'));
   }
 
@@ -167,6 +170,11 @@ export class TemplateTransferManager {
       file.destroy();
     }
   }
+}
+
+async function dropTasks(parent: string): Promise<void> {
+  const tasks = (await readdir(parent)).filter((name) => name.startsWith('task-'));
+  await Promise.allSettled(tasks.map((name) => rm(join(parent, name), { recursive: true, maxRetries: 3 })));
 }
 
 /** For each path of the template, the project's file that is read for it. */
