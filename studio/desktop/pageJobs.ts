@@ -1,6 +1,6 @@
 import type { DesktopWindow } from './runtime/index.ts';
 
-/** Work that a page may stop before it is done. It also ends with the window that asked for it. */
+/** Work that a page may stop before it is done. It also ends with the page that asked for it. */
 export class PageJobs {
   readonly #running = new Map<string, AbortController>();
 
@@ -8,7 +8,7 @@ export class PageJobs {
     this.stop(jobId);
     const job = new AbortController();
     this.#running.set(jobId, job);
-    const stopWatching = from.on('closed', () => job.abort());
+    const stopWatching = from.on('page-left', () => job.abort());
     try {
       return await work(job.signal);
     } finally {
