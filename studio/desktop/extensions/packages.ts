@@ -10,9 +10,10 @@ import type { ReadableStream } from 'node:stream/web';
 import { packFolder } from '../archive.ts';
 import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
+import { megabytes } from '../pipeline/shippedFiles.ts';
 import { isPathInsideRoot, pathExists } from '../project/projectFs.ts';
 import { readManifest } from './manifest.ts';
-import type { ExtensionStore } from './store.ts';
+import { type ExtensionStore, MAX_EXTENSION_BYTES } from './store.ts';
 
 const DOWNLOAD_TIMEOUT_MS = 180_000;
 const UPLOAD_TIMEOUT_MS = 600_000;
@@ -94,6 +95,12 @@ export async function installExtensionFromUrl(
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`下载扩展包失败（HTTP ${response.status}）`);
+  }
+  const size = Number(response.headers.get('content-length'));
+  if (size > MAX_EXTENSION_BYTES) {
+    await response.body?.cancel();
+    const limit = megabytes(MAX_EXTENSION_BYTES, 0);
+    throw new Error(`下载扩展包失败：文件有 ${megabytes(size, 0)} MB，上限是 ${limit} MB`);
   }
   const download = join(tmpdir(), `vantoro-ext-${randomUUID()}.zip`);
   try {

@@ -98,6 +98,7 @@ test.for<[string, Record<string, string>, object?]>([
 test.for<[string, typeof fetch]>([
   ['连接中断或地址被重定向', () => Promise.reject(new TypeError('fetch failed'))],
   ['存储服务响应超时', async () => new Response(new ReadableStream())],
+  ['文件有 1024 MB，上限是 256 MB', async () => new Response('', { headers: { 'content-length': `${2 ** 30}` } })],
 ])('a download that fails says why: %s', async ([message, storage]) => {
   const soon = AbortSignal.timeout(50);
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(soon);

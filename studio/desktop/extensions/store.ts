@@ -18,7 +18,7 @@ import { readInstalledSourceFile } from './sourceReader.ts';
 const EXTENSIONS_DIR = 'extensions';
 const EXTENSIONS_STATE_FILE = 'extensions-state.json';
 /** Far more than an extension can use: of its files the studio reads none above 8 MiB. */
-const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+export const MAX_EXTENSION_BYTES = 256 * 1024 * 1024;
 const LEFTOVER = /^(.+)\.(upgrade|backup)-\d+-\d+$/;
 
 type State = Omit<InstalledExtension, 'manifest'>;
@@ -70,7 +70,7 @@ export class ExtensionStore {
       const staging = join(this.root, `incoming.upgrade-${stamp}`);
       try {
         await mkdir(staging, { recursive: true });
-        await unpackArchive(zipPath, staging, { maxBytes: MAX_UNPACKED_BYTES }).catch(
+        await unpackArchive(zipPath, staging, { maxBytes: MAX_EXTENSION_BYTES }).catch(
           (cause: NodeJS.ErrnoException) => {
             // A failure of the disk doesn't mean that the package is damaged.
             throw cause.syscall
