@@ -1,12 +1,11 @@
 import { TriangleAlert } from 'lucide-react';
-import type { PloqChapter } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
-import { isScene, readExits } from '#studio/state/edits/connections.ts';
 import type { PendingConfirmation } from '../conversations/runState.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
 import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
+import { namesOfWork } from '../steps/workNames.ts';
 import type { AgentSessionActions } from '../task/controls.ts';
 
 interface AgentConfirmBarProps {
@@ -15,21 +14,10 @@ interface AgentConfirmBarProps {
   onResolve: AgentSessionActions['resolvePending'];
 }
 
-/** A model names nodes, exits and stickers by their ids, which say nothing to the author who has to decide. */
-function withNames(args: PendingConfirmation['args'], chapters: readonly PloqChapter[]): PendingConfirmation['args'] {
-  const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
-  const node = nodes.find(({ id }) => id === args.nodeId);
-  const parts = node && !isScene(node) ? [...readExits(node), ...(node.stage?.entities ?? [])] : [];
-  const nameOf = (value: unknown) =>
-    nodes.find(({ id }) => id === value)?.label || parts.find(({ id }) => id === value)?.name || value;
-  const named = (value: unknown): unknown => (Array.isArray(value) ? value.map(nameOf) : nameOf(value));
-  return Object.fromEntries(Object.entries(args).map(([key, value]) => [key, named(value)]));
-}
-
 /** One answer covers all the calls that wait. */
 export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: AgentConfirmBarProps) {
   const { t } = useLanguage();
-  const chapters = useWork(({ chapters }) => chapters) ?? [];
+  const work = useWork((snapshot) => (items.length > 0 ? snapshot : undefined));
   if (items.length === 0) return null;
   return (
     <section className="agent-confirm" aria-label={t('agent.confirm.region', '待确认操作')}>
@@ -40,7 +28,7 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
         {items.map(({ toolCall, toolName, args }) => (
           <li key={toolCall.id}>
             <strong>{getToolActionMeta(toolName).displayName}</strong>
-            <code>{summarizeConfirmArgs(toolName, withNames(args, chapters))}</code>
+            <code>{summarizeConfirmArgs(toolName, args, work && namesOfWork(work, args))}</code>
             <small>{describeConfirmImpact(toolName)}</small>
           </li>
         ))}

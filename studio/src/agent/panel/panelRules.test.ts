@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { choice, story } from '#studio/state/edits/testStory.ts';
 import { clipboardFileName, sanitizeAttachFileName } from '../attachments/importAttachments.ts';
 import { stripMentionFromInput, visibleUserText } from '../attachments/visibleText.ts';
 import { describeConfirmImpact } from '../steps/confirmImpact.ts';
-import { getToolActionMeta } from '../steps/labels.ts';
+import { getToolActionMeta, summarizeConfirmArgs } from '../steps/labels.ts';
 import { applyAgentEvent } from '../steps/reducer.ts';
+import { namesOfWork } from '../steps/workNames.ts';
 import { composerDraft } from './composer/draft.ts';
 import { estimateRequiredCredits, getAgentSendBlockReason } from './composer/sendState.ts';
 import { buildChatSnippet, turnStarts } from './messages/chatText.ts';
@@ -73,6 +75,16 @@ test.each([
   ['exec_runCommand', { timedOut: true }, '命令超时'],
 ])('a step of %s tells what it did', (name, result, summary) => {
   expect(getToolActionMeta(name, result).summary).toBe(summary);
+});
+
+test('the author is asked about things by their names', () => {
+  const stage = { outputs: [{ id: 'lit', name: '点燃' }] };
+  const work = story({ interactions: [choice('q', [], { label: '灯前', stage })] });
+  const asked = (name: string, args: Record<string, unknown>) =>
+    summarizeConfirmArgs(name, args, namesOfWork(work, args));
+  expect(asked('stage_removeOutput', { nodeId: 'q', outputId: 'lit' })).toBe('灯前 · 点燃');
+  expect(asked('graph_deleteNodes', { chapterIndex: 0, nodeIds: ['q', 'gone'] })).toBe('第 1 章 · 灯前, gone');
+  expect(asked('graph_updateChapter', { chapterIndex: 1, title: '灯' })).toBe('第 2 章 · title=灯');
 });
 
 test('the answer to what the author adds meanwhile is a new paragraph', () => {

@@ -2,6 +2,7 @@
 import { isPlainObject } from '#schema';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { clipOptional } from './trace.ts';
+import type { NameOf } from './workNames.ts';
 
 type Fields = Record<string, unknown>;
 /** Gives the values of a tool's text "found"; undefined or false when the result lacks them. */
@@ -165,18 +166,15 @@ const argText = (key: string, values?: TextValues) => textOf('args', key, values
 const summarizeWriteTarget = (target: string, content: unknown) =>
   typeof content === 'string' && content ? argText('lines', { target, count: content.split('\n').length }) : target;
 
-export function summarizeConfirmArgs(name: string, args: Fields): string {
+/** A model names things by their ids, which say nothing to the author who has to decide. */
+export function summarizeConfirmArgs(name: string, args: Fields, nameOf: NameOf = () => undefined): string {
   const slug = said(args.folderSlug);
   const folder = when(slug, `extensions-dev/${slug}`);
   switch (name) {
     case 'graph_deleteNodes': {
-      const ids = listOf(args.nodeIds);
-      const chapter =
-        typeof args.chapterIndex === 'number'
-          ? argText('chapter', { number: args.chapterIndex + 1 })
-          : argText('this_chapter');
+      const ids = listOf(args.nodeIds).map((id) => nameOf(id) ?? id);
       return (
-        chapter +
+        (chapterText(args.chapterIndex) || argText('this_chapter')) +
         when(ids.length, ` · ${ids.slice(0, SHOWN_NODES).join(', ')}`) +
         when(ids.length > SHOWN_NODES, argText('nodes_more', { count: ids.length }))
       );
@@ -206,17 +204,21 @@ export function summarizeConfirmArgs(name: string, args: Fields): string {
         when(said(args.cwdRelative), ` · ${said(args.cwdRelative)}`)
       );
     default:
-      return fallbackArgSummary(args);
+      return fallbackArgSummary(args, nameOf);
   }
 }
 
-const fallbackArgSummary = (args: Fields) =>
+const chapterText = (index: unknown) => (typeof index === 'number' ? argText('chapter', { number: index + 1 }) : '');
+
+const fallbackArgSummary = (args: Fields, nameOf: NameOf) =>
   Object.entries(args)
     .filter(([key]) => !HIDDEN_ARG_KEYS.includes(key))
     .flatMap(([key, value]) => {
-      const text = clipOptional(said(value) || listOf(value).join(', '), MAX_VALUE_LEN);
-      // The confirm bar shows names in place of ids, which need no word of the model before them.
-      const isNamed = /Ids?$/.test(key);
+      if (key === 'chapterIndex') return chapterText(value) || [];
+      const ids = /Ids?$|^(?:id|key)$/.test(key) ? [value].flat().map(said) : [];
+      const names = ids.map((id) => nameOf(id) ?? id).join(', ');
+      const isNamed = ids.some(nameOf);
+      const text = clipOptional(isNamed ? names : said(value) || listOf(value).join(', '), MAX_VALUE_LEN);
       return text ? [isNamed ? text : `${key}=${text}`] : [];
     })
     .slice(0, 3)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqRuntimeExtension } from '#schema';
+import { ownFilesFirst } from './assetKinds.ts';
 import { classifyProjectAssetKind, isIgnoredExtensionEntry, stemOf } from './assetFiles.ts';
 import { resolveRequiresConfirm, StudioApiError } from '../operations/studioApi.ts';
 import type { StudioFsBridge } from '../operations/executionContext.ts';
@@ -25,6 +26,11 @@ function outcome(check: () => string): string {
     return error instanceof StudioApiError ? error.errorCode : (error as Error).message;
   }
 }
+
+test('what the studio and the assistant have made comes last', () => {
+  const files = ['agent-uploads/captures/a.png', 'assets/images/covers/b.jpg', 'assets/images/c.jpg', 'video/d.mp4'];
+  expect(ownFilesFirst(files, String)).toEqual([files[2], files[3], files[0], files[1]]);
+});
 
 test.for([
   ['\\scripts/./a.ts', 'scripts/a.ts'],

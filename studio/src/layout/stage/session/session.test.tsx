@@ -51,6 +51,19 @@ test('edits in one breath build on each other and show at once; a late one lands
   expect([storedStage().entities[0]!.name, session().entities]).toEqual(['迟到', []]);
 });
 
+test('the stage of a node closes when the node is deleted, and no other', () => {
+  openWork();
+  const remove = (gone: string) =>
+    openDocument.work.edit(({ chapters: [chapter], ...work }) => {
+      const interactions = chapter!.interactions.filter(({ id }) => id !== gone);
+      return { ...work, chapters: [{ ...chapter!, interactions }] };
+    });
+  remove('other');
+  expect(getView().stageContext).toMatchObject({ targetId: 'ask' });
+  remove('ask');
+  expect(getView().stageContext).toBeNull();
+});
+
 test('the loading screen is drawn without the theme, as the player draws it', () => {
   openWork();
   expect(session().themeLayout).toBeDefined();
