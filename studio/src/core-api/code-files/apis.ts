@@ -67,7 +67,7 @@ export const codeFsApis: StudioApiDefinition[] = [
     writeClass: 'destructive',
     title: '删除文件或目录',
     description:
-      '删除文件或子目录，仅限 extensions-dev/ 下；调用需作者确认。没有代码检查点时，原件移到返回的 previousVersion，作者可在文件管理器里取回。',
+      '删除文件或子目录，仅限 extensions-dev/ 下；调用需作者确认。原件移到返回的 previousVersion，作者可在文件管理器里取回。',
     parameters: z.object({ relativePath: z.string().describe('相对工程根的路径，必须位于 extensions-dev/ 下') }),
     execute: ({ relativePath }, context) => deletePath(relativePath, context),
   }),

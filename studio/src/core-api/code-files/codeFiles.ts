@@ -69,7 +69,7 @@ async function changeFile<Result>(
   return changeSources(context, () => change(path));
 }
 
-/** Whether a checkpoint holds the sources. Files that are overwritten or deleted without one must be kept. */
+/** Whether a checkpoint holds the sources. Files that are overwritten without one must be kept. */
 const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
   Boolean(taskId && sourcesOfTask(taskId)?.codeCheckpoint);
 
@@ -88,9 +88,10 @@ export const writeTextFile = (rawPath: string, content: string, context: StudioE
     return { success: true, relativePath, bytesWritten: new TextEncoder().encode(content).length };
   });
 
+/** Keeps what it deletes: a folder may hold pictures too, of which no checkpoint has a copy. */
 export const deletePath = (rawPath: string, context: StudioExecutionContext) =>
   changeFile(rawPath, context, async (relativePath) => {
-    const previousVersion = isGuarded(context) ? undefined : await moveToOriginals(context.projectRoot, relativePath);
+    const previousVersion = await moveToOriginals(context.projectRoot, relativePath);
     if (!previousVersion) await context.fs.deletePath(relativePath);
     return { success: true, relativePath, ...(previousVersion && { previousVersion }) };
   });

@@ -111,7 +111,9 @@ test('a task takes one checkpoint before it first changes code, and changes only
   const createCodeCheckpoint = async () => ({ commit: String(seenByCheckpoint.push(Object.keys(studio.files))) });
   const readSourceVersions = async () => ({});
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
-  vi.stubGlobal('vantoroDesktop', { project: { createCodeCheckpoint, readSourceVersions } });
+  const [kept, moved] = [vi.fn(), vi.fn()];
+  const project = { writeTextFile: kept, movePaths: moved, pathExists: async () => true, readSourceVersions };
+  vi.stubGlobal('vantoroDesktop', { project: { ...project, createCodeCheckpoint } });
   const inNewTask = () => ({ ...studio.context, caller: { source: 'agent', taskId: crypto.randomUUID() } as const });
   const context = inNewTask();
 
@@ -125,19 +127,16 @@ test('a task takes one checkpoint before it first changes code, and changes only
   expect(await listTree('extensions-dev', context, { maxDepth: 0 })).toMatchObject([
     { relativePath: 'extensions-dev/d', children: [] },
   ]);
-  await deletePath('extensions-dev/d', context);
+  const { previousVersion } = await deletePath('extensions-dev/d', context);
+  const [sources, folder] = moved.mock.lastCall!;
+  expect([sources, `${folder}/d`]).toEqual([['/works/test/extensions-dev/d'], `/works/test/${previousVersion}`]);
   expect(seenByCheckpoint).toEqual([['docs/a.md', 'face.png']]);
 
   // Without Git.
-  const [kept, moved] = [vi.fn(), vi.fn()];
-  const project = { createCodeCheckpoint: async () => ({}), writeTextFile: kept, pathExists: async () => true };
-  vi.stubGlobal('vantoroDesktop', { project: { ...project, readSourceVersions, movePaths: moved } });
+  vi.stubGlobal('vantoroDesktop', { project: { ...project, createCodeCheckpoint: async () => ({}) } });
   studio.files['extensions-dev/mine.ts'] = 'mine';
   await writeTextFile('extensions-dev/mine.ts', 'theirs', inNewTask());
   expect(kept).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('/.HV/originals/'), 'mine');
-  const { previousVersion } = await deletePath('extensions-dev/dice', inNewTask());
-  const [sources, folder] = moved.mock.lastCall!;
-  expect([sources, `${folder}/dice`]).toEqual([['/works/test/extensions-dev/dice'], `/works/test/${previousVersion}`]);
 
   // Stopped while the checkpoint was taken.
   const stopped = { ...inNewTask(), signal: AbortSignal.abort() };
