@@ -51,7 +51,7 @@ test('edits in one breath build on each other and show at once; a late one lands
   expect([storedStage().entities[0]!.name, session().entities]).toEqual(['迟到', []]);
 });
 
-test('the stage of a node closes when the node is deleted, and no other', () => {
+test('the stage of a node closes when the node is deleted, and no other', async () => {
   openWork();
   const remove = (gone: string) =>
     openDocument.work.edit(({ chapters: [chapter], ...work }) => {
@@ -59,9 +59,9 @@ test('the stage of a node closes when the node is deleted, and no other', () => 
       return { ...work, chapters: [{ ...chapter!, interactions }] };
     });
   remove('other');
-  expect(getView().stageContext).toMatchObject({ targetId: 'ask' });
+  await expect.poll(() => session().context?.targetId).toBe('ask');
   remove('ask');
-  expect(getView().stageContext).toBeNull();
+  await expect.poll(() => getView().stageContext).toBeNull();
 });
 
 test('the loading screen is drawn without the theme, as the player draws it', () => {
