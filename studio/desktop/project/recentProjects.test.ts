@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeRuntime } from '../runtime/fakeRuntime.ts';
@@ -49,8 +49,9 @@ test('a trashed project comes back with its title, or goes to the system trash a
 
 test('a trashed work that is opened all the same leaves the trash, and no old card can delete it', async () => {
   const { at, recent, runtime, disk } = await studioWith('one', 'two', 'three', 'old');
+  await symlink(disk, at('linked'));
   for (const name of ['one', 'two', 'three']) await recent.trashProject(at(name));
-  await recent.touchRecentProject(at('one'), 'one');
+  await recent.touchRecentProject(at('linked/one'), 'one');
   expect((await recent.getTrashedProjects()).map(({ title }) => title).toSorted()).toEqual(['three', 'two']);
   await recent.hardDeleteTrashedProject(at('one'));
   await recent.hardDeleteTrashedProject(at('three'));

@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
@@ -59,8 +60,8 @@ export class RecentProjects {
   /** Opening a work takes it out of the trash: its folder is never deleted for an old card there. */
   touchRecentProject(path: string, title: string): Promise<void> {
     return this.#inTrashOrder(async () => {
-      const trashed = await this.#readTrashProjectsRaw();
-      if (trashed.some((entry) => isSame(entry.path, path))) await this.#writeTrash(await this.#trashWithout(path));
+      const { found, others } = await this.#findInTrash(path);
+      if (found) await this.#writeTrash(others);
       await this.#touch(path, title);
     });
   }
@@ -68,7 +69,7 @@ export class RecentProjects {
   #touch(path: string, title: string): Promise<number> {
     return this.#inRecentOrder(async () => {
       const lastOpenedAt = Date.now();
-      const others = (await this.getRecentProjectEntries()).filter((entry) => !isSame(entry.path, path));
+      const { others } = await findFolder(await this.getRecentProjectEntries(), path);
       const projects = [{ path: resolve(path), title, lastOpenedAt }, ...others].slice(0, RECENT_PROJECTS_LIMIT);
       await writeSettings(this.#recentFile, { projects });
       return lastOpenedAt;
@@ -77,8 +78,8 @@ export class RecentProjects {
 
   removeRecentProject(path: string): Promise<void> {
     return this.#inRecentOrder(async () => {
-      const projects = (await this.getRecentProjectEntries()).filter((entry) => !isSame(entry.path, path));
-      await writeSettings(this.#recentFile, { projects });
+      const { others } = await findFolder(await this.getRecentProjectEntries(), path);
+      await writeSettings(this.#recentFile, { projects: others });
     });
   }
 
@@ -100,7 +101,7 @@ export class RecentProjects {
   trashProject(path: string): Promise<TrashedProject> {
     return this.#inTrashOrder(async () => {
       const root = resolve(path);
-      const recent = (await this.getRecentProjectEntries()).find((entry) => isSame(entry.path, path));
+      const { found: recent } = await findFolder(await this.getRecentProjectEntries(), path);
       const title = recent?.title || (await this.#titleInMeta(root)) || basename(root);
       await this.removeRecentProject(path);
       const deletedAt = Date.now();
@@ -111,18 +112,18 @@ export class RecentProjects {
         deletedAt,
         expireAt: deletedAt + TRASH_RETENTION_MS,
       };
-      await this.#writeTrash([entry, ...(await this.#trashWithout(path))]);
+      await this.#writeTrash([entry, ...(await this.#findInTrash(path)).others]);
       return entry;
     });
   }
 
   restoreTrashedProject(path: string): Promise<RecentProject | null> {
     return this.#inTrashOrder(async () => {
-      const entry = (await this.#readTrashProjectsRaw()).find((trashed) => isSame(trashed.path, path));
-      await this.#writeTrash(await this.#trashWithout(path));
-      if (!entry) return null;
+      const { found, others } = await this.#findInTrash(path);
+      if (!found) return null;
+      await this.#writeTrash(others);
       const root = resolve(path);
-      const title = (await this.#titleInMeta(root)) || entry.title;
+      const title = (await this.#titleInMeta(root)) || found.title;
       return { path: root, title, lastOpenedAt: await this.#touch(root, title) };
     });
   }
@@ -130,10 +131,10 @@ export class RecentProjects {
   /** Deletes nothing that isn't in the trash. A folder that cannot be deleted stays listed. */
   hardDeleteTrashedProject(path: string): Promise<void> {
     return this.#inTrashOrder(async () => {
-      const entry = (await this.#readTrashProjectsRaw()).find((trashed) => isSame(trashed.path, path));
-      if (!entry) return;
-      await this.#deleteFolder(entry.path, '移到系统回收站失败，改为直接删除:');
-      await this.#writeTrash(await this.#trashWithout(path));
+      const { found, others } = await this.#findInTrash(path);
+      if (!found) return;
+      await this.#deleteFolder(found.path, '移到系统回收站失败，改为直接删除:');
+      await this.#writeTrash(others);
     });
   }
 
@@ -187,8 +188,8 @@ export class RecentProjects {
     return firstOfEachPath(deleted.toSorted((a, b) => (b.deletedAt || 0) - (a.deletedAt || 0)));
   }
 
-  async #trashWithout(path: string): Promise<TrashedProject[]> {
-    return (await this.#readTrashProjectsRaw()).filter((entry) => !isSame(entry.path, path));
+  async #findInTrash(path: string) {
+    return findFolder(await this.#readTrashProjectsRaw(), path);
   }
 
   #writeTrash(projects: TrashedProject[]): Promise<void> {
@@ -212,14 +213,22 @@ const isRecentProject = (entry: { path: string }): entry is RecentProject =>
   'title' in entry && typeof entry.title === 'string' && 'lastOpenedAt' in entry && Number.isFinite(entry.lastOpenedAt);
 
 /** Windows knows one folder under any letter case. */
-const projectEntryPathKey = (path: string): string =>
-  process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
-const isSame = (a: string, b: string): boolean => projectEntryPathKey(a) === projectEntryPathKey(b);
+const pathKey = (path: string): string => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path));
+/** One folder may have several paths, as where the drafts lie behind a link. */
+const folderKey = async (path: string): Promise<string> => pathKey(await realpath(path).catch(() => path));
+
+async function findFolder<Entry extends { path: string }>(entries: Entry[], path: string) {
+  const [wanted, ...keys] = await Promise.all([path, ...entries.map((entry) => entry.path)].map(folderKey));
+  return {
+    found: entries.find((_, index) => keys[index] === wanted),
+    others: entries.filter((_, index) => keys[index] !== wanted),
+  };
+}
 
 function firstOfEachPath<Entry extends { path: string }>(entries: Entry[]): Entry[] {
   const byPath = new Map<string, Entry>();
   for (const entry of entries) {
-    const key = projectEntryPathKey(entry.path);
+    const key = pathKey(entry.path);
     if (!byPath.has(key)) byPath.set(key, entry);
   }
   return [...byPath.values()];
