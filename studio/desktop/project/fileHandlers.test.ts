@@ -1,4 +1,6 @@
+import disk from 'node:fs';
 import { readdir, readFile, symlink } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import fs from 'node:fs/promises';
@@ -255,6 +257,18 @@ describe('files of a project', () => {
     ]);
   });
 
+  test('a folder that the system holds on to is copied, and counts as moved though some of it stays', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a/film.mp4': 'film', 'work/b/x': '' });
+    const held = Object.assign(new Error('busy'), { code: 'EBUSY' });
+    vi.spyOn(disk, 'renameSync').mockImplementationOnce(() => {
+      throw held;
+    });
+    vi.spyOn(fs, 'rm').mockRejectedValueOnce(held);
+    syncBuiltinESMExports();
+    expect(await ask('move-paths', [at('work/a')], at('work/b'))).toEqual([at('work/b/a')]);
+    expect(await filesIn(at('work'))).toEqual({ 'a/film.mp4': 'film', 'b/a/film.mp4': 'film', 'b/x': '' });
+  });
+
   test('the tree leaves hidden entries out, orders folders first and ends at links back up', async () => {
     const { at, ask } = await studioOn({
       'work/.git/a': '',
@@ -296,6 +310,7 @@ describe('a project on its own', () => {
     for (const name of ['未命名作品', '未命名作品-2']) {
       expect(await ask('create-folder', drafts, '???', { title: '' })).toBe(join(drafts, name));
     }
+    expect(await ask('create-folder', drafts, '长'.repeat(100), {})).toBe(join(drafts, '长'.repeat(80)));
     expect(await ask('read-meta', join(drafts, '未命名作品'))).toEqual({ title: '', schemaVersion: 1 });
     expect(await ask('read-meta', at('old'))).toEqual({ title: 'old' });
     expect(await readdir(at('old'))).toEqual(['.HV']);

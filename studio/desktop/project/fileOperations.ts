@@ -95,10 +95,14 @@ export class FileOperations {
     try {
       return await moveToFreeName(source, () => findPlace(targetDir, source, isFolder));
     } catch {
-      // Other drives take copies only. The source goes once its copy is whole.
+      // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
+      // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
       const target = await copyWhole(source, targetDir, isFolder);
-      await rm(source, { recursive: true });
-      this.log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail: `moved to ${target}` });
+      const record = { level: 'warn', op: 'moveDeleteSource', targetPath: source } as const;
+      await rm(source, { recursive: true, maxRetries: 3 }).then(
+        () => this.log({ ...record, detail: `moved to ${target}` }),
+        (error: unknown) => this.log({ ...record, detail: `copied to ${target}, but not deleted: ${String(error)}` }),
+      );
       return target;
     }
   }

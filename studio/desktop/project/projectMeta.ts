@@ -16,6 +16,9 @@ const LEGACY_PROJECT_META_FILE = '.halvenor.json';
 const LEGACY_LOCAL_STATE_FILE = '.vtai';
 const PROJECT_SCHEMA_VERSION = 1;
 
+/** The systems take names of 255 bytes. A character that is cut in half goes too. */
+const folderNameFor = (title: string): string => sanitizeFolderName(title.slice(0, 80).replace(/\p{Surrogate}$/u, ''));
+
 /** What a project folder says of itself, and what this machine remembers of its views. */
 export class ProjectMetaFiles {
   /** Several features patch one file, each its own part. */
@@ -72,7 +75,7 @@ export class ProjectMetaFiles {
         await fill?.(unfinished);
         await this.writeProjectMeta(unfinished, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
       },
-      (whole) => moveToFreeName(whole, () => findFreePath(parentDir, sanitizeFolderName(title), true)),
+      (whole) => moveToFreeName(whole, () => findFreePath(parentDir, folderNameFor(title), true)),
     );
   }
 
