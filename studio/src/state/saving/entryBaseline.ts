@@ -7,14 +7,19 @@ import { createQueues } from '#studio/platform/queue.ts';
 
 /** Text by path, in the order of the story. */
 export type StoryEntries = ReadonlyMap<string, string>;
-type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<unknown>;
+/** Answers true when somebody else had written into the project since. */
+type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<boolean>;
 
 const baselines = new Map<string, StoryEntries>();
+/** The files of each project that were written since it was read. */
+const writtenHere = new Map<string, Set<string>>();
 const preparations = new Map<string, () => Promise<unknown>>();
 const inProjectOrder = createQueues();
 
+/** To be called with what was read. */
 export function rememberEntryBaseline(projectRoot: string, entries: StoryEntries): void {
   baselines.set(normalizeRootKey(projectRoot), new Map(entries));
+  writtenHere.delete(normalizeRootKey(projectRoot));
 }
 
 export function forgetEntryBaseline(projectRoot: string): void {
@@ -43,8 +48,16 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
     await preparations.get(key)?.();
     preparations.delete(key);
     try {
-      await commit(projectRoot, Object.fromEntries(diffDirtyEntries(projectRoot, entries)), [...entries.keys()]);
-      rememberEntryBaseline(projectRoot, entries);
+      const changed = diffDirtyEntries(projectRoot, entries);
+      const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
+      const isForeign = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
+      // Their save may have replaced more of what was changed here than this one sends.
+      const earlier = [...entries].filter(([path]) => written.has(path) && !changed.has(path));
+      if (isForeign && earlier.length > 0) {
+        await commit(projectRoot, Object.fromEntries(earlier), [...entries.keys()]);
+      }
+      baselines.set(key, new Map(entries));
+      writtenHere.set(key, written);
     } catch (error) {
       forgetEntryBaseline(projectRoot);
       throw error;

@@ -24,8 +24,10 @@ function createDesktop() {
     return text;
   });
   const write = vi.fn<(path: string, text: string) => Promise<void>>(async (path, text) => void files.set(path, text));
-  const commit = vi.fn<(root: string, changed: Entries, paths: string[]) => Promise<void>>(async (root, changed) => {
+  type Commit = (root: string, changed: Entries, paths: string[]) => Promise<string | null>;
+  const commit = vi.fn<Commit>(async (root, changed) => {
     for (const [path, text] of Object.entries(changed)) files.set(`${root}/${path}`, text);
+    return null;
   });
   const project = {
     commitSnapshot: commit,
@@ -83,6 +85,17 @@ test('a save sends what changed since the last one, and everything after a failu
   await expect(saveSnapshotToProjectFolder(projectRoot, withTitle(edited, '第二夜'))).rejects.toThrow('磁盘已满');
   await saveSnapshotToProjectFolder(projectRoot, edited);
   expect(desktop.sent().at(-1)).toEqual(all);
+});
+
+test('what was changed here is saved again when somebody else has written into the work since', async () => {
+  putWork();
+  const { snapshot } = await openProjectFolderAtPath(root, '');
+  const edited = withTitle(snapshot, '雪国');
+  await saveSnapshotToProjectFolder(root, edited);
+  const [, ...chapters] = desktop.sent()[0]!;
+  desktop.commit.mockResolvedValueOnce('.HV/originals/theirs');
+  await saveSnapshotToProjectFolder(root, { ...edited, markdown: 'new' });
+  expect(desktop.sent().slice(1)).toEqual([['main.json', 'interactive.md'], chapters]);
 });
 
 test('saves of one project wait for each other, so that each leaves files that fit together', async () => {

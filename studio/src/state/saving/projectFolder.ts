@@ -39,6 +39,7 @@ async function commitEntries(projectRoot: string, entries: StoryEntries): Promis
   await commitEntriesDelta(projectRoot, entries, async (...files) => {
     const originals = await getProjectBridge().commitSnapshot(...files);
     if (originals) tellOfOutsideChanges(originals);
+    return Boolean(originals);
   });
 }
 
