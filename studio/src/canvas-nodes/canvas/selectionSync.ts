@@ -21,7 +21,7 @@ export function useCanvasSelectionSync(canvas: LiveCanvas) {
     show();
     return subscribeView(show);
   }, [canvas]);
-  useEffect(() => report.handleSelectionEnd, [report]);
+  useEffect(() => report.dropMarquee, [report]);
   return report;
 }
 
@@ -51,22 +51,27 @@ function createSelectionReport({ nodes }: Pick<LiveCanvas, 'nodes'>) {
     queueMicrotask(reportNow);
   }
 
+  /** Ends a marquee without a report, for a canvas that gives way to another chapter's. */
+  function dropMarquee(): void {
+    marquee?.abort();
+    marquee = undefined;
+  }
+
   function handleSelectionEnd(): void {
     if (!marquee) return;
-    marquee.abort();
-    marquee = undefined;
+    dropMarquee();
     reportSelection();
   }
 
   function handleSelectionStart(): void {
-    marquee?.abort();
+    dropMarquee();
     marquee = new AbortController();
     const { signal } = marquee;
     for (const end of GESTURE_ENDS) window.addEventListener(end, handleSelectionEnd, { capture: true, signal });
   }
 
   const isSelecting = () => marquee !== undefined;
-  return { reportSelection, isSelecting, handleSelectionStart, handleSelectionEnd };
+  return { reportSelection, isSelecting, dropMarquee, handleSelectionStart, handleSelectionEnd };
 }
 
 export type SelectionReport = ReturnType<typeof createSelectionReport>;

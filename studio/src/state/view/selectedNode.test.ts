@@ -50,6 +50,9 @@ test.each<[way: string, go: () => void, nodeId?: string]>([
 ])('nothing of the last chapter stays selected when the author goes to another %s', (_way, go, nodeId) => {
   go();
   expect(shown()).toEqual([1, nodeId ? [nodeId] : [], nodeId]);
+  // As a panel does that is late, or that lists all chapters.
+  selectNodes(['a', 'c']);
+  expect(shown()).toEqual([1, ['c'], 'c']);
 });
 
 test('a selected node stays so while its chapter moves, and goes with either', () => {

@@ -85,12 +85,20 @@ openDocument.subscribe(() => {
   setView(createView());
 });
 
-/** Selects nodes. A single one opens its inspector, so that focus mode ends. */
+/** Selects nodes of the shown chapter. A single one opens its inspector, so that focus mode ends. */
 export function selectNodes(nodeIds: readonly string[]): void {
   // A node that was just made is drawn together with its selection.
   openDocument.showLatest();
-  if (!isSameSelection(getView().selectedNodeIds, nodeIds)) setView({ selectedNodeIds: nodeIds });
-  if (nodeIds.length === 1) exitFocusMode();
+  const ids = nodesInChapter(nodeIds, getView().selectedChapterIndex);
+  if (!isSameSelection(getView().selectedNodeIds, ids)) setView({ selectedNodeIds: ids });
+  if (ids.length === 1) exitFocusMode();
+}
+
+/** Leaves out nodes that lie elsewhere. The list stays the same object when none do. */
+function nodesInChapter(nodeIds: readonly string[], chapterIndex: number): readonly string[] {
+  const { scenes = [], interactions = [] } = openDocument.current?.chapters[chapterIndex] ?? {};
+  const held = new Set([...scenes, ...interactions].map(({ id }) => id));
+  return nodeIds.every((id) => held.has(id)) ? nodeIds : nodeIds.filter((id) => held.has(id));
 }
 
 export function isSameSelection(a: readonly string[], b: readonly string[]): boolean {
@@ -100,12 +108,9 @@ export function isSameSelection(a: readonly string[], b: readonly string[]): boo
 /** Shows a chapter, or takes up a change of the shown one. Nodes that it doesn't hold are no longer selected. */
 export function selectChapter(selectedChapterIndex: number): void {
   const { selectedChapterIndex: before, selectedNodeIds, focusNodeId } = getView();
-  const { scenes = [], interactions = [] } = openDocument.current?.chapters[selectedChapterIndex] ?? {};
-  const shownIds = new Set([...scenes, ...interactions].map(({ id }) => id));
-  const stillShown = selectedNodeIds.filter((id) => shownIds.has(id));
   setView({
     selectedChapterIndex,
-    selectedNodeIds: stillShown.length === selectedNodeIds.length ? selectedNodeIds : stillShown,
+    selectedNodeIds: nodesInChapter(selectedNodeIds, selectedChapterIndex),
     focusNodeId: selectedChapterIndex === before ? focusNodeId : null,
   });
 }

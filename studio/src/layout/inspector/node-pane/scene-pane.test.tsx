@@ -182,10 +182,10 @@ test('one node or several are deleted when the author agrees, and one of several
   await expect.element(page.getByText('节点清单 (2)')).toBeVisible();
   await button('批量设置区域背景音乐...').click();
   setCanvasCommandHandlers({ onDeleteNodes });
-  await button('批量删除所选节点 (3)').click();
+  await button('批量删除所选节点 (2)').click();
   await button('确认').click();
   setCanvasCommandHandlers({});
-  expect(onDeleteNodes).toHaveBeenCalledWith([first, second, third]);
+  expect(onDeleteNodes).toHaveBeenCalledWith([first, second]);
   await page.getByTitle('点击单选聚焦：甲').click();
   await expect.element(page.getByTitle('编辑节点名称')).toHaveValue('甲');
 });
