@@ -20,6 +20,7 @@ beforeAll(async () => {
   await writeFile(join(folder, 'film/.HV/certs/release.key'), 'secret');
   await writeFile(join(folder, 'film/.HV/cache/cover.webp'), 'cover');
   await symlink(join(folder, 'secret.txt'), join(folder, 'film/link.txt'));
+  await symlink(folder, join(folder, 'film/.HV/edits'));
   await writeFile(join(folder, 'player/index.html'), 'player');
   await writeFile(join(folder, 'player-old/index.html'), 'old');
 });
@@ -60,7 +61,11 @@ test('the files of the work that a window shows are served by range; its keys an
   expect(await load(`${film}/empty.txt`)).toMatchObject({ status: 200, 'Content-Length': 0 });
   expect(await load(`${film}/empty.txt`, 'bytes=0-')).toMatchObject({ status: 416, 'Content-Range': 'bytes */0' });
   const others = [`${film}/assets`, `${film}/gone.png`, `${film}/link.txt`, `${folder}/secret.txt`, '/%zz'];
-  others.push(`${film}/.HV/certs/release.key`, `${film}/.HV/cache/../certs/release.key`);
+  others.push(
+    `${film}/.HV/certs/release.key`,
+    `${film}/.HV/cache/../certs/release.key`,
+    `${film}/.HV/edits/secret.txt`,
+  );
   const statuses = await Promise.all(others.map(async (path) => (await load(path)).status));
   expect(statuses).toEqual(others.map(() => 404));
   expect(await load(`${film}/.HV/cache/cover.webp`)).toMatchObject({ status: 200, body: 'cover' });

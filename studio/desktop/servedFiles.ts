@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type { OpenProjects } from './project/dirWatcher.ts';
 import { staysInProject } from './project/projectFs.ts';
 import type { SchemeRequest } from './runtime/index.ts';
@@ -28,7 +28,7 @@ export class ServedFiles {
   ): Promise<string | null> {
     if (!isFrame && this.#given.get(windowId)?.has(resolve(asked))) return realpath(asked);
     for (const root of this.projects.shownRoots(windowId)) {
-      for (const folder of SHOWN_FOLDERS) if (await staysInProject(join(root, folder), asked)) return realpath(asked);
+      for (const folder of SHOWN_FOLDERS) if (await staysInProject(root, asked, folder)) return realpath(asked);
     }
     return null;
   }

@@ -136,12 +136,16 @@ export async function resolveLinks(path: string): Promise<string> {
   }
 }
 
-/** False for a link that leads out of the project, or into one of its hidden folders. */
-export async function staysInProject(projectRoot: string, path: string): Promise<boolean> {
+/**
+ * False for a link that leads out of the project, or into one of its hidden folders. `folder` names a hidden one that is
+ * meant: a borrowed project may have put a link in its place.
+ */
+export async function staysInProject(projectRoot: string, path: string, folder = ''): Promise<boolean> {
   // Even looking up a path on another machine would sign the user in there.
-  if (!isPathInsideRoot(projectRoot, path)) return false;
+  if (!isPathInsideRoot(join(projectRoot, folder), path)) return false;
   const [root, real] = await Promise.all([resolveLinks(projectRoot), resolveLinks(path)]);
-  return isPathInsideRoot(root, real) && !real.slice(root.length).includes(`${sep}.`);
+  const place = join(root, folder);
+  return isPathInsideRoot(place, real) && !real.slice(place.length).includes(`${sep}.`);
 }
 
 /** `above` holds the real paths of the folders around this one: a link back to one of them would never end. */
