@@ -12,8 +12,10 @@ test('an extension’s version follows whatever its code can come from, and sour
   const first = await readSourceVersions(root);
   await put('dice/main.ts', 'two');
   await put('twin/main.ts', 'two');
-  const { dice, twin } = await readSourceVersions(root);
+  await put('__proto__/main.ts', 'two');
+  const { dice, twin, ...others } = await readSourceVersions(root);
   expect(new Set([first.dice, dice, twin]).size).toBe(3);
+  expect(Object.keys(others)).toEqual(['__proto__']);
   await put('dice/main.ts', 'one');
   expect((await readSourceVersions(root)).dice).toBe(first.dice);
   await put('dice/node_modules/a/index.js', 'two');

@@ -8,13 +8,14 @@ import { EXTENSION_SOURCE_FILE_LIMIT } from './sourceReader.ts';
 /** Of the extensions that are written in a project, by folder: one digest of all that their code can come from. */
 export async function readSourceVersions(projectRoot: string): Promise<Record<string, string>> {
   const root = join(projectRoot, TRACKED);
-  const versions: Record<string, string> = {};
+  const versions: [folder: string, version: string][] = [];
   for (const folder of (await readdir(root).catch(nullWhenMissing)) ?? []) {
     const hash = createHash('sha256');
     for await (const line of describe(join(root, folder))) hash.update(`${line}\n`);
-    versions[folder] = hash.digest('hex');
+    versions.push([folder, hash.digest('hex')]);
   }
-  return versions;
+  // Written into a record one by one, the version of a folder named "__proto__" would be lost.
+  return Object.fromEntries(versions);
 }
 
 /**

@@ -11,7 +11,7 @@ import {
   type RuntimeArtifactSink,
 } from '../workspace/registry.ts';
 import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
-import { whileToolWrites } from '../workspace/consent.ts';
+import { awaitsYes, whileToolWrites } from '../workspace/consent.ts';
 import { createDevExtension, listDevExtensions } from './devExtensions.ts';
 import * as lifecycle from './lifecycle.ts';
 
@@ -131,6 +131,8 @@ test('what a tool writes waits for the next yes, wherever it goes; what the auth
   }
   await lifecycle.reloadAllEnabledDevExtensions(ROOT);
   expect(sink).not.toHaveBeenCalled();
+  // The project itself may be renamed, or opened by a link.
+  expect(await awaitsYes('moved', 'moved/extensions-dev/renamed')).toBe(true);
   await lifecycle.reloadDevExtension((await listDevExtensions(ROOT)).find(({ manifest }) => manifest.runtime)!);
   expect(sink).toHaveBeenCalledOnce();
 });

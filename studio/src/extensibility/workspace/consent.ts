@@ -59,7 +59,8 @@ interface SourceTrust {
  */
 export const inCompileOrder = createQueues();
 
-const trustKey = (projectRoot: string) => `halvenor:ext_dev_versions:${withSlashes(projectRoot)}`;
+const TRUST_PREFIX = 'halvenor:ext_dev_versions:';
+const trustKey = (projectRoot: string) => TRUST_PREFIX + withSlashes(projectRoot);
 
 const readTrust = (projectRoot: string): SourceTrust =>
   JSON.parse(readStoredText(trustKey(projectRoot)) ?? '{"agreed":[],"waiting":{}}') as SourceTrust;
@@ -70,12 +71,20 @@ const keepTrust = (projectRoot: string, { agreed, ...trust }: SourceTrust): void
 const readVersions = async (projectRoot: string): Promise<Record<string, string>> =>
   (await globalThis.vantoroDesktop?.project.readSourceVersions(projectRoot)) ?? {};
 
-/** Most authors let no tool write extensions, and are spared the reading. */
-const isAnythingHeld = ({ waiting, isChanging }: SourceTrust) => isChanging || Object.keys(waiting).length > 0;
+/**
+ * The versions that wait in any project. A folder is known by them too, after it or its project was renamed, copied or opened
+ * by another path.
+ */
+const waitingVersions = (): string[] =>
+  Object.entries(localStorage).flatMap(([key, text]) =>
+    key.startsWith(TRUST_PREFIX) ? Object.values((JSON.parse(text as string) as SourceTrust).waiting) : [],
+  );
 
-/** A folder that waits is known by its version too, after the author has renamed or copied it. */
+/** Most authors let no tool write extensions, and are spared the reading. */
+const isAnythingHeld = ({ isChanging }: SourceTrust) => isChanging || waitingVersions().length > 0;
+
 const mayRun = ({ agreed, waiting }: SourceTrust, name: string, version: string): boolean =>
-  agreed.includes(version) || !(Object.hasOwn(waiting, name) || Object.values(waiting).includes(version));
+  agreed.includes(version) || !(Object.hasOwn(waiting, name) || waitingVersions().includes(version));
 
 /**
  * Runs whatever a tool does to the sources, and a revert, which may bring back what a tool has written. `onWritten` gets
