@@ -11,12 +11,20 @@ const relations = (...list: string[]) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${list.join('')}</Relationships>`,
   );
 
-/** It embeds a page with a script, and a link that is one. */
+const COVER =
+  ':host { position: fixed !important; inset: 0 !important; z-index: 999 !important; contain: none !important }';
+
+/** It embeds a page with a script, a link that is one, and a colour that would spread it over the whole studio. */
 const HOSTILE_WORD_FILE = zipSync({
   '_rels/.rels': relations(`<Relationship Id="r" Type="${OFFICE}/officeDocument" Target="word/document.xml"/>`),
   'word/_rels/document.xml.rels': relations(
+    `<Relationship Id="theme" Type="${OFFICE}/theme" Target="theme.xml"/>`,
     `<Relationship Id="page" Type="${OFFICE}/aFChunk" Target="page.html"/>`,
     `<Relationship Id="link" Type="${OFFICE}/hyperlink" Target="javascript:document.title='taken'" TargetMode="External"/>`,
+  ),
+  'word/theme.xml': strToU8(
+    `<a:theme xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:themeElements><a:clrScheme><a:dk1>` +
+      `<a:srgbClr val="000} ${COVER} p {"/></a:dk1></a:clrScheme></a:themeElements></a:theme>`,
   ),
   'word/page.html': strToU8("<script>top.document.title = 'taken'</script>"),
   'word/document.xml': strToU8(
@@ -91,7 +99,7 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await row('assets').click();
   });
 
-  await test.step('a Word file is shown and runs nothing', async () => {
+  await test.step('a Word file is shown, stays in its place and runs nothing', async () => {
     await row('script.docx').click();
     await page.getByText('第一幕').click();
     await expect(page.locator('.viewer iframe, .viewer a[href]')).toHaveCount(0);

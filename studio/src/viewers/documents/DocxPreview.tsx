@@ -38,12 +38,14 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
 
   useEffect(() => {
     const reading = new AbortController();
-    const fitting = new ResizeObserver(([entry]) => fitToWidth(entry!.target as HTMLElement));
+    const fitting = new ResizeObserver(([entry]) => fitToWidth(entry!.target));
     const show = async () => {
       const pages = await renderDocx(await readBounded(url, reading.signal));
       reading.signal.throwIfAborted();
-      // The document's styles and the studio's keep out of each other.
-      area.current!.attachShadow({ mode: 'open' }).append(pages);
+      // The document's styles and the studio's keep out of each other. They may restyle their host, but not the area around it.
+      const host = document.createElement('div');
+      host.attachShadow({ mode: 'open' }).append(pages);
+      area.current!.append(host);
       fitting.observe(area.current!);
       setOutcome({});
     };
@@ -71,8 +73,8 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
 const LEAST_ZOOM = 0.5;
 
 /** Pages wider than the tab are drawn smaller, so that their lines can be read whole. */
-function fitToWidth(area: HTMLElement): void {
-  const pages = area.shadowRoot!.firstElementChild as HTMLElement;
+function fitToWidth(area: Element): void {
+  const pages = area.firstElementChild!.shadowRoot!.firstElementChild as HTMLElement;
   pages.style.zoom = '1';
   pages.style.zoom = String(Math.min(1, Math.max(LEAST_ZOOM, area.clientWidth / area.scrollWidth)));
 }
