@@ -46,11 +46,15 @@ export function useCloseHandshake(desktopMode: boolean): void {
   useEffect(() => {
     if (!desktopMode) return undefined;
     const bridge = getProjectBridge();
+    let isImporting = false;
+    const stopFollowing = bridge.onImportProgress(({ phase }) => (isImporting = phase === 'copying'));
     const stopFlushing = bridge.onFlushBeforeClose(async ({ id }) => {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         leaveField();
         await Promise.all([saveOpenWork(), finishLastWrites()]);
+        // Who closes the window now may take the files for copied, and delete them from the camera's card.
+        if (isImporting) throw new Error(translate('save.still_importing', '素材还在导入'));
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
         const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {
@@ -66,6 +70,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
       notify('error', translate('save.still_writing', '保存未完成，窗口已保留。请稍后再关。')),
     );
     return () => {
+      stopFollowing();
       stopFlushing();
       stopWaiting();
     };

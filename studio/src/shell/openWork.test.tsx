@@ -15,6 +15,7 @@ import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
 import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { useDocumentEditShortcuts } from './editHistoryHooks.ts';
+import { useCloseHandshake } from './openProject.ts';
 
 const files = new Map<string, string>();
 const project = {
@@ -112,4 +113,24 @@ test('in a plain browser the user’s work opens, and a retry stores what has ju
   expect(getSaveStatus().status).toBe('saved');
   await act(() => result.current.deleteNode('scene-entry'));
   expect(files.size).toBe(0);
+});
+
+test('a window that still imports files closes only when asked twice', async () => {
+  const listeners: Record<string, (event: object) => unknown> = {};
+  const listenTo = (name: string) => (listener: (event: object) => unknown) => {
+    listeners[name] = listener;
+    return () => undefined;
+  };
+  const events = ['onImportProgress', 'onFlushBeforeClose', 'onFlushTimeout'].map((name) => [name, listenTo(name)]);
+  const [ackFlushBeforeClose, commitSnapshot] = [vi.fn(), vi.fn()];
+  vi.stubGlobal('vantoroDesktop', { project: { ...Object.fromEntries(events), ackFlushBeforeClose, commitSnapshot } });
+  await renderHook(() => useCloseHandshake(true));
+  for (const [id, phase] of ['copying', 'done'].entries()) {
+    listeners.onImportProgress!({ phase });
+    await listeners.onFlushBeforeClose!({ id });
+  }
+  expect(ackFlushBeforeClose.mock.calls).toEqual([
+    [0, false],
+    [1, true],
+  ]);
 });
