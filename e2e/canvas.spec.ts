@@ -83,6 +83,14 @@ test('a story of three videos and a choice is built, changed, undone and found a
   await page.keyboard.press('Control+z');
   await expect(cards).toHaveCount(5);
 
+  await page.keyboard.press('Control+a');
+  const [cardX, cardY] = await centreOf(card('海边'));
+  await drag(page, [cardX, cardY], [cardX + 30, cardY + 60]);
+  const heights = () => cards.evaluateAll((nodes) => nodes.map(({ style }) => new DOMMatrix(style.transform).f));
+  const dragged = await heights();
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(heights).toEqual(dragged.map((height) => height - 10));
+
   await page.keyboard.press('Control+f');
   await page.keyboard.type('车站');
   await expect(page.getByRole('search')).toContainText('1/1');

@@ -107,6 +107,64 @@ test('an exported work plays from a plain file server to both of its endings', a
   }
 });
 
+test('a film is heard alone and as loud as its author set it, goes on after a break, and may outlast a choice', async ({
+  page,
+}) => {
+  const rain = buildScene('rain', {
+    isEntry: true,
+    videoAssetId: 'rain.mp4',
+    videoVolume: 30,
+    totalDuration: 60,
+    handles: [{ id: 'out', timestamp: 6, label: '' }],
+  });
+  const knock = buildInteraction('knock', {
+    videoAssetId: 'knock.mp4',
+    transitionTiming: 'after_video_ends',
+    timeoutSeconds: -1,
+    stage: { entities: [button('open', '开门', 0)], outputs: [output('open')] },
+  });
+  const connections = [buildConnection('rain', 'out', 'knock'), buildConnection('knock', 'option-open', 'rain')];
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes: [rain], interactions: [knock], connections })] },
+    {
+      'rain.mp4': { colour: 'red', seconds: 60, tone: 300 },
+      'knock.mp4': { colour: 'green', seconds: 20, tone: 400 },
+    },
+  );
+  const onStage = (text: string) => page.locator('.stage-entity', { hasText: text });
+  /** The film on the screen, once it has played up to that second. */
+  const playing = async (seconds = 0) => {
+    const find = (from: number) => {
+      const shown = document.querySelector<HTMLVideoElement>('.film-screen video:not(.is-waiting)');
+      if (!shown || shown.paused || shown.currentTime <= from) return null;
+      return { time: shown.currentTime, volume: shown.volume, length: shown.duration };
+    };
+    return (await (await page.waitForFunction(find, seconds)).jsonValue())!;
+  };
+  try {
+    await page.goto(await work.serve());
+    await onStage('开始').click();
+    const { time, volume } = await playing(2);
+    expect(volume).toBeCloseTo(0.3);
+    await page.locator('video:not(.is-waiting)').dispatchEvent('error');
+    await page.waitForTimeout(500);
+    expect((await playing()).time).toBeGreaterThan(time);
+
+    await page.reload();
+    await onStage('开始').click();
+    expect((await playing()).time).toBeGreaterThan(time);
+
+    await onStage('开门').click();
+    await expect(onStage('开门')).toBeHidden();
+    expect((await playing()).length).toBeCloseTo(20, 0);
+    const countPlaying = () =>
+      page.evaluate(() => [...document.querySelectorAll('video')].filter(({ paused }) => !paused).length);
+    await expect.poll(countPlaying, { timeout: 5000 }).toBe(1);
+  } finally {
+    work.end();
+  }
+});
+
 test('after a film that does not arrive viewers go back to their choice, and what failed to load opens once it can', async ({
   page,
   context,

@@ -53,6 +53,17 @@ test('keys act on the selected card: duplicate, its menu, one undo for one delet
   await page.keyboard.press('Delete');
   await expect(page.getByRole('option', { selected: false })).toHaveCount(0);
   await expect(cardsOf(page)).toHaveCount(cards);
+
+  // The menu of a card beside the selection is about that card alone.
+  await select(page, '桌上的火柴');
+  await cardsOf(page, '副本')
+    .locator('.sn-title')
+    .click({ modifiers: ['Shift'] });
+  await expect(page.locator('.react-flow__node.selected')).toHaveCount(2);
+  await cardsOf(page, '灯灭了').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await expect(cardsOf(page, '灯灭了')).toHaveCount(0);
+  await expect(cardsOf(page)).toHaveCount(cards - 1);
 });
 
 test('keys pressed just after a drop all arrive, and films that cannot be shown say so', async ({ page, studio }) => {

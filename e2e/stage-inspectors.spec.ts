@@ -1,4 +1,7 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test as base, type Page } from '@playwright/test';
+import { buildConnection } from '#schema/testing/work-builder.ts';
 import { clickInFrame } from './hand.ts';
 import { StageWork } from './stage-work.ts';
 import { expect } from './studio-app.ts';
@@ -20,7 +23,15 @@ async function pick(page: Page, menu: string, entry: string): Promise<void> {
 }
 
 test('three taps reveal a picture, also after the stage has been saved as a preset and inserted', async ({ work }) => {
-  const page = await work.open();
+  const presets = join(work.folder, '舞台交互预制件');
+  mkdirSync(presets, { recursive: true });
+  const exits = { name: '左边', stage: { entities: [], outputs: [{ id: 'left', name: '左' }] } };
+  writeFileSync(join(presets, 'exits.stage-preset.json'), JSON.stringify(exits));
+  const wayOn = buildConnection('ask', 'option-go', 'dawn');
+  const page = await work.open({ outputs: [{ id: 'go', name: '天亮' }] }, (chapter) => ({
+    ...chapter,
+    connections: [buildConnection('storm', 'loop', 'ask'), wayOn],
+  }));
   await work.showStage();
   await button(page, /本画面局部变量/).click();
   await page.getByLabel('新局部变量名').fill('taps');
@@ -50,8 +61,10 @@ test('three taps reveal a picture, also after the stage has been saved as a pres
   await expect(page.getByText('已成功保存为舞台交互预制件: .三下')).toBeVisible();
   await pick(page, '画面操作', '清空画面');
   await page.getByRole('dialog').getByRole('button', { name: /清空/ }).click();
-  await pick(page, '画面操作', '.三下');
-  await button(page, '插入').click();
+  for (const name of ['左边', '.三下']) {
+    await pick(page, '画面操作', name);
+    await button(page, '插入').click();
+  }
   await expect(page.locator('[data-sticker-row]')).toHaveCount(2);
 
   await page.getByRole('button', { name: '试用本幕' }).click();
@@ -62,6 +75,9 @@ test('three taps reveal a picture, also after the stage has been saved as a pres
     await clickInFrame(page, trialOf(page), shown);
   }
   await expect(shown).toHaveCount(2);
+  const outputs = () => work.chapter.interactions[0]!.stage!.outputs.map(({ id }) => id);
+  await expect.poll(outputs).toEqual(['go', ...Array<unknown>(2).fill(expect.stringContaining('out-'))]);
+  expect(work.chapter.connections).toContainEqual(expect.objectContaining(wayOn));
 });
 
 test('the screens pane leads to the loading screen, whose boot is played through, and to an ending', async ({
