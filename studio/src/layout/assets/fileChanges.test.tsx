@@ -92,10 +92,13 @@ test('a film stays one, whatever its author types', async () => {
 
 test('a move that the studio did not outlive is followed at the next opening, as far as it came', async () => {
   project.movePaths.mockReturnValue(new Promise(() => {}));
-  void moveEntries(pool, ['a.mp4', 'b.mp4'], 'to');
+  void moveEntries(pool, ['a.mp4', 'b.mp4', 'old/a.mp4'], 'to');
   await expect.poll(() => findInterruptedMoves('/rain')).toHaveLength(1);
   project.pathExists.mockImplementation(async (path) => ['/rain/to/a.mp4', '/rain/b.mp4'].includes(path));
-  for (const { at, changes } of await findInterruptedMoves('/rain')) followMove(pool, at, changes);
+  const [interrupted] = await findInterruptedMoves('/rain');
+  // The other film of that name has got another, which nobody has noted.
+  expect(interrupted!.changes).toEqual([{ oldRelPath: 'a.mp4', newRelPath: 'to/a.mp4' }]);
+  followMove(pool, interrupted!.at, interrupted!.changes);
   expect(films()).toEqual(['to/a.mp4', 'b.mp4']);
   await expect.poll(() => findInterruptedMoves('/rain')).toEqual([]);
 });

@@ -93,7 +93,8 @@ async function moveFiles(
   const isTaken = await Promise.all(
     planned.map(({ newRelPath }) => getProjectBridge().pathExists(absolutePathOf(pool, newRelPath))),
   );
-  const changes = planned.filter((_, index) => !isTaken[index]);
+  const names = planned.map(({ newRelPath }) => newRelPath.toLowerCase());
+  const changes = planned.filter((_, index) => !isTaken[index] && names.indexOf(names[index]!) === index);
   await logMove(pool.projectRoot, { at, changes, isUnderWay: true }).catch(warnOfLog);
   const done: PathChange[] = [];
   try {
