@@ -51,14 +51,7 @@ export function findPreset(
     if (!name.endsWith(suffix)) continue;
     const file = toAbsolutePath(projectRoot, path);
     const targetLabel = name.slice(0, -suffix.length);
-    return {
-      targetType: 'preset',
-      targetId: file,
-      targetLabel,
-      endingVariant: 'failure',
-      presetFilePath: file,
-      presetKind,
-    };
+    return { targetType: 'preset', targetId: file, targetLabel, presetFilePath: file, presetKind };
   }
   return null;
 }

@@ -46,20 +46,26 @@ function resolveStageFramePatch(stage: UniversalStageData, next: { width: number
   return { baseWidth: width, baseHeight: height };
 }
 
-export function withDevice(stage: UniversalStageData, device: TestDevice): UniversalStageData {
-  const deviceType = devicePresetOf(device.devicePresetId).type;
-  return withFields(stage, { ...device, deviceType, ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
-}
+const deviceFieldsOf = (device: TestDevice) => ({
+  ...device,
+  deviceType: devicePresetOf(device.devicePresetId).type,
+});
+
+export const withDevice = (stage: UniversalStageData, device: TestDevice): UniversalStageData =>
+  withFields(stage, { ...deviceFieldsOf(device), ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
 
 /** Buttons that the theme lays out are as large on every frame. */
 const lacksFrame = (stage: UniversalStageData) =>
   !hasValidFrame(stage) && stage.entities.some(({ layoutMode }) => layoutMode !== 'layout');
 
-/** A frame that isn't stored follows from the background's ratio, so it is written down before that changes. */
-export function withImpliedFrame(stage: UniversalStageData): UniversalStageData {
-  if (!lacksFrame(stage)) return stage;
+/** What isn't stored of frame and device follows from the background's ratio, so it is written down before that changes. */
+export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, device: TestDevice): UniversalStageData {
   const { width: baseWidth, height: baseHeight } = resolveStageBaseBoxes(stage).devBox;
-  return { ...stage, baseWidth, baseHeight };
+  return withFields(stage, {
+    ...(lacksFrame(stage) && { baseWidth, baseHeight }),
+    ...deviceFieldsOf(device),
+    bgNaturalRatio,
+  });
 }
 
 /** The first sticker that needs a frame gets that of the device it is placed on: a font of 14 is then 14 pixels there. */

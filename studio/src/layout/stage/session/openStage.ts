@@ -13,7 +13,7 @@ import {
   updateStageSessionSnapshot,
 } from '#studio/state/stages/stageData.ts';
 import { themeLayoutOfStage } from '#studio/state/stages/stickers.ts';
-import type { StageTarget } from '#studio/state/view/viewState.ts';
+import { getView, setView, type StageTarget } from '#studio/state/view/viewState.ts';
 import {
   collectUpstreamSceneCandidates,
   isSliceOfScene,
@@ -32,7 +32,7 @@ import {
   type TestDevice,
   withDevice,
   withFirstFrame,
-  withImpliedFrame,
+  withRatio,
 } from './device.ts';
 import { createStageOperations } from './operations.ts';
 import { PresetFile } from './presetFile.ts';
@@ -64,6 +64,9 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
   void preset
     ?.load(() => isOpen)
     .then(() => {
+      const context = getView().stageContext;
+      if (isOpen && context && !context.endingVariant && preset.holdsOnlyVictory)
+        return setView({ stageContext: { ...context, endingVariant: 'victory' } });
       firstDevice = readFirstDevice();
       onChange();
     });
@@ -87,7 +90,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
   function withMeasuredRatio(stage: UniversalStageData): UniversalStageData {
     const isOfGame = target?.targetType === 'interaction' && !previewUpstreamKey;
     if (!isOfGame || !measuredRatio || Math.abs(measuredRatio - stage.bgNaturalRatio) <= 0.0001) return stage;
-    return { ...withImpliedFrame(stage), bgNaturalRatio: measuredRatio };
+    return withRatio(stage, measuredRatio, deviceOf(stage));
   }
 
   function onUpdateSnapshot(change: WorkChange): void {

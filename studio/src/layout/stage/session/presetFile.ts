@@ -34,6 +34,12 @@ export class PresetFile {
     this.#variant = presetKind === 'ending' ? endingVariant : null;
   }
 
+  /** Such a file opens on the good ending: the bad one would look as if nothing had been saved. */
+  get holdsOnlyVictory(): boolean {
+    const { victory, failure } = endingStagesOf(this.#payload ?? {});
+    return this.#variant !== null && victory != null && failure == null;
+  }
+
   get isReady(): boolean {
     return this.#payload !== null;
   }

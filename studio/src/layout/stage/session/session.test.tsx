@@ -91,8 +91,13 @@ test("looking changes nothing; the film's ratio goes in with the first edit, unl
 
   session().setPreviewUpstreamKey(null);
   session().setMediaNaturalRatio(16 / 9);
+  session().updateEntity(session().entities[0]!.id, { name: '' });
+  expect(storedStage()).toMatchObject({ bgNaturalRatio: 1.7778, devicePresetId: 'phone-9-16' });
+  showStage({ targetType: 'loading', targetId: 'loading' });
+  showStage({ targetType: 'interaction', targetId: 'ask' });
+  expect([session().deviceW, session().deviceH]).toEqual([390, 844]);
   session().addEntity('image');
-  expect(storedStage()).toMatchObject({ bgNaturalRatio: 1.7778, baseWidth: 390, baseHeight: 844 });
+  expect(storedStage()).toMatchObject({ baseWidth: 390, baseHeight: 844 });
 });
 
 test('another device is held its own way until the author turns one, and the frame stays once there is a sticker', () => {
@@ -156,6 +161,11 @@ test('a preset is edited in its file, which keeps what else it holds and can be 
   session().addEntity('image');
   await session().savePresetEdits();
   expect(files.get('/story/a.ending-preset.json')).toContain('"backgroundAssetId": "new.png"');
+
+  files.set('/story/c.ending-preset.json', '{"endingStage":{"victory":{"entities":[{"id":"a","type":"image"}]}}}');
+  previewFile('c.ending-preset.json');
+  await expect.poll(() => session().entities.length).toBe(1);
+  expect(session().context?.endingVariant).toBe('victory');
 
   previewFile('b.stage-preset.json');
   await expect.poll(() => session().presetLoadError).toBe('预制件文件无法读取或格式无效');
