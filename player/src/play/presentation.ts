@@ -171,19 +171,26 @@ export class Presentation {
       this.#host.onStage(stage.mounted);
       return stage;
     }
-    return new InteractionRun(key, node, runner.variables, this.#stageHost(background.kind), (mounted) => {
-      runner.attachStage(mounted);
-      this.#host.onStage(mounted);
-    });
+    return new InteractionRun(
+      key,
+      node,
+      runner.variables,
+      this.#stageHost(background.kind, node.interaction.timeoutSeconds > 0),
+      (mounted) => {
+        runner.attachStage(mounted);
+        this.#host.onStage(mounted);
+      },
+    );
   }
 
-  #stageHost(background: InteractionView['background']['kind']): StageHostOptions {
+  #stageHost(background: InteractionView['background']['kind'], hasTimeout: boolean): StageHostOptions {
     const host = this.#host;
     const runner = this.#runner;
-    const hasFilm = background === 'slice' || background === 'video';
+    // Stickers over a waiting film have the whole time to decide, through which that film goes round.
+    const followsFilm = background === 'slice' || (background === 'video' && !hasTimeout);
     return {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },
-      ...(!hasFilm && { timeWindowClock: 'elapsed' }),
+      ...(!followsFilm && { timeWindowClock: 'elapsed' }),
       onOutputTriggered: (outputId) => host.onExit(outputId),
       onVariableMutation: (name, value) => {
         runner.setVariable(name, value);

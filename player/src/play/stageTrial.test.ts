@@ -6,7 +6,8 @@ import { StageTrial } from './stageTrial.ts';
 
 test.each([
   ['scene_freeze_frame', { videoTime: 1, playing: true }],
-  ['interaction_video', { videoTime: 5, playing: false }],
+  ['interaction_video', { videoTime: 1, playing: true }],
+  ['scene_video', { videoTime: 5, playing: false }],
 ])('behind a stage of 5 s, the end of a film in mode %s leaves the trial at %j', (mode, state) => {
   const background = { mode, bgMediaType: 'video', timeRange: { start: 3, end: 3 } };
   const told: StagePreviewEvent[] = [];
@@ -20,4 +21,6 @@ test.each([
   events.onFilmEnd();
   trial.frame(1);
   expect(told.at(-1)).toMatchObject(state);
+  trial.frame(4);
+  expect(told.at(-1)).toMatchObject({ videoTime: 5, playing: false });
 });

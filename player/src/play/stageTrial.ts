@@ -102,15 +102,21 @@ export class StageTrial {
 
   async #showBackground(): Promise<void> {
     const { background } = this.#payload;
-    if (!(await this.screen.show(pictureOf(background, this.#filmTime)))) return;
+    if (
+      !(await this.screen.show(pictureOf(background, this.#isRepeated ? background.timeRange.start : this.#filmTime)))
+    )
+      return;
     const { ratio, length } = this.screen;
+    if (this.#isRepeated && this.#time > 0) this.screen.seek(this.#filmTime);
     if (!ratio) return;
     this.scenery.ratio = ratio;
     this.#host.tell({ type: 'PREVIEW_METADATA', naturalRatio: ratio, ...(length && { duration: length }) });
   }
 
   get #filmTime(): number {
-    return resolveStageVideoTime(this.#time, this.#payload.background, this.screen.length);
+    const { length } = this.screen;
+    const time = this.#isWaitingFilm && length ? this.#time % length : this.#time;
+    return resolveStageVideoTime(time, this.#payload.background, length);
   }
 
   #startRun(onMount?: () => void): void {
@@ -131,6 +137,7 @@ export class StageTrial {
   #stageHost(): StageHostOptions {
     const { tell } = this.#host;
     return {
+      ...(this.#isWaitingFilm && { timeWindowClock: 'elapsed' }),
       onOutputTriggered: (outputId, outputName) => tell({ type: 'PREVIEW_OUTPUT', outputId, outputName }),
       onSystemAction: (action, payload) => tell({ type: 'PREVIEW_SYSTEM_ACTION', action, ...(payload && { payload }) }),
       onPluginAction: (pluginId, actionId) => tell({ type: 'PREVIEW_PLUGIN_ACTION', pluginId, actionId }),
@@ -187,10 +194,20 @@ export class StageTrial {
     return this.#payload.background.mode === 'scene_loop_slice';
   }
 
-  /** Whether the film's time drives the trial. Behind a still, and without a film, the page's own clock does. */
+  /** The interaction's own film, which goes round until the stage's time is over. */
+  get #isWaitingFilm(): boolean {
+    return this.#payload.background.mode === 'interaction_video';
+  }
+
+  get #isRepeated(): boolean {
+    return this.#isLoop || this.#isWaitingFilm;
+  }
+
+  /** Whether the film's time drives the trial. Over a still or a waiting film, and without a film, the page's own clock does. */
   get #followsFilm(): boolean {
     const { bgMediaType, mode } = this.#payload.background;
-    return bgMediaType === 'video' && mode !== 'scene_freeze_frame' && this.screen.length !== undefined;
+    const isStill = mode === 'scene_freeze_frame';
+    return bgMediaType === 'video' && !isStill && !this.#isWaitingFilm && this.screen.length !== undefined;
   }
 
   /** With each frame of the page, and the seconds since the last one. */
@@ -204,7 +221,8 @@ export class StageTrial {
     if (!this.#followsFilm && this.#isLoop && this.#time >= sliceLengthOf(background)) this.#endFilm();
 
     const countdown = this.#showCountdown();
-    this.scenery.run?.frame({ elapsed: this.#elapsed, filmTime: this.#time, countdown });
+    const filmTime = this.#isWaitingFilm ? this.screen.time : this.#time;
+    this.scenery.run?.frame({ elapsed: this.#elapsed, filmTime, countdown });
     this.#sounds.frame(passed, undefined);
     this.#sinceReport += passed;
     const isOver = !this.#isLoop && duration > 0 && this.#time >= duration && this.#elapsed >= timeoutSeconds;
@@ -219,11 +237,8 @@ export class StageTrial {
   }
 
   #endFilm(): void {
-    if (!this.#isLoop) {
-      this.#finish();
-      return;
-    }
-    this.#time = 0;
+    if (!this.#isRepeated) return this.#finish();
+    if (this.#isLoop) this.#time = 0;
     this.scenery.run?.filmStartsOver();
   }
 
@@ -265,10 +280,12 @@ function changedValues(
   return Object.fromEntries(Object.entries(now).filter(([name, value]) => !Object.is(before[name], value)));
 }
 
+/** A film on repeat begins at `from` in each round. */
 function pictureOf({ bgMediaType, bgMediaUrl: address = '', mode, timeRange }: StageMedia, from: number): Picture {
   if (!address || bgMediaType === 'none') return { kind: 'none' };
   if (bgMediaType === 'image') return { kind: 'image', address, fit: 'contain' };
   const film = { kind: 'film', address, from, volume: 1 } as const;
   if (mode === 'scene_freeze_frame') return { ...film, isStill: true };
+  if (mode === 'interaction_video') return { ...film, isLoop: true };
   return mode === 'scene_loop_slice' ? { ...film, isLoop: true, to: timeRange.end } : film;
 }
