@@ -57,6 +57,8 @@ export function useBufferedEdit<Value, Draft>({
   const [draft, setDraft] = useState(() => toDraft(value));
   const committed = useRef(value);
   const editedAt = useRef(-Infinity);
+  const committedAt = useRef(-Infinity);
+  const isEditing = useRef(false);
   const [finishedEdits, setFinishedEdits] = useState(0);
   const trailing = useTrailingCommit(pauseMs);
 
@@ -66,6 +68,8 @@ export function useBufferedEdit<Value, Draft>({
     setDraft(toDraft(value));
   });
   useEffect(() => {
+    // What the owner has made of the last commit, such as 356 of -4, waits until the field is left: the author may type on.
+    if (isEditing.current && performance.now() - committedAt.current < TYPE_GUARD_MS) return undefined;
     let timer: number | undefined;
     const follow = () => {
       const guardLeft = trailing.hasPending() ? TYPE_GUARD_MS : editedAt.current + TYPE_GUARD_MS - performance.now();
@@ -78,7 +82,7 @@ export function useBufferedEdit<Value, Draft>({
   // An owner that refuses or limits what was typed may pass the same value as before, which changes no prop.
   useEffect(() => {
     if (finishedEdits === 0) return undefined;
-    const timer = window.setTimeout(() => takeOver(), TYPE_GUARD_MS);
+    const timer = window.setTimeout(() => takeOver(), committedAt.current + TYPE_GUARD_MS - performance.now());
     return () => window.clearTimeout(timer);
   }, [finishedEdits]);
 
@@ -86,6 +90,7 @@ export function useBufferedEdit<Value, Draft>({
     const nextValue = fromDraft(next);
     if (nextValue === undefined || Object.is(nextValue, committed.current)) return;
     committed.current = nextValue;
+    committedAt.current = performance.now();
     onCommit(nextValue);
   };
 
@@ -94,6 +99,7 @@ export function useBufferedEdit<Value, Draft>({
     /** No pause commits the letters from which an input method is still composing a word. */
     edit: (next: Draft, isComposing = false) => {
       editedAt.current = performance.now();
+      isEditing.current = true;
       setDraft(next);
       trailing.schedule(() => commit(next), isComposing);
     },
@@ -106,6 +112,7 @@ export function useBufferedEdit<Value, Draft>({
     /** The edit has ended: commits it at once and shows the value that holds. */
     finish: () => {
       trailing.flush();
+      isEditing.current = false;
       setDraft(toDraft(committed.current));
       setFinishedEdits(finishedEdits + 1);
     },

@@ -82,6 +82,21 @@ test('a field shows again what its owner kept, once the author has left it', asy
   await expect.element(box, { timeout: 3000 }).toHaveValue('2');
 });
 
+test('what the owner makes of a number waits until the field is left, so that the author can type on', async () => {
+  function Turn() {
+    const [degrees, setDegrees] = useState(0);
+    return <DebouncedNumberField value={degrees} onCommit={(typed) => setDegrees((typed + 360) % 360)} />;
+  }
+  const screen = await render(<Turn />);
+  const box = screen.getByRole('spinbutton');
+  await box.fill('-4');
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await userEvent.keyboard('5');
+  await expect.element(box).toHaveValue(-45);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box, { timeout: 3000 }).toHaveValue(315);
+});
+
 test.each([
   ['500', 100, '100'],
   ['', undefined, '12'],
