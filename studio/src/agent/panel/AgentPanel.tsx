@@ -3,7 +3,7 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { useWork } from '#studio/state/document/openWork.ts';
-import { isTextEditingTarget, reserveEscape } from '#studio/state/shortcuts/dispatch.ts';
+import { isKeyOfField, reserveEscape } from '#studio/state/shortcuts/dispatch.ts';
 import { useAgentSession } from '../task/useAgentSession.ts';
 import { AgentConfirmBar } from './AgentConfirmBar.tsx';
 import { AgentSessionHeader, TurnNavigator } from './AgentSessionHeader.tsx';
@@ -106,7 +106,7 @@ function useEscapeToStop(running: boolean, stop: () => void): void {
       (wasLayerOpen = Boolean(document.querySelector('[role=dialog], [role=alertdialog], [role=menu]')));
     const stopOnEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || wasLayerOpen || isComposing(event)) return;
-      if (isTextEditingTarget(event.target)) return;
+      if (isKeyOfField(event)) return;
       event.preventDefault();
       stop();
     };

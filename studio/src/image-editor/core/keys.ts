@@ -1,4 +1,4 @@
-import { isKeyOfOthers, isTextEditingTarget } from '#studio/state/shortcuts/dispatch.ts';
+import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import type { LayerMove } from '../layers/order.ts';
 import { stepHistory } from './commands.ts';
 import { activeLayerKey, deleteLayer, moveLayer } from './layerEdits.ts';
@@ -15,7 +15,7 @@ const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
 
 /** Hears a key before the studio's shortcuts do: their undo and redo would change the story unseen. */
 export function handleEditorKey(session: EditorSession, event: KeyboardEvent): void {
-  if (isKeyOfOthers(event) || isTextEditingTarget(event.target) || document.querySelector('.popover-panel')) return;
+  if (isKeyOfOthers(event) || isKeyOfField(event) || document.querySelector('.popover-panel')) return;
   const act = actionOf(session, event);
   if (!act) return;
   event.preventDefault();

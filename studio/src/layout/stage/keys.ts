@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isEditableTarget, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
+import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 
 /**
  * Keys that are pressed anywhere in the window but in a field, a dialog or a menu. `actionOf` says what a key does, and nothing
@@ -10,7 +10,7 @@ export function useStageKeys(
   isFirst = false,
 ): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || isKeyOfOthers(event) || isEditableTarget(event.target)) return;
+    if (event.defaultPrevented || isKeyOfOthers(event) || isKeyOfField(event)) return;
     const act = actionOf(event);
     if (!act) return;
     event.preventDefault();

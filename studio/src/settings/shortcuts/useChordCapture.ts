@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
-import { isEditableTarget } from '#studio/state/shortcuts/dispatch.ts';
+import { isKeyOfField } from '#studio/state/shortcuts/dispatch.ts';
 
 export interface Capture {
   actionId: string;
@@ -17,7 +17,7 @@ export function useChordCapture(onChord: (capture: Capture, chord: string) => vo
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (!capture || isComposing(event)) return;
     const target = event.target as Partial<Element>;
-    if (isEditableTarget(event.target) || !target.closest?.('[role="dialog"], .shortcut-card')) return setCapture(null);
+    if (isKeyOfField(event) || !target.closest?.('[role="dialog"], .shortcut-card')) return setCapture(null);
     // Escape is taken too, since it would close the window.
     event.preventDefault();
     event.stopPropagation();

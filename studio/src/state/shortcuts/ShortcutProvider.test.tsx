@@ -41,7 +41,12 @@ function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isRea
   useShortcut('canvas.deselect', () => run('deselect'));
   useShortcut('canvas.copy', () => run('copy'));
   useShortcut('canvas.redo', () => run('redo'), { enabled: false });
-  return <input aria-label="名称" />;
+  return (
+    <>
+      <input aria-label="名称" />
+      <input aria-label="音量" type="range" />
+    </>
+  );
 }
 
 function Page({ userId, ...actions }: { userId?: string } & Parameters<typeof Actions>[0]) {
@@ -77,6 +82,15 @@ test('keys reach their action, never behind a dialog, in a field or without a wo
   );
   await press('f');
   expect(run).not.toHaveBeenCalled();
+});
+
+test('a slider that was clicked keeps its arrows alone, and no key selects the texts of the interface', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const { getByLabelText } = await render(<Page run={run} />);
+  await getByLabelText('音量').click();
+  await userEvent.keyboard('{ArrowDown}{Control>}za{/Control}');
+  expect(run.mock.calls.flat()).toEqual(['undo']);
+  expect(getSelection()!.toString()).toBe('');
 });
 
 test('a menu keeps its keys, and a pop-out window shares those of the studio', async () => {

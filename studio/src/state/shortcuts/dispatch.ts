@@ -23,9 +23,9 @@ export function dispatchShortcut(
   handlers: ReadonlyMap<string, ShortcutHandlerEntry>,
 ): void {
   if (isDialogOpen || isKeyOfOthers(event)) return;
-  const candidates = index.get(chordFromEvent(event) ?? '');
-  if (!candidates) return;
-  const isEditing = isEditableTarget(event.target);
+  const chord = chordFromEvent(event) ?? '';
+  const candidates = index.get(chord) ?? [];
+  const isEditing = isKeyOfField(event);
   const isOfPanel = isKeyOfPanel(event);
   for (const definition of candidates) {
     const { id, allowInInput, writesProject } = definition;
@@ -38,6 +38,8 @@ export function dispatchShortcut(
     entry.handler();
     return;
   }
+  // Left to the browser, it would select the texts of the whole interface.
+  if (chord === 'Primary+A' && !isEditing && event.view === window) event.preventDefault();
 }
 
 /** The key belongs to a dialog, a menu or the input method. Dialogs that are drawn outside the stack take a layer all the same. */
@@ -67,19 +69,22 @@ function isKeyOfPanel({ target }: KeyboardEvent): boolean {
   return Boolean(owner?.hasAttribute('data-own-keys')) || ownerDocument !== document;
 }
 
-export function isEditableTarget(target: EventTarget | null): boolean {
-  const element = target as Partial<HTMLElement> | null;
+/** What these take of the keys. They hold no text and have no undo of their own, so the others stay shortcuts. */
+const KEYS_OF_CONTROLS: Readonly<Record<string, RegExp>> = {
+  range: /^(?:Arrow|Page|Home|End)/,
+  checkbox: /^ $/,
+  radio: /^(?:Arrow| $)/,
+};
+
+export function isKeyOfField({ target, key }: Pick<KeyboardEvent, 'target' | 'key'>): boolean {
+  const element = target as Partial<HTMLInputElement> | null;
   if (!element?.tagName) return false;
-  return (
+  const isField =
     Boolean(element.isContentEditable) ||
     /^(?:input|textarea|select)$/i.test(element.tagName) ||
-    element.getAttribute?.('role') === 'textbox'
-  );
+    element.getAttribute?.('role') === 'textbox';
+  return isField && (KEYS_OF_CONTROLS[element.type ?? '']?.test(key) ?? true);
 }
-
-/** A slider or a checkbox that has the focus takes no text, and has no undo of its own. */
-export const isTextEditingTarget = (target: EventTarget | null): boolean =>
-  isEditableTarget(target) && !/^(?:range|checkbox|radio)$/.test((target as HTMLInputElement).type);
 
 /** A menu is used with arrows and letters that would also move or delete nodes. */
 const isMenuOpen = ({ view }: KeyboardEvent): boolean => Boolean(view?.document.body.classList.contains(OPEN_CLASS));
