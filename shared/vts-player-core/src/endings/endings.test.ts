@@ -6,7 +6,7 @@ import {
   resolvePlaybackEndingPresentation,
   resolvePlaybackEndingTheme,
 } from './playback.ts';
-import { buildLegacyEndingTemplate } from './template.ts';
+import { buildLegacyEndingTemplate, leadToChapter } from './template.ts';
 
 const stage = UniversalStageDataSchema.parse({});
 const themes = [
@@ -57,6 +57,19 @@ test('the default template offers a retry after a failure, and the star map afte
     ['ending.subtext', -0.08, '', '#e5e5ea', undefined],
     ['ending.starmap', 0.22, '', '#ffffff', 'system_starmap'],
   ]);
+});
+
+test('the default button can lead to the next chapter, also in a layout that the author has changed', () => {
+  const screen = resolveEndingStage(null, [], 'victory', presentation, copy);
+  const own = buildLegacyEndingTemplate('completion', presentation, copy).entities.at(-1)!;
+  const actionsOf = (entities?: typeof screen.entities) =>
+    entities?.flatMap(({ receivers }) => receivers.map(({ actionType, targetChapterIndex: n }) => [actionType, n]));
+  const led = leadToChapter({ ...screen, entities: [own, ...screen.entities] }, 2);
+  expect(actionsOf(led?.entities)).toEqual([
+    ['system_starmap', 0],
+    ['system_restart', 2],
+  ]);
+  expect(leadToChapter({ ...screen, entities: [own] }, 2)).toBeUndefined();
 });
 
 test('the background is a picture only when there is one, and button texts keep their places', () => {

@@ -5,6 +5,7 @@ import {
   type EndingThemePresentation,
   type StageEntity,
   StageEntitySchema,
+  type StageReceiverActionItem,
   type StageSystemTextKey,
   type UniversalStageData,
   UniversalStageDataSchema,
@@ -114,6 +115,27 @@ const CONTROLS: Record<string, TemplateControl> = {
   'ending-retry': { systemTextKey: 'ending.retry', y: 0.18, w: 0.64, h: 0.14 },
   'ending-starmap': { systemTextKey: 'ending.starmap', y: 0.38, w: 0.64, h: 0.14 },
 };
+
+/**
+ * The screen whose button leads to another chapter and not to the list of them. Undefined without a button that still has the
+ * text and the action of the template.
+ */
+export function leadToChapter(stage: UniversalStageData, targetChapterIndex: number): UniversalStageData | undefined {
+  const lead = <Action extends Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex'>>(action: Action) =>
+    action.actionType === 'system_starmap'
+      ? { ...action, actionType: 'system_restart' as const, targetChapterIndex }
+      : action;
+  const button = stage.entities.find(
+    ({ dataBinding, receivers }) =>
+      dataBinding.sourceType === 'system_text' &&
+      dataBinding.systemTextKey === 'ending.starmap' &&
+      receivers.some((receiver) => [receiver, ...receiver.actions].some((action) => lead(action) !== action)),
+  );
+  if (!button) return undefined;
+  const receivers = button.receivers.map((receiver) => ({ ...lead(receiver), actions: receiver.actions.map(lead) }));
+  const leading = { ...button, receivers };
+  return { ...stage, entities: stage.entities.map((entity) => (entity === button ? leading : entity)) };
+}
 
 /** Lays the controls out in a square that fits every device, with texts that the player supplies. */
 export function buildDefaultEndingTemplate(

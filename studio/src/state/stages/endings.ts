@@ -2,7 +2,7 @@
  * An ending screen is the scene's own stage, else the default one of the active ending theme, else a template in the theme's
  * presentation. Stages say "victory" where presentations say "completion".
  */
-import { buildDefaultEndingTemplate, resolveEndingStage, resolvePlaybackEndingTheme } from '#core';
+import { buildDefaultEndingTemplate, resolveAuthoredEndingStage, resolvePlaybackEndingTheme } from '#core';
 import {
   createDefaultThemes,
   DEFAULT_ENDING_THEME,
@@ -23,6 +23,7 @@ import {
 import { translate } from '#studio/i18n/language.tsx';
 import { mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
 import type { StageTarget } from '../view/viewState.ts';
+import { withDefaultNames } from './defaultNames.ts';
 
 type Main = PloqSnapshot['main'];
 type SceneEnding = Partial<Pick<PloqScene, 'endingStage' | 'inheritEndingTheme' | 'endingTheme'>>;
@@ -74,7 +75,8 @@ export function buildEndingSeedStage(
   variant: EndingType,
   texts: EndingCopy,
 ): UniversalStageData {
-  return buildDefaultEndingTemplate(copyVariantOf(variant), presentation, texts);
+  const stage = buildDefaultEndingTemplate(copyVariantOf(variant), presentation, texts);
+  return { ...stage, entities: withDefaultNames(stage.entities) };
 }
 
 /** Chapters may have been reordered since the stage was opened, so the id decides. */
@@ -101,9 +103,11 @@ export function resolveEditorEndingStage(
 ): UniversalStageData {
   const { endingVariant: variant = 'failure' } = target;
   const scene = findEndingScene(snapshot, target);
+  const authored = resolveAuthoredEndingStage(scene, snapshot.main.themes, variant);
+  if (authored) return authored;
   const presentation = resolveEndingSeedPresentation(snapshot, scene ?? {}, variant);
   const texts = resolveEndingCopy(copyVariantOf(variant), presentation, lookup);
-  return resolveEndingStage(scene, snapshot.main.themes, variant, presentation, texts);
+  return buildEndingSeedStage(presentation, variant, texts);
 }
 
 export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingType, stage: unknown): PloqSnapshot {

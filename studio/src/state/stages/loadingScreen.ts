@@ -5,17 +5,11 @@ import {
   type PloqTheme,
   type UniversalStageData,
 } from '#schema';
-import { translate } from '#studio/i18n/language.tsx';
+import { withDefaultNames } from './defaultNames.ts';
 
-/** The default screen, whose stickers and buttons are called so in the author's language. */
 export function newLoadingScreen(...settings: Parameters<typeof createDefaultLoadingScreen>): PloqLoadingScreen {
   const { stage } = createDefaultLoadingScreen(...settings);
-  const entities = stage.entities.map((entity) => {
-    const name = translate(`stage.${entity.id.replace('-', '_')}`, entity.name);
-    const { visual } = entity;
-    return { ...entity, name, visual: visual?.text === entity.name ? { ...visual, text: name } : visual };
-  });
-  return { stage: { ...stage, entities } };
+  return { stage: { ...stage, entities: withDefaultNames(stage.entities) } };
 }
 
 export function getLoadingScreen({ main }: Pick<PloqSnapshot, 'main'>): PloqLoadingScreen {
