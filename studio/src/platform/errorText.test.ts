@@ -16,6 +16,7 @@ test('a failure is told without the names of channels, classes and system calls'
     ],
     [wrapped('Error: ETIMEDOUT：连接超时，后端无响应'), '连接超时，后端无响应'],
     ['Media output must be a non-empty file: /媒体/雨夜/a.mp4', '文件是空的：/媒体/雨夜/a.mp4'],
+    ['Media output does not exist: /媒体/雨夜/a.mp4', '找不到文件或文件夹：/媒体/雨夜/a.mp4'],
     ['Media artifact generation failed: 视频转码失败', '视频转码失败'],
     ['网络不可用', '网络不可用'],
   ];

@@ -28,8 +28,10 @@ export const failureMessage = (error: unknown): string =>
 
 /** The text that tells the author of a failure. */
 export function errorText(error: unknown): string {
-  // The media engine's own refusal reads like the system's.
-  const message = failureMessage(error).replace(/^Media output must be a non-empty file: (.*)/, "EEMPTY: '$1'");
+  // The media engine's own refusals read like the system's.
+  const message = failureMessage(error)
+    .replace(/^Media output must be a non-empty file: (.*)/, "EEMPTY: '$1'")
+    .replace(/^Media output does not exist: (.*)/, "ENOENT: '$1'");
   const [, code = '', first, target] = /^(E[A-Z]+): .*?(?:'(.*?)'(?: -> '(.*)')?|$)/.exec(message) ?? [];
   const failure = FILE_FAILURES[code];
   if (!failure) return translateReport(message);

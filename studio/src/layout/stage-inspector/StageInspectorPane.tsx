@@ -18,16 +18,21 @@ const modes = (t: TranslateFn) => ({
 export function StageInspectorPane() {
   // Stages may share sticker ids, and the selection outlives a change of stage.
   const stageKey = useStageSession((session) => session.stageKey);
+  const isReady = useStageSession((session) => session.presetEditReady);
   return (
     <div key={stageKey} className="side-pane stacks-rows stage-inspector">
-      <PaneHeader />
-      <StickerList />
-      <StageLocalVariablesSection />
+      <PaneHeader isReady={isReady} />
+      {isReady && (
+        <>
+          <StickerList />
+          <StageLocalVariablesSection />
+        </>
+      )}
     </div>
   );
 }
 
-function PaneHeader() {
+function PaneHeader({ isReady }: { isReady: boolean }) {
   const { t } = useLanguage();
   const context = useStageSession((session) => session.context);
   const frame = useStageSession(({ deviceW, deviceH }) => `${deviceW}×${deviceH}`);
@@ -52,18 +57,20 @@ function PaneHeader() {
             sideOffset={4}
             minWidth={220}
             trigger={
-              <IconButton label={t('stage.inspector.add_component', '添加组件 (Add Component)')}>
+              <IconButton disabled={!isReady} label={t('stage.inspector.add_component', '添加组件 (Add Component)')}>
                 <Plus />
               </IconButton>
             }
           />
           <IconButton
+            disabled={!isReady}
             label={t('stage.inspector.show_hide_all', '全部显/隐')}
             onClick={() => update((stage) => toggleAll(stage, 'editorHidden'))}
           >
             <Eye />
           </IconButton>
           <IconButton
+            disabled={!isReady}
             label={t('stage.inspector.lock_unlock_all', '全部锁定/解锁')}
             onClick={() => update((stage) => toggleAll(stage, 'isLocked'))}
           >

@@ -71,6 +71,20 @@ const stickerActions = (t: TranslateFn) => [
   ),
 ];
 
+/** What the assistant can give a sticker, and this inspector can't. */
+const unofferedActions = (t: TranslateFn): Partial<Record<string, string>> => ({
+  stream_audio_pulse: t('stage.signals.sound_pulse', '跟随输入 (音效脉冲)'),
+  stream_audio_varispeed: t('stage.signals.sound_speed', '跟随输入 (音效变速)'),
+  switch_glow_preset: t('stage.signals.glow_preset', '切换流光预设'),
+  mutate_glow_style: t('stage.signals.glow_style', '修改流光样式'),
+  trigger_glow_burst: t('stage.signals.glow_burst', '触发流光爆发'),
+  animate_visual: t('stage.signals.animate_look', '外观渐变'),
+  set_entity_state: t('stage.signals.set_state', '切换贴片状态'),
+  reset_entity_state: t('stage.signals.reset_state', '恢复贴片状态'),
+  play_motion: t('stage.signals.play_motion', '播放动作'),
+  press_feedback: t('stage.signals.press_feedback', '按压手感'),
+});
+
 interface ActionConfigProps {
   entity: StageEntity;
   receiver: StageSignalReceiver;
@@ -139,11 +153,13 @@ function ActionTypeSelect({ action, edit }: { action: StageReceiverActionItem; e
         },
       ]
     : [];
+  const elsewhere = Object.values(routes(t)).flat();
   const firsts = { outputId: outputs[0]?.id, variableName: localCandidates(candidates)[0]?.name };
   return (
     <Select<string>
       ariaLabel={t('stage.signals.action_type', '动作类型')}
       value={value}
+      placeholder={elsewhere.find((option) => option.value === value)?.label ?? unofferedActions(t)[value] ?? value}
       options={[...routes(t)[stageKind], ...bound, ...stickerActions(t)]}
       onChange={(choice) => edit((latest) => chooseActionType(latest, choice, firsts))}
     />

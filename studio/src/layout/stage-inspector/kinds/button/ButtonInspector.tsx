@@ -164,10 +164,19 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
             name: asked.name,
             theme: asked.theme?.name,
           })}
-          detail={t(
-            'stage.kinds.theme_overwrite_detail',
-            '这会更新主题「选项风格」的按钮默认样式；所有跟随主题的按钮立即生效，已独立的按钮贴片保留各自的样式快照。不会修改其他排版设置。',
-          )}
+          detail={
+            <>
+              {t(
+                'stage.kinds.theme_overwrite_detail',
+                '这会更新主题「选项风格」的按钮默认样式；所有跟随主题的按钮立即生效，已独立的按钮贴片保留各自的样式快照。不会修改其他排版设置。',
+              )}
+              {asked.visual.backgroundType === 'gradient' && (
+                <strong className="mt-2 block">
+                  {t('stage.kinds.theme_no_gradient', '主题不支持渐变，只会写入渐变的起始颜色。')}
+                </strong>
+              )}
+            </>
+          }
           confirmLabel={t('stage.kinds.overwrite', '确认覆写')}
           cancelLabel={t('common.cancel', '取消')}
           onConfirm={() => overwrite(asked)}
