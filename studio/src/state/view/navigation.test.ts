@@ -31,6 +31,12 @@ test('the stage of another chapter changes the chapter only when its editor is l
   navigation.handleViewportTabChange('stage');
   navigation.handleLeftActiveTabChange('builtin.panel.outline');
   expect(getView()).toMatchObject({ viewportTab: 'blueprint', forceViewportTab: 'blueprint', selectedChapterIndex: 1 });
+
+  navigation.showStage({ targetType: 'ending', targetId: 's3' });
+  navigation.handleViewportTabChange('stage');
+  openDocument.work.edit((latest) => ({ ...latest, chapters: latest.chapters.slice(1) }));
+  navigation.handleViewportTabChange('blueprint');
+  expect(getView().selectedChapterIndex).toBe(0);
 });
 
 test('each request for an output is a new one; the start screen has its own label', () => {

@@ -8,6 +8,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { openDocument } from '../document/openWork.ts';
 import { findStoryNode, isScene, type StoryNode } from '../edits/connections.ts';
+import { findTargetChapter } from '../stages/endings.ts';
 import { REVEAL_STUDIO_LOCATION_EVENT } from './places.ts';
 import { type RenderTarget, requestRenderTarget } from './renderTarget.ts';
 import { findSelectedNode } from './selectedNode.ts';
@@ -44,13 +45,16 @@ export interface StudioLocation {
 }
 
 export function handleExitStage(tab: ViewportTab = 'blueprint', isRequested = true): void {
-  const chapterIndex = getView().stageContext?.chapterIndex ?? -1;
+  const { stageContext } = getView();
+  const work = openDocument.current;
   setView({
     stageContext: null,
     viewportTab: tab,
     ...(isRequested && { forceViewportTab: tab }),
   });
-  if (openDocument.current?.chapters[chapterIndex]) selectChapter(chapterIndex);
+  // The chapter may have moved or gone since the stage was opened.
+  const chapterIndex = work && stageContext ? findTargetChapter(work, stageContext) : -1;
+  if (chapterIndex >= 0) selectChapter(chapterIndex);
 }
 
 export function handleViewportTabChange(tab: ViewportTab): void {
