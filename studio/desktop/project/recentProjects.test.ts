@@ -1,4 +1,4 @@
-import { rm, symlink } from 'node:fs/promises';
+import { rm, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeRuntime } from '../runtime/fakeRuntime.ts';
@@ -42,8 +42,14 @@ test('a trashed project comes back with its title, or goes to the system trash a
   expect(await recent.restoreTrashedProject(at('two'))).toMatchObject({ path: at('two'), title: 'Second' });
   expect(await recent.restoreTrashedProject(at('two'))).toBeNull();
 
+  await putFiles(disk, { 'shared/main.json': '' });
+  await recent.trashProject(at('shared'));
+  const savedElsewhere = new Date(Date.now() + 5 * DAY);
+  await utimes(at('shared/main.json'), savedElsewhere, savedElsewhere);
   vi.useFakeTimers({ now: Date.now() + 8 * DAY, toFake: ['Date'] });
-  expect(await recent.getTrashedProjects()).toEqual([]);
+  expect(await recent.getTrashedProjects()).toMatchObject([
+    { path: at('shared'), expireAt: savedElsewhere.getTime() + 7 * DAY },
+  ]);
   expect(runtime.asked).toEqual([`trash ${at('one')}`]);
 });
 

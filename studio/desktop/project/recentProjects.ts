@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
@@ -7,6 +7,7 @@ import { readSettings, writeSettings } from '../userSettings.ts';
 import { pathExists } from './projectFs.ts';
 import type { ProjectMetaFiles } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
+import { MAIN_FILE } from './storyFiles.ts';
 
 const RECENT_PROJECTS_FILE = 'recent-projects.json';
 const TRASH_PROJECTS_FILE = 'trash-projects.json';
@@ -154,7 +155,7 @@ export class RecentProjects {
   }
 
   async #purgeExpired(): Promise<TrashedProject[]> {
-    const entries = await this.#readTrashProjectsRaw();
+    const entries = await Promise.all((await this.#readTrashProjectsRaw()).map(renewIfInUse));
     const now = Date.now();
     const expired = entries.filter(({ expireAt }) => expireAt && now >= expireAt);
     if (expired.length === 0) return entries;
@@ -211,6 +212,13 @@ async function readProjects(file: string): Promise<{ path: string }[]> {
 
 const isRecentProject = (entry: { path: string }): entry is RecentProject =>
   'title' in entry && typeof entry.title === 'string' && 'lastOpenedAt' in entry && Number.isFinite(entry.lastOpenedAt);
+
+/** Another computer that has the folder too may go on working in it: a week must pass since the last save there. */
+async function renewIfInUse(entry: TrashedProject): Promise<TrashedProject> {
+  if (Date.now() < entry.expireAt) return entry;
+  const savedAt = (await stat(join(entry.path, MAIN_FILE)).catch(() => null))?.mtimeMs ?? 0;
+  return { ...entry, expireAt: Math.max(entry.expireAt, savedAt + TRASH_RETENTION_MS) };
+}
 
 /** Windows knows one folder under any letter case. */
 const pathKey = (path: string): string => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path));
