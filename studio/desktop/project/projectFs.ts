@@ -2,26 +2,37 @@
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { TreeNode } from '../bridge/records.ts';
-import { errorCode, makeFolder } from './strictWrite.ts';
+import { errorCode, makeFolder, writeFileFlushed } from './strictWrite.ts';
 import { UNFINISHED_WRITE } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
 let writes = 0;
 
-/** Readers see the old or the new text, never a half; for settings and files whose loss a power cut may cause. */
+/** Readers see the old or the new text, never a half; for settings and texts whose loss a power cut may cause. */
 export const writeFileAtomic = (targetPath: string, text: string): Promise<void> =>
   replaceContent(targetPath, text, 'atomic rename failed, fallback to direct write:');
 
 export const writeTextFile = writeFileAtomic;
 
+/** A picture that takes the place of another is on the disk before the old one goes. */
 export const writeBinaryFile = (targetPath: string, base64: string): Promise<void> =>
-  replaceContent(targetPath, Buffer.from(base64, 'base64'), 'binary atomic rename failed, fallback to direct write:');
+  replaceContent(
+    targetPath,
+    Buffer.from(base64, 'base64'),
+    'binary atomic rename failed, fallback to direct write:',
+    writeFileFlushed,
+  );
 
-async function replaceContent(targetPath: string, content: string | Uint8Array, warning: string): Promise<void> {
+async function replaceContent(
+  targetPath: string,
+  content: string | Uint8Array,
+  warning: string,
+  write: typeof writeFileFlushed = fs.writeFile,
+): Promise<void> {
   await makeFolder(dirname(targetPath));
   const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${++writes}`;
   try {
-    await fs.writeFile(temporary, content);
+    await write(temporary, content);
   } catch (error) {
     // On a full disk the old file is the only good one: it isn't touched.
     await fs.rm(temporary, { force: true }).catch(() => undefined);
