@@ -20,7 +20,7 @@ import { parseOrNull } from '#studio/state/files/followInFile.ts';
 import { assertReadableProjectPath, isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
-import { extractAssetReferences } from '#studio/state/stages/descriptors.ts';
+import { extractAssetReferences } from '#studio/state/stages/stickerMedia.ts';
 import { listProjectFiles } from '../projectTree.ts';
 import { classifyMediaKind, MEDIA_KINDS, type MediaKind } from './mediaKinds.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { StageEntitySchema } from '#schema';
-import { extractAssetReferences } from './descriptors.ts';
+import { extractAssetReferences } from './stickerMedia.ts';
 
 const sound = (audioAssetId: string) => ({ actionType: 'play_audio', audioAssetId });
 const picture = { visual: { backgroundAssetId: ' a.png ' } };
