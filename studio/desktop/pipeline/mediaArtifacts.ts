@@ -164,25 +164,30 @@ export function mediaPathIdentity(path: string): string {
 
 const publications = createQueues();
 
-/** Puts a copy where authors and builds look for it. One target is written by one copy at a time. */
-export const publishMediaArtifact = (source: string, target: string): Promise<void> =>
-  publications(mediaPathIdentity(target), () => publish(source, target));
+/**
+ * Puts a copy where authors and builds look for it. One target is written by one copy at a time. False when something else
+ * lies there, and may not be replaced.
+ */
+export const publishMediaArtifact = (source: string, target: string, mayReplace = true): Promise<boolean> =>
+  publications(mediaPathIdentity(target), () => publish(source, target, mayReplace));
 
-async function publish(source: string, target: string): Promise<void> {
-  if (mediaPathIdentity(source) === mediaPathIdentity(target)) return;
+async function publish(source: string, target: string, mayReplace: boolean): Promise<boolean> {
+  if (mediaPathIdentity(source) === mediaPathIdentity(target)) return true;
   const state = await stat(source);
   if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
   const present = await statIfExists(target);
   if (present?.isFile() && present.size === state.size) {
     const [wanted, found] = await Promise.all([computeFileSha256(source), computeFileSha256(target)]);
-    if (wanted === found) return;
+    if (wanted === found) return true;
   }
+  if (present && !mayReplace) return false;
   await mkdir(dirname(target), { recursive: true });
   await writeWhole(
     dirname(target),
     (unfinished) => copyFile(source, unfinished, constants.COPYFILE_FICLONE),
     (whole) => moveFileAtomicStrict(whole, target),
   );
+  return true;
 }
 
 export const statIfExists = (path: string) =>

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -166,7 +166,11 @@ test('covers and stretches go among the files of the work', async () => {
   const { root, ask } = await workWithFilm();
   const cover = await ask<PublishedMedia>('extract-video-frame', 'film.mkv', 'covers/a.WEBP', { maxWidth: 80 });
   expect(cover.outputPath).toMatch(/^assets\/images\/covers\/[0-9a-f]{64}\.webp$/);
-  expect(existsSync(join(root, cover.outputPath))).toBe(true);
+  writeFileSync(join(root, cover.outputPath), 'painted on');
+  const again = () => ask<PublishedMedia>('extract-video-frame', 'film.mkv', 'covers/a.WEBP', { maxWidth: 80 });
+  const beside = cover.outputPath.replace('.webp', '-2.webp');
+  expect([await again(), await again()]).toMatchObject([{ outputPath: beside }, { outputPath: beside }]);
+  expect(readFileSync(join(root, cover.outputPath), 'utf8')).toBe('painted on');
 
   // H.264 refuses odd sizes, and phones more than 30 frames a second.
   const options = { startTimeSec: 0.5, durationSec: 1 };

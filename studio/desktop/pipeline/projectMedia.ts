@@ -1,6 +1,6 @@
 // Covers, stretches, thumbnails and single frames that a project makes of its own media while the author works.
 import { readFile } from 'node:fs/promises';
-import { basename, join, relative, resolve } from 'node:path';
+import { join, parse, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
@@ -72,10 +72,13 @@ export async function getVideoSegmentArtifact(
   return publishAuthoredArtifact(projectRoot, path, 'video/generated');
 }
 
+/** The author may have painted on an earlier cover of that name: it stays, and the new one gets a number. */
 async function publishAuthoredArtifact(projectRoot: string, path: string, folder: string): Promise<PublishedMedia> {
-  const outputPath = `${folder}/${basename(path)}`;
-  await publishMediaArtifact(path, join(projectRoot, outputPath));
-  return { success: true, outputPath };
+  const { name, ext } = parse(path);
+  for (let n = 1; ; n++) {
+    const outputPath = `${folder}/${name}${n > 1 ? `-${n}` : ''}${ext}`;
+    if (await publishMediaArtifact(path, join(projectRoot, outputPath), false)) return { success: true, outputPath };
+  }
 }
 
 // Thumbnails
