@@ -85,7 +85,7 @@ test('a crop, pending or applied, leaves the layers where they lie on the pictur
 });
 
 test('the tool operation gives the file of the same edit by hand', async () => {
-  const { open, namesIn } = stubEditors();
+  const { open, files, namesIn } = stubEditors();
   const session = await open();
   const { editor } = session;
   const context = { projectRoot: '/film' } as StudioExecutionContext;
@@ -95,7 +95,14 @@ test('the tool operation gives the file of the same edit by hand', async () => {
   expect(hasUnsavedChanges(editor.state)).toBe(true);
   await saveAsNewAsset(session);
   await editImage({ path: 'a.png', crop }, context);
-  expect(namesIn(EDITED)).toEqual([expect.stringMatching(/^edit-\w{16}\.png$/)]);
+  const [name = ''] = namesIn(EDITED);
+  expect([name, namesIn(EDITED).length]).toEqual([expect.stringMatching(/^edit-\w{16}\.png$/), 1]);
+
+  const painted = new Blob(['painted on since']);
+  files.set(`${EDITED}/${name}`, painted);
+  await editImage({ path: 'a.png', crop }, context);
+  expect(namesIn(EDITED)).toEqual([name.replace('.png', '-2.png'), name]);
+  expect(files.get(`${EDITED}/${name}`)).toBe(painted);
 
   const adjust = { warmth: 30, sharpen: 40, clarity: 20, grain: 50, vignette: 30, pixelate: 1 };
   const transform = { ...DEFAULT_TRANSFORM, rotation: 270 };
@@ -103,7 +110,7 @@ test('the tool operation gives the file of the same edit by hand', async () => {
   await saveAsNewAsset(session);
   const result = await editImage({ path: 'a.png', crop, adjust, transform, filter: 'film' }, context);
   expect(result).toMatchObject({ width: 60, height: 50 });
-  expect(namesIn(EDITED)).toHaveLength(2);
+  expect(namesIn(EDITED)).toHaveLength(3);
 
   const refusals = [{}, { filter: 'x' }, { crop: { ...crop, widthPct: 60 } }].map((request) =>
     editImage({ path: 'a.png', ...request }, context).catch((error: Error) => error.message.slice(0, 6)),

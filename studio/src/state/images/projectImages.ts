@@ -22,10 +22,20 @@ export async function persistImageBlob(
 ): Promise<PersistedImageAsset> {
   const bytes = await bytesOf(blob);
   const prefix = namePrefix.replace(/[^\w-]/g, '').slice(0, 24) || 'edit';
-  const relativePath = `${EDITED_IMAGES}/${prefix}-${(await digestHex(bytes)).slice(0, 16)}${extensionOf(blob)}`;
-  await createStudioFsBridge(projectRoot).writeBinaryFile(relativePath, bytes);
-  return assetAt(projectRoot, relativePath);
+  const stem = `${EDITED_IMAGES}/${prefix}-${(await digestHex(bytes)).slice(0, 16)}`;
+  const files = createStudioFsBridge(projectRoot);
+  for (let number = 1; ; number++) {
+    const relativePath = `${stem}${number > 1 ? `-${number}` : ''}${extensionOf(blob)}`;
+    const present = await files.readBinaryFileIfExists(relativePath);
+    // The author may have painted on it since.
+    if (present && !areEqual(present, bytes)) continue;
+    if (!present) await files.writeBinaryFile(relativePath, bytes);
+    return assetAt(projectRoot, relativePath);
+  }
 }
+
+const areEqual = (a: Uint8Array, b: Uint8Array): boolean =>
+  a.length === b.length && a.every((byte, index) => byte === b[index]);
 
 export interface LayerPlace {
   projectRoot: string;
@@ -55,7 +65,7 @@ export async function persistLayerImageBlob(blob: Blob, place: LayerPlace): Prom
       const file = present.get(name.toLowerCase());
       if (!file) await files.writeBinaryFile(path, bytes);
       else if (!reuseEqual || file.isDir || file.size !== bytes.length) continue;
-      else if (!(await files.readBinaryFileIfExists(path))?.every((byte, at) => byte === bytes[at])) continue;
+      else if (!areEqual((await files.readBinaryFileIfExists(path)) ?? new Uint8Array(), bytes)) continue;
       return assetAt(projectRoot, path);
     }
     throw new Error(translate('canvas.image_node.files.names_taken', '图层文件名冲突过多，无法自动编号'));
