@@ -107,7 +107,7 @@ test('links and navigations never replace the page; web addresses go to the syst
   ]);
 });
 
-test('a frame opens no windows and leads the page nowhere; its web links go to the system browser', async ({
+test('a frame opens no windows, makes up no keys and leads the page nowhere; its web links go to the system browser', async ({
   page,
   studio,
 }) => {
@@ -125,6 +125,19 @@ test('a frame opens no windows and leads the page nowhere; its web links go to t
   });
   await expect.poll(() => studio.opened).toEqual(['https://a.example/']);
   expect(await obeysReloadKey(frame)).toBe(false);
+
+  // A key that it passes on has been pressed in it.
+  await page.evaluate(() => addEventListener('message', ({ data }) => (document.title += ` ${data.chord.key}`)));
+  await frame.evaluate(() => {
+    const passOn = ({ key, code, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
+      top!.postMessage({ chord: { key, code, ctrlKey, metaKey, shiftKey, altKey } }, '*');
+    addEventListener('keydown', passOn);
+    passOn(new KeyboardEvent('keydown', { key: 'w', code: 'KeyW', ctrlKey: true }));
+  });
+  await page.locator('iframe').focus();
+  await page.keyboard.press('k');
+  await expect(page).toHaveTitle(/创作工具 k$/);
+
   for (const address of ['about:blank', 'https://b.example/?data', 'http://studio.localhost/index.html?newWindow=1']) {
     await frame.evaluate((target) => void (top!.location.href = target), address);
     // The page has to be asked before it would go.

@@ -8,10 +8,14 @@
 
   mapAddresses(globalThis);
   // A key pressed in a frame would reload the page around it, or lead away from it.
-  if (globalThis !== top) refuseBrowserWays(globalThis);
+  if (globalThis !== top) {
+    refuseBrowserWays(globalThis);
+    vouchForKeys();
+  }
   // Frames get no bridge.
   if (!config.socket || globalThis !== top || location.origin !== config.pageOrigin) return;
   const { transport, tellWindow } = connect();
+  takeVouchedKeys();
   behaveAsWindow(tellWindow, transport.post);
   Object.defineProperty(globalThis, 'vantoroDesktop', { value: BRIDGE(transport), enumerable: true });
 
@@ -302,6 +306,39 @@
     refuseBrowserKeys(realm, post);
     refuseDroppedFiles(realm);
     refuseBrowserMenu(realm);
+  }
+
+  /**
+   * A frame passes keys that it doesn't use on to the page around it, as the "chord" of a message. Code in the frame could make
+   * such messages up and so close the work: this tells the page of each real press, before the frame's own code hears of it.
+   */
+  function vouchForKeys() {
+    const { apply } = Reflect;
+    const names = ['key', 'code', 'ctrlKey', 'metaKey', 'shiftKey', 'altKey'];
+    // The frame's code may replace whatever is looked up later.
+    const getters = names.map((name) => Object.getOwnPropertyDescriptor(KeyboardEvent.prototype, name).get);
+    const vouch = (event) => {
+      if (!event.isTrusted) return;
+      const chord = { __proto__: null };
+      for (let at = 0; at < names.length; at++) chord[names[at]] = apply(getters[at], event, []);
+      top.postMessage({ keySecret: config.keySecret, chord }, config.pageOrigin);
+    };
+    addEventListener('keydown', vouch, true);
+  }
+
+  /** Drops every "chord" that is not the last key pressed in its frame. */
+  function takeVouchedKeys() {
+    let last;
+    const check = (event) => {
+      const { data, source } = event;
+      if (!data?.chord) return;
+      const isVouched = data.keySecret === config.keySecret;
+      const isPressed =
+        last?.source === source && Object.entries(last.chord).every(([name, value]) => data.chord[name] === value);
+      last = isVouched ? { source, chord: data.chord } : undefined;
+      if (isVouched || !isPressed) event.stopImmediatePropagation();
+    };
+    addEventListener('message', check, true);
   }
 
   function refuseWindows(tellWindow, post) {

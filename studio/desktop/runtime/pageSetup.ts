@@ -1,4 +1,5 @@
 // Makes a browser page the page of a window: events, addresses, page script. All of it happens before the page begins.
+import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { EMPTY_PAGE } from './browserProcess.ts';
 import type { BrowserWindow, Page } from './browserWindow.ts';
@@ -24,6 +25,9 @@ export interface PageSettings {
 }
 
 export const HTML_ADDRESS = 'data:text/html;charset=utf-8,';
+
+/** By it a page knows the page script in its frames. Like the socket it stays out of reach of the pages' own code. */
+const KEY_SECRET = randomUUID();
 
 /** Before "beforeunload" a reload or a navigation is announced, up to this long when the page is busy; a close isn't. */
 const ANNOUNCED_MS = 10_000;
@@ -135,6 +139,7 @@ async function prepareDocuments(
   const config = {
     schemes: loopback.schemes,
     pageOrigin: PAGE_ORIGIN,
+    keySecret: KEY_SECRET,
     socket,
     constants: bridge.constants,
     popOutPrefix: popOuts?.prefix,
