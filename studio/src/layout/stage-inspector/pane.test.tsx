@@ -9,6 +9,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { setView } from '#studio/state/view/viewState.ts';
+import { sizeInShape } from './kinds/media/pictureShape.ts';
 import { StageInspectorPane } from './StageInspectorPane.tsx';
 
 const WAVES = `data:application/json,${JSON.stringify({ fr: 25, ip: 0, op: 100 })}#waves.json`;
@@ -162,4 +163,12 @@ test('cards are dragged to another layer, and their menu spares a locked sticker
   await expect.element(page.getByRole('menuitem', { name: '删除' })).toHaveAttribute('aria-disabled', 'true');
   await page.getByRole('menuitem', { name: /^复制 / }).click();
   expect(selected().name).toBe('甲 副本');
+});
+
+test('a new sticker takes the shape of its picture: as large as before, and never larger than the screen', () => {
+  const sizeFor = (ratio: number) => sizeInShape({ w: 0.25, h: 0.25 }, { width: 390, height: 844 }, ratio);
+  expect([sizeFor(2), sizeFor(100)]).toEqual([
+    { w: 0.5201, h: 0.1202 },
+    { w: 1, h: 0.0046 },
+  ]);
 });

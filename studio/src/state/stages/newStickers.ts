@@ -59,6 +59,10 @@ const KINDS: Record<StageEntityType, StickerKind> = {
 export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
   Object.values(DICT).some((texts) => lookup(texts, `new_sticker.${type}`) === name.replace(/ \d+$/, ''));
 
+/** The author has not sized it yet. */
+export const hasDefaultSize = ({ type, transform: { w, h, fixedSize } }: StageEntity): boolean =>
+  !fixedSize && w === KINDS[type].size[0] && h === KINDS[type].size[1];
+
 const CORNERS = ['top_left', 'top_right', 'bottom_right', 'bottom_left'];
 
 /** The outline of a new polygon, its corners named in the author's language. */

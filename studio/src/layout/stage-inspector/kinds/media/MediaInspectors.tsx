@@ -1,5 +1,5 @@
 /** Pictures and clips come from an asset, or from a variable that holds an address. */
-import { type StageEntity, StageVideoConfigSchema } from '#schema';
+import { resolveAssetUrl, type StageEntity, StageVideoConfigSchema, type StageVisualConfig } from '#schema';
 import { changedFields } from '#studio/components/inspector/paths.ts';
 import type { ComponentSchema, InspectorContext, SelectOptionItem } from '#studio/components/inspector/schema.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
@@ -11,6 +11,7 @@ import { candidateOptions } from '../../card/variableCandidates.ts';
 import { fits, lookOf, nineSliceFit, StageCommonContainerVisual } from '../look/containerRows.tsx';
 import { NineSliceEditor } from '../look/NineSliceEditor.tsx';
 import { stageMediaVariableCandidates } from './mediaCandidates.ts';
+import { sizeForPicture } from './pictureShape.ts';
 
 const sources = (t: TranslateFn) =>
   optionsOf({ asset: t('stage.kinds.asset', '素材'), variable: t('stage.kinds.url_variable', '变量 URL') });
@@ -108,13 +109,19 @@ function useMediaVariables(kind: 'image' | 'video', sourceType: string | undefin
   return { resources, variables, isUnfit };
 }
 
-export function StageImageInspector({ entity: { id, visual }, update }: StickerSectionProps) {
+export function StageImageInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
+  const { id, visual } = entity;
   const { resources, variables, isUnfit } = useMediaVariables(
     'image',
     visual.backgroundSourceType,
     visual.backgroundVariableName,
   );
+  const edit = async (change: Partial<StageVisualConfig>) => {
+    const first = visual.backgroundAssetId ? undefined : change.backgroundAssetId;
+    const size = first && (await sizeForPicture(entity, resolveAssetUrl(resources, 'images', first)));
+    update(({ transform }) => ({ visual: change, ...(size && { transform: { ...transform, ...size } }) }));
+  };
   return (
     <Section title={t('stage.inspector.group_image_visual', '图片材质与外观')}>
       <InspectorSchemaRenderer
@@ -122,7 +129,7 @@ export function StageImageInspector({ entity: { id, visual }, update }: StickerS
         nodeId={id}
         data={visual}
         resources={resources}
-        onUpdateNode={(edited) => update({ visual: changedFields(visual, edited) })}
+        onUpdateNode={(edited) => void edit(changedFields(visual, edited))}
       />
       {isUnfit && (
         <Note tone="warning">

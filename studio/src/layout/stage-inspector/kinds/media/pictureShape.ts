@@ -1,0 +1,31 @@
+import { resolveEntityTargetBox, roundTo, type StageBox } from '#core';
+import type { StageEntity, StageTransform } from '#schema';
+import { getStageSession } from '#studio/layout/stage/session/session.ts';
+import { hasDefaultSize } from '#studio/state/stages/newStickers.ts';
+
+type Size = Pick<StageTransform, 'w' | 'h'>;
+
+/** Another shape for a sticker that covers as much of its box as before, or as much as the box has room for. */
+export function sizeInShape(
+  { w, h }: Size,
+  { width, height }: Pick<StageBox, 'width' | 'height'>,
+  ratio: number,
+): Size {
+  const stretch = Math.sqrt((ratio * h * height) / (w * width));
+  const shrink = Math.min(1, 1 / (w * stretch), stretch / h);
+  return { w: roundTo(w * stretch * shrink, 4), h: roundTo((h / stretch) * shrink, 4) };
+}
+
+/** The size that the first picture gives a new sticker. None once the author has sized it, or without a readable picture. */
+export async function sizeForPicture(sticker: StageEntity, address: string): Promise<Size | undefined> {
+  if (!hasDefaultSize(sticker)) return undefined;
+  const picture = new Image();
+  picture.src = address;
+  // The sticker itself tells of a picture that can't be read.
+  await picture.decode().catch(() => undefined);
+  const ratio = picture.naturalWidth / picture.naturalHeight;
+  const { layoutBoxes, entities } = getStageSession();
+  return ratio > 0
+    ? sizeInShape(sticker.transform, resolveEntityTargetBox(sticker, layoutBoxes, entities), ratio)
+    : undefined;
+}
