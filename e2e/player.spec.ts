@@ -115,7 +115,7 @@ test('a film is heard alone and as loud as its author set it, goes on after a br
     videoAssetId: 'rain.mp4',
     videoVolume: 30,
     totalDuration: 60,
-    handles: [{ id: 'out', timestamp: 6, label: '' }],
+    handles: [{ id: 'out', timestamp: 10, label: '' }],
   });
   const knock = buildInteraction('knock', {
     videoAssetId: 'knock.mp4',
