@@ -56,6 +56,8 @@ export interface OfficialExtensionCatalog {
 export const OFFICIAL_STARCHART_ID = 'ext.vantoro.starchart';
 export const OFFICIAL_CHAPTERS_ID = 'ext.vantoro.chapters';
 export const OFFICIAL_DETECTIVE_ID = 'ext.vantoro.detective-present';
+/** The result of a confrontation: the id of the prop that was presented, or an empty text. */
+export const PRESENTED_PROP_VARIABLE = 'presentedPropId';
 export const OFFICIAL_VOICE_ID = 'ext.vantoro.voice-intent';
 const OFFICIAL_COMMERCE_ID = 'ext.vantoro.commerce';
 
@@ -194,7 +196,7 @@ const DEFINITIONS: readonly OfficialExtensionDefinition[] = [
         id: 'present',
         slot: 'interaction',
         resultVariables: [
-          { name: 'presentedPropId', label: '出示的证物', type: 'string', defaultValue: '', description: '' },
+          { name: PRESENTED_PROP_VARIABLE, label: '出示的证物', type: 'string', defaultValue: '', description: '' },
         ],
         help: [
           '出示证物模式：替换默认的文字按钮弹窗，呈现案件对质与呈堂证供舞台。',

@@ -17,6 +17,7 @@ test.each([
   ['gold', '>=', 10, '金币 >=10'],
   ['hp', '==', 3, '体力 =3'],
   ['else', '!=', undefined, 'else !='],
+  ['presentedPropId', '==', 'rope', 'presentedPropId =绳子'],
   ['rope', '!=', 'true', '绳子 : 已拥有'],
   ['rope', '==', false, '绳子 : 未持有'],
 ] as const)('condition %s %s %s', (variableName, operator, value, expected) => {

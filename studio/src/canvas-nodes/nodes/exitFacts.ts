@@ -1,10 +1,14 @@
 /** What a branch asks for and what it changes, in a few characters each. */
+import { PRESENTED_PROP_VARIABLE } from '#core';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 import type { InteractionNodeData } from '../graph/model.ts';
 
 export interface VariableNames {
   nameOf: (variableName: string) => string;
   isProp: (variableName: string) => boolean;
+  /** A value as the author knows it: a prop that was presented has a name. */
+  textOf: (variableName: string, value: PloqCondition['value'] | undefined) => string;
 }
 
 /** The stage's own variables come before those of the work with the same name. */
@@ -18,8 +22,16 @@ export function collectVariableNames({
   for (const { name, label, description } of stage?.localVariables ?? []) add(name, label || description || name);
   for (const { name, displayName } of variables?.importantInfo ?? []) add(name, displayName);
   for (const { id, name } of props) add(id, name);
-  const propIds = new Set(props.map(({ id }) => id));
-  return { nameOf: (name) => names.get(name) ?? name, isProp: (name) => propIds.has(name) };
+  const propNames = new Map(props.map(({ id, name }) => [id, name]));
+  return {
+    nameOf: (name) => names.get(name) ?? name,
+    isProp: (name) => propNames.has(name),
+    textOf: (name, value) => {
+      const text = String(value ?? '');
+      if (name !== PRESENTED_PROP_VARIABLE) return text;
+      return text ? (propNames.get(text) ?? text) : translate('inspector.interaction.no_item', '无');
+    },
+  };
 }
 
 const isTrue = (value: unknown): boolean => value === true || value === 'true';
@@ -33,12 +45,12 @@ interface Words {
 
 export function describeCondition(
   { variableName, operator, value }: PloqCondition,
-  { nameOf, isProp }: VariableNames,
+  { nameOf, isProp, textOf }: VariableNames,
   words: Words,
 ): string {
   const name = nameOf(variableName);
   if (isProp(variableName)) return `${name} : ${isTrue(value) ? words.owned : words.notOwned}`;
-  return `${name} ${operator === '==' ? '=' : operator}${value ?? ''}`;
+  return `${name} ${operator === '==' ? '=' : operator}${textOf(variableName, value)}`;
 }
 
 const EFFECT_SIGNS: Partial<Record<PloqVariableEffect['operator'], string>> = { '=': ' =', '*': '×', '/': '÷' };

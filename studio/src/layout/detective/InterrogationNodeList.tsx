@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { OFFICIAL_DETECTIVE_ID } from '#core';
+import { OFFICIAL_DETECTIVE_ID, PRESENTED_PROP_VARIABLE } from '#core';
 import { isPlainObject, type PloqChapter } from '#schema';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
@@ -11,16 +11,21 @@ const LEGACY_KEY = 'ext.detective.present';
 
 function collectInterrogations(chapters: readonly PloqChapter[]) {
   return chapters.flatMap(({ title, interactions }, chapterIndex) =>
-    interactions.flatMap(({ id, label, ext }) => {
+    interactions.flatMap(({ id, label, ext, stage }) => {
       const config = ext?.[OFFICIAL_DETECTIVE_ID] ?? ext?.[LEGACY_KEY];
       if (!isPlainObject(config) || config.enabled !== true) return [];
+      const conditions = stage?.outputs.flatMap(({ requiredConditions }) => requiredConditions) ?? [];
+      const wanted = conditions.find(
+        ({ variableName, operator, value }) => variableName === PRESENTED_PROP_VARIABLE && operator === '==' && value,
+      );
       const prompt = typeof config.prompt === 'string' ? config.prompt : '';
       return [
         {
           id,
           label,
           prompt,
-          propId: config.correctPropId,
+          // The exits decide in the game; the record is from when the node was made.
+          propId: wanted?.value ?? config.correctPropId,
           chapterIndex,
           chapterTitle: title || translate('mystery.chapter', '第一章'),
         },

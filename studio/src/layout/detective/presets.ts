@@ -1,5 +1,5 @@
 /** Puts a ready-made piece of story into a chapter, to the right of all that is there. */
-import { OFFICIAL_DETECTIVE_ID, optionHandleId } from '#core';
+import { OFFICIAL_DETECTIVE_ID, optionHandleId, PRESENTED_PROP_VARIABLE } from '#core';
 import {
   createStageBranch,
   type PloqCanvasPosition,
@@ -64,7 +64,7 @@ function withEvidenceTray(work: PloqSnapshot, chapterIndex: number, evidence: Pl
   const draft = copyRecord(work);
   const { id, stage } = draft.chapters[chapterIndex]!.interactions.at(-1)!;
   stage!.outputs[0]!.requiredConditions = [
-    { variableName: 'presentedPropId', operator: evidence ? '==' : '!=', value: evidence?.id ?? '' },
+    { variableName: PRESENTED_PROP_VARIABLE, operator: evidence ? '==' : '!=', value: evidence?.id ?? '' },
   ];
   const context: EditContext = { getSnapshot: () => draft, commitSnapshotPatch: (update) => update(draft) };
   RuntimeExtensionService.mountInteractionLayer(OFFICIAL_DETECTIVE_ID, id, context);

@@ -185,6 +185,20 @@ function EventValue({ kind, event: { operator, value }, target, ariaLabel, onCha
       />
     );
   }
+  if (target.choices) {
+    const isGone = value && !target.choices.some((choice) => choice.value === value);
+    const gone = { value: asText(value), label: t('inspector.interaction.item_gone', '道具已不存在'), disabled: true };
+    return (
+      <RowSelect
+        className="event-value"
+        ariaLabel={ariaLabel}
+        menuMinWidth={140}
+        value={asText(value)}
+        options={isGone ? [gone, ...target.choices] : target.choices}
+        onChange={onChange}
+      />
+    );
+  }
   const field = { className: 'event-value', ariaLabel, placeholder: t(...kind.placeholderFor(operator)) };
   if (target.type === 'string') return <DebouncedTextField {...field} value={asText(value)} onCommit={onChange} />;
   return (

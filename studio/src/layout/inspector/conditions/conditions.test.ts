@@ -3,7 +3,7 @@ import { type PloqCondition, type StageOutput, StageOutputSchema, UniversalStage
 import { translate } from '#studio/i18n/language.tsx';
 import { createOptionEventMutations } from './optionEvents.ts';
 import { describeCondition, describeEffect } from './summaries.ts';
-import { buildVariableDisplayNames, extractVariableOptions } from './targets.ts';
+import { buildVariableDisplayNames, extractVariableOptions, findTarget } from './targets.ts';
 
 const variables = {
   importantInfo: [
@@ -52,6 +52,21 @@ test.each([
   ['gone', '+', 1, '[变量已失效] gone'],
 ] as const)('effect %s %s %s', (variableName, operator, value, expected) => {
   expect(describeEffect({ variableName, operator, value }, targets, translate)).toBe(expected);
+});
+
+test('the evidence that a branch wants is chosen and told by its name', () => {
+  const presented = { name: 'presentedPropId', label: '出示的证物', type: 'string', source: 'extension' };
+  const stageWithTray = UniversalStageDataSchema.parse({ localVariables: [presented] });
+  const withTray = {
+    variableOptions: extractVariableOptions(variables, stageWithTray, new Set(['presentedPropId'])),
+    variableDisplayNames: buildVariableDisplayNames(variables, stageWithTray),
+  };
+  expect(findTarget(withTray, 'presentedPropId').choices).toEqual([
+    { value: '', label: '无' },
+    { value: 'key', label: '钥匙' },
+  ]);
+  const condition = { variableName: 'presentedPropId', operator: '==', value: 'key' } as const;
+  expect(describeCondition(condition, withTray, translate)).toBe('出示的证物 = 钥匙');
 });
 
 test('edits start from the branch as it is by then, not as it was drawn', () => {

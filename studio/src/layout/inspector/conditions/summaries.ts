@@ -39,7 +39,9 @@ export function describeEffect(effect: PloqVariableEffect, targets: BranchTarget
 const describeMissing = (name: string, t: TranslateFn) =>
   t('inspector.interaction.summary_var_missing', '[变量已失效] {name}', { name });
 
-function describeValue(value: unknown, { type }: EventTarget, t: TranslateFn): string {
+function describeValue(value: unknown, { type, choices }: EventTarget, t: TranslateFn): string {
+  const chosen = choices?.find((choice) => choice.value === value);
+  if (chosen) return chosen.label;
   if (type !== 'boolean') return asText(value) || '""';
   return isTrue(value) ? t('inspector.interaction.bool_yes', '是') : t('inspector.interaction.bool_no', '否');
 }

@@ -1,4 +1,5 @@
 /** What the conditions and effects of a branch can refer to. */
+import { PRESENTED_PROP_VARIABLE } from '#core';
 import type { PloqVariablesFile, UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 
@@ -14,6 +15,8 @@ export interface VariableOption {
   /** Lives only while the node's stage runs. */
   isTemporary?: true;
   fromExtension?: true;
+  /** The text is a prop's id. */
+  namesProp?: true;
 }
 
 export interface BranchTargets {
@@ -43,6 +46,7 @@ export function extractVariableOptions(
         isProp: false,
         isTemporary: true,
         ...(fromExtension && { fromExtension }),
+        ...(fromExtension && name === PRESENTED_PROP_VARIABLE && { namesProp: true }),
       },
     ];
   });
@@ -86,6 +90,8 @@ export interface EventTarget extends Pick<VariableOption, 'type' | 'isProp'> {
   name: string;
   /** The variable or prop is no longer offered. */
   isMissing: boolean;
+  /** Prop ids to choose the value from, with their names. */
+  choices?: readonly { value: string; label: string }[];
 }
 
 export function findTarget({ variableOptions, variableDisplayNames }: BranchTargets, key: string): EventTarget {
@@ -93,7 +99,12 @@ export function findTarget({ variableOptions, variableDisplayNames }: BranchTarg
   if (!option) {
     return { type: 'number', isProp: false, isMissing: key !== '', name: variableDisplayNames.get(key) ?? key };
   }
-  const { label, type, isProp, isTemporary } = option;
+  const { label, type, isProp, isTemporary, namesProp } = option;
   const name = (isTemporary && variableDisplayNames.get(key)) || label;
-  return { type, isProp, isMissing: false, name };
+  const props = variableOptions.filter((candidate) => candidate.isProp);
+  const choices = namesProp && [
+    { value: '', label: translate('inspector.interaction.no_item', '无') },
+    ...props.map((prop) => ({ value: prop.key, label: prop.label })),
+  ];
+  return { type, isProp, isMissing: false, name, ...(choices && { choices }) };
 }
