@@ -61,7 +61,7 @@ export function describeButton({ snapshot }: Work, placed: PlacedView): HudButto
       opens,
     };
   }
-  const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? say('evidence.title') : view.id;
+  const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? say('evidence.title') : extension.name;
   const mode = modeOf(style, button);
   // Official extensions have no view for their buttons.
   const look =

@@ -6,6 +6,7 @@ import {
   type PloqExtensionBinding,
   type PloqExtensionView,
   type PloqRuntimeExtension,
+  runtimeExtensionDisplayName,
 } from '#schema';
 import type { Work } from '../host/work.ts';
 
@@ -35,7 +36,15 @@ export interface PlacedView {
 
 export function ordinaryExtension(artifact: PloqRuntimeExtension): Extension {
   const { id, digest, views, bindings, capabilities } = artifact;
-  return { id, name: id, edition: `${id}@${digest}`, views, bindings, capabilities, artifact };
+  return {
+    id,
+    name: runtimeExtensionDisplayName(artifact),
+    edition: `${id}@${digest}`,
+    views,
+    bindings,
+    capabilities,
+    artifact,
+  };
 }
 
 export function officialExtension(

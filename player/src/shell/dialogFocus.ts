@@ -13,3 +13,8 @@ export function keepFocusInDialog(event: KeyboardEvent): void {
   event.preventDefault();
   stops[0]?.focus();
 }
+
+/** The keyboard goes on in what has appeared, unless the author is typing in the studio around this page. */
+export function takeFocus(element: HTMLElement): void {
+  if (document.hasFocus()) element.focus({ preventScroll: true });
+}

@@ -1,7 +1,7 @@
 /** A work and the player's way through it as plain data, for whatever draws the story as a whole. */
 import type { StoryDataSource, StoryDataSourceEdge, StoryDataSourceNode } from 'vts-runtime-sdk';
 import { createConnectivityEdgeId, findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
-import type { PloqConnection, PloqSnapshot } from '#schema';
+import { givenStickerName, type PloqConnection, type PloqSnapshot } from '#schema';
 import { type InteractionNode, StoryGraph, type StoryNode } from './graph.ts';
 import type { StoryRunner } from './runner.ts';
 
@@ -99,7 +99,8 @@ function describeConnection(node: StoryNode, connection: PloqConnection): StoryD
 
 /** The name of the sticker that takes the exit, else the exit's own. */
 function choiceText({ interaction }: InteractionNode, exit: InteractionNode['exits'][number]): string {
-  return interaction.stage?.entities.find(({ id }) => id === exit.boundEntityIds[0])?.name || exit.name;
+  const sticker = interaction.stage?.entities.find(({ id }) => id === exit.boundEntityIds[0]);
+  return (sticker && givenStickerName(sticker)) || exit.name;
 }
 
 /** A scene plays on after each of its handles: the next one hangs on what the one before led to. */

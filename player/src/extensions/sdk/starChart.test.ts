@@ -14,7 +14,8 @@ import { chartFunctions } from './starChart.ts';
 /** "door" at 2 s leads back into the scene or on to "cellar"; "stairs" at 6 s to "roof", by choice or by waiting. */
 const ask = (id: string, exits: string[]) => {
   const outputs = exits.map((exit) => ({ id: exit, name: `出口 ${exit}` }));
-  const entities = [{ id: 'b', type: 'button', name: '贴片', triggerBinding: { mode: 'output', outputId: exits[0] } }];
+  const name = id === 'door' ? '贴片' : undefined;
+  const entities = [{ id: 'b', type: 'button', name, triggerBinding: { mode: 'output', outputId: exits[0] } }];
   return buildInteraction(id, { timeoutSeconds: 5, stage: { outputs, entities } });
 };
 const handles = [6, 2].map((timestamp) => ({ id: `at${timestamp}`, label: '', timestamp }));
@@ -58,7 +59,7 @@ test('the data source chains a scene’s handles by time, and names endings and 
     'cellar failure',
     'roof completion',
   ]);
-  expect(story.edges.map(({ label }) => label).filter(Boolean)).toEqual(['贴片', '出口 back', '贴片']);
+  expect(story.edges.map(({ label }) => label).filter(Boolean)).toEqual(['贴片', '出口 back', '出口 up']);
   expect(sourceOf({}).timeline).toMatchObject({ chapterIndex: 0, sceneId: 'roof', interactionId: null });
 });
 

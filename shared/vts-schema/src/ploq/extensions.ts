@@ -4,6 +4,7 @@ import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP } from './bundle-en
 import { assertEngineRangeCompatible } from './engine-range.ts';
 import { ConfigSchemaZ, ViewConfigSchemasZ, ViewResultVariablesZ } from './extension-config.ts';
 import { freeMap } from './reading.ts';
+import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 
 const requiredText = z.string().min(1);
 const textMap = freeMap(z.string());
@@ -162,6 +163,25 @@ export const PloqRuntimeExtensionSchema = RuntimeExtensionMembersSchema.superRef
 export type PloqRuntimeExtension = z.infer<typeof PloqRuntimeExtensionSchema>;
 
 export const PloqRuntimeExtensionsSchema = z.array(PloqRuntimeExtensionSchema).default([]);
+
+/** Nothing when there is none that can be read: authors edit it by hand, and the compiler is who tells them. */
+export function readExtensionManifest({
+  source,
+}: Pick<PloqRuntimeExtension, 'source'>): Record<string, unknown> | undefined {
+  const file = source.files['manifest.json'];
+  if (file?.encoding !== 'utf8') return undefined;
+  try {
+    const manifest: unknown = JSON.parse(file.content);
+    return isPlainObject(manifest) ? manifest : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function runtimeExtensionDisplayName(extension: Pick<PloqRuntimeExtension, 'id' | 'source'>): string {
+  const name = readExtensionManifest(extension)?.name;
+  return (typeof name === 'string' && name.trim()) || extension.id;
+}
 
 /** Players need nothing of the sources but the manifest, and they may weigh many megabytes. */
 export function withoutSources(extension: PloqRuntimeExtension): PloqRuntimeExtension {

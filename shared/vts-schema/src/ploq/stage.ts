@@ -151,10 +151,12 @@ export type StageEntityType = z.infer<typeof StageEntityTypeSchema>;
 
 const referenceRatio = z.number().min(0).optional();
 
+const UNNAMED_STICKER = '未命名贴片';
+
 export const StageEntitySchema = z.object({
   id: z.string(),
   type: StageEntityTypeSchema.default('button'),
-  name: z.string().default('未命名贴片'),
+  name: z.string().default(UNNAMED_STICKER),
   anchorMode: StageAnchorModeSchema.default('reference'),
   /** Width to height of the device box that buttons of older works were placed in. */
   referenceRatio,
@@ -194,6 +196,9 @@ export const StageEntitySchema = z.object({
   triggerBinding: StageTriggerBindingSchema.prefault({}),
 });
 export type StageEntity = z.infer<typeof StageEntitySchema>;
+
+/** Empty for a sticker that nobody has named. */
+export const givenStickerName = ({ name }: Pick<StageEntity, 'name'>): string => (name === UNNAMED_STICKER ? '' : name);
 
 export const UniversalStageDataSchema = z.object({
   version: z.literal(1).default(1),

@@ -5,6 +5,7 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplateId } from '../starters/catalogue.ts';
+import { devExtensionId } from '../workspace/devState.ts';
 
 const FOLDER_SLUG_RE = /^[a-z0-9-]+$/;
 
@@ -16,6 +17,8 @@ const slugify = (name: string) =>
 
 export interface CreateDevExtensionDialogProps {
   open: boolean;
+  /** The ids of the project's extensions. */
+  takenIds: readonly string[];
   onConfirm: (folderSlug: string, displayName: string, templateId: DevExtensionTemplateId) => void;
   onCancel: () => void;
 }
@@ -23,7 +26,7 @@ export interface CreateDevExtensionDialogProps {
 /** Asks for a new extension's name, folder and starter; its opener creates it. */
 export const CreateDevExtensionDialog = (props: CreateDevExtensionDialogProps) => props.open && <Form {...props} />;
 
-function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
+function Form({ takenIds, onConfirm, onCancel }: CreateDevExtensionDialogProps) {
   const { t } = useLanguage();
   const [name, setName] = useState('');
   const [typedSlug, setTypedSlug] = useState<string>();
@@ -31,7 +34,9 @@ function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
   const shownSlug = typedSlug ?? slugify(name);
   const slug = shownSlug.trim();
   const isSlugWrong = slug !== '' && !FOLDER_SLUG_RE.test(slug);
-  const canConfirm = name.trim() !== '' && slug !== '' && !isSlugWrong;
+  const id = devExtensionId(slug);
+  const isTaken = takenIds.includes(id);
+  const canConfirm = name.trim() !== '' && slug !== '' && !isSlugWrong && !isTaken;
   const confirm = () => onConfirm(slug, name.trim(), templateId);
   const confirmOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event) || !canConfirm) return;
@@ -78,7 +83,7 @@ function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
           <input
             className="studio-input"
             spellCheck={false}
-            aria-invalid={isSlugWrong}
+            aria-invalid={isSlugWrong || isTaken}
             value={shownSlug}
             placeholder={t('left_sidebar.extensions.create_dialog_slug_placeholder', '小写字母 / 数字 / 短横线')}
             onChange={(event) => setTypedSlug(event.target.value)}
@@ -87,6 +92,11 @@ function Form({ onConfirm, onCancel }: CreateDevExtensionDialogProps) {
           {name.trim() !== '' && slug === '' && (
             <span className="text-xs text-warn" role="status">
               {t('left_sidebar.extensions.create_dialog_slug_needed', '还需要一个文件名，例如 my-game')}
+            </span>
+          )}
+          {isTaken && (
+            <span className="text-xs text-err" role="alert">
+              {t('left_sidebar.extensions.exists', '扩展 {id} 已存在，请换一个文件名', { id })}
             </span>
           )}
           {isSlugWrong && (

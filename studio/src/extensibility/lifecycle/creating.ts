@@ -6,7 +6,7 @@ import { inAuthorsLanguage } from '../starters/english.ts';
 import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
 import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
 import { grantDevExtensionConsent } from '../workspace/consent.ts';
-import { extensionsDevRoot, setDevExtensionEnabled } from '../workspace/devState.ts';
+import { devExtensionId, extensionsDevRoot, setDevExtensionEnabled } from '../workspace/devState.ts';
 import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
 
 export const EDITOR_ENTRY = 'index.tsx';
@@ -42,7 +42,7 @@ export async function createFromTemplate(
 ): Promise<DevExtensionItem> {
   const bridge = globalThis.vantoroDesktop?.project;
   if (!bridge) throw new Error('桌面端功能不可用');
-  const id = `ext.dev.${folderSlug}`;
+  const id = devExtensionId(folderSlug);
   if (!EXTENSION_ID_RE.test(id)) throw new Error(`非法的扩展 id：${id}`);
   const template = getDevExtensionTemplate(templateId);
   if ((await listDevExtensions(projectRoot)).some(({ manifest }) => manifest.id === id)) {

@@ -6,6 +6,9 @@ export const EXTENSIONS_DEV_DIR = 'extensions-dev';
 
 export const extensionsDevRoot = (projectRoot: string): string => `${projectRoot}/${EXTENSIONS_DEV_DIR}`;
 
+/** Of an extension that the author creates. */
+export const devExtensionId = (folderSlug: string): string => `ext.dev.${folderSlug}`;
+
 export interface DevExtensionsState {
   /** By extension id. */
   enabled?: Record<string, boolean>;

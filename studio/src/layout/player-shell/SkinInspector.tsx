@@ -1,10 +1,9 @@
 import type { ComponentType } from 'react';
 import { getOfficialExtension, OFFICIAL_CHAPTERS_ID, OFFICIAL_STARCHART_ID, parseExtensionModuleToken } from '#core';
-import type { PloqSnapshot } from '#schema';
+import { type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StarMapPane } from '#studio/layout/star-map/StarMapPane.tsx';
 import { officialName } from '#studio/player-extensibility/mounts/officialTexts.ts';
-import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 import { useShownWork } from '#studio/state/document/openWork.ts';
 import { useRenderTarget } from '#studio/state/view/renderTarget.ts';
 import { ChapterListConfigPane } from './ChapterListConfigPane.tsx';

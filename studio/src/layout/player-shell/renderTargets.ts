@@ -7,6 +7,7 @@ import {
   type PloqExtensionSlot,
   type PloqExtensionView,
   type PloqSnapshot,
+  runtimeExtensionDisplayName,
 } from '#schema';
 import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
@@ -19,7 +20,6 @@ import {
   slotLabelOf,
   viewsForSlot,
 } from '#studio/player-extensibility/mounts/slots.ts';
-import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 import { type BuiltinRenderTarget, RENDER_TARGET_BUILTINS } from '#studio/state/view/renderTarget.ts';
 
 export interface InspectSource {

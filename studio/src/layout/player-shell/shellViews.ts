@@ -8,6 +8,7 @@ import {
   type PloqRuntimeExtension,
   type PloqSnapshot,
   resolveHudButtonSpan,
+  runtimeExtensionDisplayName,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { type ExtensionViewMount, listSlotMounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
@@ -15,7 +16,6 @@ import { officialName } from '#studio/player-extensibility/mounts/officialTexts.
 import { createMountTarget } from '#studio/player-extensibility/mounts/planning.ts';
 import { viewsForSlot } from '#studio/player-extensibility/mounts/slots.ts';
 import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
-import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 
 export interface SlotCandidate {
   id: string;

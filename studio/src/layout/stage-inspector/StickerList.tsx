@@ -1,7 +1,7 @@
 import clsx from 'clsx';
 import { CirclePlus, Eye, EyeOff, GripVertical, Lock, LockOpen } from 'lucide-react';
 import { type DragEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
-import type { StageEntity } from '#schema';
+import { givenStickerName, type StageEntity } from '#schema';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -100,7 +100,7 @@ interface StickerRowProps {
 const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, line, onMenu }: StickerRowProps) {
   const { t } = useLanguage();
   const { id, editorHidden, isLocked } = entity;
-  const name = entity.name || t('stage.inspector.untitled_sticker', '未命名贴片');
+  const name = givenStickerName(entity) || t('stage.inspector.untitled_sticker', '未命名贴片');
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isSelected) row.current?.scrollIntoView({ block: 'nearest' });

@@ -1,9 +1,9 @@
 /** The game layers of an interaction: views of extensions that stand over its picture and answer for the player's buttons. */
 import { getOfficialExtension } from '#core';
-import type { ConfigSchema, PloqExtensionBinding, PloqSnapshot } from '#schema';
+import { type ConfigSchema, type PloqExtensionBinding, type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { resolveBindingView } from './nodeMounts.ts';
 import { findSlotOccupiers, resolveOfficialView } from './occupancy.ts';
-import { readExtensionConfigSchema, runtimeExtensionDisplayName } from './viewConfig.ts';
+import { readExtensionConfigSchema } from './viewConfig.ts';
 
 export interface InteractionLayer {
   extensionId: string;

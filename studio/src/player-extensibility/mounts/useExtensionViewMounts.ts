@@ -1,5 +1,10 @@
 import { useMemo } from 'react';
-import type { ControlLayout, PloqEscapeDialogRef, PloqExtensionSlot } from '#schema';
+import {
+  type ControlLayout,
+  type PloqEscapeDialogRef,
+  type PloqExtensionSlot,
+  runtimeExtensionDisplayName,
+} from '#schema';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -13,7 +18,6 @@ import type { MountTarget } from './planning.ts';
 import { removeMounts, replaceWithOfficialLayer, replaceWithView } from './replacing.ts';
 import * as service from './runtimeExtensionService.ts';
 import { slotLabelOf } from './slots.ts';
-import { runtimeExtensionDisplayName } from './viewConfig.ts';
 
 const nameOf = (managed: ManagedExtension, t: TranslateFn) =>
   managed.kind === 'official' ? officialName(t, managed.definition) : runtimeExtensionDisplayName(managed.extension);

@@ -1,6 +1,6 @@
 /** Where a runtime extension says how its views are set up, and how they are. */
 import { z } from 'zod';
-import type { PloqRuntimeExtension } from '#schema';
+import { type PloqRuntimeExtension, readExtensionManifest } from '#schema';
 import { defaultConfigFromSchema, type ExtensionConfigField, normalizeConfigFields } from './configFields.ts';
 
 type Manifest = Record<string, unknown>;
@@ -9,23 +9,7 @@ type Declarations = Sources & Pick<PloqRuntimeExtension, 'views' | 'configSchema
 
 const asMap = (value: unknown): Manifest | undefined => z.record(z.string(), z.unknown()).safeParse(value).data;
 
-function readManifestRecord({ source }: Sources): Manifest | undefined {
-  const file = source.files['manifest.json'];
-  if (file?.encoding !== 'utf8') return undefined;
-  try {
-    return asMap(JSON.parse(file.content));
-  } catch {
-    // Authors edit the file by hand. The compiler is who tells them.
-    return undefined;
-  }
-}
-
-const readManifestRuntime = (extension: Sources) => asMap(readManifestRecord(extension)?.runtime);
-
-export function runtimeExtensionDisplayName(extension: Sources & Pick<PloqRuntimeExtension, 'id'>): string {
-  const name = readManifestRecord(extension)?.name;
-  return (typeof name === 'string' && name.trim()) || extension.id;
-}
+const readManifestRuntime = (extension: Sources) => asMap(readExtensionManifest(extension)?.runtime);
 
 /** Records of older studios lack the declarations; the manifest among their sources has them. */
 function resolveViewConfigSchemas(extension: Declarations): unknown {
@@ -34,7 +18,7 @@ function resolveViewConfigSchemas(extension: Declarations): unknown {
 
 function resolveExtensionConfigSchema(extension: Declarations): unknown {
   if (Object.keys(extension.configSchema ?? {}).length > 0) return extension.configSchema;
-  return readManifestRuntime(extension)?.configSchema ?? readManifestRecord(extension)?.configSchema;
+  return readManifestRuntime(extension)?.configSchema ?? readExtensionManifest(extension)?.configSchema;
 }
 
 /** A schema of the whole extension is that of its only view; with several, nobody could tell whose fields they are. */

@@ -64,6 +64,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
 
   const create = (root: string) =>
     openOnce('builtin.dialog.createDevExtension', {
+      takenIds: devItems.map(({ manifest }) => manifest.id),
       onConfirm: (slug: string, name: string, templateId: string) =>
         void act([], () => createDevExtension(root, slug, name, templateId)),
     });

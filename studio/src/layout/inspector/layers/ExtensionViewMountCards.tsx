@@ -1,4 +1,10 @@
-import type { PloqExtensionView, PloqResources, PloqRuntimeExtension, PloqSnapshot } from '#schema';
+import {
+  type PloqExtensionView,
+  type PloqResources,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
+  runtimeExtensionDisplayName,
+} from '#schema';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
@@ -11,11 +17,7 @@ import { createMountTarget, switchableViewsForBinding } from '#studio/player-ext
 import type * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { viewsForSlot } from '#studio/player-extensibility/mounts/slots.ts';
 import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
-import {
-  readExtensionConfigSchema,
-  runtimeExtensionDisplayName,
-  viewConfigFor,
-} from '#studio/player-extensibility/mounts/viewConfig.ts';
+import { readExtensionConfigSchema, viewConfigFor } from '#studio/player-extensibility/mounts/viewConfig.ts';
 import { CardAlert, CardTitle, NoSchemaConfigNotice, useRefusal } from './cardParts.tsx';
 import { LayerInspectorRenderer } from './LayerInspectorRenderer.tsx';
 

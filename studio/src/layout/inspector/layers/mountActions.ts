@@ -1,5 +1,5 @@
 /** What the add menu can do with a runtime extension on an interaction. */
-import type { PloqExtensionView, PloqRuntimeExtension } from '#schema';
+import { type PloqExtensionView, type PloqRuntimeExtension, runtimeExtensionDisplayName } from '#schema';
 import {
   createMountTarget,
   isViewTargetBound,
@@ -7,7 +7,6 @@ import {
 } from '#studio/player-extensibility/mounts/planning.ts';
 import { viewsForSlot } from '#studio/player-extensibility/mounts/slots.ts';
 import type { ExtensionViewMounts } from '#studio/player-extensibility/mounts/useExtensionViewMounts.ts';
-import { runtimeExtensionDisplayName } from '#studio/player-extensibility/mounts/viewConfig.ts';
 
 export type ExtensionMountAction =
   | { kind: 'mount'; target: MountTarget }
