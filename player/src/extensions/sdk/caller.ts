@@ -5,6 +5,7 @@ import {
   findAssetInAnyTree,
   logicalAssetPath,
   type PloqExtensionCapability,
+  type PloqRuntimeExtension,
   type PloqSnapshot,
 } from '#schema';
 import type { Extension } from '../placing.ts';
@@ -30,6 +31,16 @@ function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
     handedOut.set(snapshot, new Set(references));
   }
   return handedOut.get(snapshot)!.has(reference);
+}
+
+/** A file of the project that the author has chosen in the extension's settings. */
+function isChosen(artifact: PloqRuntimeExtension, reference: string): boolean {
+  const { configSchema, viewConfigSchemas = { '': configSchema }, viewConfigs, bindings } = artifact;
+  const schemas = Object.values(viewConfigSchemas);
+  const isChoice = (key: string) =>
+    schemas.some(({ [key]: field }) => field?.type === 'asset' && field.default !== reference);
+  const configs = [...bindings.map(({ config }) => config), ...Object.values(viewConfigs)];
+  return configs.some((config) => Object.entries(config).some(([key, value]) => value === reference && isChoice(key)));
 }
 
 export class Activation {
@@ -71,8 +82,11 @@ export class Activation {
     const { resources } = snapshot;
     const { artifact } = this.extension;
     if (!artifact || isHandedOut(snapshot, reference)) return findAssetAddress(resources, reference);
-    const assetId = Object.hasOwn(artifact.assets, reference) ? artifact.assets[reference]! : reference;
-    if (!findAssetInAnyTree(resources, logicalAssetPath(assetId))) return '';
+    const isOwn = Object.hasOwn(artifact.assets, reference);
+    const assetId = isOwn ? artifact.assets[reference]! : reference;
+    const isKnown =
+      findAssetInAnyTree(resources, logicalAssetPath(assetId)) || (!isOwn && isChosen(artifact, reference));
+    if (!isKnown) return '';
     const address = findAssetAddress(resources, assetId);
     return address === assetId ? '' : address;
   }

@@ -395,14 +395,18 @@ test('a page over the story moves the film behind it, but not past a decision', 
   expect([session.runner.view?.node.id, probe.sdk.x!.media.video.seek(0)]).toEqual(['ask', false]);
 });
 
-test('the references that the sdk hands out lead to files, also where the pool lists none', async () => {
+test('the references that the sdk and the settings hand out lead to files, also where the pool lists none', async () => {
   setLocalPathResolver(projectFiles('/film'));
   const scene = buildScene('a', { isEntry: true, videoAssetId: 'a.mp4', zoneMusic: { audioAssetId: 'sea.m4a' } });
   const more = { chapters: [buildChapter({ scenes: [scene] })], meta: { gameCoverAssetId: 'cover.jpg' } };
-  await play([extension('x', [HUD])], more);
+  const settings = {
+    viewConfigSchemas: { hud: { badge: { type: 'asset', label: '徽章' }, word: { type: 'string', label: '字' } } },
+    viewConfigs: { hud: { badge: 'badge.png', word: 'other.png' } },
+  };
+  await play([extension('x', [HUD], settings)], more);
   const { assets, media, work } = probe.sdk.x!;
-  const references = [work.get().coverRef!, media.get().video.assetRef!, 'sea.m4a', 'other.png'];
-  const addresses = ['cover.jpg', 'a.mp4', 'sea.m4a'].map((name) => `vantoro-local://local/film/${name}`);
+  const references = [work.get().coverRef!, media.get().video.assetRef!, 'sea.m4a', 'badge.png', 'other.png'];
+  const addresses = ['cover.jpg', 'a.mp4', 'sea.m4a', 'badge.png'].map((name) => `vantoro-local://local/film/${name}`);
   expect(references.map(assets.url)).toEqual([...addresses, '']);
 });
 

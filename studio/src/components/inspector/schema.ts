@@ -77,7 +77,7 @@ export interface PropertyControlSchema {
   /** Stands in an asset field while nothing is linked; `placeholder` is that of its search box. */
   emptyLabel?: string;
   /** Offers the files of one folder of the project, by their paths inside it. */
-  assetScope?: { dir: string; knownRefs?: readonly string[] };
+  assetScope?: { dir?: string | undefined; knownRefs?: readonly string[] } | undefined;
   variant?: InspectorActionSchema['variant'];
   buttons?: InspectorActionSchema[];
   /** Shown while the record holds no value. */

@@ -1,6 +1,6 @@
 import { AssetHoverPreview } from './AssetHoverPreview.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { ownFilesFirst } from '#studio/state/files/assetKinds.ts';
+import { matchesKindExtension, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 import { collectAll } from './collectAll.ts';
 import { getFileIconUrl } from './fileIcons.ts';
 import { FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
@@ -63,23 +63,33 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
   const { tree } = useLocalFsTree(projectRoot);
   const { hoverTarget, onHover, onLeave } = useAssetHoverPreview();
   const ofKind = tree && filterTreeByKind(tree, kind);
-  const folder = ofKind && (scope ? subtreeAt(ofKind, scope.dir) : ofKind);
-  if (!folder || folder.children.length === 0) return <Note>{t('assetPicker.no_files', '暂无匹配文件')}</Note>;
+  const folder = ofKind && (scope?.dir ? subtreeAt(ofKind, scope.dir) : ofKind);
+  const broughtAlong = scope?.dir ? [] : (scope?.knownRefs ?? []).filter((name) => matchesKindExtension(name, kind));
+  const hasFiles = folder !== undefined && folder !== null && folder.children.length > 0;
+  if (!hasFiles && broughtAlong.length === 0) return <Note>{t('assetPicker.no_files', '暂无匹配文件')}</Note>;
 
-  const toValue = (path: string) => (scope ? scopedAssetValue(path, scope.dir) : path);
-  const files = ownFilesFirst(flattenFiles(folder), ({ relativePath }) => relativePath);
+  const toValue = (path: string) => scopedAssetValue(path, scope?.dir);
+  const files = hasFiles ? ownFilesFirst(flattenFiles(folder), ({ relativePath }) => relativePath) : [];
   const found = files.filter(({ relativePath }) => relativePath.toLowerCase().includes(query));
+  const foundAlong = broughtAlong.filter((name) => name.toLowerCase().includes(query));
   return (
     <>
-      {!query && (
+      {foundAlong.map((name) => (
+        <PickerRow key={name} isSelected={name === value} title={name} onClick={() => onPick(name)}>
+          <RowIcon src={getFileIconUrl(name, name)} />
+          <span className="truncate">{name}</span>
+          <span className="ml-auto flex-none text-faint">{t('assetPicker.of_extension', '扩展自带')}</span>
+        </PickerRow>
+      ))}
+      {!query && hasFiles && (
         <LocalFolderTree
           folder={folder}
-          value={scope ? workRelativeAssetValue(value, scope.dir) : value}
+          value={workRelativeAssetValue(value, scope?.dir)}
           onPick={(path) => onPick(toValue(path))}
           {...{ onHover, onLeave }}
         />
       )}
-      {query && found.length === 0 && <NothingFound />}
+      {query && found.length + foundAlong.length === 0 && <NothingFound />}
       {query &&
         found.map(({ name, relativePath }) => (
           <PickerRow

@@ -74,11 +74,15 @@ test('with one it links files of the wanted kind, also dropped ones under the na
       importPaths: async () => ({ paths: ['/film/雨 2.png'], failures: [], cancelled: false }),
     },
   });
-  await render(<Picker start="雪.png" kind="images" projectRoot="/film" />);
+  await render(<Picker start="雪.png" kind="images" projectRoot="/film" scope={{ knownRefs: ['徽章.png'] }} />);
   await expect.element(page.getByText('关联的资源已不存在')).toBeVisible();
   await trigger().click();
   await expect.element(page.getByRole('button', { name: '雨.mp4' })).not.toBeInTheDocument();
   await page.getByRole('button', { name: '雨.png' }).click();
+  await expect.element(page.getByText('关联的资源已不存在')).not.toBeInTheDocument();
+
+  await trigger().click();
+  await page.getByRole('button', { name: '徽章.png 扩展自带' }).click();
   await expect.element(page.getByText('关联的资源已不存在')).not.toBeInTheDocument();
 
   const dataTransfer = new DataTransfer();
@@ -86,5 +90,5 @@ test('with one it links files of the wanted kind, also dropped ones under the na
   trigger()
     .element()
     .dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
-  await vi.waitFor(() => expect(onChange.mock.calls.flat()).toEqual(['雨.png', '雨 2.png']));
+  await vi.waitFor(() => expect(onChange.mock.calls.flat()).toEqual(['雨.png', '徽章.png', '雨 2.png']));
 });

@@ -22,9 +22,9 @@ import { useLocalFsTree } from './useLocalFsTree.ts';
 export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' | 'animation';
 
 export interface AssetScope {
-  /** Values are paths below this folder of the project. */
-  dir: string;
-  /** Values that are offered in every project. */
+  /** Values are paths below this folder of the project; without one, any file of the project is offered. */
+  dir?: string | undefined;
+  /** The files that an extension brings along, by their names there. */
   knownRefs?: readonly string[];
 }
 
@@ -37,7 +37,7 @@ export interface VideoAssetPickerProps {
   kind?: AssetPickerKind;
   searchPlaceholder?: string;
   emptyLabel?: string;
-  scope?: AssetScope;
+  scope?: AssetScope | undefined;
   resetLabel?: string;
   onReset?: () => void;
 }
@@ -153,22 +153,21 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   const { value, root, scope, kind, emptyLabel = t('assetPicker.none', '— 未关联 —') } = props;
   const { tree } = useLocalFsTree(projectRoot);
   if (!value) return { label: emptyLabel, isMissing: false };
+  const isBroughtAlong = scope?.knownRefs?.includes(value) === true;
 
   const withThumbnail = (link: Link, address: () => string | undefined): Link =>
     kind === 'images' && !link.isMissing ? { ...link, thumbnail: address() } : link;
   if (!projectRoot) {
     const entry = collectAll(root).find(({ asset }) => asset.id === value);
-    const isMissing = scope ? !scope.knownRefs?.includes(value) : !entry;
+    const isMissing = !isBroughtAlong && (scope?.dir !== undefined || !entry);
     const label = entry
       ? [entry.folderPath, entry.asset.name].filter(Boolean).join('/')
       : t('assetPicker.gone', '资源已不存在');
     return withThumbnail({ label: scope ? value : label, isMissing }, () => entry?.asset.url);
   }
 
-  const path = scope ? workRelativeAssetValue(value, scope.dir) : value;
-  const isListed = scope
-    ? scope.knownRefs?.includes(value)
-    : Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
+  const path = workRelativeAssetValue(value, scope?.dir);
+  const isListed = isBroughtAlong || Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
   const isPresent =
     !tree || isListed || flattenFiles(tree).some(({ relativePath }) => relativePath === value || relativePath === path);
   return withThumbnail({ label: value, isMissing: !isPresent }, () => projectAssetUrl(projectRoot, path));
@@ -188,10 +187,10 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
   async function importFiles(files: readonly File[], folder: string): Promise<void> {
     const bridge = getProjectBridge();
     const paths = files.map((file) => bridge.getPathForFile(file)).filter(Boolean);
-    const imported = await bridge.importPaths(paths, scope ? `${folder}/${scope.dir}` : folder);
+    const imported = await bridge.importPaths(paths, scope?.dir ? `${folder}/${scope.dir}` : folder);
     // The import may have changed the file's name, if that was taken.
     const path = imported.paths[0]?.replaceAll('\\', '/').slice(folder.replace(/[\\/]+$/, '').length + 1);
-    if (path) onChange(scope ? scopedAssetValue(path, scope.dir) : path);
+    if (path) onChange(scopedAssetValue(path, scope?.dir));
   }
 
   return {
@@ -211,10 +210,11 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
       setDrag('idle');
       const files = [...event.dataTransfer.files];
       const assetId = event.dataTransfer.getData('text/vts-asset-id');
+      const value = scopedAssetValue(assetId, scope?.dir);
       if (files.length > 0 && projectRoot) {
         importFiles(files, projectRoot).catch((error: unknown) => notify('error', errorText(error)));
-      } else if (assetId && isMatch(event.dataTransfer)) {
-        onChange(assetId);
+      } else if (assetId && isMatch(event.dataTransfer) && (!scope?.dir || value !== assetId)) {
+        onChange(value);
       } else if (assetId) {
         setDrag('invalid');
         flash.current = setTimeout(() => setDrag('idle'), REFUSED_FLASH_MS);

@@ -86,14 +86,14 @@ export function subtreeAt(folder: FsFolder, relativePath: string): FsFolder | un
 
 // A view scoped to one folder stores paths relative to that folder.
 
-const scopePrefix = (scopeDir: string): string => `${normalizeSlashes(scopeDir)}/`;
+const scopePrefix = (scopeDir: string | undefined): string => (scopeDir ? `${normalizeSlashes(scopeDir)}/` : '');
 
-export function scopedAssetValue(workRelative: string, scopeDir: string): string {
+export function scopedAssetValue(workRelative: string, scopeDir: string | undefined): string {
   const prefix = scopePrefix(scopeDir);
   return workRelative.startsWith(prefix) ? workRelative.slice(prefix.length) : workRelative;
 }
 
-export function workRelativeAssetValue(scoped: string, scopeDir: string): string {
+export function workRelativeAssetValue(scoped: string, scopeDir: string | undefined): string {
   const prefix = scopePrefix(scopeDir);
   return !scoped || scoped.startsWith(prefix) ? scoped : prefix + scoped;
 }

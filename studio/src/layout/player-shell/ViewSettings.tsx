@@ -10,7 +10,6 @@ import type {
 } from '#schema';
 import { ErrorLine } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { NoSchemaConfigNotice, useRefusal } from '#studio/layout/inspector/layers/cardParts.tsx';
 import { LayerInspectorRenderer } from '#studio/layout/inspector/layers/LayerInspectorRenderer.tsx';
 import { readViewSchema } from '#studio/player-extensibility/mounts/interactionLayers.ts';
@@ -41,7 +40,6 @@ export function ExtensionViewConfigPage({ snapshot, extension, view, binding }: 
     () => withButtonStyle(readViewSchema(extension, viewId), view, t),
     [extension, viewId, view, t],
   );
-  const { directory } = extension.source;
   const isLive = view !== undefined && view.slot !== 'interaction';
   const scope = binding
     ? `${text('binding_label', '此处挂载')}：${binding.id}`
@@ -74,10 +72,10 @@ export function ExtensionViewConfigPage({ snapshot, extension, view, binding }: 
       {hasFields && (
         <SettingsForm
           key={`${extension.id}:${viewId}`}
+          extensionId={extension.id}
           snapshot={snapshot}
           schema={schema}
           config={binding?.config ?? extension.viewConfigs[viewId] ?? {}}
-          assetScope={directory ? { dir: directory, knownRefs: Object.keys(extension.assets) } : undefined}
           onChange={(change) =>
             binding
               ? actions.updateBindingConfig(extension.id, binding.id, change)
@@ -123,6 +121,7 @@ export function OfficialInspectConfigPane({ snapshot, definition, view }: Offici
       {hasFields && (
         <SettingsForm
           key={`${id}:${view.id}`}
+          extensionId={id}
           snapshot={snapshot}
           schema={schema}
           config={RuntimeExtensionService.findViewBinding(bindings, view.id)?.config ?? {}}
@@ -175,22 +174,23 @@ function NoFieldsNotice() {
 }
 
 interface SettingsFormProps {
+  extensionId: string;
   snapshot: PloqSnapshot;
   schema: ConfigSchema;
   config: Record<string, unknown>;
-  assetScope?: AssetScope | undefined;
   onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
 function SettingsForm({ onChange, ...form }: SettingsFormProps) {
   const { refusal, attempt } = useRefusal();
-  // A removed asset is not stored as an empty text, so that the view's default applies again.
-  const isChosen = ([key, value]: [string, unknown]) => value !== '' || form.schema[key]?.type !== 'asset';
-  const store = (change: RuntimeExtensionService.ConfigChange) =>
-    attempt(() => onChange((stored) => Object.fromEntries(Object.entries(change(stored)).filter(isChosen))));
   return (
     <>
-      <LayerInspectorRenderer {...form} nodeId="" resources={form.snapshot.resources} onChange={store} />
+      <LayerInspectorRenderer
+        {...form}
+        nodeId=""
+        resources={form.snapshot.resources}
+        onChange={(change) => attempt(() => onChange(change))}
+      />
       <ErrorLine text={refusal} />
     </>
   );

@@ -41,6 +41,7 @@ const KIT = createTestExtension('ext.kit', [], {
     home: {
       title: { type: 'string', label: '标题' },
       motto: { type: 'string', label: '题词' },
+      hint: { type: 'string', label: '提示', default: '按任意键' },
       poster: { type: 'asset', label: '海报', accept: 'image' },
     },
   },
@@ -95,8 +96,9 @@ test('a button moves past those that no list shows, and comes back with its look
   expect([kit().bindings, collectLocalAssetReferences(work())]).toEqual([[], []]);
 });
 
-test("a page's settings are laid over what is stored by then, and its pictures go with the work", async () => {
-  open([KIT]);
+test("a page's settings are stored as the form shows them, over what is there by then, and its pictures go along", async () => {
+  const source = { ...KIT.source, channel: 'installed', directory: 'extensions-dev/ext.kit' } as const;
+  open([{ ...KIT, source }]);
   await inspect('entryPage');
   await pick('切换渲染来源', '工具箱 · home');
   await page.getByRole('textbox', { name: '标题' }).fill('雾港');
@@ -107,7 +109,7 @@ test("a page's settings are laid over what is stored by then, and its pictures g
     context(),
   );
   await userEvent.keyboard('{Enter}');
-  const config = { title: '雾港', motto: '起雾了', poster: 'a.png' };
+  const config = { title: '雾港', motto: '起雾了', hint: '按任意键', poster: 'a.png' };
   expect(kit()).toMatchObject({ viewConfigs: { home: config }, bindings: [{ config }] });
   const renamed = { ...config, poster: 'b.png' };
   expect(remapAssetReferences(work(), () => 'b.png').runtimeExtensions).toMatchObject([

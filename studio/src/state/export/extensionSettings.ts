@@ -9,6 +9,7 @@ import {
   type PloqSnapshot,
 } from '#schema';
 import { mapChanged, withFields } from '../edits/records.ts';
+import { settingsFolderOf } from '../files/extensionSources.ts';
 import type { ReferenceVisitor } from './assetReferences.ts';
 
 type Config = PloqExtensionBinding['config'];
@@ -36,8 +37,9 @@ export function visitExtensionSettingAssets(
           return [key, withFields(value, { texture: visitValue(value.texture) })];
         }
         // Fields that are named for assets are visited with the rest of the work.
-        const isAsset = schema[key]?.type === 'asset' && !ASSET_REFERENCE.test(key) && !isOwnFile(String(value));
-        return [key, isAsset ? visitValue(value) : value];
+        const field = schema[key];
+        const isChosen = field?.type === 'asset' && value !== field.default && !isOwnFile(String(value));
+        return [key, isChosen && !ASSET_REFERENCE.test(key) ? visitValue(value) : value];
       });
       return withFields(config, Object.fromEntries(fields));
     };
@@ -60,7 +62,7 @@ export function visitExtensionSettingAssets(
         // Files in the extension's own folder travel with its declared assets.
         const isOwnFile = (value: string) =>
           Object.hasOwn(extension.assets, value) ||
-          (Boolean(extension.source.directory) && !findAssetInAnyTree(resources, value));
+          (settingsFolderOf(extension) !== undefined && !findAssetInAnyTree(resources, value));
         const visitConfig = configVisitor(extension, isOwnFile);
         const templates = isInUse ? [] : Object.entries(extension.viewConfigs);
         const visited = templates.map(([viewId, config]) => [viewId, visitConfig(config, viewId)]);

@@ -32,6 +32,13 @@ export interface SourceArchive {
   files: PloqRuntimeExtension['source']['files'];
 }
 
+/**
+ * The folder of the project with an extension's files, by which its settings name them. An installed extension has none: its
+ * settings name its own files as it lists them, and any other file of the project by its path there.
+ */
+export const settingsFolderOf = ({ source }: Pick<PloqRuntimeExtension, 'source'>): string | undefined =>
+  source.channel === 'installed' ? undefined : source.directory;
+
 /** Null for a file that is missing or no text. */
 export function sourceText(files: SourceArchive['files'], path: string): string | null {
   const file = files[path];

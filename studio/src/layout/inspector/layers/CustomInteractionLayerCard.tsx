@@ -71,6 +71,7 @@ export function CustomInteractionLayerCard({
       {abnormal && <p className={`layer-status ${abnormal[2]}`}>{t(abnormal[0], abnormal[1])}</p>}
       {schema ? (
         <LayerInspectorRenderer
+          extensionId={extensionId}
           schema={schema}
           config={config}
           nodeId={nodeId}

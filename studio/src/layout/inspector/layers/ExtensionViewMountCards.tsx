@@ -135,6 +135,7 @@ export function PendingMountCard({ mount, nodeId, mounts, ...surroundings }: Pen
       {views.length > 1 && <ViewSelect views={views} value={view.id} onChange={bindHere} />}
       {Object.keys(schema).length > 0 ? (
         <LayerInspectorRenderer
+          extensionId={extension.id}
           schema={schema}
           config={binding.config}
           nodeId={nodeId}

@@ -2,44 +2,60 @@ import { useMemo } from 'react';
 import type { ConfigSchema, PloqResources, PloqSnapshot } from '#schema';
 import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 import type { AssetScope } from '#studio/layout/assets/VideoAssetPicker.tsx';
+import { defaultConfigFromSchema } from '#studio/player-extensibility/mounts/configFields.ts';
 import { collectInteractionExits, findInteractionNode } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import type * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { settingsFolderOf } from '#studio/state/files/extensionSources.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
 import { attachChapterInfo } from '../interaction/nodeFacts.ts';
 import { fieldToProperty, LayerFieldsContext, withWholeVectors } from './configProperties.tsx';
 
 export interface LayerInspectorRendererProps {
+  extensionId: string;
   schema: ConfigSchema;
   config: Record<string, unknown>;
   /** The interaction that the view is for; empty for a view of the whole work. */
   nodeId: string;
   resources?: PloqResources | undefined;
   snapshot: PloqSnapshot;
-  /** For extensions whose sources lie in the project. */
-  assetScope?: AssetScope | undefined;
   onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
-/** The settings of a mounted view. */
+/** Which files a setting may name. Official extensions bring none along. */
+function assetScopeOf({ runtimeExtensions }: PloqSnapshot, extensionId: string): AssetScope | undefined {
+  const extension = runtimeExtensions?.find(({ id }) => id === extensionId);
+  return extension && { dir: settingsFolderOf(extension), knownRefs: Object.keys(extension.assets) };
+}
+
+/** What is stored after an edit: all that the form shows, since views are not given the defaults of absent settings. */
+function storedConfig(schema: ConfigSchema, config: Record<string, unknown>): Record<string, unknown> {
+  const defaults = defaultConfigFromSchema(Object.entries(schema).map(([key, field]) => ({ ...field, key })));
+  // A removed asset is an empty text only where it stands against a default.
+  const isChosen = ([key, value]: [string, unknown]) =>
+    value !== undefined && (value !== '' || schema[key]?.type !== 'asset' || key in defaults);
+  return { ...defaults, ...Object.fromEntries(Object.entries(config).filter(isChosen)) };
+}
+
+/** The settings of a view, wherever they are edited. */
 export function LayerInspectorRenderer({
+  extensionId,
   schema,
   config,
   nodeId,
   resources,
   snapshot,
-  assetScope,
   onChange,
 }: LayerInspectorRendererProps) {
-  const { properties, fields, hostNodeData } = useMemo(
-    () => ({
+  const { properties, fields, hostNodeData } = useMemo(() => {
+    const assetScope = assetScopeOf(snapshot, extensionId);
+    return {
       properties: Object.entries(schema).flatMap(([key, field]) => fieldToProperty(key, field, assetScope)),
       fields: { schema, exits: collectInteractionExits(snapshot, nodeId) },
       hostNodeData: attachChapterInfo(findInteractionNode(snapshot, nodeId) ?? { id: nodeId }, snapshot),
-    }),
-    [schema, snapshot, nodeId, assetScope],
-  );
+    };
+  }, [extensionId, schema, snapshot, nodeId]);
   const shown = useMemo(() => withWholeVectors(schema, config), [schema, config]);
   return (
     <LayerFieldsContext value={fields}>
@@ -54,7 +70,7 @@ export function LayerInspectorRenderer({
         hostNodeData={hostNodeData}
         onUpdateNode={(record) => {
           if (Object.keys(changedFields(shown, record)).length === 0) return;
-          onChange((stored) => ({ ...stored, ...changesFor(stored, shown, record) }));
+          onChange((stored) => storedConfig(schema, { ...stored, ...changesFor(stored, shown, record) }));
           openDocument.showLatest();
         }}
       />
