@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type PloqConnection, StageEntitySchema } from '#schema';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
-import { withinRoom } from './modelAnswers.ts';
+import { endingOf, withinRoom } from './modelAnswers.ts';
 import { openTestStudio } from './testStudio.ts';
 import { withoutDefaults } from './withoutDefaults.ts';
 
@@ -81,6 +81,11 @@ test('the longest part of an answer is cut, and what stands behind it stays', ()
   expect(JSON.stringify(partly).length).toBeLessThanOrEqual(ROOM);
   expect(partly).toMatchObject({ truncated: expect.stringContaining(`未列出 sticker-${partly.stickers.length}、`) });
   expect(withinRoom({ text: '雨'.repeat(9000), end: 1 }, ROOM)).toMatchObject({ end: 1 });
+  const lists = withinRoom({ first: logs, second: logs }, ROOM) as Record<string, object[]>;
+  expect(lists.first!.length / lists.second!.length).toBeCloseTo(1, 0);
+  expect(JSON.stringify(endingOf(`${'"雨"\n'.repeat(9000)}failed`, 500))).toMatch(
+    /^"…（省略前 \d+ 字）.{300,490}failed"$/,
+  );
 });
 
 test('a record without its defaults is read as the same record', () => {

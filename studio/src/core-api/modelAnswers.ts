@@ -9,6 +9,7 @@ export const isImageResult = (value: unknown): value is { data: unknown; images:
 /** For the words that tell what was left out. */
 const NOTICE_CHARS = 500;
 const MAX_CUTS = 12;
+const OMISSION_CHARS = 30;
 /** A shorter text isn't what makes an answer long. */
 const MIN_CUT_CHARS = 200;
 
@@ -68,7 +69,7 @@ function shortened(value: unknown, excess: number, path: string[], report: Repor
   if (typeof value === 'string') return shortenedText(value, excess, path.join('.'), report);
   if (typeof value !== 'object' || value === null) return value;
   const lengths = Object.entries(value).map(([name, member]) => ({ name, length: lengthOf(member) }));
-  const [heaviest] = lengths.toSorted((a, b) => b.length - a.length);
+  const [heaviest, next] = lengths.toSorted((a, b) => b.length - a.length);
   if (!heaviest) return value;
   const { name, length } = heaviest;
   if (Array.isArray(value)) {
@@ -83,8 +84,10 @@ function shortened(value: unknown, excess: number, path: string[], report: Repor
     report({ path: path.join('.'), unit: '项', shown: count, total: value.length, leftOut });
     return value.slice(0, count);
   }
+  // Two long lists share the loss, or one of them would lose nearly all.
+  const share = excess < NOTICE_CHARS ? excess : Math.min(excess, Math.max(excess / 2, length - (next?.length ?? 0)));
   const member = (value as Record<string, unknown>)[name];
-  return { ...value, [name]: shortened(member, excess, [...path, name], report) };
+  return { ...value, [name]: shortened(member, share, [...path, name], report) };
 }
 
 function shortenedText(text: string, excess: number, path: string, report: Report): string {
@@ -102,6 +105,16 @@ function beginningOf(text: string, excess: number): string {
   const kept = text.slice(0, Math.floor((text.length * Math.max(0, length - excess)) / length));
   const end = kept.lastIndexOf('\n');
   return end > 0 ? kept.slice(0, end) : kept.replace(/[\ud800-\udbff]$/, '');
+}
+
+/** The last lines of a text, behind a word that says so. */
+export function endingOf(text: string, room: number): string {
+  const length = lengthOf(text);
+  if (length <= room) return text;
+  const fits = room - OMISSION_CHARS;
+  let shown = text.slice(text.length - Math.floor((text.length * fits) / length));
+  while (lengthOf(shown) > fits) shown = shown.slice(Math.ceil(shown.length / 8));
+  return `…（省略前 ${text.length - shown.length} 字）\n${shown.replace(/^[\udc00-\udfff]/, '')}`;
 }
 
 /** As many whole lines of a text as the model takes in. `more` says, with the number of the next line, how to read on. */

@@ -32,7 +32,10 @@ test('an operation runs with validated parameters, and fails with a code', async
   const run = (id: string, parameters: unknown) => registry.execute(id, parameters, contextOfOpenWork());
 
   expect(await run('graph.echo', undefined)).toEqual({ count: 2 });
-  expect(await run('graph.echo', { count: 1, stray: true })).toEqual({ count: 1 });
+  const stray = { count: 1, stray: true };
+  expect(await run('graph.echo', stray)).toEqual({ count: 1 });
+  const answer = await registry.answer('graph.echo', stray, contextOfOpenWork(), 8000);
+  expect(answer).toEqual({ ignoredParameters: ['stray'], count: 1 });
   await expect(run('graph.none', {})).rejects.toMatchObject({ errorCode: 'API_NOT_FOUND' });
   await expect(run('graph.echo', { count: 3 })).rejects.toMatchObject({ errorCode: 'NODE_NOT_FOUND' });
   await expect(run('graph.echo', { count: '1' })).rejects.toMatchObject({

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isPlainObject } from '#schema';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import {
@@ -71,9 +72,14 @@ export async function runStudioApi(
   const parsed = definition.parameters.safeParse(rawParameters ?? {});
   if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
   const result = await definition.execute(parsed.data, context);
-  const toModel = (room: number) =>
-    isImageResult(result)
-      ? result
-      : withinRoom(definition.toModel ? definition.toModel(result, parsed.data, room) : result, room);
+  const given = definition.parameters instanceof z.ZodObject && isPlainObject(rawParameters) ? rawParameters : {};
+  const ignored = Object.keys(given).filter((name) => !(name in (parsed.data as object)));
+  const toModel = (room: number) => {
+    if (isImageResult(result)) return result;
+    const answer = definition.toModel ? definition.toModel(result, parsed.data, room) : result;
+    // Or the model would take the answer for what it has asked.
+    const told = ignored.length > 0 && isPlainObject(answer) ? { ignoredParameters: ignored, ...answer } : answer;
+    return withinRoom(told, room);
+  };
   return { result, toModel };
 }

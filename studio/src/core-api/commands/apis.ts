@@ -11,6 +11,7 @@ import {
   SandboxCommandError,
   validateSandboxCommand,
 } from '../../../desktop/bridge/commandRules.ts';
+import { endingOf, lengthOf } from '../modelAnswers.ts';
 import { changeSources } from '../code-files/checkpoints.ts';
 
 export const execApis: StudioApiDefinition[] = [
@@ -36,6 +37,15 @@ export const execApis: StudioApiDefinition[] = [
         .describe(`超时毫秒数，默认 ${DEFAULT_SANDBOX_TIMEOUT_MS}，最多 ${MAX_SANDBOX_TIMEOUT_MS}`),
     }),
     execute: runCommand,
+    // A command says last how it went.
+    toModel: ({ stdout, stderr, ...result }, _, room) => {
+      const errors = endingOf(stderr, room / 2);
+      return {
+        ...result,
+        stdout: endingOf(stdout, room - lengthOf({ ...result, stderr: errors }) - 50),
+        stderr: errors,
+      };
+    },
   }),
 ];
 

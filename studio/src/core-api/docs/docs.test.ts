@@ -86,6 +86,9 @@ test('a long script is cut, paged and outlined to its end', async () => {
   expect(await call('docs.readDocument', { path, sectionHeading: '## 结局' })).toMatchObject({
     content: '## 结局\n天亮了',
   });
+  expect(await call('docs.readDocument', { path, sectionHeading: '尾声' })).toMatchObject({
+    hint: expect.stringContaining('没有标题「尾声」'),
+  });
   expect(await call('docs.readDocumentRange', { path, startLine: 2, maxLines: 500 })).toMatchObject({
     endLine: 301,
     hasMore: true,

@@ -16,6 +16,7 @@ const MAX_FOLDER_DEPTH = 6;
 
 const MAX_DIRECT_READ_CHARS = 15_000;
 const CUT_READ_CHARS = 12_000;
+const MISSED_SECTION_CHARS = 4000;
 export const DEFAULT_RANGE_LINES = 150;
 export const MAX_RANGE_LINES = 300;
 
@@ -93,7 +94,12 @@ export async function readDocument(
     isDocx: isWordPath(path),
     ...totals,
   };
-  if (sectionHeading && !isPdfPath(path)) return { ...whole, content: extractSection(text, sectionHeading) };
+  if (sectionHeading && !isPdfPath(path)) {
+    const section = extractSection(text, sectionHeading);
+    if (section !== null) return { ...whole, content: section };
+    const hint = `文档里没有标题「${sectionHeading}」，这里是文档的开头；已有的标题见 headings`;
+    return { ...whole, content: text.slice(0, MISSED_SECTION_CHARS), hint };
+  }
   if (text.length <= MAX_DIRECT_READ_CHARS) return whole;
 
   const content = text.slice(0, CUT_READ_CHARS);

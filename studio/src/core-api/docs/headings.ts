@@ -3,7 +3,6 @@ import { linesOf } from '../projectTree.ts';
 
 export const MAX_HEADING_CHARS = 40;
 const MAX_SECTION_START_CHARS = 50;
-const SECTION_FALLBACK_CHARS = 4000;
 
 const SCRIPT_HEADING =
   /^(?:第[一二三四五六七八九十百\d]+[幕章节场集折回]|【.+】|[\d一二三四五六七八九十]+[、.]\s*.|故事梗概|人物介绍|世界观设定|分镜大纲|主要角色|剧情简介|核心立意)/;
@@ -29,8 +28,8 @@ export function parseHeadings(text: string): (Heading & { line: number })[] {
   });
 }
 
-/** A short plain line may begin the section too; only a markdown heading ends it. Without a match: the text's beginning. */
-export function extractSection(text: string, wanted: string): string {
+/** A short plain line may begin the section too; only a markdown heading ends it. */
+export function extractSection(text: string, wanted: string): string | null {
   const needle = wanted
     .replace(/^[#\s-]+/, '')
     .trim()
@@ -47,5 +46,5 @@ export function extractSection(text: string, wanted: string): string {
     else if (!heading && !level && trimmed.length <= MAX_SECTION_START_CHARS && isMatch(trimmed)) level = 2;
     if (level) section.push(line);
   }
-  return level ? section.join('\n') : text.slice(0, SECTION_FALLBACK_CHARS);
+  return level ? section.join('\n') : null;
 }

@@ -8,7 +8,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { warningsOf } from '../parameters.ts';
 import { type ChapterDraft, type FoundChapter, type InChapter, patchChapter, requireChapter } from './chapterAccess.ts';
 import { classifyBatchScenes, layoutBatchCreatePositions } from './batchLayout.ts';
-import { buildInteraction, buildScene, measureVideo, notVictorious } from './nodeBuilders.ts';
+import { buildInteraction, buildScene, measureVideo, notVictorious, unreachedWarnings } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
 import { type Mount, requireMountNode, resolveAutoConnectFrom } from './topology.ts';
 
@@ -52,8 +52,8 @@ export async function batchCreateStoryBranch(request: BranchRequest, context: St
   patchChapter(found, `批量创建故事分支: ${request.branchName}`, context, (draft) => {
     created = buildBranch(draft, { ...request, scenes }, mount);
   });
-  const { demotedSceneIds = [], ...made } = created ?? {};
-  return { ...made, scenesCount: scenes.length, ...warningsOf([...warnings, ...demotedSceneIds.map(notVictorious)]) };
+  const { warnings: branchWarnings = [], ...made } = created ?? {};
+  return { ...made, scenesCount: scenes.length, ...warningsOf([...warnings, ...branchWarnings]) };
 }
 
 function resolveChapterIndex({ chapterIndex, chapterId }: BranchRequest, { chapters }: PloqSnapshot) {
@@ -137,10 +137,19 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   const entry = scenes.find(({ isEntry }) => isEntry);
   chapter.scenes = entry ? enforceSingleEntry(chapter.scenes, entry.id) : ensureFallbackEntry(chapter.scenes);
   const endings = new Map(chapter.scenes.map(({ id, endingType }) => [id, endingType]));
+  const demoted = scenes.filter(({ id, endingType }) => endingType !== endings.get(id));
+  const unmatched = options.filter(({ targetSceneName }, place) => targetSceneName && targets[place] === undefined);
+  const createdSceneIds = scenes.map(({ id }) => id);
   return {
-    createdSceneIds: scenes.map(({ id }) => id),
+    createdSceneIds,
     createdInteractionId: interaction?.id,
-    demotedSceneIds: scenes.filter(({ id, endingType }) => endingType !== endings.get(id)).map(({ id }) => id),
+    warnings: [
+      ...demoted.map(({ id }) => notVictorious(id)),
+      ...unmatched.map(
+        ({ label, targetSceneName }) => `本批没有场景「${targetSceneName}」，分支「${label}」的出口尚未连线`,
+      ),
+      ...unreachedWarnings(chapter, interaction ? [...createdSceneIds, interaction.id] : createdSceneIds),
+    ],
   };
 }
 

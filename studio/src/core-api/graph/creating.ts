@@ -17,7 +17,14 @@ import {
   requireNode,
   requireText,
 } from './chapterAccess.ts';
-import { buildInteraction, buildScene, measureVideo, notVictorious, type SceneFields } from './nodeBuilders.ts';
+import {
+  buildInteraction,
+  buildScene,
+  measureVideo,
+  notVictorious,
+  type SceneFields,
+  unreachedWarnings,
+} from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
 import {
   type Mount,
@@ -87,10 +94,12 @@ export async function createScene(params: Joining & SceneFields, context: Studio
     if (!scene.isEntry) join(draft, scene.id, site);
   });
   // A scene that leads on is no ending, whatever was asked for.
-  const stored = requireChapter(index, context).chapter.scenes.find(({ id }) => id === scene.id) ?? scene;
+  const { chapter } = requireChapter(index, context);
+  const stored = chapter.scenes.find(({ id }) => id === scene.id) ?? scene;
   const warnings = [
     ...(warning ? [warning] : []),
     ...(stored.endingType === scene.endingType ? [] : [notVictorious(scene.id)]),
+    ...unreachedWarnings(chapter, [scene.id]),
   ];
   return { sceneId: scene.id, scene: stored, placement: summarizePlacement(site.plan), ...warningsOf(warnings) };
 }
@@ -133,7 +142,13 @@ export function createInteraction(params: InteractionRequest, context: StudioExe
       upsertConnection(draft, { source: interaction.id, handleId, target });
     });
   });
-  return { interactionId: interaction.id, interaction, placement: summarizePlacement(site.plan) };
+  const { chapter } = requireChapter(found.index, context);
+  return {
+    interactionId: interaction.id,
+    interaction,
+    placement: summarizePlacement(site.plan),
+    ...warningsOf(unreachedWarnings(chapter, [interaction.id])),
+  };
 }
 
 interface PlacementQuery extends InChapter {

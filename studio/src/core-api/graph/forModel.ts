@@ -30,13 +30,16 @@ export function chapterForModel(chapter: Chapter, startNode: number, room: numbe
   const total = chapter.scenes.length + chapter.interactions.length;
   const firstNodes = (count: number) =>
     describeChapter(chapterPart(chapter, 0, count), startNode + count, total - count);
-  let count = total;
-  let described = firstNodes(count);
-  for (let length = lengthOf(described); length > room && count > 1; length = lengthOf(described)) {
-    count = Math.max(1, Math.min(count - 1, Math.floor((count * room) / length)));
-    described = firstNodes(count);
+  const whole = firstNodes(total);
+  if (lengthOf(whole) <= room) return whole;
+  // Nodes differ much in length, so an average would leave most of a part empty.
+  let [fitting, tooMany] = [1, total];
+  while (tooMany - fitting > 1) {
+    const count = Math.floor((fitting + tooMany) / 2);
+    if (lengthOf(firstNodes(count)) <= room) fitting = count;
+    else tooMany = count;
   }
-  return described;
+  return firstNodes(fitting);
 }
 
 function describeChapter(chapter: Chapter, next: number, left: number) {

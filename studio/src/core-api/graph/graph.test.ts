@@ -85,6 +85,22 @@ test('a slot leads to one node, however it was written and in whichever chapter 
   expect(work().main.globalConnections).toEqual([]);
 });
 
+test('whoever adds what no viewer comes to is told so', async () => {
+  const { call } = openTestStudio(story({ scenes: [entry('a'), next('b')], connections: ['a at-10 b'] }));
+  const unreached = (id: unknown) => expect.stringContaining(`还没有连线通向 ${String(id)}，`);
+  const loose = await call('graph.createScene', { label: '离开', connectFromNodeId: 'a' });
+  expect(loose.warnings).toEqual([unreached(loose.sceneId)]);
+  expect(await call('graph.createScene', { label: '天亮', connectFromNodeId: 'b' })).not.toHaveProperty('warnings');
+
+  const options = [
+    { label: '进', targetSceneName: '进屋' },
+    { label: '走', targetSceneName: '出门' },
+  ];
+  const branch = { branchName: '门', scenes: [{ name: '进屋' }], interaction: { name: '门前', options } };
+  const fork = await call('graph.batchCreateStoryBranch', { ...branch, connectFromNodeId: loose.sceneId });
+  expect(fork.warnings).toEqual(['本批没有场景「出门」，分支「走」的出口尚未连线']);
+});
+
 test('a branch is built in one step from loosely named fields', async () => {
   const { call, work } = openTestStudio(story({ scenes: [entry('开场', { endingType: 'victory' })] }));
   await call('graph.batchCreateStoryBranch', {

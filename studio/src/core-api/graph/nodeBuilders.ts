@@ -3,6 +3,7 @@ import {
   createStageBranch,
   type EndingType,
   type PloqCanvasPosition,
+  type PloqChapter,
   type PloqInteraction,
   PloqInteractionSchema,
   type PloqScene,
@@ -60,6 +61,19 @@ export function buildScene(
     nodePos,
     initialFields: { label, summary, videoAssetId, totalDuration: durationSeconds, isEntry, endingType },
   });
+}
+
+/** Nodes that a caller has just made, and that no viewer would come to. */
+export function unreachedWarnings({ scenes, connections }: PloqChapter, createdIds: readonly string[]): string[] {
+  const reached = new Set([
+    ...connections.map(({ target }) => target),
+    ...scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id),
+  ]);
+  const loose = createdIds.filter((id) => !reached.has(id));
+  if (loose.length === 0) return [];
+  return [
+    `还没有连线通向 ${loose.join('、')}，观众走不到；请用 graph_connectNodes 从 graph_getChapter 的某个出口连过去`,
+  ];
 }
 
 export const notVictorious = (sceneId: string): string =>

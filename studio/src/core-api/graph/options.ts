@@ -61,7 +61,7 @@ export function updateInteractionOptions(
       else if (target === '') removeConnections(draft, leavesThrough(draft.chapter, nodeId, handleId));
     }
   });
-  return { success: true, nodeId, optionsCount: options.length };
+  return { success: true, nodeId, optionsCount: options.length, optionIds: options.map(({ id }) => id) };
 }
 
 /** An option without an id takes over the one exit of its text, so that connections and buttons stay. */

@@ -83,7 +83,7 @@ export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): s
   if (occupied && !link.replaceExisting) {
     throw new StudioApiError(
       'CONNECTION_CONFLICT',
-      `节点 ${source} 的出口 ${sourceHandle} 已连接 ${occupied.target}；改接 ${target} 请用 graph_connectNodes 显式传入 replaceExisting: true，或先用 graph_disconnectNodes 断开原连线`,
+      `节点 ${source} 的出口 ${sourceHandle} 已连接 ${occupied.target}；请先用 graph_disconnectNodes 断开原连线，或在 graph_connectNodes 里显式传入 replaceExisting: true 来改接`,
     );
   }
   if (occupied || present[0]?.sourceHandle !== sourceHandle) {

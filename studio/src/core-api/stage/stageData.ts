@@ -26,7 +26,7 @@ export const getStageData = defineStudioApi({
       .enum(['full', 'summary', 'receivers'])
       .optional()
       .describe(
-        'full（默认）：全部贴片；summary：变量、输出与含几何、文字、可见性的贴片索引；receivers：监听器与动作的精简投影',
+        'full（默认）：全部贴片；summary：变量、输出与含几何、文字、可见性的贴片索引；receivers：监听器与动作的精简投影，不含组合条件 variableConditions，核对条件请用 entityIds 读完整贴片',
       ),
     entityIds: z.array(z.string()).optional().describe('只返回这些贴片，其余字段照常；非空时优先于 view'),
   }),

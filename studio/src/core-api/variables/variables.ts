@@ -88,6 +88,10 @@ export function createVariable(
     const message = `变量「${key}」已存在；修改请用 variables.updateVariable（合并语义，不清引用），重建会丢失既有配置`;
     throw new StudioApiError('VARIABLE_ALREADY_EXISTS', message);
   }
+  // Conditions name both alike, and would go on meaning the item.
+  if (context.getSnapshot().variables.props.some(({ id }) => id === key)) {
+    throw new StudioApiError('VARIABLE_ALREADY_EXISTS', `已有道具的 ID 是「${key}」，请为变量另取键名`);
+  }
   const variable = PloqVariableSchema.parse(givenFields({ ...fields, changeToast: mergedToast(params) }));
   context.commitSnapshotPatch((work) => void work.variables.importantInfo.push(variable), {
     description: `新增全局变量: ${displayName}`,
