@@ -63,14 +63,17 @@ export interface Following {
   onStatus?: ((status: Fields) => void) | undefined;
 }
 
-/** Gives the status of the finished task. The task is paid for, so a lost connection does not end the wait. */
+/** The backend is out of reach, restarts, or has too many calls. */
+const isPassing = ({ status }: TaskAnswer) => isOutage({ status }) || [429, 502, 503].includes(status);
+
+/** Gives the status of the finished task. The task is paid for, so what passes does not end the wait. */
 export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatus }: Following): Promise<Fields> {
   const { modelKey, name, pauseMs } = kind;
   const deadline = Date.now() + POLL_DEADLINE_MS;
   for (let polls = 0; ; polls++) {
     const answer = await callTasks(`${modelKey}?taskId=${encodeURIComponent(taskId)}`).catch(() => undefined);
     signal?.throwIfAborted();
-    if (answer && !isOutage(answer)) {
+    if (answer && !isPassing(answer)) {
       const { ok, fields } = answer;
       if (!ok) throw failureOf(fields, text('status_failed', '查询{task}任务失败', { task: name() }));
       onStatus?.(fields);

@@ -10,8 +10,8 @@ const outcomeOf = (wait: Promise<unknown>) => wait.catch((error: Error) => error
 
 test.each<[string, (object | number)[], unknown]>([
   [
-    'a lost connection is waited out',
-    [504, {}, { status: 'SUCCESS', layerImages: ['a', ''] }],
+    'a lost connection and a restart are waited out',
+    [504, 503, {}, { status: 'SUCCESS', layerImages: ['a', ''] }],
     { layerImages: ['a'], boxes: new Map() },
   ],
   ['a refusal ends the wait', [500], '查询图层拆分任务失败'],
